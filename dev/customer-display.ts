@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { IncomingMessage } from 'node:http'
 import { build, type Connect, type Plugin, runnerImport } from 'vite'
-import { asksDisplay, DISPLAY_PAGE } from '../shared/wire/short-cuts.ts'
+import { DISPLAY_PAGE, isDisplayQuery } from '../shared/wire/short-cuts.ts'
 import { BROWSERS, tellOldBrowsers } from './browsers.ts'
 
 const DICTIONARIES = 'web/locales/dictionaries.ts'
@@ -39,7 +39,7 @@ interface Built {
 /** Vite gives the page of the customer's display where the client is asked for by that mode. */
 const chosen: Connect.NextHandleFunction = (request: IncomingMessage, _response, next) => {
   const [path = '', query = ''] = (request.url ?? '').split('?')
-  if (path.endsWith('/') && asksDisplay(query)) request.url = `${path}${DISPLAY_PAGE}?${query}`
+  if (path.endsWith('/') && isDisplayQuery(query)) request.url = `${path}${DISPLAY_PAGE}?${query}`
   next()
 }
 

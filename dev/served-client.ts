@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
-import { mailsOf } from '../server/mail.ts'
-import { openedShop } from '../server/opened-shop.ts'
+import { mailPath } from '../server/mail.ts'
+import { openShopFile } from '../server/opened-shop.ts'
 import { serve } from '../server/serve.ts'
 import { OUTSIDE } from './outside/outside.ts'
 
@@ -26,16 +26,16 @@ export async function serveShop(
   const folder = mkdtempSync(join(tmpdir(), 'shop-'))
   const file = join(folder, 'shop.db')
   past(folder)
-  const first = openedShop(file, { mail: () => undefined })
+  const first = openShopFile(file, { mail: () => undefined })
   const ownerKey = first.newOwnerKey()
   first.close()
-  const open = (port = 0) => serve({ file, client: outDir, port, address, outside: OUTSIDE })
+  const open = (port = 0) => serve({ file, client: outDir, port, address, services: OUTSIDE })
   let server = await open()
-  const url = server.here
+  const url = server.localUrl
   return {
     url,
     ownerKey,
-    mails: mailsOf(file),
+    mails: mailPath(file),
     async restart() {
       await server.close()
       server = await open(Number(new URL(url).port))

@@ -2,10 +2,10 @@ import type { EventEmitter } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { resolve } from 'node:path'
 import type { Plugin } from 'vite'
-import { clientFiles } from '../server/client-files.ts'
-import { FILE } from '../server/file/shop-file.ts'
-import { answerCalls } from '../server/http.ts'
-import { knownAddress } from '../server/known-address.ts'
+import { createFileHandler } from '../server/client-files.ts'
+import { SHOP_FILE } from '../server/file/shop-file.ts'
+import { createCallHandler } from '../server/http.ts'
+import { resolvePublicUrl } from '../server/known-address.ts'
 import { openServer } from '../server/running.ts'
 import { OUTSIDE } from './outside/outside.ts'
 
@@ -22,7 +22,7 @@ function refuseOddRequests(http: EventEmitter | null): void {
   })
 }
 
-type Answering = ReturnType<typeof answerCalls>
+type Answering = ReturnType<typeof createCallHandler>
 
 /** After a change of its code, Vite makes a server anew before the last one ends and lets go of the shop. */
 function onceListening(http: EventEmitter | null, open: () => Answering): Answering {
@@ -42,8 +42,8 @@ function onceListening(http: EventEmitter | null, open: () => Answering): Answer
 /** A shop server of its own for `vite`, and for `vite preview` what `npm start` serves. */
 export function shopServer(): Plugin {
   const open = (http: EventEmitter | null) => {
-    const server = openServer(FILE, http, OUTSIDE)
-    return answerCalls(server, knownAddress(server.shop, process.env.SHOP_URL))
+    const server = openServer(SHOP_FILE, http, OUTSIDE)
+    return createCallHandler(server, resolvePublicUrl(server.shop, process.env.SHOP_URL))
   }
   return {
     name: 'shop-server',
@@ -52,7 +52,7 @@ export function shopServer(): Plugin {
       middlewares.use(onceListening(httpServer, () => open(httpServer)))
     },
     configurePreviewServer({ middlewares, httpServer, config }) {
-      const give = clientFiles(resolve(config.root, config.build.outDir))
+      const give = createFileHandler(resolve(config.root, config.build.outDir))
       refuseOddRequests(httpServer)
       middlewares.use(open(httpServer)).use(give)
     },

@@ -1,5 +1,5 @@
-import { portOf } from '../server/address.ts'
-import { FILE } from '../server/file/shop-file.ts'
+import { parsePort } from '../server/address.ts'
+import { SHOP_FILE } from '../server/file/shop-file.ts'
 import { NO_ADDRESS } from '../server/known-address.ts'
 import { serve } from '../server/serve.ts'
 import { OUTSIDE } from './outside/outside.ts'
@@ -11,9 +11,9 @@ export { revoke } from '../server/file/revoke.ts'
 
 export async function startShop(client: string, port?: string): Promise<string> {
   const address = process.env.SHOP_URL
-  const { here, url } = await serve({ file: FILE, client, port: portOf(port), address, outside: OUTSIDE })
-  const others = url === here ? '' : `, and on every device at ${url}`
+  const { localUrl, url } = await serve({ file: SHOP_FILE, client, port: parsePort(port), address, services: OUTSIDE })
+  const others = url === localUrl ? '' : `, and on every device at ${url}`
   const known = `  That address is known from an earlier start. SHOP_URL=https://… npm start changes it, and SHOP_URL=${NO_ADDRESS} npm start
   keeps the shop on this computer.\n`
-  return `The till is open at ${here}${others}\n${others && !address ? known : ''}Customers' phones and card terminals are played at ${url}api/provider`
+  return `The till is open at ${localUrl}${others}\n${others && !address ? known : ''}Customers' phones and card terminals are played at ${url}api/provider`
 }

@@ -2,19 +2,19 @@ import type { IncomingMessage } from 'node:http'
 import { refuse } from './call.ts'
 import { OwnerError } from './file/file-fault.ts'
 
-/** Where a shop is found: always on its own computer, and at one more address where a proxy brings HTTPS to it. */
+/** A shop is reachable on its own computer, and at one public address if a proxy brings HTTPS to it. */
 
-const THIS_MACHINE: readonly string[] = ['localhost', '127.0.0.1', '[::1]']
+const LOCAL_HOSTS: readonly string[] = ['localhost', '127.0.0.1', '[::1]']
 const LOOPBACK = /^(::1|(::ffff:)?127\.)/
 
-const urlOf = (text: string) => (URL.canParse(text) ? new URL(text) : null)
+const parseUrl = (text: string) => (URL.canParse(text) ? new URL(text) : null)
 
-/** The address that tills on other devices open; without one the shop stays on this computer. */
-export function publicAddress(text = ''): URL | null {
+/** Parses the address for tills on other devices. Null keeps the shop on this computer. */
+export function parsePublicUrl(text = ''): URL | null {
   if (!text) return null
-  // With a slash at its end, links are found beneath it, also where the shop is in a folder of a site.
-  const address = urlOf(text.replace(/\/*$/, '/'))
-  // Browsers keep PINs, and open without a network, at such addresses only.
+  // Relative links resolve beneath a trailing slash, also if the shop is in a folder of a site.
+  const address = parseUrl(text.replace(/\/*$/, '/'))
+  // Browsers allow offline use and cryptography at HTTPS addresses only.
   if (address?.protocol !== 'https:' || address.search || address.hash) {
     throw new OwnerError(
       `SHOP_URL is “${text}”. It must be an address like https://kasir.example.id, or “none” for a shop on this computer alone`,
@@ -23,42 +23,50 @@ export function publicAddress(text = ''): URL | null {
   return address
 }
 
-const USUAL_PORT = 4173
-const LAST_PORT = 65_535
+const DEFAULT_PORT = 4173
+const MAX_PORT = 65_535
 
-export function portOf(text = ''): number {
-  if (!text) return USUAL_PORT
+export function parsePort(text = ''): number {
+  if (!text) return DEFAULT_PORT
   const port = Number(text)
-  if (Number.isInteger(port) && port > 0 && port <= LAST_PORT) return port
-  throw new OwnerError(`PORT is “${text}”. It must be a number up to ${LAST_PORT}, as in PORT=4180 npm start`)
+  if (Number.isInteger(port) && port > 0 && port <= MAX_PORT) return port
+  throw new OwnerError(`PORT is “${text}”. It must be a number up to ${MAX_PORT}, as in PORT=4180 npm start`)
 }
 
-interface Asked {
-  /** What leads back to this shop, in a mail or a code. */
-  home: string
+interface RequestSource {
+  /** The start of links that lead back to this shop, in mails and codes. */
+  baseUrl: string
   ip: string
-  /** It came through the proxy, so that the browser sees HTTPS. */
+  /** The request came through the proxy, so the browser uses HTTPS. */
   isSecure: boolean
 }
 
-/** Who asks, and by which address. A name on the internet may point here, and another site may ask: both are refused. */
-export function askedFrom({ headers, socket, method }: IncomingMessage, folder: string, open: URL | null): Asked {
-  const host = urlOf(`http://${headers.host}`)
-  const isHere = host !== null && THIS_MACHINE.includes(host.hostname)
-  const isOpen = open !== null && headers.host === open.host
-  if (!(isHere || isOpen) || !LOOPBACK.test(socket.remoteAddress ?? '')) {
+/** Refuses requests to other host names and from other sites: a foreign domain may point to this machine. */
+export function requestSource(
+  { headers, socket, method }: IncomingMessage,
+  folder: string,
+  publicUrl: URL | null,
+): RequestSource {
+  const host = parseUrl(`http://${headers.host}`)
+  const isLocal = host !== null && LOCAL_HOSTS.includes(host.hostname)
+  const isPublic = publicUrl !== null && headers.host === publicUrl.host
+  if (!(isLocal || isPublic) || !LOOPBACK.test(socket.remoteAddress ?? '')) {
     refuse(403, 'ORIGIN_DENIED', 'This server answers at the address of its shop only')
   }
-  const origins = [isHere && `http://${host.host}`, open?.origin]
+  const origins = [isLocal && `http://${host.host}`, publicUrl?.origin]
   if (method !== 'GET' && headers.origin && !origins.includes(headers.origin)) {
     refuse(403, 'ORIGIN_DENIED', 'This address may not use the server')
   }
-  // What a caller claims of itself stands before what the proxy adds.
-  const [hop] = open
+  // The proxy appends the real address. Entries before it are the caller's own claims.
+  const [forwardedIp] = publicUrl
     ? String(headers['x-forwarded-for'] ?? '')
         .split(',')
         .slice(-1)
     : []
-  const home = open ? open.href.replace(/\/$/, '') : `http://${headers.host}${folder}`
-  return { home, ip: hop?.trim() || (socket.remoteAddress ?? ''), isSecure: isOpen || Boolean(hop) }
+  const baseUrl = publicUrl ? publicUrl.href.replace(/\/$/, '') : `http://${headers.host}${folder}`
+  return {
+    baseUrl,
+    ip: forwardedIp?.trim() || (socket.remoteAddress ?? ''),
+    isSecure: isPublic || Boolean(forwardedIp),
+  }
 }

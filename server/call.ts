@@ -3,29 +3,29 @@ import type { ErrorCode } from '../shared/core/errors.ts'
 import type { PlainObject } from '../shared/core/validate.ts'
 import type { Principal } from '../shared/wire/principal.ts'
 
-/** One request as the routes see it: who asks, and what. */
+/** A request, as routes receive it. */
 export interface Call {
-  /** What stands in the address for `:name` of the route. */
+  /** The value of `:name` in the route's address. */
   param(name: string): string
   query: URLSearchParams
   body: PlainObject
   principal: Principal
-  /** The key or cookie it came with. */
+  /** The access key or session cookie. */
   token: string
-  /** What proves that a member typed their PIN on the device that asks. */
+  /** Proves that a member typed their PIN on the calling device. */
   grant: string
-  /** Tag of the last answer that the caller holds. */
+  /** ETag of the last answer that the caller has. */
   tag: string
-  /** In what forms the caller can read a long answer, beside the usual one. */
-  forms: string
-  /** Where the browser found this server, for links that lead back to it. */
-  home: string
-  from: Visitor
-  /** Whose guesses are counted together: an address, or the network of one. */
-  caller: string
+  /** Formats of long answers that the caller can read beside plain JSON. */
+  formats: string
+  /** The address by which the browser reached this server, for links in mails. */
+  baseUrl: string
+  visitor: Visitor
+  /** The caller's IP address, or its IPv6 network. Limits on guessing count per network. */
+  network: string
 }
 
-/** The browser that asks, as its owner would recognise it in a list. */
+/** Describes the calling browser, so that its owner recognises it in a list. */
 export interface Visitor {
   agent: string
   ip: string
@@ -39,20 +39,20 @@ export interface Answer {
 }
 
 /**
- * A `device` is a till. One that is for something else asks only where it is named, by what it is for; `paired` is a display
- * with the token that a till gave it.
+ * A `device` is a till. Devices of other profiles may call a route only if it names their profile. `paired` is a
+ * display with the token that a till gave it.
  */
-export type Asker = Principal['kind'] | Exclude<DeviceProfile, 'till'> | 'anyone' | 'paired'
-/** Those on which people work, whose PIN opens them. */
-export const WORKED_ON = ['device', 'waiter', 'kitchen'] as const satisfies readonly Asker[]
-export const EVERY_DEVICE = [...WORKED_ON, 'display'] as const satisfies readonly Asker[]
-type Route = (call: Call) => unknown
-export type Routes = Readonly<Record<string, readonly [who: readonly Asker[], route: Route]>>
+export type CallerKind = Principal['kind'] | Exclude<DeviceProfile, 'till'> | 'anyone' | 'paired'
+/** Devices on which staff sign in with a PIN. */
+export const STAFF_DEVICES = ['device', 'waiter', 'kitchen'] as const satisfies readonly CallerKind[]
+export const EVERY_DEVICE = [...STAFF_DEVICES, 'display'] as const satisfies readonly CallerKind[]
+type RouteHandler = (call: Call) => unknown
+export type Routes = Readonly<Record<string, readonly [who: readonly CallerKind[], route: RouteHandler]>>
 
-/** What people read has a text in `shared/errors`. A till answers the last one by itself. */
+/** Each code has a text in `shared/errors`, except the last one, which tills handle by themselves. */
 export type RefusalCode = ErrorCode | 'SERVER_PUT_BACK'
 
-export class Refused extends Error {
+export class RefusalError extends Error {
   readonly status: number
   readonly code: RefusalCode
 
@@ -64,7 +64,7 @@ export class Refused extends Error {
 }
 
 export function refuse(status: number, code: RefusalCode, message: string): never {
-  throw new Refused(status, code, message)
+  throw new RefusalError(status, code, message)
 }
 
 export const answer = (status: number, body: unknown, headers: Record<string, string> = {}): Answer => ({
@@ -76,4 +76,4 @@ export const answer = (status: number, body: unknown, headers: Record<string, st
 export const isAnswer = (value: unknown): value is Answer =>
   value !== null && typeof value === 'object' && 'content' in value && 'status' in value
 
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+export const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')

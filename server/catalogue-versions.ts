@@ -4,51 +4,51 @@ import type { ClientCommand } from '../shared/state/command.ts'
 import type { State } from '../shared/state/model.ts'
 import { applyWithCatalog, buildCatalogSnapshot, freezesPrices, pricingState } from '../shared/state/snapshot.ts'
 import { changesCatalog, mergedVersion } from '../shared/wire/catalogue-changes.ts'
-import { textOf } from './call.ts'
+import { trimmedText } from './call.ts'
 import { type Catalogue, type CatalogueRow, createCatalogues } from './catalogues.ts'
 
-/** Which catalogue a till sold with: each has the name of the command that made it. */
+/** Finds the catalogue that a sale was priced with. A version is named after the command that made it. */
 
-const FIRST = 'start'
+const FIRST_VERSION = 'start'
 
-const versionOf = ({ catalogVersion }: ClientCommand) => textOf(catalogVersion).replace(/^(command|shop):/, '')
+const versionNamed = ({ catalogVersion }: ClientCommand) => trimmedText(catalogVersion).replace(/^(command|shop):/, '')
 
-/** `kept` are those of a shop that was there before. */
-export function createCatalogueVersions(first: State, kept?: readonly CatalogueRow[]) {
-  const catalogues = createCatalogues(kept)
-  let current = kept?.at(-1)?.version ?? FIRST
-  if (!kept) freeze(FIRST, first)
+/** `savedRows` are the versions of an existing shop. */
+export function createCatalogueVersions(firstState: State, savedRows?: readonly CatalogueRow[]) {
+  const catalogues = createCatalogues(savedRows)
+  let current = savedRows?.at(-1)?.version ?? FIRST_VERSION
+  if (!savedRows) freeze(FIRST_VERSION, firstState)
 
   function freeze(version: string, state: State): void {
     catalogues.add(version, { snapshot: buildCatalogSnapshot(state), caps: roleList(state) })
     current = version
   }
 
-  /** A till names the catalogue after its own change `command:<id>`, until the server's name for it arrives. */
-  const of = (command: ClientCommand): Catalogue | undefined =>
-    freezesPrices(command.type) ? catalogues.get(versionOf(command)) : undefined
+  /** Until a till learns the server's version, it sends `command:<id>` of its own change. */
+  const catalogueFor = (command: ClientCommand): Catalogue | undefined =>
+    freezesPrices(command.type) ? catalogues.get(versionNamed(command)) : undefined
 
   /**
-   * Keeps the catalogue after a change of it. Where others changed it too since its till last heard of them, that till sells
-   * at prices that the shop never had: the change names these, and the shop's own get another name.
+   * Saves the catalogue after a change. If the till hadn't seen all earlier changes, it sells at prices that the shop
+   * never had. Its version is then named after the command, and the shop's own gets another name.
    */
-  function follow(command: ClientCommand, before: State, state: State): void {
+  function addChange(command: ClientCommand, before: State, state: State): void {
     if (!changesCatalog(command) && command.entity !== 'roles') return
-    const base = versionOf(command)
+    const base = versionNamed(command)
     const isMerged = base !== '' && base !== current
-    const seen = isMerged && catalogues.get(base)
-    if (seen) {
+    const tillCatalogue = isMerged && catalogues.get(base)
+    if (tillCatalogue) {
       try {
-        // The log of a shop that grows in place names the command already.
-        const priced = { ...pricingState(before, seen.snapshot), audit: [] }
+        // The shared audit log already has this command, and would refuse it a second time.
+        const priced = { ...pricingState(before, tillCatalogue.snapshot), audit: [] }
         const snapshot = buildCatalogSnapshot(applyWithCatalog(priced, command, null, applyCommand))
-        catalogues.add(command.id, { snapshot, caps: seen.caps })
+        catalogues.add(command.id, { snapshot, caps: tillCatalogue.caps })
       } catch {
-        // What was sold since is refused, and goes again where it costs the same today.
+        // Sales with this version are refused, and sent again if they cost the same today.
       }
     }
     freeze(isMerged ? mergedVersion(command) : command.id, state)
   }
 
-  return { current: () => current, of, follow, rows: catalogues.rows, readAhead: catalogues.readAhead }
+  return { current: () => current, catalogueFor, addChange, rows: catalogues.rows, readAhead: catalogues.readAhead }
 }

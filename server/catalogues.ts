@@ -5,74 +5,77 @@ import type { roleList } from '../shared/schemas/role-rights.ts'
 import type { CatalogSnapshot } from '../shared/state/snapshot.ts'
 
 /**
- * The catalogue as it stood after each change of it, for sales that tills priced with it: the last ones whole, and of all
- * others only what each of them changed. A shop makes thousands of them in its years.
+ * Past catalogues, for sales that were priced with them. Only the latest are held whole, the others as differences,
+ * since a shop makes thousands over the years.
  */
 
 export interface Catalogue {
   snapshot: CatalogSnapshot
-  /** The ceilings that the tills then had. */
+  /** Roles with their limits at that time. */
   caps: ReturnType<typeof roleList>
 }
 
 export interface CatalogueRow {
   version: string
   change: JsonDiff | null
-  /** Absent where they stayed as they were. */
+  /** Absent if unchanged. */
   caps?: Catalogue['caps']
 }
 
-/** Tills that are without a network for a while price with one of these. */
-const MOST_WHOLE = 20
-/** Changes from one that stays whole to the next: going through those of years takes a second. */
-const SPAN = 100
+/** Enough for tills that were offline for a while. */
+const MAX_CACHED = 20
+/** Replaying the changes of years takes a second, so every hundredth catalogue stays whole once it was rebuilt. */
+const CHECKPOINT_INTERVAL = 100
 
-export function createCatalogues(known: readonly CatalogueRow[] = []) {
-  const rows = [...known]
-  const places = new Map(rows.map(({ version }, place) => [version, place]))
-  const whole = new Map<number, Catalogue>()
-  const marks = new Map<number, Catalogue>()
+export function createCatalogues(savedRows: readonly CatalogueRow[] = []) {
+  const rows = [...savedRows]
+  const indexByVersion = new Map(rows.map(({ version }, place) => [version, place]))
+  const cache = new Map<number, Catalogue>()
+  const checkpoints = new Map<number, Catalogue>()
 
-  function keepWhole(place: number, catalogue: Catalogue): Catalogue {
-    whole.set(place, catalogue)
-    if (place % SPAN === 0) marks.set(place, catalogue)
-    if (whole.size > MOST_WHOLE) whole.delete(whole.keys().next().value as number)
+  function cacheCatalogue(index: number, catalogue: Catalogue): Catalogue {
+    cache.set(index, catalogue)
+    if (index % CHECKPOINT_INTERVAL === 0) checkpoints.set(index, catalogue)
+    if (cache.size > MAX_CACHED) cache.delete(cache.keys().next().value as number)
     return catalogue
   }
 
-  /** Pauses now and then, for a server that tills ask meanwhile. */
-  function* making(place: number): Generator<void, Catalogue> {
-    let last = place - (place % SPAN)
-    while (last > 0 && !marks.has(last)) last -= SPAN
-    let made = marks.get(last) ?? { snapshot: {}, caps: [] }
-    for (let at = marks.has(last) ? last + 1 : 0; at <= place; at++) {
-      const { change, caps = made.caps } = rows[at] as CatalogueRow
-      made = { snapshot: change ? (applyDiff(made.snapshot, change) as CatalogSnapshot) : made.snapshot, caps }
-      if (at % SPAN) continue
-      marks.set(at, made)
+  /** Yields at each checkpoint, so that requests are answered in between. */
+  function* rebuild(index: number): Generator<void, Catalogue> {
+    let checkpoint = index - (index % CHECKPOINT_INTERVAL)
+    while (checkpoint > 0 && !checkpoints.has(checkpoint)) checkpoint -= CHECKPOINT_INTERVAL
+    let catalogue = checkpoints.get(checkpoint) ?? { snapshot: {}, caps: [] }
+    for (let step = checkpoints.has(checkpoint) ? checkpoint + 1 : 0; step <= index; step++) {
+      const { change, caps = catalogue.caps } = rows[step] as CatalogueRow
+      catalogue = {
+        snapshot: change ? (applyDiff(catalogue.snapshot, change) as CatalogSnapshot) : catalogue.snapshot,
+        caps,
+      }
+      if (step % CHECKPOINT_INTERVAL) continue
+      checkpoints.set(step, catalogue)
       yield
     }
-    return keepWhole(place, made)
+    return cacheCatalogue(index, catalogue)
   }
 
   function get(version: string): Catalogue | undefined {
-    const place = places.get(version)
-    return place === undefined ? undefined : (whole.get(place) ?? runToEnd(making(place)))
+    const index = indexByVersion.get(version)
+    return index === undefined ? undefined : (cache.get(index) ?? runToEnd(rebuild(index)))
   }
 
   function add(version: string, { snapshot, caps }: Catalogue): void {
-    const before = get(rows.at(-1)?.version ?? '')
-    const change = diffJson(before?.snapshot ?? {}, snapshot)
-    const next = before && isEqualJson(before.caps, caps) ? before.caps : caps
-    places.set(version, rows.length)
-    rows.push({ version, change, ...(next !== before?.caps && { caps }) })
-    // Rows that did not change stand once in memory.
-    const shared = change ? (applyDiff(before?.snapshot ?? {}, change) as CatalogSnapshot) : before?.snapshot
-    keepWhole(rows.length - 1, { snapshot: shared ?? snapshot, caps: next })
+    const previous = get(rows.at(-1)?.version ?? '')
+    const change = diffJson(previous?.snapshot ?? {}, snapshot)
+    const nextCaps = previous && isEqualJson(previous.caps, caps) ? previous.caps : caps
+    indexByVersion.set(version, rows.length)
+    rows.push({ version, change, ...(nextCaps !== previous?.caps && { caps }) })
+    // Shares unchanged rows with the previous catalogue, to save memory.
+    const shared = change ? (applyDiff(previous?.snapshot ?? {}, change) as CatalogSnapshot) : previous?.snapshot
+    cacheCatalogue(rows.length - 1, { snapshot: shared ?? snapshot, caps: nextCaps })
   }
 
-  /** Makes the last one, with which the first sale after a start is priced. */
-  const readAhead = () => making(rows.length - 1)
+  /** Rebuilds the latest catalogue before the first sale needs it. */
+  const readAhead = () => rebuild(rows.length - 1)
 
   return { rows: rows as readonly CatalogueRow[], get, add, readAhead }
 }

@@ -3,17 +3,20 @@ import { rightsVersion } from '../shared/schemas/role-rights.ts'
 import type { State } from '../shared/state/model.ts'
 import { command } from '../shared/testing/shop.ts'
 import { approvalFor, verifyPin, withProof } from '../web/device/pin-crypto.ts'
-import { coffee, office, openTill, PASSWORD, PIN } from './testing.ts'
+import { coffeeSale, openOffice, openTill, PASSWORD, PIN } from './testing.ts'
 
-/** Who gets in, tried as a manager of one shop would who wants more. Mia runs the beach, and is a cashier in the main one. */
+/**
+ * Access, tried by a manager who wants more than she may have. Mia runs the beach shop, and is a cashier in the main
+ * one.
+ */
 
-const stateOf = ([, { state }]: [number, { state?: unknown }]) => state as State
+const pulledState = ([, { state }]: [number, { state?: unknown }]) => state as State
 
 test('an account holds the books of its own shops, and nobody’s PIN', async () => {
-  const { mia, owner, till, grant, browser } = await office()
-  const sold = coffee({ grant })
+  const { mia, owner, till, grant, browser } = await openOffice()
+  const sold = coffeeSale({ grant })
   expect(await till('POST /api/commands', { commands: [sold] })).toMatchObject([200, { rejected: [] }])
-  const copy = stateOf(await mia('GET /api/bootstrap'))
+  const copy = pulledState(await mia('GET /api/bootstrap'))
   expect([copy.sales, copy.history?.partial]).toEqual([[], true])
   for (const query of [`id=${sold.id}`, 'storeId=main']) {
     expect(await mia(`GET /api/sales?${query}`)).toMatchObject([200, { sales: [] }])
@@ -23,17 +26,17 @@ test('an account holds the books of its own shops, and nobody’s PIN', async ()
   const ownerIn = (state: State) => state.staff.find(({ id }) => id === 'owner')!
   const opens = async (state: State, staffId = 'owner') =>
     verifyPin(PIN, state.staff.find(({ id }) => id === staffId) ?? {})
-  expect([await opens(copy), await opens(stateOf(await till('GET /api/bootstrap')))]).toEqual([false, true])
-  // What it is told of a manager's rights fits what it sees of them, until the PIN changes.
+  expect([await opens(copy), await opens(pulledState(await till('GET /api/bootstrap')))]).toEqual([false, true])
+  // The returned version matches what the account sees of the manager, until the PIN changes.
   const approver = { staffId: 'owner', pin: PIN, deviceId: 'desk' }
   const [, { rightsVersion: version }] = await mia('POST /api/staff/grant', approver)
   expect(rightsVersion(copy, ownerIn(copy))).toBe(version)
   const changed = command('entity.upsert', { id: 'owner', pinHash: 'a'.repeat(64) }, { entity: 'staff' })
   await owner('POST /api/commands', { commands: [changed] })
-  const now = stateOf(await mia('GET /api/bootstrap'))
+  const now = pulledState(await mia('GET /api/bootstrap'))
   expect(rightsVersion(now, ownerIn(now))).not.toBe(version)
 
-  // A PIN that an owner's account sets comes back to it as a mark too.
+  // A PIN set by an owner's account also comes back masked.
   await owner('POST /api/accounts/password', { staffId: 'owner', password: PASSWORD })
   const account = browser()
   const signIn = { account: 'owner', password: PASSWORD, deviceId: 'laptop' }
@@ -45,19 +48,19 @@ test('an account holds the books of its own shops, and nobody’s PIN', async ()
   expect((await account('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` }))[0]).toBe(200)
 
   const moved = command('entity.upsert', { id: 'mia', storeIds: ['beach'], storeRoles: null }, { entity: 'staff' })
-  const opensTill = async () => opens(stateOf(await till('GET /api/bootstrap')), 'mia')
+  const opensTill = async () => opens(pulledState(await till('GET /api/bootstrap')), 'mia')
   const before = await opensTill()
   await owner('POST /api/commands', { commands: [moved] })
   expect([before, await opensTill()]).toEqual([true, false])
 })
 
 test('an account acts as its own member, with the role of every shop that it touches', async () => {
-  const { mia, push, till, owner, grant: ofAna } = await office()
+  const { mia, push, till, owner, grant: ofAna } = await openOffice()
   const approver = { staffId: 'owner', pin: PIN, deviceId: 'desk' }
   const [, { grant }] = await mia('POST /api/staff/grant', approver)
   const dearer = (more: object) => push('entity.upsert', { id: 'coffee', price: 1 }, { entity: 'items', ...more })
   expect(await dearer({ actor: 'owner', grant })).toBe('STAFF_ACTOR_MISMATCH')
-  // A manager in the one that she names, and a cashier where the money comes from.
+  // She is a manager in the named shop, but a cashier in the one that the money comes from.
   const signed = { actor: 'ana', deviceId: 'till-1', grant: ofAna }
   const table = { id: 't1', name: 'Table 1', lines: [{ itemId: 'coffee', quantity: 1 }] }
   const part = { id: 'p1', ticketId: 't1', methodId: 'cash', amount: 5_000 }
@@ -66,7 +69,7 @@ test('an account acts as its own member, with the role of every shop that it tou
   const back = { paymentId: 'p1', reason: 'Changed their mind', storeId: 'beach' }
   expect(await push('ticket.refundPayment', back)).toBe('STAFF_PERMISSION_DENIED')
 
-  // Where she doesn't work at all, she frees no table's bill either.
+  // She no longer works in that shop, so she may not release its bills either.
   const moved = command('entity.upsert', { id: 'mia', storeIds: ['beach'], storeRoles: null }, { entity: 'staff' })
   await owner('POST /api/commands', { commands: [moved] })
   await mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'desk' })
@@ -78,7 +81,7 @@ test('what a manager approved, as it stands in the queue, serves for nothing els
   const [, { grant: ofOwner }] = await till('POST /api/staff/grant', { staffId: 'owner', pin: PIN, deviceId: 'till-1' })
   const sold = (percent: number) => {
     const discount = { type: 'percent', value: percent, name: 'Friend' }
-    return coffee({ grant }, { discount, payments: [{ methodId: 'cash', amount: 250 * (100 - percent) }] })
+    return coffeeSale({ grant }, { discount, payments: [{ methodId: 'cash', amount: 250 * (100 - percent) }] })
   }
   const first = sold(50)
   const actions = [{ action: 'discount' as const, percent: 50, limit: 20 }]
@@ -87,7 +90,10 @@ test('what a manager approved, as it stands in the queue, serves for nothing els
   expect(await push({ ...sold(90), id: first.id, approval })).toEqual([409, 'APPROVAL_REQUIRED'])
   expect(await push({ ...sold(90), id: first.id, approval: more })).toEqual([409, 'APPROVAL_GRANT_INVALID'])
   expect(await push({ ...sold(50), approval })).toEqual([409, 'APPROVAL_GRANT_INVALID'])
-  expect(await push(coffee({ actor: 'owner', grant: String(approval.grant) }))).toEqual([409, 'STAFF_GRANT_INVALID'])
+  expect(await push(coffeeSale({ actor: 'owner', grant: String(approval.grant) }))).toEqual([
+    409,
+    'STAFF_GRANT_INVALID',
+  ])
   expect(await push({ ...first, approval })).toEqual([200])
 })
 
@@ -95,15 +101,15 @@ test('what a till remembers of a sale proves that sale alone, also at a server p
   const { till, owner, key, journal, restart, push } = await openTill()
   const copy = journal.rows.length
   const [, { grant }] = await till('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-1' })
-  const sold = coffee({ id: 'sold', grant: String(grant) })
+  const sold = coffeeSale({ id: 'sold', grant: String(grant) })
   expect(await push(sold)).toEqual([200])
   const remembered = await withProof(sold)
   ;(journal.rows as unknown[]).splice(copy)
   restart()
-  expect(await push({ ...coffee(), grant: remembered.grant as string })).toEqual([409, 'STAFF_GRANT_INVALID'])
+  expect(await push({ ...coffeeSale(), grant: remembered.grant as string })).toEqual([409, 'STAFF_GRANT_INVALID'])
   expect(await push(await withProof(remembered))).toEqual([200])
 
-  // Another copy is older than the till: its owner connects it anew.
+  // This backup is from before the till was enrolled, so its owner connects it again.
   ;(journal.rows as unknown[]).splice(journal.rows.findIndex(({ kind }) => kind === 'device'))
   restart()
   await owner('POST /api/session', { token: key })
@@ -111,7 +117,7 @@ test('what a till remembers of a sale proves that sale alone, also at a server p
 })
 
 test('nobody takes the id of a till, and a lost till reads nothing', async () => {
-  const { owner, browser, till, shop, restart, revoke } = await office()
+  const { owner, browser, till, shop, restart, revoke } = await openOffice()
   const account = browser()
   const signIn = { account: 'mia', password: PASSWORD, deviceId: 'till-1' }
   const [, { principal }] = await account('POST /api/session/account', signIn)
@@ -128,7 +134,7 @@ test('nobody takes the id of a till, and a lost till reads nothing', async () =>
   expect((await till('GET /api/bootstrap'))[0]).toBe(401)
   const [, { devices }] = await owner('GET /api/fleet')
   expect(devices).toContainEqual(expect.objectContaining({ id: 'till-1', active: false }))
-  // Found again, it gets a new key: the old one stays shut out.
+  // If the till is found, it gets a new key. The old one stays revoked.
   const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
   expect((await browser()('POST /api/devices/enroll', { code, deviceId: 'till-1' }))[0]).toBe(200)
   expect((await till('GET /api/bootstrap'))[0]).toBe(401)
@@ -136,7 +142,7 @@ test('nobody takes the id of a till, and a lost till reads nothing', async () =>
 
 test('a till works with its own grants and receipt numbers, and takes the place of no other', async () => {
   const { owner, browser, till, grant, push } = await openTill()
-  await push(coffee({ grant }, { number: 'K7-1' }))
+  await push(coffeeSale({ grant }, { number: 'K7-1' }))
   const newCode = async () => (await owner('POST /api/devices/enroll-code', { storeId: 'main' }))[1].code
   const second = browser()
   const enrol = async (deviceId: string) => second('POST /api/devices/enroll', { code: await newCode(), deviceId })
@@ -145,7 +151,7 @@ test('a till works with its own grants and receipt numbers, and takes the place 
   const signIn = { staffId: 'ana', pin: PIN, deviceId: 'till-2' }
   const [, { grant: own }] = await second('POST /api/staff/grant', signIn)
   const sell = async (more: object, data = {}) =>
-    (await second('POST /api/commands', { commands: [coffee({ deviceId: 'till-2', ...more }, data)] }))[1].code
+    (await second('POST /api/commands', { commands: [coffeeSale({ deviceId: 'till-2', ...more }, data)] }))[1].code
   expect(await sell({ grant })).toBe('STAFF_GRANT_INVALID')
   expect(await sell({ grant: own }, { number: 'K7-2' })).toBe('RECEIPT_PREFIX_TAKEN')
   expect(await sell({ grant: own, deviceId: 'till-1' })).toBe('FORBIDDEN')
@@ -159,7 +165,7 @@ test.each([
   ['whose address changed', { email: 'new@shop.example' }],
   ['who left the team', { active: false }],
 ])('no link that was sent to somebody %s opens their account', async (_who, change) => {
-  const { owner, browser, mails } = await office()
+  const { owner, browser, mails } = await openOffice()
   const write = (data: object) =>
     owner('POST /api/commands', { commands: [command('entity.upsert', { id: 'mia', ...data }, { entity: 'staff' })] })
   const token = () => new URL(mails.at(-1)!.text.split('\n')[1]!).searchParams.get('t')
@@ -173,7 +179,7 @@ test.each([
 })
 
 test('whoever leaves the team comes back through no door that was left open', async () => {
-  const { owner, browser, mails } = await office()
+  const { owner, browser, mails } = await openOffice()
   const write = (data: object) =>
     owner('POST /api/commands', { commands: [command('entity.upsert', { ...data }, { entity: 'staff' })] })
   const app = browser()

@@ -10,9 +10,9 @@ import { createAttemptStore, type StoredAttempt } from '../web/device/store/atte
 import type { ServerRequest } from '../web/device/transport.ts'
 import { createPaymentStatus } from '../web/payments/attempt-service.ts'
 import { createAttempts } from './subjects/attempts.ts'
-import { opened } from './testing.ts'
+import { createTestShop } from './testing.ts'
 
-/** Evenings on which answers come late, twice, never, or say the opposite, and the till dies now and then. */
+/** Simulates evenings with late, repeated, lost and contradictory answers, and a till that sometimes crashes. */
 
 const EVENINGS = Number(process.env.EVENINGS ?? 25)
 const GUESTS = 6
@@ -24,15 +24,15 @@ const terminal = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fa
 async function evening(seed: number) {
   const draw = dice(seed)
   const chance = (share: number) => draw.chance(share)
-  const { clock, shop, browser, key } = opened({ paymentMethods: [...PAYMENT_PRESETS, terminal] })
+  const { clock, shop, browser, key } = createTestShop({ paymentMethods: [...PAYMENT_PRESETS, terminal] })
   const ask = browser()
   await ask('POST /api/session', { token: key })
-  const { hear } = createAttempts(shop() as Parameters<typeof createAttempts>[0])
+  const { receiveNotice } = createAttempts(shop() as Parameters<typeof createAttempts>[0])
   const provider = createProvider(shop() as Parameters<typeof createAttempts>[0])
 
-  let calm = false
+  let isCalm = false
   const request: ServerRequest = async (method, path, body) => {
-    const isLost = !calm && chance(0.25)
+    const isLost = !isCalm && chance(0.25)
     if (isLost && chance(0.5)) throw new Error('The request never arrived')
     const [status, answer] = await ask(`${method} ${path}`, body as object)
     if (isLost) throw new Error('The answer was lost')
@@ -54,7 +54,7 @@ async function evening(seed: number) {
   }
   let till = startTill()
 
-  // What the till sends again until it was answered.
+  // Sent again until it is answered.
   const outbox: ClientCommand[] = []
   const sold = new Set<string>()
   function sell(saleId: string, attemptId: string | null): void {
@@ -75,21 +75,21 @@ async function evening(seed: number) {
     if (sent) outbox.length = 0
   }
 
-  /** What customers do with a terminal or a code, whatever the shop thinks of it. */
+  /** Customers pay or refuse, whatever state the shop thinks they are in. */
   function customers(): void {
     for (const { id, state } of provider.all()) {
       const notice =
         (state === 'awaiting_customer' && chance(0.4) && provider.play(id, chance(0.8) ? 'pay' : 'refuse')) ||
-        // Late, or once more.
+        // A late or second payment.
         (state !== 'awaiting_customer' && chance(0.04) && provider.play(id, 'pay'))
       if (!notice) continue
-      for (let times = draw.below(3); times > 0; times--) hear(notice)
-      if (chance(0.05)) hear({ ...notice, status: 'failed' })
+      for (let times = draw.below(3); times > 0; times--) receiveNotice(notice)
+      if (chance(0.05)) receiveNotice({ ...notice, status: 'failed' })
     }
   }
 
   const isPaid = (attempt: KnownAttempt | undefined) => attempt?.state === 'succeeded'
-  const openOf = (saleId: string) =>
+  const openPayments = (saleId: string) =>
     provider
       .all()
       .filter(({ id, state }) => state === 'awaiting_customer' && till.store.get(id)?.body.saleId === saleId)
@@ -107,15 +107,15 @@ async function evening(seed: number) {
     throw new Error(`Sale ${saleId} never ended`)
   }
 
-  /** As the payment sheet does: another attempt only after one that took nothing for certain. */
+  /** Like the payment sheet, starts another attempt only after one that certainly took nothing. */
   async function serve(saleId: string): Promise<void> {
     for (let tries = 0; ; tries++) {
       if (tries === 3) return sell(saleId, null)
       const id = `pay-${seed}-${saleId}-${tries}`
-      expect(openOf(saleId), 'asked twice at once').toEqual([])
+      expect(openPayments(saleId), 'asked twice at once').toEqual([])
       const body = { id, methodId: 'terminal', amount: PRICE, saleId }
       let end = (await till.status.start(body, { saleId }).catch(() => null)) && (await follow(saleId, id))
-      // The next start of the till goes on with it.
+      // After a restart, the till continues the attempt.
       while (end === 'died') {
         till = startTill()
         await till.status.recover(isSold)
@@ -138,7 +138,7 @@ async function evening(seed: number) {
     await push()
     clock.now += (1 + draw.below(20)) * MINUTE
   }
-  calm = true
+  isCalm = true
   await recover()
   await push()
   clock.now += 30 * MINUTE
@@ -157,7 +157,7 @@ test(`nothing is booked without the provider's word, and no money is lost`, { ti
     for (const { id, taken: times } of taken) {
       const isBooked = booked.includes(id)
       const waiting = exceptions.filter(({ attemptId }) => attemptId === id)
-      // Once for each time that the customer paid, by the sale or by somebody who is asked.
+      // Each payment by the customer is booked, or listed for somebody to settle.
       const answers = Number(isBooked) + waiting.length
       if (times.length)
         expect(answers, `evening ${seed}: ${id} paid ${times.length} times`).toBeGreaterThanOrEqual(times.length)

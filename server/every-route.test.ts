@@ -7,12 +7,12 @@ import { prepaidBalance } from '../shared/value/lots.ts'
 import { createSessions } from './subjects/access/sessions.ts'
 import { createIncidents } from './subjects/incidents.ts'
 import { subjectReports, subjectRoutes } from './subjects/index.ts'
-import { coffee, office } from './testing.ts'
+import { coffeeSale, openOffice } from './testing.ts'
 import { createWindow } from './window.ts'
 
-/** Every route that there is, also one that comes later, asked for what no page asks for. */
+/** Calls all routes, including future ones, with unexpected values. */
 
-const RIGHT = {
+const VALID_PARAMS = {
   storeId: 'main',
   from: '2026-03-01',
   to: '2026-03-02',
@@ -38,19 +38,19 @@ const RIGHT = {
   since: '0',
   before: '~',
 }
-const ODD = ['', '-1', '2026-02-31', '+275760-09-13', '-271821-04-20', '__proto__']
-const ODDER = [null, 1e308, [null], { id: {} }]
-/** It answers once there are news. */
+const ODD_TEXTS = ['', '-1', '2026-02-31', '+275760-09-13', '-271821-04-20', '__proto__']
+const ODD_VALUES = [null, 1e308, [null], { id: {} }]
+/** Left out, since it waits for news. */
 const FEED = 'GET /api/display/feed'
 
 const LATER = '2026-03-04T04:00:00.000Z'
 const cash = (amount: number) => [{ methodId: 'cash', amount }]
 
-/** Two shops that trade with the same customer, each with the whole of what the program does. */
+/** Opens two shops with the same customer and all features. */
 async function twoShops() {
   const { settings, paymentMethods } = shopState()
   const plugins = Object.fromEntries(['team', 'l10n_id', 'psp', 'trade'].map((id) => [id, { enabled: true }]))
-  const made = await office({
+  const office = await openOffice({
     items: [item('coffee', 25_000), item('beans', 0, { trackStock: true })],
     customers: [{ id: 'budi', name: 'Budi' }],
     paymentMethods: [...paymentMethods, { id: 'tab', name: 'Tab', type: 'account', active: true }],
@@ -60,7 +60,7 @@ async function twoShops() {
   const lines = [{ itemId: 'coffee', quantity: 1 }]
   const goods = [{ itemId: 'beans', quantity: 1 }]
   const commands = ['main', 'beach'].flatMap((storeId) => [
-    coffee({ actor: 'owner' }, { storeId, customerId, payments: [{ methodId: 'tab', amount: 25_000 }] }),
+    coffeeSale({ actor: 'owner' }, { storeId, customerId, payments: [{ methodId: 'tab', amount: 25_000 }] }),
     command('account.settle', { storeId, customerId, amount: 1_000, payments: cash(1_000) }),
     command('prepaid.issue', { storeId, customerId, amount: 50_000, payments: cash(50_000) }),
     command('engagement.save', { id: `o-${storeId}`, kind: 'order', storeId, customerId, dueAt: LATER, lines }),
@@ -75,12 +75,12 @@ async function twoShops() {
     command('staff.delivery.expect', { storeId, lines: goods }),
     command('staff.count.submit', { storeId, lines: goods }),
   ])
-  const [, { rejected }] = await made.owner('POST /api/commands', { commands })
+  const [, { rejected }] = await office.owner('POST /api/commands', { commands })
   expect(rejected).toEqual([])
-  return made
+  return office
 }
 
-const routesOf = (shop: Parameters<typeof subjectRoutes>[0]) => [
+const listRoutes = (shop: Parameters<typeof subjectRoutes>[0]) => [
   ...subjectRoutes(shop, createWindow(shop), createSessions(shop), createIncidents(shop)).flatMap((table) =>
     Object.keys(table),
   ),
@@ -91,15 +91,17 @@ test('nothing that anybody sends fails the server', async () => {
   const { browser, key, shop, clock } = await twoShops()
   const authorization = `Bearer ${key}`
   const failures: string[] = []
-  for (const route of routesOf(shop())) {
+  for (const route of listRoutes(shop())) {
     if (route === FEED) continue
     const isRead = route.startsWith('GET')
-    for (const name of Object.keys(RIGHT)) {
-      for (const value of isRead ? ODD : [...ODD, ...ODDER]) {
-        const sent = { ...RIGHT, [name]: value }
+    for (const name of Object.keys(VALID_PARAMS)) {
+      for (const value of isRead ? ODD_TEXTS : [...ODD_TEXTS, ...ODD_VALUES]) {
+        const sent = { ...VALID_PARAMS, [name]: value }
         const path = route.replace(':id', encodeURIComponent(String(sent.id)) || '%')
-        const query = isRead ? `${path.includes('?') ? '&' : '?'}${new URLSearchParams(sent as typeof RIGHT)}` : ''
-        // Those of plugins take a few calls a minute.
+        const query = isRead
+          ? `${path.includes('?') ? '&' : '?'}${new URLSearchParams(sent as typeof VALID_PARAMS)}`
+          : ''
+        // Routes of plugins have a rate limit.
         if (route.includes('/api/p/')) clock.now += 6_000
         const [status] = await browser()(path + query, isRead ? undefined : sent, { authorization })
         if (status === 500) failures.push(`${route} with ${name} ${JSON.stringify(value)}`)
@@ -109,29 +111,29 @@ test('nothing that anybody sends fails the server', async () => {
   expect(failures).toEqual([])
 })
 
-/** Where an answer holds a row of this shop. */
-function rowsOf(storeId: string, value: unknown, path = ''): string[] {
+/** Paths in an answer that contain rows of this shop. */
+function findRows(storeId: string, value: unknown, path = ''): string[] {
   if (value === null || typeof value !== 'object') return []
   const own = (value as PlainObject).storeId === storeId ? [path] : []
   const inside = Object.entries(value).flatMap(([name, part]) => {
-    return rowsOf(storeId, part, Array.isArray(value) ? path : `${path}.${name}`)
+    return findRows(storeId, part, Array.isArray(value) ? path : `${path}.${name}`)
   })
   return [...new Set([...own, ...inside])]
 }
 
 test('an account gets nothing of what another shop took, by any route', async () => {
   const { mia, shop } = await twoShops()
-  const told: string[] = []
-  for (const route of routesOf(shop())) {
+  const leaks: string[] = []
+  for (const route of listRoutes(shop())) {
     if (!route.startsWith('GET') || route === FEED) continue
-    const query = new URLSearchParams({ ...RIGHT, storeId: 'beach', accountId: 'cust:budi' })
+    const query = new URLSearchParams({ ...VALID_PARAMS, storeId: 'beach', accountId: 'cust:budi' })
     const [, answer] = await mia(`${route}${route.includes('?') ? '&' : '?'}${query}`)
-    told.push(...rowsOf('main', answer).map((path) => `${route} ${path}`))
+    leaks.push(...findRows('main', answer).map((path) => `${route} ${path}`))
   }
-  // Tasks are everybody's.
-  expect(told).toEqual(['GET /api/bootstrap .state.tasks'])
+  // Tasks are shared by all shops.
+  expect(leaks).toEqual(['GET /api/bootstrap .state.tasks'])
 
-  // What a customer owes and may spend counts everywhere.
+  // A customer's debts and credit are valid in all shops.
   const [, { state }] = await mia('GET /api/bootstrap')
   const figures = (copy: State) => {
     const [budi] = accountSummaries(copy, NOON)
@@ -144,8 +146,8 @@ test('an account gets nothing of what another shop took, by any route', async ()
   expect(statement).toMatchObject({ closing: 48_000, pockets: { stored: 100_000, deposit: 5_000 } })
 })
 
-/** What devices that are no till may ask. A route that names none of them refuses them all. */
-const ASKED_BY: Record<string, string> = {
+/** Profiles that may call a route beside tills. Others are refused. */
+const ALLOWED_PROFILES: Record<string, string> = {
   'GET /api/bootstrap': 'waiter kitchen display',
   'POST /api/commands': 'waiter kitchen display',
   'POST /api/fleet/report': 'waiter kitchen display',
@@ -167,7 +169,7 @@ test('a device that is no till is answered what it works with, and reads nothing
   const { owner, browser, shop } = await twoShops()
   const { sales, staff } = shop().state
   const past = ['Budi', `"${sales[0]?.id}"`]
-  const [found, told]: [Record<string, string>, string[]] = [{}, []]
+  const [found, leaks]: [Record<string, string>, string[]] = [{}, []]
   for (const profile of ['waiter', 'kitchen', 'display']) {
     const deviceId = `a-${profile}`
     const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main', profile })
@@ -175,18 +177,18 @@ test('a device that is no till is answered what it works with, and reads nothing
     const [, { token }] = await device('POST /api/devices/enroll', { code, deviceId })
     await device('POST /api/session', { token })
     const secrets = profile === 'display' ? [...past, String(staff[0]?.pinHash)] : past
-    for (const route of routesOf(shop())) {
+    for (const route of listRoutes(shop())) {
       const isRead = route.startsWith('GET')
-      const query = isRead ? `${route.includes('?') ? '&' : '?'}${new URLSearchParams(RIGHT)}` : ''
+      const query = isRead ? `${route.includes('?') ? '&' : '?'}${new URLSearchParams(VALID_PARAMS)}` : ''
       const asked = [route.replace(':id', 'x') + query, isRead ? undefined : { deviceId }] as const
-      // What strangers may ask too is no matter of devices.
+      // Routes open to strangers are left out.
       if ((await browser()(...asked))[0] !== 401) continue
       const [status, answer] = await device(...asked)
       const text = JSON.stringify(answer)
       if (status !== 401 && !text.includes('FORBIDDEN')) found[route] = `${found[route] ?? ''} ${profile}`.trim()
-      told.push(...secrets.filter((secret) => text.includes(secret)).map((secret) => `${profile} ${route} ${secret}`))
+      leaks.push(...secrets.filter((secret) => text.includes(secret)).map((secret) => `${profile} ${route} ${secret}`))
     }
   }
-  expect(found).toEqual(ASKED_BY)
-  expect(told).toEqual([])
+  expect(found).toEqual(ALLOWED_PROFILES)
+  expect(leaks).toEqual([])
 })

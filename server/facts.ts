@@ -10,12 +10,12 @@ import type {
   TwoFactorPolicy,
 } from './records.ts'
 
-/** What the shop knows beside its state: its devices, who signs in and how, and what subjects keep for themselves. */
-const nothingKnown = () => ({
+/** The shop's data beside its state: devices, accounts, and lists of server subjects. */
+const emptyFacts = () => ({
   id: '',
   policy: 'off' as TwoFactorPolicy,
   devices: new Map<string, Device>(),
-  /** The device that numbers its receipts with each. */
+  /** Device ids by receipt prefix. */
   prefixes: new Map<string, string>(),
   secrets: new Map<string, Secret>(),
   passwords: new Map<string, Password>(),
@@ -23,43 +23,41 @@ const nothingKnown = () => ({
   twoFactors: new Map<string, TwoFactor>(),
   invitations: new Map<string, Invitation>(),
   refusals: new Map<string, LoggedRefusal>(),
-  /** Rows by id, by the name of their list: see `keptList`. */
+  /** Rows by id, by list name: see `defineList`. */
   lists: new Map<string, Map<string, object>>(),
 })
 
-type Kept = ReturnType<typeof nothingKnown>
-type Read<Member> = Member extends Map<infer Id, infer Row> ? ReadonlyMap<Id, Read<Row>> : Member
-/** The same for those who only read it. */
-export type Facts = { readonly [Name in keyof Kept]: Read<Kept[Name]> }
+type MutableFacts = ReturnType<typeof emptyFacts>
+type ReadOnly<Member> = Member extends Map<infer Id, infer Row> ? ReadonlyMap<Id, ReadOnly<Row>> : Member
+export type Facts = { readonly [Name in keyof MutableFacts]: ReadOnly<MutableFacts[Name]> }
 
-/** Keeps one member of a map, or drops it. */
-function put<T>(rows: Map<string, T>, id: string, row: T | null): void {
+function setOrDelete<T>(rows: Map<string, T>, id: string, row: T | null): void {
   if (row === null) rows.delete(id)
   else rows.set(id, row)
 }
 
-/** The facts as rows of the journal tell them: nothing else changes them. */
+/** Builds the facts from rows of the journal. Nothing else changes them. */
 export function createFacts() {
-  const known = nothingKnown()
+  const facts = emptyFacts()
 
-  function take(row: Fact): void {
+  function apply(row: Fact): void {
     if (row.kind === 'damaged') throw new Error('it can no longer be read')
-    if (row.kind === 'shop') known.id = row.id
-    if (row.kind === 'refused') known.refusals.set(row.row.commandId, row.row)
-    if (row.kind === 'prefix') known.prefixes.set(row.prefix, row.deviceId)
-    if (row.kind === 'device') known.devices.set(row.device.id, row.device)
-    if (row.kind === 'password') known.passwords.set(row.staffId, row)
-    if (row.kind === 'secret') put(known.secrets, row.name, row.secret)
-    if (row.kind === 'address') known.addresses.set(row.staffId, row)
-    if (row.kind === 'twoFactor') put(known.twoFactors, row.staffId, row.twoFactor)
-    if (row.kind === 'policy') known.policy = row.policy
-    if (row.kind === 'invitation') put(known.invitations, row.staffId, row.invitation)
+    if (row.kind === 'shop') facts.id = row.id
+    if (row.kind === 'refused') facts.refusals.set(row.row.commandId, row.row)
+    if (row.kind === 'prefix') facts.prefixes.set(row.prefix, row.deviceId)
+    if (row.kind === 'device') facts.devices.set(row.device.id, row.device)
+    if (row.kind === 'password') facts.passwords.set(row.staffId, row)
+    if (row.kind === 'secret') setOrDelete(facts.secrets, row.name, row.secret)
+    if (row.kind === 'address') facts.addresses.set(row.staffId, row)
+    if (row.kind === 'twoFactor') setOrDelete(facts.twoFactors, row.staffId, row.twoFactor)
+    if (row.kind === 'policy') facts.policy = row.policy
+    if (row.kind === 'invitation') setOrDelete(facts.invitations, row.staffId, row.invitation)
     if (row.kind === 'row') {
-      const list = known.lists.get(row.list) ?? new Map<string, object>()
-      known.lists.set(row.list, list)
-      put(list, row.id, row.row)
+      const list = facts.lists.get(row.list) ?? new Map<string, object>()
+      facts.lists.set(row.list, list)
+      setOrDelete(list, row.id, row.row)
     }
   }
 
-  return { known: known as Facts, take }
+  return { current: facts as Facts, apply }
 }

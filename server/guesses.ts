@@ -1,62 +1,72 @@
 import { createHash } from 'node:crypto'
 import { type RefusalCode, refuse } from './call.ts'
 
-/** Slows guessing down: after some failures for one name, it waits. */
+/** Limits guessing: after several failures for a name, further attempts must wait. */
 
-const TOO_MANY: { code: RefusalCode; message: string } = {
+const TOO_MANY_GUESSES: { code: RefusalCode; message: string } = {
   code: 'RATE_LIMITED',
   message: 'Too many attempts. Wait a moment and try again.',
 }
 
-const MOST_FAILURES = 10
+const MAX_FAILURES = 10
 const WAIT_MS = 10 * 60_000
-const LONGEST_WAIT_MS = 86_400_000
-/** Strangers make up names without end, so the oldest are forgotten. To push out one that waits takes longer than its wait. */
-const MOST_NAMES = 10_000
+const MAX_WAIT_MS = 86_400_000
+/**
+ * The oldest names are dropped, since strangers can invent any number. Pushing out a locked name takes longer than its
+ * wait.
+ */
+const MAX_NAMES = 10_000
 
 interface Failures {
   count: number
   until: number
 }
 
-/** Counts a guess before anybody knows whether it is right, as several may come at once, and gives what forgives it. */
-export function createCount(now: () => number, { code, message } = TOO_MANY, next = forgetting) {
+/**
+ * Counts an attempt before its result is known, since several may run at once. The returned function clears the count.
+ */
+export function createGuessCounter(
+  now: () => number,
+  { code, message } = TOO_MANY_GUESSES,
+  nextFailures = withFixedWait,
+) {
   const failures = new Map<string, Failures>()
 
   return function count(name: string): () => void {
-    // Of a name that is megabytes long, too, a few letters are kept.
+    // Hashed, since callers may send names of any length.
     const key = createHash('sha256').update(name).digest('base64url')
-    const found = failures.get(key)
-    // No wait is that long: the clock was ahead, and has been put right.
-    const known = found && found.until <= now() + LONGEST_WAIT_MS ? found : undefined
-    if (known && known.count >= MOST_FAILURES && known.until > now()) refuse(429, code, message)
+    const saved = failures.get(key)
+    // A longer wait means that the clock was ahead and has been corrected.
+    const previous = saved && saved.until <= now() + MAX_WAIT_MS ? saved : undefined
+    if (previous && previous.count >= MAX_FAILURES && previous.until > now()) refuse(429, code, message)
     failures.delete(key)
-    failures.set(key, next(known, now()))
-    if (failures.size > MOST_NAMES) failures.delete(failures.keys().next().value ?? '')
+    failures.set(key, nextFailures(previous, now()))
+    if (failures.size > MAX_NAMES) failures.delete(failures.keys().next().value ?? '')
     return () => void failures.delete(key)
   }
 }
 
-/** The same around work that tells at once: it gives null for a wrong guess. */
-export function createGuard(...options: Parameters<typeof createCount>) {
-  const count = createCount(...options)
+/** Limits `work`, which returns null for a wrong guess. */
+export function createGuessLimit(...options: Parameters<typeof createGuessCounter>) {
+  const countGuess = createGuessCounter(...options)
 
   return function guarded<T>(name: string, work: () => T | null): T | null {
-    const forgive = count(name)
+    const forgive = countGuess(name)
     const result = work()
     if (result !== null) forgive()
     return result
   }
 }
 
-/** Failures count for a while. */
-function forgetting(known: Failures | undefined, now: number): Failures {
-  return known && known.until > now ? { ...known, count: known.count + 1 } : { count: 1, until: now + WAIT_MS }
+function withFixedWait(previous: Failures | undefined, now: number): Failures {
+  return previous && previous.until > now
+    ? { ...previous, count: previous.count + 1 }
+    : { count: 1, until: now + WAIT_MS }
 }
 
-/** For a short PIN, which patience would find: the wait doubles with each failure until it is typed right. */
-export function doubling(known: Failures | undefined, now: number): Failures {
-  const count = (known?.count ?? 0) + 1
-  const wait = Math.min(LONGEST_WAIT_MS, WAIT_MS * 2 ** Math.max(0, count - MOST_FAILURES))
+/** Doubles the wait with each failure, since a short PIN could otherwise be found with patience. */
+export function withDoublingWait(previous: Failures | undefined, now: number): Failures {
+  const count = (previous?.count ?? 0) + 1
+  const wait = Math.min(MAX_WAIT_MS, WAIT_MS * 2 ** Math.max(0, count - MAX_FAILURES))
   return { count, until: now + wait }
 }

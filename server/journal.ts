@@ -1,25 +1,25 @@
 import type { JournalRow } from './records.ts'
 
-/** Everything that ever happened to the shop, in its order. */
+/** All changes of the shop, in order. */
 export interface Journal {
   readonly rows: readonly JournalRow[]
   append(row: JournalRow): void
-  /** What was appended is safe from the end of this program and from a power cut; it raises where it isn't. */
+  /** Makes appended rows survive a crash and a power cut. Throws if it can't. */
   flush(): void
 }
 
-/** A journal for a shop that lives as long as this program. */
+/** Keeps the journal in memory, for tests and demos. */
 export function memoryJournal(rows: JournalRow[] = []): Journal {
   return { rows, append: (row) => void rows.push(structuredClone(row)), flush: () => undefined }
 }
 
-/** The row that a text holds; one that nobody can read any more is told to whoever needs it. */
-export function journalRow(text: string): JournalRow {
+/** Parses a line. A damaged one becomes a row of the kind `damaged`, and is refused when it is applied. */
+export function parseJournalRow(text: string): JournalRow {
   try {
     const row = JSON.parse(text)
     if (typeof row?.kind === 'string') return row
   } catch {
-    // Told below.
+    // Handled below.
   }
   return { kind: 'damaged' }
 }

@@ -1,22 +1,22 @@
-import { publicAddress } from './address.ts'
-import { keptList } from './lists.ts'
+import { parsePublicUrl } from './address.ts'
+import { defineList } from './lists.ts'
 import type { Shop } from './shop.ts'
 
-const kept = keptList<{ address: string }>('found-at')
-const TILLS = 'tills'
-/** In the place of an address: the shop stays on its own computer again. */
+const savedAddresses = defineList<{ address: string }>('found-at')
+const TILLS_KEY = 'tills'
+/** Given instead of an address, it makes the shop local again. */
 export const NO_ADDRESS = 'none'
 
-export const toldAddress = (text?: string): URL | null => publicAddress(text === NO_ADDRESS ? '' : text)
+export const parseAddressOption = (text?: string): URL | null => parsePublicUrl(text === NO_ADDRESS ? '' : text)
 
-/** Where other devices find the shop. Told at one start, it holds for the next ones: somebody else may start it then. */
-export function knownAddress(shop: Pick<Shop, 'keep' | 'lists' | 'journal'>, text?: string): URL | null {
-  const rows = kept(shop)
-  const before = rows.get(TILLS)?.address
-  if (!text) return publicAddress(before)
-  const address = toldAddress(text)
-  if (address?.href !== before) {
-    rows.put(TILLS, address && { address: address.href })
+/** Returns the shop's public address, and saves a given one for later starts. */
+export function resolvePublicUrl(shop: Pick<Shop, 'record' | 'lists' | 'journal'>, text?: string): URL | null {
+  const saved = savedAddresses(shop)
+  const previous = saved.get(TILLS_KEY)?.address
+  if (!text) return parsePublicUrl(previous)
+  const address = parseAddressOption(text)
+  if (address?.href !== previous) {
+    saved.put(TILLS_KEY, address && { address: address.href })
     shop.journal.flush()
   }
   return address

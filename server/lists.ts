@@ -1,21 +1,21 @@
 import type { Shop } from './shop.ts'
 
-const names = new Set<string>()
+const listNames = new Set<string>()
 
 /**
- * Names a list that a subject of the server keeps beside the shop's data, by id: its payment attempts, say. Each change is a
- * line of the journal, so that a restart makes it again. It is named once, as its file loads: rows of two lists never mix.
+ * Defines a list of rows by id that a subject keeps beside the shop's state, such as payment attempts. Changes go
+ * through the journal. Call it at the top level of a module, once per name.
  */
-export function keptList<Row extends object>(name: string) {
-  if (names.has(name)) throw new Error(`Two lists of the server are called ${name}`)
-  names.add(name)
-  return (shop: Pick<Shop, 'keep' | 'lists'>) => {
+export function defineList<Row extends object>(name: string) {
+  if (listNames.has(name)) throw new Error(`Two lists of the server are called ${name}`)
+  listNames.add(name)
+  return (shop: Pick<Shop, 'record' | 'lists'>) => {
     const rows = () => shop.lists.get(name) as ReadonlyMap<string, Row> | undefined
     return {
       get: (id: string): Row | undefined => rows()?.get(id),
       all: (): Row[] => [...(rows()?.values() ?? [])],
-      /** Replaces the row whole; null drops it. */
-      put: (id: string, row: Row | null): void => shop.keep({ kind: 'row', list: name, id, row }),
+      /** Replaces the whole row. Null deletes it. */
+      put: (id: string, row: Row | null): void => shop.record({ kind: 'row', list: name, id, row }),
     }
   }
 }

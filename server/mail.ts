@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 
-/** Stands in for the mail service: what would be sent is written down instead. */
+/** Writes mails to a file, in place of a mail service. */
 
 export interface Mail {
   to: string
@@ -11,11 +11,10 @@ export interface Mail {
 
 export type SendMail = (mail: Mail) => void
 
-/** The mails of a shop stand beside its journal. */
-export const mailsOf = (journal: string): string => `${journal}.mail`
+export const mailPath = (journal: string): string => `${journal}.mail`
 
-/** One file for all mails, readable by whoever runs the server alone: their links open accounts. */
-export function fileMail(path: string): SendMail {
+/** Only the server's own user can read the file, since links in mails open accounts. */
+export function createFileMailer(path: string): SendMail {
   return ({ to, subject, text }) => {
     mkdirSync(dirname(path), { recursive: true })
     appendFileSync(path, `To: ${to}\nSubject: ${subject}\n\n${text}\n\n---\n`, { mode: 0o600 })

@@ -1,22 +1,21 @@
 import type { ProviderStatus } from '../shared/payments/attempts.ts'
 
-/** A payment provider, as far as a shop server knows one. */
+/** The shop server's interface to a payment provider. */
 
-/** A payment as its provider sees it. */
 export interface Transaction {
   id: string
   kind: 'qris' | 'terminal' | 'refund'
   amount: number
   state: ProviderStatus
-  /** Its code can't be paid afterwards, as far as the provider says. */
+  /** When the provider stops accepting payments by this code. */
   expiresAt?: number
-  /** Where the money came from. */
+  /** The bank or wallet that paid. */
   issuer?: string
-  /** Each time that money was taken has a reference of its own. */
+  /** One reference per debit. More than one means that the customer paid repeatedly. */
   taken: readonly string[]
 }
 
-/** What the provider sends the shop of its own accord. It may get lost. */
+/** A webhook message of the provider. It may get lost. */
 export interface Notice {
   reference: string
   status: ProviderStatus
@@ -26,9 +25,9 @@ export interface Notice {
 
 export interface Provider {
   find(id: string): Transaction | undefined
-  /** The same reference is the same transaction, however often it is asked for. */
+  /** Idempotent: the same id starts one transaction only. */
   start(transaction: Pick<Transaction, 'id' | 'kind' | 'amount' | 'expiresAt'>): void
   cancel(id: string): void
-  /** What a customer scans to pay; `home` is where this shop is found. */
-  codeOf(id: string, home: string): string
+  /** Returns the content of the QR code. `baseUrl` is this shop's address. */
+  codeOf(id: string, baseUrl: string): string
 }

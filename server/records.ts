@@ -4,21 +4,21 @@ import type { ClientCommand } from '../shared/state/command.ts'
 import type { Principal } from '../shared/wire/principal.ts'
 import type { RefusalRow } from '../shared/wire/refusal-row.ts'
 
-/** What the shop server keeps beside the state. */
+/** Rows of the server's journal, and the data beside the shop's state. */
 
 export interface Device {
   id: string
   name: string
   storeId: string
   profile: DeviceProfile
-  /** What it was for until it had taken up the last change. */
+  /** The former profile, until the device has applied the last change. */
   before?: { profile: DeviceProfile; until?: number } | undefined
   active: boolean
-  /** When it was shut out: what it had signed before that counts. */
+  /** When the device was revoked. Commands that it signed earlier still count. */
   endedAt?: string
 }
 
-export interface GrantFacts {
+export interface GrantClaims {
   id: string
   staffId: string
   deviceId: string
@@ -26,21 +26,21 @@ export interface GrantFacts {
   storeId: string | null
   rightsVersion: string
   expiresAt: number
-  /** Tells the till that an approval need not carry the grant itself: see `openProof`. */
+  /** Approvals may carry a proof instead of the grant itself: see `verifyProof`. */
   proves?: 'command'
 }
 
 export const TWO_FACTOR_POLICIES = ['off', 'owner', 'dashboard'] as const
-/** Whom the shop obliges to two-step verification: nobody, owners, or every account. */
+/** Who must use two-step verification: nobody, owners, or everybody with an account. */
 export type TwoFactorPolicy = (typeof TWO_FACTOR_POLICIES)[number]
 
-/** The second step of a member's sign-in: a secret that their phone knows too, and codes for when it is lost. */
+/** Data for a member's second sign-in step. */
 export interface TwoFactor {
-  /** In clear, for it makes the codes. */
+  /** Not hashed, since codes are computed from it. */
   secret: string
-  /** Hashes; each code works once. */
+  /** Hashes of single-use codes. */
   recovery: string[]
-  /** The time step of the last code that was taken: it works once too. */
+  /** The time step of the last accepted code, so that no code works twice. */
   lastStep: number
 }
 
@@ -49,34 +49,37 @@ export interface Invitation {
   language: string
   expiresAt: number
   revoked?: true
-  /** The member who invited, as the mail names them. */
+  /** Id of the inviting member, whom the mail names. */
   by?: string | undefined
 }
 
-/** What an account signs in with. Its mails go there once somebody there has proved to be its member. */
+/**
+ * The address that an account signs in with. `unproven` until its reader has confirmed it: such an address gets no
+ * reset links.
+ */
 export interface Address {
   email: string
   unproven?: true
 }
 
-/** What a link in a mail lets its reader do, once. */
+/** The purpose of a single-use link in a mail. */
 export interface Link {
   purpose: 'invite' | 'reset' | 'verify'
   staffId: string
   email: string
 }
 
-/** What a key, a sign-in or a member's grant opens. The text itself is told once and kept as a hash only. */
+/** An issued key, session or grant. Only the hash of its text is stored. */
 export interface Secret {
   hash: string
   kind: 'owner' | 'device' | 'session' | 'grant' | 'display' | 'link'
   principal?: Principal
-  grant?: GrantFacts
+  grant?: GrantClaims
   tillId?: string
   expiresAt?: number
   rightsVersion?: string
   link?: Link
-  /** The browser that signed in, as its owner recognises it. */
+  /** The browser, as its owner recognises it. */
   agent?: string
   ip?: string
   at?: number
@@ -90,7 +93,10 @@ export interface Password {
 
 export interface LoggedRefusal extends RefusalRow {
   storeId: string
-  /** What it had taken beside its cash, and what tells its guest: other tills may give that back. */
+  /**
+   * Money other than cash that the refused command took, and data to recognise its guest, so that other tills can
+   * return it.
+   */
   money?: {
     came: Came[]
     shiftId?: string
@@ -102,12 +108,12 @@ export interface LoggedRefusal extends RefusalRow {
   }
 }
 
-/** Everything that ever happened to the shop, one row a line. The shop is what its rows make of it. */
+/** A line of the journal. Replaying all lines builds the shop. */
 export type JournalRow = { kind: 'command'; command: ClientCommand } | Fact
 
-/** What the state doesn't tell. */
+/** A change of data beside the state. */
 export type Fact =
-  /** A line that can't be read any more; never written. */
+  /** An unreadable line. Never written. */
   | { kind: 'damaged' }
   | { kind: 'shop'; id: string }
   | { kind: 'refused'; row: LoggedRefusal }
@@ -119,5 +125,5 @@ export type Fact =
   | { kind: 'twoFactor'; staffId: string; twoFactor: TwoFactor | null }
   | { kind: 'policy'; policy: TwoFactorPolicy }
   | { kind: 'invitation'; staffId: string; invitation: Invitation | null }
-  /** One row of a list that a subject keeps for itself. */
+  /** A row of a list made by `defineList`. */
   | { kind: 'row'; list: string; id: string; row: object | null }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Routes } from './call.ts'
-import { keptList } from './lists.ts'
+import { defineList } from './lists.ts'
 import { createRouter } from './router.ts'
-import { opened } from './testing.ts'
+import { createTestShop } from './testing.ts'
 
 const table = (...names: string[]): Routes => Object.fromEntries(names.map((name) => [name, [['anyone'], () => name]]))
 
@@ -23,8 +23,8 @@ test('an address finds its route, a named one before one with a parameter', () =
 })
 
 test('what a subject keeps for itself outlives a restart', () => {
-  const { shop, restart } = opened()
-  const attemptsOf = keptList<{ state: string }>('attempts')
+  const { shop, restart } = createTestShop()
+  const attemptsOf = defineList<{ state: string }>('attempts')
   const attempts = () => attemptsOf(shop())
   attempts().put('a', { state: 'open' })
   attempts().put('b', { state: 'open' })
@@ -32,5 +32,5 @@ test('what a subject keeps for itself outlives a restart', () => {
   attempts().put('b', null)
   restart()
   expect([attempts().get('a'), attempts().all()]).toEqual([{ state: 'paid' }, [{ state: 'paid' }]])
-  expect(() => keptList('attempts')).toThrow('Two lists')
+  expect(() => defineList('attempts')).toThrow('Two lists')
 })

@@ -1,43 +1,41 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { clientFiles } from './client-files.ts'
+import { createFileHandler } from './client-files.ts'
 import { OwnerError } from './file/file-fault.ts'
-import { lockOf } from './file/file-place.ts'
-import { answerCalls } from './http.ts'
-import { knownAddress, toldAddress } from './known-address.ts'
+import { acquireLock } from './file/file-place.ts'
+import { createCallHandler } from './http.ts'
+import { parseAddressOption, resolvePublicUrl } from './known-address.ts'
 import { openServer } from './running.ts'
-import type { Outside } from './shop.ts'
+import type { ExternalServices } from './shop.ts'
 
-/** A shop that devices can open: its calls and the built client, on this machine only. A proxy brings others here. */
+/** Serves the API and the built client on this machine. Other devices connect through a proxy. */
 
 const SECOND = 1_000
-/** An idle connection holds nobody up, and goes. */
-const PATIENCE = {
+/** Closes idle and slow connections. */
+const TIMEOUTS = {
   headersTimeout: 15 * SECOND,
   requestTimeout: 300 * SECOND,
   connectionsCheckingInterval: 5 * SECOND,
-  // Longer than a proxy keeps an idle connection: it could otherwise send a sale into one that this server just closed.
+  // Longer than a proxy reuses a connection, so that it never sends a sale into one that was just closed.
   keepAliveTimeout: 180 * SECOND,
 }
 
-interface Place {
-  /** The file that the shop is in. */
+interface ServeOptions {
   file: string
-  /** The folder of the built client. */
   client: string
-  /** Any free one, unless somebody has to know it. */
+  /** By default any free port. */
   port?: number
-  /** Where other devices find it; nothing where it was told before. */
+  /** The public address. By default the one saved at an earlier start. */
   address?: string | undefined
-  outside: Outside
+  services: ExternalServices
 }
 
-export async function serve({ file, client, port = 0, address, outside }: Place) {
-  toldAddress(address)
-  // Whoever started it twice hears that, and not of the port.
-  lockOf(file).close()
-  const give = clientFiles(client)
-  const http = createServer(PATIENCE)
+export async function serve({ file, client, port = 0, address, services }: ServeOptions) {
+  parseAddressOption(address)
+  // Checked before the port, so that a second start reports the open shop and not the used port.
+  acquireLock(file).close()
+  const serveFile = createFileHandler(client)
+  const http = createServer(TIMEOUTS)
   await new Promise<void>((resolve, reject) => {
     http.once('error', ({ code, message }: NodeJS.ErrnoException) => {
       const isTaken = code === 'EADDRINUSE'
@@ -49,16 +47,16 @@ export async function serve({ file, client, port = 0, address, outside }: Place)
     http.closeAllConnections()
     await new Promise((resolve) => http.close(resolve))
   }
-  let open: URL | null
+  let publicUrl: URL | null
   try {
-    const server = openServer(file, http, outside)
-    open = knownAddress(server.shop, address)
-    const answer = answerCalls(server, open)
-    http.on('request', (request, response) => answer(request, response, () => give(request, response)))
+    const server = openServer(file, http, services)
+    publicUrl = resolvePublicUrl(server.shop, address)
+    const answerCall = createCallHandler(server, publicUrl)
+    http.on('request', (request, response) => answerCall(request, response, () => serveFile(request, response)))
   } catch (error) {
     await close()
     throw error
   }
-  const here = `http://localhost:${(http.address() as AddressInfo).port}/`
-  return { here, url: open?.href ?? here, close }
+  const localUrl = `http://localhost:${(http.address() as AddressInfo).port}/`
+  return { localUrl, url: publicUrl?.href ?? localUrl, close }
 }

@@ -5,7 +5,7 @@ import { readPull } from '../shared/wire/exchange.ts'
 import { memoryJournal } from './journal.ts'
 import type { JournalRow } from './records.ts'
 import { createShopServer } from './server.ts'
-import { coffee, openTill, PIN } from './testing.ts'
+import { coffeeSale, openTill, PIN } from './testing.ts'
 
 const PHOTO = `data:image/png;base64,${'A'.repeat(40)}`
 
@@ -16,14 +16,14 @@ test('a till sells with the grant of the member who typed their PIN, and with no
   const upsert = command('entity.upsert', item('coffee', 1), { entity: 'items', actor: 'ana', grant })
   const discount = { type: 'percent', value: 50, name: 'Friend', reasonId: 'regular' }
 
-  expect(await push(coffee({ grant }))).toEqual([200])
-  expect(await push(coffee())).toEqual([409, 'STAFF_GRANT_REQUIRED'])
+  expect(await push(coffeeSale({ grant }))).toEqual([200])
+  expect(await push(coffeeSale())).toEqual([409, 'STAFF_GRANT_REQUIRED'])
   const text = `${Buffer.from(JSON.stringify(forged)).toString('base64url')}.${proof}`
-  expect(await push(coffee({ actor: 'owner', grant: text }))).toEqual([409, 'STAFF_GRANT_INVALID'])
-  expect(await push(coffee({ actor: 'owner', grant }))).toEqual([409, 'STAFF_ACTOR_MISMATCH'])
-  expect(await push(coffee({ grant, deviceId: 'till-2' }))).toEqual([409, 'FORBIDDEN'])
+  expect(await push(coffeeSale({ actor: 'owner', grant: text }))).toEqual([409, 'STAFF_GRANT_INVALID'])
+  expect(await push(coffeeSale({ actor: 'owner', grant }))).toEqual([409, 'STAFF_ACTOR_MISMATCH'])
+  expect(await push(coffeeSale({ grant, deviceId: 'till-2' }))).toEqual([409, 'FORBIDDEN'])
   expect(await push(upsert)).toEqual([409, 'STAFF_PERMISSION_DENIED'])
-  expect(await push(coffee({ grant }, { discount, payments: [{ methodId: 'cash', amount: 12_500 }] }))).toEqual([
+  expect(await push(coffeeSale({ grant }, { discount, payments: [{ methodId: 'cash', amount: 12_500 }] }))).toEqual([
     409,
     'APPROVAL_REQUIRED',
   ])
@@ -38,18 +38,18 @@ test('a till sells with the grant of the member who typed their PIN, and with no
   ])
   expect(await browser()('GET /api/bootstrap')).toMatchObject([401, { code: 'UNAUTHORIZED' }])
   clock.now += 30 * 86_400_000
-  expect(await push(coffee({ grant, at: new Date(clock.now).toISOString() }))).toEqual([409, 'STAFF_GRANT_EXPIRED'])
+  expect(await push(coffeeSale({ grant, at: new Date(clock.now).toISOString() }))).toEqual([409, 'STAFF_GRANT_EXPIRED'])
 })
 
 test('a member whose rights changed signs in again; what the till refused shows in the owner’s list', async () => {
   const { push, till, grant, owner } = await openTill()
   const promoted = command('entity.upsert', { id: 'ana', role: 'waiter' }, { entity: 'staff' })
   await owner('POST /api/commands', { commands: [promoted] })
-  const late = coffee({ grant }, { number: 'K7-1' })
+  const late = coffeeSale({ grant }, { number: 'K7-1' })
   expect(await push(late)).toEqual([409, 'GRANT_REVOKED'])
   const row = { commandId: late.id, code: 'GRANT_REVOKED', deviceName: 'Bar', number: 'K7-1', amount: 25_000 }
   expect(await owner('GET /api/rejections?storeId=main')).toMatchObject([200, { rows: [row] }])
-  // Its money went back at the till, and nobody in the office gives it back once more.
+  // The till returned the money, so the office must not return it again.
   expect(await till(`POST /api/rejections/${late.id}/settled`, { how: 'returned' })).toEqual([200, { ok: true }])
   expect(await owner('GET /api/rejections')).toMatchObject([200, { rows: [{ ...row, settled: 'returned' }] }])
 })
@@ -64,12 +64,12 @@ test('a discount that the owner allows while the basket is open is taken with th
   const [, { grant }] = await till('POST /api/staff/grant', { staffId: 'ana', pin: '4711', deviceId: 'till-1' })
   const discount = { type: 'percent', value: 20, name: 'Friend', reasonId: 'regular' }
   const sale = { discount, payments: [{ methodId: 'cash', amount: 20_000 }] }
-  expect(await push(coffee({ grant: String(grant), catalogVersion: String(catalogVersion) }, sale))).toEqual([200])
+  expect(await push(coffeeSale({ grant: String(grant), catalogVersion: String(catalogVersion) }, sale))).toEqual([200])
 })
 
 test('nothing sent later under the id of a refused sale hides the money it took', async () => {
   const { push, owner, grant } = await openTill()
-  const sold = coffee({}, { number: 'K7-1' })
+  const sold = coffeeSale({}, { number: 'K7-1' })
   await push(sold)
   await push({ ...sold, deviceId: 'till-2', grant }, { ...sold, data: { lines: [] } })
   const row = { number: 'K7-1', amount: 25_000, deviceId: 'till-1' }
@@ -84,7 +84,7 @@ test('of what a stolen key sends the shop keeps a line, however long its words a
   const long = 'x'.repeat(100_000)
   const paid = { methodId: 'edc', amount: 25_000, reference: long }
   const data = { number: long, storeId: long, shiftId: long, ticketId: long, payments: [paid] }
-  await push(coffee({ grant }, data), coffee({ grant, id: long, actor: long, at: long, type: long }, data))
+  await push(coffeeSale({ grant }, data), coffeeSale({ grant, id: long, actor: long, at: long, type: long }, data))
   await push(command('ticket.pay', { ...data, ...paid }, { actor: 'ana', grant }))
   expect(size() - before).toBeLessThan(8_000)
 })
@@ -102,7 +102,7 @@ test('what names no device is refused, and the paper of a refused sale leaves no
 test('a till’s word for a provider’s payment counts for nothing', async () => {
   const { push, grant } = await openTill()
   const payments = [{ methodId: 'cash', amount: 25_000, attemptId: 'a1' }]
-  expect(await push(coffee({ grant }, { payments }))).toEqual([409, 'PAYMENT_ATTEMPT_MISMATCH'])
+  expect(await push(coffeeSale({ grant }, { payments }))).toEqual([409, 'PAYMENT_ATTEMPT_MISMATCH'])
 })
 
 test('a till whose answer was lost asks again with its code, until it is revoked', async () => {
@@ -195,25 +195,25 @@ test('whoever guesses keys and codes locks nobody out', async () => {
 
 test('a restart loses nothing, and no secret stands in the journal', async () => {
   const { push, grant, till, restart, journal, key, shop: now } = await openTill()
-  await push(coffee({ grant }))
+  await push(coffeeSale({ grant }))
   const [, { etag, state }] = await till('GET /api/bootstrap')
   restart()
   expect(now().state.sales).toHaveLength(1)
   expect(now().state.sales).toEqual((state as State).sales)
   expect(await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` })).toEqual([304, {}])
-  expect(await push(coffee({ grant }))).toEqual([200])
+  expect(await push(coffeeSale({ grant }))).toEqual([200])
   const text = JSON.stringify(journal.rows)
   for (const secret of [key, grant]) expect(text).not.toContain(secret.split('.')[1])
 })
 
 test('a journal put back from an older copy never passes for the one it replaced', async () => {
   const { push, grant, till, restart, journal, shop: now } = await openTill()
-  await push(coffee({ grant }))
+  await push(coffeeSale({ grant }))
   const [, { etag }] = await till('GET /api/bootstrap')
   const rows = journal.rows as JournalRow[]
   rows.pop()
   restart()
-  const priced = (catalogVersion: string) => coffee({ grant, catalogVersion })
+  const priced = (catalogVersion: string) => coffeeSale({ grant, catalogVersion })
   expect(await push(priced('shop:lost'), priced('shop:start'))).toEqual([409, 'CATALOG_VERSION_UNKNOWN'])
   const [status, { state }] = await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` })
   expect([status, (state as State).sales]).toEqual([200, now().state.sales])
@@ -221,7 +221,7 @@ test('a journal put back from an older copy never passes for the one it replaced
 
 test('a sale that a full disk kept out of the journal is taken when it comes again', async () => {
   const { push, grant, journal, restart, shop: now } = await openTill()
-  const sale = coffee({ grant })
+  const sale = coffeeSale({ grant })
   const { append } = journal
   journal.append = () => {
     throw Object.assign(new Error('no space left'), { syscall: 'write' })
@@ -245,7 +245,7 @@ test('nobody hears of what a power cut would undo', async () => {
   Object.assign(journal, { append, flush })
   const grant = { staffId: 'ana', pin: PIN, deviceId: 'till-1' }
   expect([await till('POST /api/staff/grant', grant), unsafe]).toMatchObject([[200, {}], 0])
-  expect([await owner('POST /api/commands', { commands: [coffee({ actor: 'owner' })] }), unsafe]).toMatchObject([
+  expect([await owner('POST /api/commands', { commands: [coffeeSale({ actor: 'owner' })] }), unsafe]).toMatchObject([
     [200, {}],
     0,
   ])
@@ -285,16 +285,16 @@ test('a till need not fetch what it sold itself, but all that anybody else did',
   const [, first] = await till('GET /api/bootstrap')
   const asked = async (etag: unknown) =>
     (await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` }))[0]
-  await push(coffee({ grant }), coffee({ grant }))
+  await push(coffeeSale({ grant }), coffeeSale({ grant }))
   expect(await asked(first.etag)).toBe(304)
   await owner('POST /api/commands', { commands: [command('entity.upsert', item('tea', 9_000), { entity: 'items' })] })
-  await push(coffee({ grant }))
+  await push(coffeeSale({ grant }))
   expect(await asked(first.etag)).toBe(200)
 
   const [, second] = await till('GET /api/bootstrap')
-  await push(coffee({ grant }))
+  await push(coffeeSale({ grant }))
   expect(await asked(second.etag)).toBe(304)
-  // A journal may have been put back from a copy that lacks the sale.
+  // The journal may have been restored from a backup without the sale.
   restart()
   expect(await asked(second.etag)).toBe(200)
 })
@@ -306,7 +306,7 @@ test('a room that was closed comes back to the till whose refund leaves a credit
   const on = (accountId: string) => [{ methodId: 'room', amount: 25_000, accountId }]
   const lines = [{ itemId: 'coffee', quantity: 1 }]
   const cash = [{ methodId: 'cash', amount: 25_000 }]
-  // Whoever left in the last weeks is known anyway.
+  // Accounts closed in the last weeks are sent in any case.
   const at = new Date(clock.now - 40 * 86_400_000).toISOString()
   const commands = [
     command('entity.upsert', { id: 'room', name: 'Room', type: 'account' }, { entity: 'paymentMethods' }),
@@ -318,7 +318,7 @@ test('a room that was closed comes back to the till whose refund leaves a credit
     command('account.settle', { accountId: 'suite', amount: 25_000, payments: cash }),
     command('account.close', { id: 'suite' }, { at }),
     command('account.close', { id: 'villa', carryTo: { accountId: 'agency' }, reason: 'Their bill' }, { at }),
-    // What they paid is theirs again: a refund can't lower a bill that is settled.
+    // The bill is settled, so the refund becomes a credit.
     command(
       'account.settle',
       { accountId: 'agency', amount: 25_000, payments: [{ methodId: 'cash', amount: 25_000 }] },
@@ -332,7 +332,7 @@ test('a room that was closed comes back to the till whose refund leaves a credit
     return { etag: String(etag), accounts: accounts?.map(({ id }) => id), names: history?.accountNames }
   }
   const { etag, accounts, names } = await known()
-  // The agency's bill still says whose it was.
+  // The agency's bill still names the former account.
   expect([accounts, names]).toEqual([['agency'], { villa: 'Villa' }])
   const back = { saleId: 's', lines: [{ lineId: 1, quantity: 1 }], payments: on('suite'), reason: 'Cold' }
   expect(await push(command('sale.refund', back, { actor: 'ana', grant }))).toEqual([200])
@@ -342,7 +342,7 @@ test('a room that was closed comes back to the till whose refund leaves a credit
 test('a new till begins with the day of its shop, and gets the others with its next pull', async () => {
   const { push, owner, grant, clock } = await openTill()
   const daysAgo = (days: number) => new Date(clock.now - days * 86_400_000).toISOString()
-  await push(coffee({ grant, at: daysAgo(3) }), coffee({ grant }))
+  await push(coffeeSale({ grant, at: daysAgo(3) }), coffeeSale({ grant }))
   const [, first] = await owner('GET /api/bootstrap', undefined, { 'x-tobrena-forms': 'recent' })
   expect(first.state).toMatchObject({ sales: [{ at: daysAgo(0) }], history: { begins: true, partial: true } })
   const [, next] = await owner('GET /api/bootstrap', undefined, { 'if-none-match': `"${first.etag}"` })
@@ -350,7 +350,7 @@ test('a new till begins with the day of its shop, and gets the others with its n
   expect(next.state).not.toHaveProperty('history.begins')
   expect(await owner('GET /api/bootstrap', undefined, { 'if-none-match': `"${next.etag}"` })).toEqual([304, {}])
 
-  // In the morning it waits for nothing of the day before.
+  // The first download of a new day doesn't include the previous one.
   clock.now += 86_400_000
   const morning = async (forms: string) => {
     const [, { state }] = await owner('GET /api/bootstrap', undefined, { 'x-tobrena-forms': forms })
@@ -368,14 +368,14 @@ test('news of other tills come as what changed, and a server that restarted tell
     return { whole: 'state' in body, tag: String(body.etag), state: state as State }
   }
   const first = await pull(null)
-  await push(coffee({ grant }), coffee({ grant }))
+  await push(coffeeSale({ grant }), coffeeSale({ grant }))
   await owner('POST /api/commands', { commands: [command('settings.update', { logoDataUrl: PHOTO })] })
   const second = await pull(first)
   expect(second.state.sales).toHaveLength(2)
   expect(second.state.settings.logoDataUrl).toBe(PHOTO)
   expect(second.state).toEqual((await owner('GET /api/bootstrap'))[1].state)
   expect([first.whole, second.whole]).toEqual([true, false])
-  await push(coffee({ grant }))
+  await push(coffeeSale({ grant }))
   restart()
   expect((await pull(second)).state.sales).toHaveLength(3)
 })

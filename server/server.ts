@@ -3,31 +3,30 @@ import { EngineError } from '../shared/core/errors.ts'
 import { findById, isPlainObject, type PlainObject } from '../shared/core/validate.ts'
 import { rightsVersion } from '../shared/schemas/role-rights.ts'
 import type { Principal } from '../shared/wire/principal.ts'
-import { type Answer, type Asker, answer, isAnswer, type RefusalCode, Refused, refuse } from './call.ts'
-import { isDamage, LEAVE_OUT, NotWritten, Replaced } from './file/file-fault.ts'
+import { type Answer, answer, type CallerKind, isAnswer, type RefusalCode, RefusalError, refuse } from './call.ts'
+import { FileReplacedError, isDamageError, LEAVE_OUT_FLAG, WriteError } from './file/file-fault.ts'
 import type { FileStore } from './file/store.ts'
 import type { Secret } from './records.ts'
 import { createRouter } from './router.ts'
-import { issue, noteUse, open } from './secrets.ts'
+import { issueSecret, markKeyUsed, verifySecret } from './secrets.ts'
 import { openShop, type Shop, type ShopOptions } from './shop.ts'
-import { createSessions, isOwner, renewed, SESSION_COOKIE } from './subjects/access/sessions.ts'
-import { profilesNow } from './subjects/device-profiles.ts'
+import { createSessions, isOwner, renewedCookie, SESSION_COOKIE } from './subjects/access/sessions.ts'
+import { activeProfiles } from './subjects/device-profiles.ts'
 import { revokeTill } from './subjects/devices.ts'
 import { createIncidents } from './subjects/incidents.ts'
 import { subjectJobs, subjectReports, subjectRoutes } from './subjects/index.ts'
 import { reportRoutes } from './subjects/reports.ts'
-import { callerOf, visitorOf } from './visitor.ts'
+import { describeVisitor, networkOf } from './visitor.ts'
 import { createWindow } from './window.ts'
 
-/** A request as it arrives, from a browser or from a test in the same process. */
+/** A request from HTTP, or from a test in the same process. */
 export interface ServerCall {
   method: string
-  /** Path and query. */
   url: string
   headers: Readonly<Record<string, string | string[] | undefined>>
   body?: string
-  /** The address that it was sent to, up to the calls of this server. */
-  home?: string
+  /** The address that the request was sent to, without the path of the API. */
+  baseUrl?: string
   ip?: string
 }
 
@@ -35,7 +34,7 @@ const NOBODY: Principal = { kind: 'device' }
 const MINUTE = 60_000
 const OWNER: Principal = { kind: 'owner' }
 
-function tokenOf({ headers }: ServerCall): string {
+function callToken({ headers }: ServerCall): string {
   const bearer = /^Bearer (.+)$/.exec(String(headers.authorization ?? ''))?.[1]
   const cookies = String(headers.cookie ?? '').split(/; */)
   return bearer ?? cookies.find((entry) => entry.startsWith(`${SESSION_COOKIE}=`))?.split('=')[1] ?? ''
@@ -47,109 +46,111 @@ function readBody({ body }: ServerCall): PlainObject {
     const value = JSON.parse(body)
     if (isPlainObject(value)) return value
   } catch {
-    // Refused below, like any other body that is no record.
+    // Refused below.
   }
   return refuse(400, 'INVALID_JSON', 'The body must be a JSON record')
 }
 
-function serverOf(shop: Shop, store?: FileStore) {
-  const window = createWindow(shop, store?.figures())
+function createServer(shop: Shop, store?: FileStore) {
+  const window = createWindow(shop, store?.savedFigures())
   const sessions = createSessions(shop)
   const incidents = createIncidents(shop)
-  const routeOf = createRouter([
+  const findRoute = createRouter([
     ...subjectRoutes(shop, window, sessions, incidents),
-    shop.outside?.routes(shop) ?? {},
+    shop.services?.routes(shop) ?? {},
     reportRoutes(shop, subjectReports(shop)),
   ])
 
-  /** Why a member's sign-in no longer counts. */
-  function endOf({ principal, expiresAt = 0, rightsVersion: version }: Secret): RefusalCode | null {
+  /** Why a member's session ended, or null. */
+  function endReason({ principal, expiresAt = 0, rightsVersion: version }: Secret): RefusalCode | null {
     if (principal?.kind !== 'staff') return null
     const member = findById(shop.state.staff, principal.staffId)
     if (member?.active === false || version !== rightsVersion(shop.state, member)) return 'SESSION_REVOKED'
     return expiresAt > shop.now() ? null : 'SESSION_EXPIRED'
   }
 
-  /** Who a key or cookie speaks for, as long as that device or member still may. */
-  function principalOf(secret: Secret): Principal | null {
+  /** Null if the device was revoked or the session ended. */
+  function activePrincipal(secret: Secret): Principal | null {
     const { principal = null } = secret
     if (principal?.kind === 'device' && !shop.devices.get(principal.deviceId ?? '')?.active) return null
-    return endOf(secret) ? null : principal
+    return endReason(secret) ? null : principal
   }
 
-  function askersOf({ kind, deviceId = '' }: Principal): readonly Asker[] {
+  function callerKinds({ kind, deviceId = '' }: Principal): readonly CallerKind[] {
     const device = kind === 'device' && shop.devices.get(deviceId)
-    return device ? profilesNow(shop, device).map((profile) => (profile === 'till' ? kind : profile)) : [kind]
+    return device ? activeProfiles(shop, device).map((profile) => (profile === 'till' ? kind : profile)) : [kind]
   }
 
-  function admitted(who: readonly Asker[], token: string): Principal {
-    const secret = open(shop, token)
-    if (who.includes('paired')) {
+  function authorize(allowed: readonly CallerKind[], token: string): Principal {
+    const secret = verifySecret(shop, token)
+    if (allowed.includes('paired')) {
       return secret?.kind === 'display' ? NOBODY : refuse(401, 'UNAUTHORIZED', 'This display is not paired')
     }
-    const principal = secret && principalOf(secret)
-    if (who.includes('anyone')) return principal ?? NOBODY
+    const principal = secret && activePrincipal(secret)
+    if (allowed.includes('anyone')) return principal ?? NOBODY
     if (!principal) {
       const code = token ? 'SESSION_INVALID' : 'UNAUTHORIZED'
-      return refuse(401, (secret && endOf(secret)) ?? code, 'You are not signed in')
+      return refuse(401, (secret && endReason(secret)) ?? code, 'You are not signed in')
     }
-    const askers = askersOf(principal)
-    if (askers.some((asker) => who.includes(asker)) || (who.includes('owner') && isOwner(shop, principal)))
+    const kinds = callerKinds(principal)
+    if (kinds.some((kind) => allowed.includes(kind)) || (allowed.includes('owner') && isOwner(shop, principal)))
       return principal
     const { status, code, message } = PROFILE_DENIAL
-    return !askers.includes(principal.kind) && who.includes('device')
+    return !kinds.includes(principal.kind) && allowed.includes('device')
       ? refuse(status, code, message)
       : refuse(403, 'FORBIDDEN', 'Owner access required')
   }
 
-  /** Which route answers, and to whom. */
-  function find(request: ServerCall) {
+  /** Finds the route, and refuses callers who may not use it. */
+  function matchRoute(request: ServerCall) {
     const { pathname: path, searchParams: query } = new URL(request.url, 'http://localhost')
-    const found = routeOf(`${request.method} ${path}`)
-    const { row, params } = found ?? refuse(404, 'NOT_FOUND', 'Not found')
-    const [who, route] = row
-    const token = tokenOf(request)
-    return { route, params, query, token, principal: admitted(who, token), isOpen: who.includes('anyone') }
+    const match = findRoute(`${request.method} ${path}`)
+    const { row, params } = match ?? refuse(404, 'NOT_FOUND', 'Not found')
+    const [allowed, route] = row
+    const token = callToken(request)
+    return { route, params, query, token, principal: authorize(allowed, token), isOpen: allowed.includes('anyone') }
   }
 
-  /** Whoever may not ask is told so before what they send is read. */
+  /** Checks the caller before the body is read. */
   function admit(request: ServerCall): Answer | { isKnown: boolean } {
     try {
-      const { isOpen, principal } = find(request)
+      const { isOpen, principal } = matchRoute(request)
       return { isKnown: !isOpen || principal !== NOBODY }
     } catch (error) {
-      return refusalOf(error)
+      return errorAnswer(error)
     }
   }
 
-  function noteSeen(token: string): void {
-    const secret = open(shop, token)
+  function markSeen(token: string): void {
+    const secret = verifySecret(shop, token)
     if (!secret?.principal) return
-    noteUse(shop, token, secret)
-    sessions.noteSeen(token)
+    markKeyUsed(shop, token, secret)
+    sessions.markSeen(token)
   }
 
   async function respond(request: ServerCall): Promise<Answer> {
-    const { route, params, query, token, principal, isOpen } = find(request)
-    if (!isOpen) noteSeen(token)
+    const { route, params, query, token, principal, isOpen } = matchRoute(request)
+    if (!isOpen) markSeen(token)
     const param = (name: string) => params[name] ?? refuse(404, 'NOT_FOUND', 'Not found')
     const tag = String(request.headers['if-none-match'] ?? '').replaceAll('"', '')
     const grant = String(request.headers['x-tobrena-grant'] ?? query.get('grant') ?? '')
-    const forms = String(request.headers['x-tobrena-forms'] ?? query.get('forms') ?? '')
-    const { home = '', ip = '' } = request
-    const from = visitorOf(String(request.headers['user-agent'] ?? ''), ip)
-    const proofs = { principal, token, grant, caller: callerOf(ip) }
-    const result = await route({ param, query, body: readBody(request), ...proofs, tag, forms, home, from })
-    const answered = isAnswer(result) ? result : answer(200, result)
-    return { ...answered, headers: { ...renewed(shop, token), ...answered.headers } }
+    const formats = String(request.headers['x-tobrena-forms'] ?? query.get('forms') ?? '')
+    const { baseUrl = '', ip = '' } = request
+    const visitor = describeVisitor(String(request.headers['user-agent'] ?? ''), ip)
+    const proofs = { principal, token, grant, network: networkOf(ip) }
+    const result = await route({ param, query, body: readBody(request), ...proofs, tag, formats, baseUrl, visitor })
+    const reply = isAnswer(result) ? result : answer(200, result)
+    return { ...reply, headers: { ...renewedCookie(shop, token), ...reply.headers } }
   }
 
-  let worked = 0
+  let lastRun = 0
 
-  /** Before anybody is told how the shop stands. */
-  function work(): void {
-    if (Math.abs(shop.now() - worked) < MINUTE) return
-    worked = shop.now()
+  /**
+   * Runs the subjects' jobs at most once a minute. Called before each request, so that answers include their changes.
+   */
+  function runJobs(): void {
+    if (Math.abs(shop.now() - lastRun) < MINUTE) return
+    lastRun = shop.now()
     for (const job of subjectJobs) {
       try {
         job(shop, incidents)
@@ -159,55 +160,55 @@ function serverOf(shop: Shop, store?: FileStore) {
     }
   }
 
-  /** Writes to the disk first: nobody hears of what a power cut could still undo. */
-  function safely<T>(made: T): T {
+  /** Writes to the disk before anything is returned, so that a power cut can't undo what a caller was told. */
+  function afterFlush<T>(result: T): T {
     shop.journal.flush()
-    return made
+    return result
   }
 
-  function refusalOf(error: unknown): Answer {
+  function errorAnswer(error: unknown): Answer {
     const { message, code } = error as Error & { code?: string }
-    if (error instanceof Refused) return answer(error.status, { error: message, code })
+    if (error instanceof RefusalError) return answer(error.status, { error: message, code })
     if (error instanceof EngineError) return answer(400, { error: message, code })
-    if (error instanceof NotWritten) throw error
+    if (error instanceof WriteError) throw error
     shop.report(error)
-    if (isDamage(error)) {
-      const remedy = `The shop's file is damaged. Start its server anew with npm start -- ${LEAVE_OUT}`
+    if (isDamageError(error)) {
+      const remedy = `The shop's file is damaged. Start its server anew with npm start -- ${LEAVE_OUT_FLAG}`
       return answer(500, { error: remedy, code: 'SHOP_FILE_DAMAGED' })
     }
     return answer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
   }
 
-  async function answered(request: ServerCall): Promise<Answer> {
+  async function respondOrRefuse(request: ServerCall): Promise<Answer> {
     try {
-      work()
+      runJobs()
       return await respond(request)
     } catch (error) {
-      return refusalOf(error)
+      return errorAnswer(error)
     }
   }
 
-  const handle = async (request: ServerCall): Promise<Answer> => safely(await answered(request))
+  const handle = async (request: ServerCall): Promise<Answer> => afterFlush(await respondOrRefuse(request))
 
-  /** Makes the key that opens the whole business. It is told once: only its hash stays. */
+  /** Returns a new owner's key. Only its hash is stored. */
   function newOwnerKey(): string {
-    // Whoever signed in with the key before is out too.
+    // Also ends the sessions of the former key.
     for (const [name, { principal }] of shop.secrets) {
-      if (principal?.kind === 'owner') shop.keep({ kind: 'secret', name, secret: null })
+      if (principal?.kind === 'owner') shop.record({ kind: 'secret', name, secret: null })
     }
-    return safely(issue(shop, { kind: 'owner', principal: OWNER }, 'owner'))
+    return afterFlush(issueSecret(shop, { kind: 'owner', principal: OWNER }, 'owner'))
   }
 
-  const revoke = (name: string) => safely(revokeTill(shop, name))
+  const revoke = (name: string) => afterFlush(revokeTill(shop, name))
   return {
-    work: () => safely(work()),
+    runJobs: () => afterFlush(runJobs()),
     admit,
     handle,
     newOwnerKey,
     revoke,
     tidy() {
-      shop.tidy()
-      store?.keepFigures(window.figures())
+      shop.unloadOldRows()
+      store?.saveFigures(window.figures())
     },
     renewFigures: window.renewFigures,
     store,
@@ -216,14 +217,14 @@ function serverOf(shop: Shop, store?: FileStore) {
 }
 
 interface ServerOptions extends Omit<ShopOptions, 'store'> {
-  /** Opens the database of a shop that stays. */
+  /** Opens the shop's database. Without it, the shop is in memory only. */
   open?: () => FileStore
 }
 
-function start({ open, ...options }: ServerOptions) {
+function startServer({ open, ...options }: ServerOptions) {
   const store = open?.()
   try {
-    return serverOf(openShop({ ...options, store }), store)
+    return createServer(openShop({ ...options, store }), store)
   } catch (error) {
     store?.close()
     throw error
@@ -231,59 +232,59 @@ function start({ open, ...options }: ServerOptions) {
 }
 
 export function createShopServer(options: ServerOptions) {
-  let server = start(options)
+  let server = startServer(options)
 
-  /** What was not written never happened: after a failure the shop is again as its database tells it. */
-  function assertWritten<T>(work: () => T): T {
+  /** Reopens the shop after a failed write, so that memory matches the database again. */
+  function recoverOnFailure<T>(work: () => T): T {
     try {
       return work()
     } catch (error) {
-      if (error instanceof NotWritten) readAgain(error)
+      if (error instanceof WriteError) reopen(error)
       throw error
     }
   }
-  function readAgain(after: unknown): void {
-    if (!options.open || after instanceof Replaced) return
+  function reopen(error: unknown): void {
+    if (!options.open || error instanceof FileReplacedError) return
     server.store?.close()
-    server = start(options)
+    server = startServer(options)
   }
 
   async function handle(request: ServerCall): Promise<Answer> {
-    const asked = server
+    const current = server
     try {
-      return await asked.handle(request)
+      return await current.handle(request)
     } catch (error) {
-      asked.shop.report(error)
-      // Another request may have read the shop again already.
+      current.shop.report(error)
+      // Another request may have reopened it already.
       try {
-        if (asked === server) readAgain(error)
-      } catch (later) {
-        // The next request tries it once more: somebody may still be copying the file.
-        asked.shop.report(later)
+        if (current === server) reopen(error)
+      } catch (reopenError) {
+        // The next request tries again: the file may still be being copied.
+        current.shop.report(reopenError)
       }
-      if (error instanceof NotWritten && error.isFull) {
+      if (error instanceof WriteError && error.isFull) {
         return answer(500, { error: 'The disk of this server is full', code: 'DISK_FULL' })
       }
       return answer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
     }
   }
 
-  const revoke = (name: string) => assertWritten(() => server.revoke(name))
+  const revoke = (name: string) => recoverOnFailure(() => server.revoke(name))
 
   return {
     admit: (request: ServerCall) => server.admit(request),
     handle,
-    newOwnerKey: () => assertWritten(() => server.newOwnerKey()),
+    newOwnerKey: () => recoverOnFailure(() => server.newOwnerKey()),
     revoke,
-    /** Shuts out the tills that somebody names from another program. */
-    answerAsked: () => server.store?.answerAsked((name) => revoke(name).name),
-    /** What the server does by itself, also while nobody asks for anything. */
-    work: () => assertWritten(() => server.work()),
-    /** Empties the database's log, so that a copy of the file alone lacks nothing. */
-    emptyLog: () => server.store?.emptyLog(),
-    /** Leaves what is months old to the database. */
-    tidy: () => assertWritten(() => server.tidy()),
-    /** Adds up again the figures that another version of the program had added up. */
+    /** Revokes the tills that the command line asked for. */
+    answerRevocations: () => server.store?.answerRevocations((name) => revoke(name).name),
+    /** Runs the recurring jobs, also without requests. */
+    runJobs: () => recoverOnFailure(() => server.runJobs()),
+    /** Merges the log, so that a copy of the file alone is complete. */
+    checkpoint: () => server.store?.checkpoint(),
+    /** Moves old rows from memory to the database. */
+    tidy: () => recoverOnFailure(() => server.tidy()),
+    /** Recomputes sums that another version of the program made. */
     renewFigures: () => server.renewFigures(),
     close: () => server.store?.close(),
     get shop() {

@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest'
-import { coffee, opened } from './testing.ts'
+import { coffeeSale, createTestShop } from './testing.ts'
 
 test('what the shop refuses, or tried before something else, is nowhere in it', () => {
-  const { shop, journal } = opened()
+  const { shop, journal } = createTestShop()
   const { length } = journal.rows
-  expect(() => shop().keep({ kind: 'command', command: coffee({ id: 'refused' }, { lines: [] }) })).toThrow()
-  const first = coffee({ id: 'first' })
-  const keepFirst = shop().tried(first)
-  shop().keep({ kind: 'command', command: coffee({ id: 'second' }) })
+  expect(() => shop().record({ kind: 'command', command: coffeeSale({ id: 'refused' }, { lines: [] }) })).toThrow()
+  const first = coffeeSale({ id: 'first' })
+  const keepFirst = shop().tryCommand(first)
+  shop().record({ kind: 'command', command: coffeeSale({ id: 'second' }) })
   expect(() => keepFirst(first)).toThrow('taken back')
   expect(journal.rows).toHaveLength(length + 1)
   expect(shop().state.sales).toHaveLength(1)
@@ -16,7 +16,7 @@ test('what the shop refuses, or tried before something else, is nowhere in it', 
 
 test('a shop that gave way to another, read again after a full disk, goes on with nothing by itself', () => {
   const timers = vi.spyOn(globalThis, 'setInterval')
-  opened()
+  createTestShop()
   const { length } = timers.mock.calls
   timers.mockRestore()
   expect(length).toBe(0)

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { rowById } from '../shared/core/row-index.ts'
-import { growState, replayCommand, replayIfSound } from '../shared/engine/apply.ts'
+import { applyInPlace, replayAtomically, replayCommand } from '../shared/engine/apply.ts'
 import { createState } from '../shared/setup/new-shop.ts'
 import type { ClientCommand, Command } from '../shared/state/command.ts'
 import { growthOf, workingCopy } from '../shared/state/copies.ts'
@@ -11,204 +11,199 @@ import type { Routes } from './call.ts'
 import { createCatalogueVersions } from './catalogue-versions.ts'
 import type { Catalogue } from './catalogues.ts'
 import { createFacts, type Facts } from './facts.ts'
-import { LEAVE_OUT, OwnerError } from './file/file-fault.ts'
+import { LEAVE_OUT_FLAG, OwnerError } from './file/file-fault.ts'
 import type { FileStore } from './file/store.ts'
 import { type Journal, memoryJournal } from './journal.ts'
 import type { SendMail } from './mail.ts'
 import type { Provider } from './provider.ts'
 import type { Fact, JournalRow } from './records.ts'
 import { runInSteps } from './steps.ts'
-import { hasPhotos, type Photo, type Photos, referToPhotos, withReferences } from './subjects/media.ts'
-import { lastWorked } from './worked-days.ts'
+import { hasPhotos, type Photo, type Photos, replaceNewPhotos, withPhotoReferences } from './subjects/media.ts'
+import { lastSaleTime } from './worked-days.ts'
 
 /**
- * The shop server's whole memory, for everybody to read. Only `keep`, and what calls it, changes anything: every change is a row
- * of the journal, from which a restart builds the same shop.
+ * The whole shop in memory. Only `record` and functions that call it change anything. Each change is a row of the
+ * journal, so that a restart builds the same shop.
  */
 export interface Shop extends Facts {
   readonly state: State
-  /** Device of each accepted command, so that one sent twice counts once. */
+  /** Device ids by accepted command, so that a command sent twice counts once. */
   readonly accepted: Pick<ReadonlyMap<string, string>, 'get' | 'has'>
-  /** Rows that a device can see in the state it gets. */
+  /** Counts changes that devices can see. */
   readonly changes: number
-  /** Names what the shop is now. A shop that was put back from a copy counts the same changes again, and gets another name. */
+  /** Identifies the current state. After a restore from a backup, `changes` repeats but this doesn't. */
   readonly version: string
   readonly catalogVersion: string
-  /** What a command was priced with, as far as it freezes prices. */
+  /** The catalogue that a command was priced with. */
   catalogueOf(command: ClientCommand): Catalogue | undefined
 
-  /**
-   * Writes a row to the journal, and makes its change. Where the engine refuses its command, that is thrown and nothing written.
-   */
-  keep(row: JournalRow): void
-  /** Tries a command: throws its refusal, or gives a function that keeps it as `written`. */
-  tried(command: ClientCommand): (written: ClientCommand) => void
-  /** A change of the shop's data that the server makes for somebody. */
-  write(entity: string, data: Command['data'], actor: string): void
-  /** Leaves to the database what happened months ago. */
-  tidy(): void
+  /** Writes a row to the journal and applies it. If the engine refuses its command, throws and writes nothing. */
+  record(row: JournalRow): void
+  /** Applies a command without saving it. The returned function saves it, as `written`. */
+  tryCommand(command: ClientCommand): (written: ClientCommand) => void
+  /** Saves a record of the state on behalf of `actor`. */
+  saveEntity(entity: string, data: Command['data'], actor: string): void
+  /** Moves old rows from memory to the database. */
+  unloadOldRows(): void
 
   readonly journal: Pick<Journal, 'flush'>
   readonly photos: Photos
-  /** Reads ahead, some at a time, the indexes for figures of years: only whoever asks for such figures waits. */
+  /** Builds the indexes for reports in small steps. Only reports wait for it. */
   readAhead(): Promise<void>
-  /** What a disk has damaged of the shop's file, as the owner is told. */
-  damage(): Promise<string | undefined>
+  /** Returns a message for the owner. */
+  findDamage(): Promise<string | undefined>
 
-  /** How many days of receipts devices hold. */
+  /** Days of receipts that devices hold. */
   readonly historyDays: number
   readonly mail: SendMail
-  readonly outside?: Outside
+  readonly services?: ExternalServices
   now(): number
   report(failure: unknown): void
 }
 
-/** What lies outside this system and answers it: whoever starts the server hands it over. */
-export interface Outside {
+/** Services outside this system. The program that starts the server provides them. */
+export interface ExternalServices {
   provider(shop: Shop): Provider
-  /** The card that stands on these photos, as a service transcribes it. */
+  /** Transcribes photos of a menu. */
   readMenu(pages: ReadonlyArray<{ bytes: number }>): object
-  /** Routes by which the outside asks something of the shop, or shows people something. */
+  /** Routes for the services themselves, such as webhooks. */
   routes(shop: Shop): Routes
 }
 
-/** All that happened to a shop before it has a database, and where that is told. */
-export interface Past {
+/** The journal that a new database is built from. `name` is for error messages. */
+export interface JournalSource {
   name: string
   rows: Iterable<JournalRow>
 }
 
 export interface ShopOptions {
-  /** The journal of a shop that lives as long as this program. */
+  /** For a shop in memory only. */
   journal?: Journal
-  /** The database of a shop that stays. Whoever opened it closes it. */
+  /** The shop's database. The caller closes it. */
   store?: FileStore | undefined
-  /** What a new database begins with. */
-  from?: Past
+  source?: JournalSource
   mail: SendMail
-  outside?: Outside
-  /** What a new shop starts from; the same at every start, for the journal holds changes only. */
+  services?: ExternalServices
+  /** The state before the first command. Must be the same at every start, since the journal has only changes. */
   firstState?: () => State
   now?: () => number
   historyDays?: number
-  /** Goes on without the lines of the journal that are of no use any more. */
+  /** Skips damaged lines of the journal. */
   leaveOutDamaged?: boolean
-  /** Hears of failures that are no refusal. */
+  /** Receives errors, but no refusals. */
   report?: (failure: unknown) => void
 }
 
-const tell = (failure: unknown) => console.error(failure instanceof OwnerError ? failure.message : failure)
-const nothing = (): void => undefined
+const printError = (failure: unknown) => console.error(failure instanceof OwnerError ? failure.message : failure)
+const doNothing = (): void => undefined
 
-/** Rows after which a shop that is made from years of them leaves the old ones to its database. */
-const SOME_LINES = 20_000
+/** While a shop is built from its journal, old rows leave memory after this many lines. */
+const UNLOAD_INTERVAL_ROWS = 20_000
 
-/** Reads the shop as it was written last, or makes a new one. */
+/** Opens a saved shop, or creates one. */
 export function openShop(options: ShopOptions): Shop {
-  const { store, mail, outside, firstState = createState, now = Date.now, report = tell } = options
+  const { store, mail, services, firstState = createState, now = Date.now, report = printError } = options
   const journal = store ?? options.journal ?? memoryJournal()
   const photos = store?.photos ?? new Map<string, Photo>()
   const facts = createFacts()
-  const found = store?.read()
-  for (const row of found?.facts ?? []) facts.take(row)
-  let { state, changes, lastCommand } = found?.memory ?? { state: firstState(), changes: 0, lastCommand: '' }
-  const catalogues = createCatalogueVersions(state, found?.memory.catalogues)
-  /** Takes out of the history what a command added that was only tried. */
-  let shrink = nothing
+  const saved = store?.read()
+  for (const row of saved?.facts ?? []) facts.apply(row)
+  let { state, changes, lastCommand } = saved?.memory ?? { state: firstState(), changes: 0, lastCommand: '' }
+  const catalogues = createCatalogueVersions(state, saved?.memory.catalogues)
+  /** Removes the rows that an unsaved command added to shared lists. */
+  let undoGrowth = doNothing
 
-  function takeBack(): void {
-    shrink()
-    shrink = nothing
+  function discardTried(): void {
+    undoGrowth()
+    undoGrowth = doNothing
   }
 
-  /** The state with one command more; it raises the engine's refusal. */
-  function applied(command: ClientCommand, apply = growState): State {
-    // What an earlier command added counts only once it was written down.
-    takeBack()
-    shrink = growthOf(state)
+  /** Returns the next state, or throws the engine's refusal. */
+  function stateAfter(command: ClientCommand, apply = applyInPlace): State {
+    // An earlier command that was tried and not saved must leave nothing behind.
+    discardTried()
+    undoGrowth = growthOf(state)
     try {
-      return applyWithCatalog(state, command, catalogues.of(command)?.snapshot, apply)
+      return applyWithCatalog(state, command, catalogues.catalogueFor(command)?.snapshot, apply)
     } catch (error) {
-      takeBack()
+      discardTried()
       throw error
     }
   }
 
-  /** The shop goes on with the state that a command made. */
-  function goOn(command: ClientCommand, next: State): void {
-    const before = state
+  function adoptState(command: ClientCommand, next: State): void {
+    const previous = state
     state = next
-    shrink = nothing
+    undoGrowth = doNothing
     lastCommand = command.id
     const text = JSON.stringify(command.data)
     if (hasPhotos(text)) {
-      // A till sends an item back with the reference of its photo: the photo itself must stay.
-      withReferences(photos, text, state.settings)
-      referToPhotos(photos, before, state)
+      // Tills send back only a photo's reference, so the photo itself must be stored.
+      withPhotoReferences(photos, text, state.settings)
+      replaceNewPhotos(photos, previous, state)
     }
-    catalogues.follow(command, before, state)
+    catalogues.addChange(command, previous, state)
     changes += 1
   }
 
-  function take(row: Fact): void {
-    facts.take(row)
+  function applyFact(row: Fact): void {
+    facts.apply(row)
     if (row.kind === 'device' || row.kind === 'prefix') changes += 1
   }
 
-  /** Writes a row down, before anybody is told of it. */
   function append(row: JournalRow): void {
     try {
       journal.append(row)
     } catch (error) {
-      // Sent again, a command that is in no journal must not pass for one that was taken.
-      takeBack()
+      // Otherwise a command that wasn't written would count as accepted when it is sent again.
+      discardTried()
       throw error
     }
   }
 
-  function tried(command: ClientCommand) {
-    const next = applied(command)
-    const added = shrink
+  function tryCommand(command: ClientCommand) {
+    const next = stateAfter(command)
+    const ownUndo = undoGrowth
     return (written: ClientCommand) => {
-      if (shrink !== added) throw new Error(`${command.id} was taken back before it was kept`)
+      if (undoGrowth !== ownUndo) throw new Error(`${command.id} was taken back before it was kept`)
       append({ kind: 'command', command: written })
-      goOn(written, next)
+      adoptState(written, next)
     }
   }
 
-  function keep(row: JournalRow): void {
-    if (row.kind === 'command') tried(row.command)(row.command)
+  function record(row: JournalRow): void {
+    if (row.kind === 'command') tryCommand(row.command)(row.command)
     else {
       append(row)
-      take(row)
+      applyFact(row)
     }
   }
 
-  function write(entity: string, data: Command['data'], actor: string): void {
+  function saveEntity(entity: string, data: Command['data'], actor: string): void {
     const at = new Date(now()).toISOString()
     const command = { id: randomUUID(), type: 'entity.upsert', entity, data, actor, deviceId: 'server', at }
-    keep({ kind: 'command', command })
+    record({ kind: 'command', command })
   }
 
-  function tidy(): void {
+  function unloadOldRows(): void {
     if (!store) return
-    const last = Date.parse(state.audit.at(-1)?.at ?? '') || 0
-    takeBack()
-    state = store.putAway(state, Math.min(last, lastWorked({ state, now })))
+    const lastChange = Date.parse(state.audit.at(-1)?.at ?? '') || 0
+    discardTried()
+    state = store.unloadOldRows(state, Math.min(lastChange, lastSaleTime({ state, now })))
   }
 
-  /** Makes the shop from a journal, and stops where a row can't be read, unless somebody wants to go on without it. */
-  function readJournal({ name, rows }: Past, leaveOutDamaged = false): void {
-    // What is refused halfway must leave nothing behind, where the shop goes on without it.
-    const apply = leaveOutDamaged ? replayIfSound : replayCommand
+  /** Builds the shop from a journal. Throws at a damaged line, unless `leaveOutDamaged` is set. */
+  function readJournal({ name, rows }: JournalSource, leaveOutDamaged = false): void {
+    // If refused commands are skipped, they must leave no partial changes.
+    const apply = leaveOutDamaged ? replayAtomically : replayCommand
     state = workingCopy(state)
     let line = 0
     for (const row of rows) {
       line += 1
-      if (line % SOME_LINES === 0) tidy()
+      if (line % UNLOAD_INTERVAL_ROWS === 0) unloadOldRows()
       try {
-        if (row.kind === 'command') goOn(row.command, applied(row.command, apply))
-        else take(row)
+        if (row.kind === 'command') adoptState(row.command, stateAfter(row.command, apply))
+        else applyFact(row)
         store?.append(row)
       } catch (error) {
         const command = row.kind === 'command' ? ` (${row.command.type} ${row.command.id})` : ''
@@ -216,7 +211,7 @@ export function openShop(options: ShopOptions): Shop {
         if (!leaveOutDamaged) {
           throw new OwnerError(
             `${fault} The shop has not started, and nothing was changed. Put a copy of that file in its place; ` +
-              `or go on without what is damaged: npm start -- ${LEAVE_OUT}`,
+              `or go on without what is damaged: npm start -- ${LEAVE_OUT_FLAG}`,
           )
         }
         report(fault)
@@ -224,24 +219,24 @@ export function openShop(options: ShopOptions): Shop {
     }
   }
 
-  store?.follow(() => {
-    // What was tried and never kept is no part of the shop.
-    takeBack()
+  store?.setMemorySource(() => {
+    // Unsaved commands don't belong to the shop.
+    discardTried()
     return { state, changes, lastCommand, catalogues: catalogues.rows }
   })
-  if (!found)
-    readJournal(options.from ?? { name: 'the journal', rows: options.journal?.rows ?? [] }, options.leaveOutDamaged)
-  if (!facts.known.id) keep({ kind: 'shop', id: randomUUID() })
+  if (!saved)
+    readJournal(options.source ?? { name: 'the journal', rows: options.journal?.rows ?? [] }, options.leaveOutDamaged)
+  if (!facts.current.id) record({ kind: 'shop', id: randomUUID() })
   journal.flush()
 
-  let ahead: Promise<void> | undefined
+  let readingAhead: Promise<void> | undefined
   async function readAhead(): Promise<void> {
     if (!store) return
-    ahead ??= runInSteps(catalogues.readAhead()).then(store.readAhead).catch(report)
-    await ahead
+    readingAhead ??= runInSteps(catalogues.readAhead()).then(store.readAhead).catch(report)
+    await readingAhead
   }
 
-  const own: Omit<Shop, keyof Facts> = {
+  const members: Omit<Shop, keyof Facts> = {
     get state() {
       return state
     },
@@ -258,21 +253,21 @@ export function openShop(options: ShopOptions): Shop {
     get catalogVersion() {
       return catalogues.current()
     },
-    catalogueOf: catalogues.of,
-    keep,
-    tried,
-    write,
-    tidy,
+    catalogueOf: catalogues.catalogueFor,
+    record,
+    tryCommand,
+    saveEntity,
+    unloadOldRows,
     journal,
     photos,
     readAhead,
-    damage: async () => store?.damage(),
+    findDamage: async () => store?.findDamage(),
     historyDays: options.historyDays ?? HISTORY_DAYS,
     mail,
-    ...(outside && { outside }),
+    ...(services && { services }),
     now,
     report,
   }
-  // A spread would tell for ever what its members were now.
-  return Object.defineProperties(facts.known, Object.getOwnPropertyDescriptors(own)) as Shop
+  // Copies the getters themselves. A spread would copy their current values.
+  return Object.defineProperties(facts.current, Object.getOwnPropertyDescriptors(members)) as Shop
 }

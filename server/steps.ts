@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { createSteps } from '../shared/core/steps.ts'
 
-/** Between two steps, requests that came meanwhile are answered. */
+/** Runs long work in steps, and answers requests in between. */
 export const { startSteps, runInSteps } = createSteps(
   () => performance.now(),
   () => setImmediate(),

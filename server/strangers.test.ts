@@ -5,19 +5,19 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { OUTSIDE } from '../dev/outside/outside.ts'
-import { openedShop } from './opened-shop.ts'
+import { openShopFile } from './opened-shop.ts'
 import { serve } from './serve.ts'
-import { office, PASSWORD } from './testing.ts'
-import { callerOf } from './visitor.ts'
+import { openOffice, PASSWORD } from './testing.ts'
+import { networkOf } from './visitor.ts'
 
-/** What somebody on the Wi-Fi, or from anywhere, can do to a shop that other devices reach: nothing. */
+/** Attacks on a shop that other devices can reach. */
 
 test('whoever guesses a password locks out neither another place nor a browser that knows the account, and is seen', async () => {
-  const { browser, owner, mia } = await office()
+  const { browser, owner, mia } = await openOffice()
   const signIn = (from: ReturnType<typeof browser>, password = PASSWORD) =>
     from('POST /api/session/account', { account: 'mia', password, deviceId: 'd' })
   const [stranger, neighbour] = [browser('10.0.0.66'), browser('10.0.0.66')]
-  // All at once, before the first is known to be wrong.
+  // Sent together, before the first result is known.
   const guesses = await Promise.all(Array.from({ length: 5 }, () => signIn(stranger, 'a wrong guess')))
   expect(guesses.map(([status]) => status)).toEqual(Array(5).fill(403))
   for (let turn = 0; turn < 5; turn++) await signIn(stranger, 'a wrong guess')
@@ -29,7 +29,7 @@ test('whoever guesses a password locks out neither another place nor a browser t
 })
 
 test('whoever guesses from a thousand places hardly writes to the disk', async () => {
-  const { browser, journal } = await office()
+  const { browser, journal } = await openOffice()
   const before = journal.rows.length
   for (let place = 0; place < 50; place++) {
     const stranger = browser(`10.0.${place}.1`)
@@ -41,7 +41,7 @@ test('whoever guesses from a thousand places hardly writes to the disk', async (
 test.each(['password123', 'mia@shop.example', 'Indonesia1945', '1234567890'])(
   'no account opens with %s',
   async (password) => {
-    const { owner } = await office({
+    const { owner } = await openOffice({
       staff: [{ id: 'mia', name: 'Mia', role: 'manager', active: true, email: 'Mia@shop.example' }],
     })
     const refused = await owner('POST /api/accounts/password', { staffId: 'mia', password })
@@ -50,9 +50,9 @@ test.each(['password123', 'mia@shop.example', 'Indonesia1945', '1234567890'])(
 )
 
 test('a network of the newer kind is one caller, however its addresses are written', () => {
-  const [one, ...others] = ['2001:db8::1', '2001:db8::a:b:c:d', '2001:db8:0:0:7::'].map(callerOf)
+  const [one, ...others] = ['2001:db8::1', '2001:db8::a:b:c:d', '2001:db8:0:0:7::'].map(networkOf)
   expect(others).toEqual([one, one])
-  expect(callerOf('2001:db8:0:5::1')).not.toBe(one)
+  expect(networkOf('2001:db8:0:5::1')).not.toBe(one)
 })
 
 const folder = mkdtempSync(join(tmpdir(), 'shop-'))
@@ -61,12 +61,12 @@ let ownerKey = ''
 
 beforeAll(async () => {
   const file = join(folder, 'shop.db')
-  const first = openedShop(file, { mail: () => undefined })
+  const first = openShopFile(file, { mail: () => undefined })
   ownerKey = first.newOwnerKey()
   first.close()
   const client = mkdtempSync(join(folder, 'client-'))
   writeFileSync(join(client, 'index.html'), 'the till')
-  server = await serve({ file, client, address: 'https://kasir.example', outside: OUTSIDE })
+  server = await serve({ file, client, address: 'https://kasir.example', services: OUTSIDE })
 })
 afterAll(async () => {
   await server.close()
@@ -77,15 +77,15 @@ interface Reply {
   status: number | undefined
   cookie: string
   text: string
-  /** All of what was announced came. */
+  /** The body has the announced length. */
   isWhole: boolean
-  /** Whoever asks next through the same proxy gets a connection of their own. */
+  /** The connection closes, so that a proxy opens a new one for the next caller. */
   closes: boolean
 }
 
 const send = (method: string, path: string, headers: Record<string, string>, body = ''): Promise<Reply> =>
   new Promise((resolve, reject) => {
-    const asked = request(server.here, { path, method, headers }, async (answer) => {
+    const asked = request(server.localUrl, { path, method, headers }, async (answer) => {
       const bytes = Buffer.concat(await answer.toArray())
       resolve({
         status: answer.statusCode,
@@ -112,7 +112,7 @@ test.each([
 })
 
 test('addresses without end, or with the name of something else, hold up nobody', async () => {
-  // Its own work: a busy machine takes longer.
+  // Measures CPU time, since a busy machine takes longer.
   const before = process.cpuUsage()
   for (let turn = 0; turn < 20; turn++) await send('GET', '/'.repeat(15_000), {})
   expect(process.cpuUsage(before).user).toBeLessThan(2_000_000)
@@ -132,7 +132,7 @@ test('codes lead to the address of the shop, also when they are made on its own 
 
 test('a thousand connections that never finish delay nobody', async () => {
   const idle = Array.from({ length: 1_000 }, () => {
-    const socket = connect(Number(new URL(server.here).port), 'localhost').on('error', () => undefined)
+    const socket = connect(Number(new URL(server.localUrl).port), 'localhost').on('error', () => undefined)
     socket.write('POST /api/session HTTP/1.1\r\nHost: localhost\r\nContent-Length: 20000\r\n\r\n{')
     return socket
   })
@@ -144,7 +144,7 @@ test('a thousand connections that never finish delay nobody', async () => {
 
 test.each([
   ['POST', '/api/session', 413],
-  // A till whose sign-in ended hears that, whatever it sends.
+  // A till whose session ended is told so, whatever it sends.
   ['POST', '/api/commands', 401],
   ['POST', '/', 405],
 ])('much that nobody reads at %s %s holds up no call behind it', async (method, path, status) => {

@@ -2,26 +2,26 @@ import type { ShopServer } from './server.ts'
 
 const NO_CONTENT = [204, 304]
 
-/** Where links in its mails lead. */
-const HOME = 'http://shop'
+/** The start of links in mails. */
+const BASE_URL = 'http://shop'
 
-/** `fetch` of one browser that talks to a server of the same process: it keeps its cookie, and waits for no network. */
+/** A `fetch` that calls a server in the same process. It keeps cookies like one browser. */
 export function serverFetch(server: () => Pick<ShopServer, 'handle'>, ip = ''): typeof globalThis.fetch {
   let cookie = ''
   return async (url, { method = 'GET', headers, body } = {}) => {
-    const sent = Object.fromEntries([...new Headers(headers)])
+    const sentHeaders = Object.fromEntries([...new Headers(headers)])
     const text = typeof body === 'string' ? { body } : {}
     const answer = await server().handle({
       method,
       url: String(url),
-      headers: { ...sent, cookie },
-      home: HOME,
+      headers: { ...sentHeaders, cookie },
+      baseUrl: BASE_URL,
       ip,
       ...text,
     })
-    const { 'set-cookie': given, ...shown } = answer.headers ?? {}
-    if (given) cookie = given.split(';')[0] ?? ''
+    const { 'set-cookie': newCookie, ...visibleHeaders } = answer.headers ?? {}
+    if (newCookie) cookie = newCookie.split(';')[0] ?? ''
     const content = NO_CONTENT.includes(answer.status) ? null : answer.content
-    return new Response(content as BodyInit | null, { status: answer.status, headers: shown })
+    return new Response(content as BodyInit | null, { status: answer.status, headers: visibleHeaders })
   }
 }

@@ -9,31 +9,31 @@ import type { Mail } from './mail.ts'
 import { createShopServer } from './server.ts'
 import { serverFetch } from './test-fetch.ts'
 
-/** A shop server in the test's own process, with browsers and tills that talk to it. */
+/** A shop server in the test's process, with browsers and tills that call it. */
 
 export const PIN = '4711'
 export const pinSalt = Buffer.from('sixteen bytes ok').toString('base64')
 export const pinHash = pbkdf2Sync(PIN, Buffer.from(pinSalt, 'base64'), 100_000, 32, 'sha256').toString('hex')
-const firstState = (more: Partial<State>): State => {
-  const state = shop({ items: [item('coffee', 25_000)], ...more })
+const firstState = (overrides: Partial<State>): State => {
+  const state = shop({ items: [item('coffee', 25_000)], ...overrides })
   return { ...state, staff: state.staff.map((member) => ({ pinHash, pinSalt, ...member })) }
 }
 
-export function opened(more: Partial<State> = {}) {
+export function createTestShop(overrides: Partial<State> = {}) {
   const journal = memoryJournal()
   const clock = { now: Date.parse(NOON) }
   const mails: Mail[] = []
   const options = {
     journal,
-    firstState: () => firstState(more),
+    firstState: () => firstState(overrides),
     now: () => clock.now,
     mail: (mail: Mail) => void mails.push(mail),
-    outside: OUTSIDE,
+    services: OUTSIDE,
   }
   const start = () => createShopServer(options)
   let server = start()
   const newFetch = (ip?: string) => serverFetch(() => server, ip)
-  /** A browser of its own: gives the status and the body of each answer. */
+  /** Creates a browser with its own cookie. Its calls return the status and the body. */
   const browser = (ip?: string) => {
     const fetch = newFetch(ip)
     return async (
@@ -55,12 +55,12 @@ export function opened(more: Partial<State> = {}) {
   return { journal, clock, mails, newFetch, browser, restart, newKey, revoke, key: newKey(), shop: () => server.shop }
 }
 
-export async function openTill(more: Partial<State> = {}) {
-  const made = opened(more)
-  const owner = made.browser()
-  await owner('POST /api/session', { token: made.key })
+export async function openTill(overrides: Partial<State> = {}) {
+  const testShop = createTestShop(overrides)
+  const owner = testShop.browser()
+  await owner('POST /api/session', { token: testShop.key })
   const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
-  const till = made.browser()
+  const till = testShop.browser()
   const enrol = { code: String(code).toLowerCase(), deviceId: 'till-1', name: 'Bar' }
   const [, { token }] = await till('POST /api/devices/enroll', enrol)
   await till('POST /api/session', { token })
@@ -70,11 +70,10 @@ export async function openTill(more: Partial<State> = {}) {
     const rejected = body.rejected as Array<{ code: string }>
     return [status, ...rejected.map((row) => row.code)]
   }
-  return { ...made, owner, till, enrol, grant: String(grant), push }
+  return { ...testShop, owner, till, enrol, grant: String(grant), push }
 }
 
-/** A coffee sold for cash. */
-export const coffee = (more: Partial<ClientCommand> = {}, data: object = {}): ClientCommand => {
+export const coffeeSale = (more: Partial<ClientCommand> = {}, data: object = {}): ClientCommand => {
   const payments = [{ methodId: 'cash', amount: 25_000 }]
   return command(
     'sale.complete',
@@ -85,22 +84,22 @@ export const coffee = (more: Partial<ClientCommand> = {}, data: object = {}): Cl
 
 export const PASSWORD = 'correct horse'
 
-/** Mia reads the figures of both shops, and works as a cashier in the main one. */
-export async function office(more: Partial<State> = {}) {
+/** Opens an office: Mia is a manager of both shops, and a cashier in the main one. */
+export async function openOffice(overrides: Partial<State> = {}) {
   const staff = [
     { id: 'owner', name: 'Owner', role: 'owner', active: true },
     { id: 'ana', name: 'Ana', role: 'cashier', active: true },
     { id: 'mia', name: 'Mia', role: 'manager', active: true, storeRoles: { main: 'cashier' } },
   ]
   const stores = ['main', 'beach'].map((id) => ({ id, name: id }))
-  const made = await openTill({ staff, stores, ...more })
-  await made.owner('POST /api/accounts/password', { staffId: 'mia', password: PASSWORD })
-  const mia = made.browser()
+  const testShop = await openTill({ staff, stores, ...overrides })
+  await testShop.owner('POST /api/accounts/password', { staffId: 'mia', password: PASSWORD })
+  const mia = testShop.browser()
   await mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'desk' })
   const push = async (type: string, data: object, more = {}) => {
     const commands = [command(type, { ...data }, { actor: 'mia', deviceId: 'desk', ...more })]
     const [, { code }] = await mia('POST /api/commands', { commands })
     return code ?? 'accepted'
   }
-  return { ...made, mia, push }
+  return { ...testShop, mia, push }
 }

@@ -2,15 +2,15 @@ import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
-let program = ''
+let savedHash = ''
 
-/** Tells whether figures, and what devices were told, were made by these rules. */
+/** A hash of the program's source. Stored figures and devices' tags are outdated if it changes. */
 export function programVersion(): string {
-  program ||= programHash()
-  return program
+  savedHash ||= hashProgram()
+  return savedHash
 }
 
-function programHash(): string {
+function hashProgram(): string {
   const files = ['shared', 'server'].flatMap((folder) =>
     readdirSync(folder, { recursive: true }).map((name) => join(folder, String(name))),
   )

@@ -10,59 +10,63 @@ import type { State } from '../shared/state/model.ts'
 import { MAIN_STORE, receiptShop } from '../shared/state/shops.ts'
 import { withStockOf } from '../shared/stock/own-shops.ts'
 import type { Principal } from '../shared/wire/principal.ts'
-import { keyOfServer } from './secrets.ts'
+import { serverKey } from './secrets.ts'
 import type { Shop } from './shop.ts'
 
-/** What each party may hold of the shop's data. */
+/** Which data of the shop each caller may see. */
 
-interface ShopRow {
+interface StoreRow {
   storeId?: string | null
   saleId?: string
   originalSaleId?: string
 }
 
-/** The shops whose books a party reads; null for all. */
-export function readShops({ state }: Pick<Shop, 'state'>, { kind, staffId }: Principal): readonly string[] | null {
+/** Shops whose figures a caller may see. Null for all. */
+export function readableStoreIds(
+  { state }: Pick<Shop, 'state'>,
+  { kind, staffId }: Principal,
+): readonly string[] | null {
   return kind === 'staff' ? dashboardShops(state, findById(state.staff, staffId)) : null
 }
 
-/** Whether a row belongs to one of these shops. What was given back of a receipt stays with it, wherever that was. */
-export function ofShops(state: State, shops: readonly string[] | null): (row: ShopRow) => boolean {
-  if (!shops) return () => true
-  const isOwn = (storeId: string | undefined) => shops.includes(storeId ?? MAIN_STORE)
+/** Returns a test for rows of these shops. A refund also belongs to the shop of its receipt. */
+export function inStores(state: State, storeIds: readonly string[] | null): (row: StoreRow) => boolean {
+  if (!storeIds) return () => true
+  const isIncluded = (storeId: string | undefined) => storeIds.includes(storeId ?? MAIN_STORE)
   return ({ storeId, saleId, originalSaleId }) =>
-    isOwn(storeId ?? receiptShop(state, saleId)) || (originalSaleId ? isOwn(receiptShop(state, originalSaleId)) : false)
+    isIncluded(storeId ?? receiptShop(state, saleId)) ||
+    (originalSaleId ? isIncluded(receiptShop(state, originalSaleId)) : false)
 }
 
-/** What somebody holds of the whole state, without what the books of other shops say. */
-export function withBooksOf(whole: State, seen: State, shops: readonly string[]): State {
-  const isOwn = ofShops(whole, shops)
-  const own = Object.fromEntries(
+/** Removes other shops' books from a view of the state. */
+export function withStoreBooks(fullState: State, view: State, storeIds: readonly string[]): State {
+  const isIncluded = inStores(fullState, storeIds)
+  const books = Object.fromEntries(
     listsWhere('books', 'ofShop').flatMap((name) => {
-      const rows = seen[name as keyof State]
-      return Array.isArray(rows) ? [[name, rows.filter((row) => isOwn(row as ShopRow))]] : []
+      const rows = view[name as keyof State]
+      return Array.isArray(rows) ? [[name, rows.filter((row) => isIncluded(row as StoreRow))]] : []
     }),
   )
-  const audit = seen.audit.filter((row) => {
-    const storeId = rowById(whole.sales, row.refId)?.storeId ?? approvalPlace(whole, row)?.storeId
-    return !storeId || shops.includes(storeId)
+  const audit = view.audit.filter((row) => {
+    const storeId = rowById(fullState.sales, row.refId)?.storeId ?? approvalPlace(fullState, row)?.storeId
+    return !storeId || storeIds.includes(storeId)
   })
-  return withStockOf({ ...seen, ...own, audit }, shops)
+  return withStockOf({ ...view, ...books, audit }, storeIds)
 }
 
 /**
- * A short PIN is found from its hash in minutes. Hashes go to the tills where their members work, and to the business's
- * own key. Everybody else gets a mark in their place, which only tells that there is a PIN, and when it changes.
+ * A short PIN can be found from its hash in minutes. So only tills where the member works, and the owner's key, get the
+ * hash. Others get a value that only shows whether a PIN exists and when it changes.
  */
-export function createPinMarks(shop: Shop) {
-  const key = keyOfServer(shop, 'pins')
-  const mark = (hash: string) => createHmac('sha256', key).update(hash).digest('hex')
+export function createPinMask(shop: Shop) {
+  const key = serverKey(shop, 'pins')
+  const maskHash = (hash: string) => createHmac('sha256', key).update(hash).digest('hex')
 
   return function seenBy({ kind, deviceId, profile }: Principal, member: Staff): Staff {
     const storeId = shop.devices.get(deviceId ?? '')?.storeId
-    const isWorkedOn = kind === 'device' && profile !== 'display'
-    const signsIn =
-      kind === 'owner' || (isWorkedOn && member.active !== false && staffInStore(shop.state, member, storeId))
-    return signsIn || !member.pinHash ? member : { ...member, pinHash: mark(member.pinHash), pinSalt: null }
+    const isStaffDevice = kind === 'device' && profile !== 'display'
+    const needsHash =
+      kind === 'owner' || (isStaffDevice && member.active !== false && staffInStore(shop.state, member, storeId))
+    return needsHash || !member.pinHash ? member : { ...member, pinHash: maskHash(member.pinHash), pinSalt: null }
   }
 }

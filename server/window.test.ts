@@ -19,14 +19,14 @@ import { createWindow } from './window.ts'
 const DAY = 86_400_000
 const DAYS = 80
 const NOW = Date.parse(`${FIRST_DAY}T12:00:00.000Z`) + DAYS * DAY
-/** Drawn once: that takes longer than all that is asked of them. */
+/** Created once, since this takes longer than the tests. */
 const MONTHS = [1, 2].map((seed) => busyMonth(seed, DAYS)) as [State, State]
 
-/** What the rules of a till make of its copy, where that holds the shifts `known`. */
-function told(state: State, now: number, known: State) {
+/** All figures that a till computes from its view. `holder` is the state whose shifts are compared. */
+function tillFigures(state: State, now: number, holder: State) {
   const at = new Date(now).toISOString()
   const ofStores = <T>(read: (storeId: string) => T) => state.stores.map(({ id }) => read(id))
-  const shifts = state.shifts.filter((shift) => shift.status === 'open' && hasAllReceipts(known, shift))
+  const shifts = state.shifts.filter((shift) => shift.status === 'open' && hasAllReceipts(holder, shift))
   const owed = new Map([...receivableBalances(state)].sort())
   const dues = [...owed.keys()].map((id) => accountDuesOf(state, id).rows.filter(({ remaining }) => remaining > 0))
   return {
@@ -53,19 +53,19 @@ test.each([0, 1])('a till that holds a week works out what the whole shop does (
   const windowNow = (...asked: Parameters<typeof windowOf>) => withDues(windowOf(...asked))
   const check = () => {
     const till = windowNow()
-    // An old receipt that is asked for takes no money twice.
+    // Loading an old receipt must not count its money twice.
     const fetched = mergeSales(
       till,
       shop.state.sales.filter(({ id }) => id === 'kept'),
     )
-    const { held, bought } = told(till, shop.clock, till)
-    expect(told(fetched, shop.clock, till)).toMatchObject({ held, bought })
+    const { held, bought } = tillFigures(till, shop.clock, till)
+    expect(tillFigures(fetched, shop.clock, till)).toMatchObject({ held, bought })
     expect(till.sales.length).toBeLessThan(shop.state.sales.length / 5)
-    expect(told(till, shop.clock, till)).toEqual(told(shop.state, shop.clock, till))
-    // One that begins can't know how fast goods sell, but all that money and tables hang on.
+    expect(tillFigures(till, shop.clock, till)).toEqual(tillFigures(shop.state, shop.clock, till))
+    // During the first short download, only figures on the sales of goods may be missing.
     const first = windowNow(null, 1)
-    const { demand, dormant, orders, ...known } = told(shop.state, shop.clock, first)
-    expect(told(first, shop.clock, first)).toMatchObject(known)
+    const { demand, dormant, orders, ...known } = tillFigures(shop.state, shop.clock, first)
+    expect(tillFigures(first, shop.clock, first)).toMatchObject(known)
   }
 
   const phones = { lines: [{ itemId: 'phone', quantity: 2, cost: 900, serials: ['a1', 'a2'] }] }
@@ -74,7 +74,7 @@ test.each([0, 1])('a till that holds a week works out what the whole shop does (
     saleId: 'phones',
     lines: [{ itemId: 'phone', variantId: null, serials: ['a2'] }],
   }
-  // Ids may be any word.
+  // Ids may equal names of built-in members.
   const odd = 'valueOf'
   const till = { storeId: 'annex', shiftId: 'shift-annex', customerId: odd }
   const phone = item('phone', 1_000_000, { trackStock: true, stockByStore: {}, reorder: { annex: { max: 4 } } })
@@ -89,7 +89,7 @@ test.each([0, 1])('a till that holds a week works out what the whole shop does (
   send(48, 'sale.complete', { ...till, id: 'kept', lines: [{ itemId: 'class', quantity: 1 }], payments: fromDeposit })
   check()
 
-  // Weeks later, with a sale that a till sends late, and one on account that was put right since.
+  // Weeks later, a till sends a late sale, whose payment is then corrected.
   shop.clock += 20 * DAY
   send(30, 'sale.complete', { ...till, id: 'late', lines: [{ itemId: 'phone', quantity: 1 }], payments })
   check()
@@ -98,7 +98,7 @@ test.each([0, 1])('a till that holds a week works out what the whole shop does (
   send(0, 'stock.adjust', { itemId: 'water', quantity: 3, reason: 'found' })
   check()
 
-  // A late one that is put right before anybody asks.
+  // A late sale that is corrected before the next view.
   send(30, 'sale.complete', { ...till, id: 'both', lines: [{ itemId: 'class', quantity: 1 }], payments })
   send(30, 'sale.repay', { saleId: 'both', reason: 'On his tab', payments: onTab })
   check()
@@ -110,7 +110,7 @@ test('figures are added up anew after a change of the program, and never all the
   const shop = { state, historyDays: 7, now: () => NOW }
   const before = createWindow(shop)
   const expected = before().history
-  const kept = { past: before.figures().past, isOlder: () => true }
+  const kept = { past: before.figures().past, isOutdated: () => true }
   const windowOf = createWindow(shop, kept)
   const slices = [state.sales, state.stockMovements].map((rows) => vi.spyOn(rows, 'slice'))
   await windowOf.renewFigures()

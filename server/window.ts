@@ -17,55 +17,55 @@ import { serialSummary } from '../shared/stock/serials.ts'
 import { accountCustomerId } from '../shared/value/account.ts'
 import { receivableMoves } from '../shared/value/ledger.ts'
 import { addToCarry, receiptValueMoves } from '../shared/value/receipt-moves.ts'
-import { LISTS } from './file/looked-for.ts'
-import type { KeptFigures } from './file/store.ts'
+import { LOOKUPS } from './file/looked-for.ts'
+import type { SavedFigures } from './file/store.ts'
 import type { Shop } from './shop.ts'
 import { startSteps } from './steps.ts'
-import { ofShops } from './views.ts'
-import { lastWorked } from './worked-days.ts'
+import { inStores } from './views.ts'
+import { lastSaleTime } from './worked-days.ts'
 
 /**
- * What a till holds of the shop: the rows that it works with, and the figures that its rules need of all the others. Both
- * are found without reading the years before: they take as long in an old shop as in a new one.
+ * The part of the shop that a till holds: rows that it works with, and sums of all older ones. Indexes make this as
+ * fast in an old shop as in a new one.
  */
 
-/** The first instant that devices hold. */
+/** Start of the first day that devices hold. */
 export function windowStart(now: number, days: number): string {
   return dayWindow(shiftDay(localDay(now), 1 - days)).from
 }
 
 /**
- * The day from which a till counts back. One that begins in the morning needs nothing of yesterday: it has that a moment
- * later. Where nobody sold yesterday either, the clock may be ahead.
+ * The end of a till's window. It is the last day with sales, in case the clock is ahead. For a short window it may be
+ * today without sales yet, if there were sales yesterday.
  */
-export function countedFrom(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, days: number): number {
-  const last = lastWorked(shop)
-  if (days >= shop.historyDays) return last
+export function windowEnd(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, days: number): number {
+  const lastSale = lastSaleTime(shop)
+  if (days >= shop.historyDays) return lastSale
   const now = shop.now()
-  return last < now && last >= Date.parse(windowStart(now, 2)) ? now : last
+  return lastSale < now && lastSale >= Date.parse(windowStart(now, 2)) ? now : lastSale
 }
 
-/** With today a till begins to sell, however old its shop; with yesterday too, where that day's shifts are still at work. */
-export function firstDays(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>): number {
+/** Days in a till's first, short download: today, and yesterday if a shift of that day is still open. */
+export function startupDays(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>): number {
   const { state } = shop
-  const today = windowStart(countedFrom(shop, 1), 1)
+  const today = windowStart(windowEnd(shop, 1), 1)
   return state.shifts.some((shift) => shift.status === 'open' && shift.openedAt < today) ? 2 : 1
 }
 
-/** The other tills of a room tell a new one their work of a day: it has to know what of it the shop has. */
-const LEAST_DAYS: Readonly<Record<string, number>> = { audit: 2 }
+/** Other tills bring a day's work, and a new till must know which of it the shop has. */
+const MIN_DAYS: Readonly<Record<string, number>> = { audit: 2 }
 
 // ---------- rows ----------
 
-interface Window {
+interface WindowBounds {
   start: (days: number) => string
   days: number
   tickets: readonly string[]
-  /** Those at work in the window that began before it. */
+  /** Shifts that began before the window and end in it. */
   shifts: readonly string[]
 }
 
-function cutRows(rows: readonly OpaqueRow[], cut: Cut<OpaqueRow>, window: Window): OpaqueRow[] {
+function cutRows(rows: readonly OpaqueRow[], cut: Cut<OpaqueRow>, window: WindowBounds): OpaqueRow[] {
   const { since, never, longer, open } = cut
   const [from, receiptsFrom] = [window.start(cut.days ?? window.days), window.start(window.days)]
   const timeOf = typeof since === 'string' ? (row: OpaqueRow) => String(row[since]) : since
@@ -81,18 +81,18 @@ function cutRows(rows: readonly OpaqueRow[], cut: Cut<OpaqueRow>, window: Window
   return older.length ? inListOrder(rows, [...older, ...recent]) : recent
 }
 
-// ---------- figures ----------
+// ---------- sums ----------
 
 type Lists = Record<string, string[]>
 
-function addTo(lists: Lists, key: string, value: string | null | undefined): void {
+function addUnique(lists: Lists, key: string, value: string | null | undefined): void {
   const list = valueById(lists, key) ?? []
   lists[key] = list
   if (value && !list.includes(value)) list.push(value)
 }
 
-/** What rules still need to know of receipts that are left out. */
-const noReceipts = () => ({
+/** Sums and ids that the rules need of older receipts. */
+const emptyReceiptTotals = () => ({
   count: 0,
   accountCarry: {} as Record<string, number>,
   bought: {} as Record<string, CustomerStats>,
@@ -102,10 +102,10 @@ const noReceipts = () => ({
   units: {} as Lists,
   receiptNumbers: {} as Record<string, number>,
 })
-type PastReceipts = ReturnType<typeof noReceipts>
+type ReceiptTotals = ReturnType<typeof emptyReceiptTotals>
 
-/** What receipts moved on accounts and lots, and whose they are, or with a sign what they no longer do. */
-function addMoney(past: PastReceipts, state: State, sales: ReceiptRow[], sign = 1): void {
+/** Adds what receipts moved on accounts and prepaid lots. `sign` is -1 to take it back. */
+function addMoney(past: ReceiptTotals, state: State, sales: ReceiptRow[], sign = 1): void {
   for (const [id, stats] of customerStats(sales, signedTotal, customersOf(state))) {
     past.bought[id] = addStats(valueById(past.bought, id), stats, sign)
   }
@@ -114,9 +114,9 @@ function addMoney(past: PastReceipts, state: State, sales: ReceiptRow[], sign = 
     past.prepaidCarry[id] = addToCarry(valueById(past.prepaidCarry, id), move)
   }
   const books = { accountPayments: [], valueReceipts: [], valueEntries: [] }
-  // What tills held when the state was kept tells of earlier receipts, which count already.
-  const { history: _told, ...own } = state
-  for (const move of receivableMoves({ ...own, ...books, sales })) {
+  // `history` has sums of earlier receipts, which are already counted.
+  const { history: _history, ...ownState } = state
+  for (const move of receivableMoves({ ...ownState, ...books, sales })) {
     const amount = sign * move.amount
     const customerId = accountCustomerId(move.accountId)
     if (customerId) past.accountCarry[customerId] = (valueById(past.accountCarry, customerId) ?? 0) + amount
@@ -127,13 +127,13 @@ function addMoney(past: PastReceipts, state: State, sales: ReceiptRow[], sign = 
   }
 }
 
-function addReceipts(past: PastReceipts, state: State, sales: ReceiptRow[]): void {
+function addReceipts(past: ReceiptTotals, state: State, sales: ReceiptRow[]): void {
   if (!sales.length) return
   past.count += sales.length
   for (const row of sales) {
     for (const line of row.lines) {
-      if (line.unitId) addTo(past.units, line.itemId, line.unitId)
-      for (const part of line.stockComponents ?? []) addTo(past.ingredients, part.itemId, part.variantId)
+      if (line.unitId) addUnique(past.units, line.itemId, line.unitId)
+      for (const part of line.stockComponents ?? []) addUnique(past.ingredients, part.itemId, part.variantId)
     }
     const [prefix = '', rank] = row.type === 'SALE' && !row.archived ? (row.number?.split('-') ?? []) : []
     if (rank) past.receiptNumbers[prefix] = Math.max(valueById(past.receiptNumbers, prefix) ?? 0, Number(rank))
@@ -145,163 +145,164 @@ function addMovements(stock: Past['stock'], state: State, rows: readonly StockMo
   for (const row of rows) stock.set(row.itemId, withMovement(state, stock.get(row.itemId) ?? [], row))
 }
 
-/** What was sold before the receipts of a till begin, while it still holds the movements. */
+/** Voided and free goods of receipts before the window, while the till still holds their stock movements. */
 function goodsWithoutReceipt(state: State, from: string, to: string): Pick<HistoryWindow, 'voided' | 'comped'> {
   const sales = rowsBetween(state.sales, 'at', from, to)
   const voided = new Set(rowsBetween(state.sales, 'at', from).flatMap((row) => voidOf(row) ?? []))
   const comped = sales.map((sale) => [sale.id, compedGoods(sale)] as const).filter(([, goods]) => goods.length)
-  const { voided: before = [], comped: given = {} } = state.history ?? {}
+  const { voided: earlierVoided = [], comped: earlierComped = {} } = state.history ?? {}
   return {
-    voided: [...before, ...sales.flatMap(({ id }) => (voided.has(id) ? id : []))],
-    comped: { ...given, ...Object.fromEntries(comped) },
+    voided: [...earlierVoided, ...sales.flatMap(({ id }) => (voided.has(id) ? id : []))],
+    comped: { ...earlierComped, ...Object.fromEntries(comped) },
   }
 }
 
-function goneSerials(state: State, recent: State): SerialSummary[] {
-  const known = new Set(recent.serials)
-  const serials = state.serials?.filter((unit) => !known.has(unit)) ?? []
+function droppedSerials(state: State, recent: State): SerialSummary[] {
+  const heldSerials = new Set(recent.serials)
+  const serials = state.serials?.filter((unit) => !heldSerials.has(unit)) ?? []
   return serials.length ? serialSummary({ ...state, serials }) : (state.history?.serials ?? [])
 }
 
-/** Figures of all that left the tills up to an instant, and how far each list was read for them. */
-const nothingPast = () => ({
-  receipts: noReceipts(),
+/** Sums of all rows before the window, and how far each list was read. */
+const emptyPast = () => ({
+  receipts: emptyReceiptTotals(),
   stock: new Map<string, PastSlot[]>(),
   from: { sales: '', stockMovements: '' },
   read: { sales: 0, stockMovements: 0, paymentCorrections: 0, saleCustomers: 0 },
 })
-type Past = ReturnType<typeof nothingPast>
-type KeptPast = Omit<Past, 'stock'> & { stock: Array<[string, PastSlot[]]> }
+type Past = ReturnType<typeof emptyPast>
+type SavedPast = Omit<Past, 'stock'> & { stock: Array<[string, PastSlot[]]> }
 
-const SPAN = 2 * DAY_MS
+const SPAN_MS = 2 * DAY_MS
 
-/** Instants up to which rows are read, some days after the other: years of them never stand in memory. */
-function* spansTo(end: string, from: string): Generator<string> {
-  for (let next = Date.parse(from) + SPAN; next < Date.parse(end); next += SPAN) yield new Date(next).toISOString()
+/** Splits a long time into spans, so that years of rows are never in memory at once. */
+function* spanEnds(end: string, from: string): Generator<string> {
+  for (let next = Date.parse(from) + SPAN_MS; next < Date.parse(end); next += SPAN_MS)
+    yield new Date(next).toISOString()
   yield end
 }
 
-/** `before` are the sums as they were kept last. */
-export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, before?: KeptFigures) {
-  const kept = before?.past as KeptPast | undefined
-  let isOlder = before?.isOlder ?? (() => false)
-  let past: Past = kept
-    ? { ...kept, receipts: { ...noReceipts(), ...kept.receipts }, stock: new Map(kept.stock) }
-    : nothingPast()
+/** `saved` has the sums of an earlier run. */
+export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, saved?: SavedFigures) {
+  const savedPast = saved?.past as SavedPast | undefined
+  let isOutdated = saved?.isOutdated ?? (() => false)
+  let past: Past = savedPast
+    ? { ...savedPast, receipts: { ...emptyReceiptTotals(), ...savedPast.receipts }, stock: new Map(savedPast.stock) }
+    : emptyPast()
 
-  /** Rows that are older than a till's now and were not when this was asked last, or that came late. */
-  function leaving<Name extends 'sales' | 'stockMovements'>(figures: Past, name: Name, from: string): State[Name] {
+  /** Returns the rows that have left the window since the last call, including late ones. */
+  function takePastRows<Name extends 'sales' | 'stockMovements'>(figures: Past, name: Name, from: string): State[Name] {
     const rows = shop.state[name] as unknown as OpaqueRow[]
-    const before = figures.from[name]
-    // Where nothing has left yet, nothing is late: whoever looked for it would read all the years at once.
-    const late = !before ? [] : rows.slice(figures.read[name]).filter((row) => String(row.at) < before)
-    const left = [...late, ...(from > before ? rowsBetween(rows, 'at', before, from) : [])]
+    const previousEnd = figures.from[name]
+    // Before the first call no row is late. Looking for one would read the whole history.
+    const lateRows = !previousEnd ? [] : rows.slice(figures.read[name]).filter((row) => String(row.at) < previousEnd)
+    const pastRows = [...lateRows, ...(from > previousEnd ? rowsBetween(rows, 'at', previousEnd, from) : [])]
     figures.from[name] = from
     figures.read[name] = rows.length
-    return left as unknown as State[Name]
+    return pastRows as unknown as State[Name]
   }
 
-  /** Adds up what left the tills until these instants, some days at a time. */
-  function* added(figures: Past, state: State, ends: Past['from']): Generator<void> {
+  /** Adds the rows before `ends`, a span at a time. */
+  function* addPast(figures: Past, state: State, ends: Past['from']): Generator<void> {
     const { sales, stockMovements } = figures.from
-    for (const end of spansTo(ends.sales, sales || (state.sales[0]?.at ?? ''))) {
-      addReceipts(figures.receipts, state, leaving(figures, 'sales', end))
+    for (const end of spanEnds(ends.sales, sales || (state.sales[0]?.at ?? ''))) {
+      addReceipts(figures.receipts, state, takePastRows(figures, 'sales', end))
       yield
     }
-    for (const end of spansTo(ends.stockMovements, stockMovements || (state.stockMovements[0]?.at ?? ''))) {
-      addMovements(figures.stock, state, leaving(figures, 'stockMovements', end))
+    for (const end of spanEnds(ends.stockMovements, stockMovements || (state.stockMovements[0]?.at ?? ''))) {
+      addMovements(figures.stock, state, takePastRows(figures, 'stockMovements', end))
       yield
     }
   }
 
-  /** A receipt may be put right after its money was added up. */
-  function correct(): void {
+  /** Corrects the sums for receipts that were changed after they were added. */
+  function applyCorrections(): void {
     const { state } = shop
     const { read, from, receipts } = past
     const { paymentCorrections = [], saleCustomers = [] } = state
-    const before = {
+    const earlier = {
       paymentCorrections: paymentCorrections.slice(0, read.paymentCorrections),
       saleCustomers: saleCustomers.slice(0, read.saleCustomers),
     }
-    const corrected = paymentCorrections.slice(read.paymentCorrections)
-    const later = [...corrected, ...saleCustomers.slice(read.saleCustomers)]
-    const ids = new Set(later.map(({ saleId }) => saleId))
-    // Those that came since are added up as they read now.
+    const paymentChanges = paymentCorrections.slice(read.paymentCorrections)
+    const corrections = [...paymentChanges, ...saleCustomers.slice(read.saleCustomers)]
+    const ids = new Set(corrections.map(({ saleId }) => saleId))
+    // Receipts that aren't added yet will be read with their corrections.
     for (const { id } of state.sales.slice(read.sales)) ids.delete(id)
     const sales = [...ids].flatMap((id) => rowById(state.sales, id) ?? []).filter(({ at }) => at < from.sales)
     if (sales.length) {
-      addMoney(receipts, { ...state, ...before }, sales, -1)
+      addMoney(receipts, { ...state, ...earlier }, sales, -1)
       addMoney(receipts, state, sales)
     }
     read.paymentCorrections = paymentCorrections.length
     read.saleCustomers = saleCustomers.length
   }
 
-  /** Those that another version of the program added up serve until this one has done so. */
+  /** Computes the sums again if another version of the program made them. Until then the old ones are used. */
   async function renewFigures(): Promise<void> {
-    if (!isOlder()) return
-    const due = startSteps()
-    const next = nothingPast()
+    if (!isOutdated()) return
+    const pause = startSteps()
+    const next = emptyPast()
     const { paymentCorrections = [], saleCustomers = [] } = shop.state
     next.read.paymentCorrections = paymentCorrections.length
     next.read.saleCustomers = saleCustomers.length
-    // What is put right meanwhile counts afterwards.
+    // Corrections made meanwhile are applied afterwards.
     const lists = { paymentCorrections: [...paymentCorrections], saleCustomers: [...saleCustomers] }
-    for (const _step of added(next, { ...shop.state, ...lists }, past.from)) await due()
+    for (const _step of addPast(next, { ...shop.state, ...lists }, past.from)) await pause()
     past = next
-    isOlder = () => false
+    isOutdated = () => false
   }
 
   /**
-   * The state as tills hold it, with the receipts of some shops only where the reader may see no others. A till that begins
-   * with fewer days has no more of what grows with every receipt, and of nothing a whole year.
+   * The state that a till gets. With `storeIds`, only receipts of these shops are included. With fewer `days`, lists
+   * that grow with receipts are shortened too.
    */
-  function windowOf(shops: readonly string[] | null = null, days = shop.historyDays): State {
-    const begins = days < shop.historyDays
+  function windowOf(storeIds: readonly string[] | null = null, days = shop.historyDays): State {
+    const isStartup = days < shop.historyDays
     const startFrom = (now: number) => (count: number) =>
-      windowStart(now, begins ? Math.min(count, TIMESHEET_DAYS) : count)
-    const usualStart = startFrom(lastWorked(shop))
-    const start = begins ? startFrom(countedFrom(shop, days)) : usualStart
+      windowStart(now, isStartup ? Math.min(count, TIMESHEET_DAYS) : count)
+    const usualStart = startFrom(lastSaleTime(shop))
+    const start = isStartup ? startFrom(windowEnd(shop, days)) : usualStart
     const [from, usualFrom] = [start(days), usualStart(shop.historyDays)]
     if (usualFrom < past.from.sales) {
-      // A clock that was put back brings rows back too.
-      past = nothingPast()
+      // After the clock was set back, the window includes rows that were already added.
+      past = emptyPast()
     }
     const { state } = shop
     const atWork = state.shifts.filter((shift) => firstReceiptAt(shift) < from && (shift.closedAt ?? from) >= from)
-    const window: Window = {
+    const window: WindowBounds = {
       start,
       days,
       tickets: state.tickets.map(({ id }) => id),
       shifts: atWork.map(({ id }) => id),
     }
-    // The shop's own lists grow, and this copy is compared with the next one.
+    // Copied, since the shop's lists grow in place and this view is compared with the next one.
     const recent = { ...state } as State & Record<string, unknown>
     for (const name of WHOLE_LISTS) if (state[name]) recent[name as string] = [...(state[name] as unknown[])]
     const cut: string[] = []
     let [stockFrom, usualStockFrom] = [from, usualFrom]
-    for (const [name, usual] of CUT_LISTS) {
-      const list = begins && name in LISTS ? { ...usual, days: LEAST_DAYS[name] ?? days } : usual
+    for (const [name, listCut] of CUT_LISTS) {
+      const list = isStartup && name in LOOKUPS ? { ...listCut, days: MIN_DAYS[name] ?? days } : listCut
       const rows = state[name] as OpaqueRow[] | undefined
       if (rows) {
-        const some = cutRows(rows, list, window)
-        recent[name as string] = some
-        if (some.length < rows.length) cut.push(name)
+        const heldRows = cutRows(rows, list, window)
+        recent[name as string] = heldRows
+        if (heldRows.length < rows.length) cut.push(name)
       }
       if (name !== 'stockMovements') continue
       stockFrom = start(list.days ?? days)
-      usualStockFrom = usualStart(usual.days ?? shop.historyDays)
+      usualStockFrom = usualStart(listCut.days ?? shop.historyDays)
     }
-    correct()
-    for (const _step of added(past, state, { sales: usualFrom, stockMovements: usualStockFrom }));
+    applyCorrections()
+    for (const _step of addPast(past, state, { sales: usualFrom, stockMovements: usualStockFrom }));
     const [receipts, stock] = [structuredClone(past.receipts), new Map(past.stock)]
     addReceipts(receipts, state, rowsBetween(state.sales, 'at', usualFrom, from))
     addMovements(stock, state, rowsBetween(state.stockMovements, 'at', usualStockFrom, stockFrom))
-    if (shops) {
-      const isOwn = ofShops(state, shops)
-      const others = recent.sales.filter((row) => !isOwn(row))
-      addReceipts(receipts, state, others)
-      recent.sales = recent.sales.filter(isOwn)
+    if (storeIds) {
+      const isIncluded = inStores(state, storeIds)
+      const otherSales = recent.sales.filter((row) => !isIncluded(row))
+      addReceipts(receipts, state, otherSales)
+      recent.sales = recent.sales.filter(isIncluded)
     }
     const { count, ...carried } = receipts
     recent.history = {
@@ -310,25 +311,24 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
       cut,
       partial: count > 0,
       ...carried,
-      ...(begins && { begins }),
+      ...(isStartup && { begins: isStartup }),
       stockFrom,
       stock: Object.fromEntries(stock),
-      serials: goneSerials(state, recent),
+      serials: droppedSerials(state, recent),
       ...goodsWithoutReceipt(state, stockFrom, from),
     }
     return recent
   }
 
-  /** The sums of what left the tills, to be kept. */
-  function figures(): KeptFigures {
+  /** The sums, to be saved for the next start. */
+  function figures(): SavedFigures {
     windowOf()
-    // A copy: these figures grow in place.
-    const kept: KeptPast = structuredClone({ ...past, stock: [...past.stock] })
-    return { past: kept, isOlder }
+    // Copied, since the sums change in place.
+    const savedPast: SavedPast = structuredClone({ ...past, stock: [...past.stock] })
+    return { past: savedPast, isOutdated }
   }
 
   return Object.assign(windowOf, { figures, renewFigures })
 }
 
-/** Gives the state as tills hold it. */
 export type TillWindow = ReturnType<typeof createWindow>

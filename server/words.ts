@@ -6,7 +6,7 @@ import { digestLanguage, type PaperWords, paperWords } from '../shared/documents
 import { digestTexts } from '../shared/reports/digest-texts.ts'
 import type { State } from '../shared/state/model.ts'
 
-/** What the server writes itself, in mails and in tables: they have no device whose language they could follow. */
+/** Texts that the server writes in mails and tables. Their language is the shop's setting, since there is no device. */
 
 const TEXTS = { ...common, ...paperTexts, ...digestTexts }
 

@@ -5,51 +5,51 @@ import type { ReceiptRow } from '../shared/receipts/rows.ts'
 import { HISTORY_DAYS } from '../shared/state/lists.ts'
 import type { AuditRow, State } from '../shared/state/model.ts'
 
-/** This computer's clock may be years off. What the shop's tills did last, by their own clocks, tells. */
+/** Corrects the time of the server's clock, which may be years off, by the latest work of the shop's tills. */
 
-interface Worked {
+interface ClockSource {
   state: Pick<State, 'audit' | 'sales'>
   now(): number
 }
 
-/** This server's own changes bear its own clock. */
-const isOthers = ({ deviceId }: AuditRow) => deviceId !== 'server'
+/** The server's own changes have its own clock's time. */
+const isFromDevice = ({ deviceId }: AuditRow) => deviceId !== 'server'
 
-/** Now, but no day on which no till has worked yet: what runs out by then may be needed again once the clock is put right. */
-export function workedNow(shop: Worked & { devices: ReadonlyMap<string, unknown> }): number {
+/** Now, or the end of the last day on which a till was used. Nothing expires because of a clock that is ahead. */
+export function nowByWork(shop: ClockSource & { devices: ReadonlyMap<string, unknown> }): number {
   const { devices, now, state } = shop
-  // Who sits at this computer in the office reads the same clock. An owner may sell in a browser, and have one till idle.
+  // Browsers in the office may share the server's clock, so only tills and sales count.
   const isTill = ({ deviceId, type }: AuditRow) => devices.has(deviceId) || type === 'sale.complete'
-  const last = recentRows(state.audit).findLast(devices.size ? isTill : isOthers)
+  const last = recentRows(state.audit).findLast(devices.size ? isTill : isFromDevice)
   return last ? Math.min(now(), Date.parse(endOfDay(localDay(Date.parse(last.at))))) : now()
 }
 
-/** Who moves here brings the receipts of years. */
-const isSold = ({ archived }: ReceiptRow) => !archived
+/** Receipts imported from an earlier system have old dates. */
+const isOwnSale = ({ archived }: ReceiptRow) => !archived
 
-/** Sales that tell together. */
-const SOME = 10
+/** A single till's clock may be ahead, so several sales must agree. */
+const SALES_COMPARED = 10
 
-/** Now, or the time of the last sale where this clock lost its date. A single till may be ahead by itself. */
-export function soldNow(shop: Worked): number {
+/** Now, or the time of the last sale if the server's clock is behind. */
+export function nowBySales(shop: ClockSource): number {
   const now = shop.now()
   const times: number[] = []
-  recentRows(shop.state.sales).findLast((row) => isSold(row) && times.push(Date.parse(row.at)) === SOME)
+  recentRows(shop.state.sales).findLast((row) => isOwnSale(row) && times.push(Date.parse(row.at)) === SALES_COMPARED)
   const [last = now] = times
   return Math.min(...times) > now ? last : now
 }
 
 /**
- * From when the days are counted that tills hold: the last one on which somebody sold. By a clock that is ahead they would
- * lose the receipts of the last month, and by one that is years behind get all that was ever sold.
+ * The end of the tills' window: the last day with sales. If the clock is ahead, tills would otherwise lose last month's
+ * receipts. If it is years behind, they would get all receipts.
  */
-export function lastWorked(shop: Worked): number {
-  const [now, sold, sales] = [shop.now(), soldNow(shop), recentRows(shop.state.sales)]
+export function lastSaleTime(shop: ClockSource): number {
+  const [now, sold, sales] = [shop.now(), nowBySales(shop), recentRows(shop.state.sales)]
   if (sold - now > HISTORY_DAYS * DAY_MS) return sold
   const [today, time] = [dayWindow(localDay(now)).from, new Date(now).toISOString()]
-  const isPast = (row: ReceiptRow) => isSold(row) && row.at <= time
+  const isPast = (row: ReceiptRow) => isOwnSale(row) && row.at <= time
   if (sales.findLast((row) => isPast(row) && row.at >= today)) return now
-  // A till may tell of its sales days later: the first day never goes back.
+  // Late sales of a till must not move the day back.
   const last = sales.reduce((latest, row) => (isPast(row) && row.at > latest ? row.at : latest), '')
   return last ? Date.parse(last) : now
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { State } from '../shared/state/model.ts'
 import { command } from '../shared/testing/shop.ts'
-import { coffee, openTill, PIN } from './testing.ts'
+import { coffeeSale, openTill, PIN } from './testing.ts'
 
 const DAY = 86_400_000
 const YEAR = 365 * DAY
@@ -10,7 +10,7 @@ test('a till signs its people in by a server that lost its date, and again once 
   const { till, push, grant, clock } = await openTill()
   const today = clock.now
   const signIn = (pin = PIN) => till('POST /api/staff/grant', { staffId: 'ana', pin, deviceId: 'till-1' })
-  await push(coffee({ grant }))
+  await push(coffeeSale({ grant }))
 
   for (const behind of [6 * YEAR, YEAR / 30]) {
     clock.now = today - behind
@@ -28,9 +28,9 @@ test('a till signs its people in by a server that lost its date, and again once 
 
 test('a sale of a till that is a year ahead takes no receipts from the others, and gives nobody a year of access', async () => {
   const { till, owner, push, grant, clock } = await openTill()
-  await push(coffee({ grant }))
+  await push(coffeeSale({ grant }))
   const ahead = new Date(clock.now + YEAR).toISOString()
-  await owner('POST /api/commands', { commands: [coffee({ at: ahead, actor: 'owner', deviceId: 'laptop' })] })
+  await owner('POST /api/commands', { commands: [coffeeSale({ at: ahead, actor: 'owner', deviceId: 'laptop' })] })
   const [, { expiresAt }] = await till('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-1' })
   expect(expiresAt).toBeLessThan(clock.now + YEAR / 12)
   const [, { state }] = await till('GET /api/bootstrap')
@@ -39,12 +39,12 @@ test('a sale of a till that is a year ahead takes no receipts from the others, a
 
 test('a till sells for a week at most where its shop is switched off, however far it is behind', async () => {
   const { clock, grant, owner, push } = await openTill()
-  const sell = () => push(coffee({ grant }))
+  const sell = () => push(coffeeSale({ grant }))
   clock.now += DAY / 24
   const at = new Date(clock.now).toISOString()
   const off = command('entity.upsert', { id: 'main', name: 'Main', active: false }, { entity: 'stores', at })
   await owner('POST /api/commands', { commands: [off] })
-  // Without a network, before that.
+  // Sales from offline days before the shop was closed.
   clock.now += 6 * DAY
   expect(await sell()).toEqual([200])
   clock.now += 2 * DAY

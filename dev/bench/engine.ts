@@ -1,6 +1,6 @@
 import { rehearseSale } from '../../shared/checkout/rehearse.ts'
 import { clone } from '../../shared/core/json.ts'
-import { applyCommand, growState } from '../../shared/engine/apply.ts'
+import { applyCommand, applyInPlace } from '../../shared/engine/apply.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { calculateSale } from '../../shared/sale/basket.ts'
 import { createState } from '../../shared/setup/new-shop.ts'
@@ -99,7 +99,7 @@ export function benchEngine(): void {
   ]
   for (const [name, record] of commands) {
     for (const [place, shop, apply] of [
-      [`at a server with ${YEAR} sales`, year, growState],
+      [`at a server with ${YEAR} sales`, year, applyInPlace],
       [`at a till with ${MONTH} sales`, month, applyCommand],
     ] as const) {
       const time = (working(shop, record, apply) / copy).toFixed(2)

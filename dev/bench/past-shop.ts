@@ -1,7 +1,7 @@
 import { cpSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { makeFile } from '../../server/file/made-file.ts'
+import { makeShopFile } from '../../server/file/made-file.ts'
 import type { JournalRow } from '../../server/records.ts'
 import { programVersion } from '../../server/versions.ts'
 import { shiftDay } from '../../shared/core/business-day.ts'
@@ -35,7 +35,7 @@ export function pastShop(days: number, folder: string, items = ITEMS, customers 
     rmSync(work, { recursive: true, force: true })
     mkdirSync(work)
     const past = { name: 'its past', rows: daysOf(days, items, customers) }
-    makeFile(join(work, 'shop.db'), past, { mail: () => undefined })
+    makeShopFile(join(work, 'shop.db'), past, { mail: () => undefined })
     renameSync(work, made)
   }
   cpSync(made, folder, { recursive: true })

@@ -1,7 +1,7 @@
 import { closeSync, fsyncSync, openSync } from 'node:fs'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
-import { openedShop } from '../../server/opened-shop.ts'
+import { openShopFile } from '../../server/opened-shop.ts'
 import { programVersion } from '../../server/versions.ts'
 import { sale } from './office.ts'
 
@@ -20,7 +20,7 @@ export async function benchStart(path: string): Promise<void> {
   programVersion()
   settle(path)
   const before = process.cpuUsage()
-  const server = openedShop(path, { mail: () => undefined })
+  const server = openShopFile(path, { mail: () => undefined })
   const headers = { authorization: `Bearer ${server.newOwnerKey()}` }
   const from = { actor: 'owner', deviceId: 'office', at: new Date().toISOString() }
   const body = JSON.stringify({ commands: [{ id: 'first', type: 'sale.complete', data: sale(), ...from }] })

@@ -1,4 +1,4 @@
-import { opened } from '../../server/testing.ts'
+import { createTestShop } from '../../server/testing.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import { dice } from '../../shared/testing/random-day.ts'
 import { command } from '../../shared/testing/shop.ts'
@@ -28,7 +28,7 @@ const FINE = 1_000_000
 export function openHouse(seed: number, shop: Shop) {
   const log: string[] = []
   const faults: Fault[] = []
-  const server = opened(shop.state)
+  const server = createTestShop(shop.state)
   const note = (text: string) => void log.push(`${new Date(server.clock.now).toISOString().slice(11, 19)} ${text}`)
   function fault(kind: string, detail: unknown): void {
     faults.push({ kind, detail: String(detail) })

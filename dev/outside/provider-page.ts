@@ -74,7 +74,7 @@ const PAGE = `<!doctype html>
 
 export function providerRoutes(shop: Shop): Routes {
   const provider = createProvider(shop)
-  const { hear } = createAttempts(shop)
+  const { receiveNotice } = createAttempts(shop)
   const isConnected = () => shop.state.paymentMethods.some((method) => paymentProvider(method) !== 'manual')
 
   const page = () => ({ status: 200, content: PAGE, headers: { 'content-type': 'text/html; charset=utf-8' } })
@@ -90,7 +90,7 @@ export function providerRoutes(shop: Shop): Routes {
   function play({ param, body }: Call) {
     const deed = assertEnum(body.deed, PAYER_DEEDS, 'deed')
     const notice = provider.play(param('id'), deed) ?? refuse(409, 'PAYMENT_NOT_CANCELLABLE', 'It is decided')
-    if (body.silent !== true) hear(notice)
+    if (body.silent !== true) receiveNotice(notice)
     return { ok: true }
   }
 
@@ -98,15 +98,19 @@ export function providerRoutes(shop: Shop): Routes {
   function connect() {
     const order = { id: randomUUID(), type: 'plugins.enable', data: { id: 'psp' } }
     const command = { ...order, actor: 'owner', deviceId: 'server', at: new Date(shop.now()).toISOString() }
-    shop.keep({ kind: 'command', command })
+    shop.record({ kind: 'command', command })
     const known = shop.state.paymentMethods
     if (!known.some(isPspMethod)) {
       const ext = { psp: { account: 'main' } }
       const qris = { id: 'qris-live', name: 'Live QRIS', type: 'qris', provider: 'psp.doku', ext }
-      shop.write('paymentMethods', qris, 'owner')
+      shop.saveEntity('paymentMethods', qris, 'owner')
     }
     if (!known.some(({ provider: name }) => name === 'fake')) {
-      shop.write('paymentMethods', { id: 'terminal', name: 'Card terminal', type: 'card', provider: 'fake' }, 'owner')
+      shop.saveEntity(
+        'paymentMethods',
+        { id: 'terminal', name: 'Card terminal', type: 'card', provider: 'fake' },
+        'owner',
+      )
     }
     return { ok: true }
   }

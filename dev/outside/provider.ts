@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { keptList } from '../../server/lists.ts'
+import { defineList } from '../../server/lists.ts'
 import type { Notice, Provider, Transaction } from '../../server/provider.ts'
 import type { Shop } from '../../server/shop.ts'
 import type { ProviderStatus } from '../../shared/payments/attempts.ts'
@@ -19,7 +19,7 @@ type Deed = (typeof PAYER_DEEDS)[number]
 
 const REF_LENGTH = 8
 
-const transactionsOf = keptList<Played>('provider-transactions')
+const transactionsOf = defineList<Played>('provider-transactions')
 
 export function createProvider(shop: Shop) {
   const transactions = transactionsOf(shop)
@@ -68,7 +68,7 @@ export function createProvider(shop: Shop) {
   }
 
   /** A phone's camera opens the page where the customer pays. */
-  const codeOf = (id: string, home: string) => `${home}/api/provider?pay=${encodeURIComponent(id)}`
+  const codeOf = (id: string, baseUrl: string) => `${baseUrl}/api/provider?pay=${encodeURIComponent(id)}`
 
   return { find, start, cancel, codeOf, play, all: () => transactions.all().flatMap(({ id }) => find(id) ?? []) }
 }

@@ -3,13 +3,13 @@ import { dirname, resolve } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { OwnerError } from './file-fault.ts'
 import { syncFolder } from './file-place.ts'
-import { createPrivate, FILE, PATIENCE_MS } from './shop-file.ts'
+import { BUSY_TIMEOUT_MS, createPrivateFile, SHOP_FILE } from './shop-file.ts'
 
-/** Writes all that a shop is into a new file, as it stands at one moment, while its server goes on. */
-function writeCopy(shop: string, copy: string): void {
-  const db = new DatabaseSync(shop, { readOnly: true, timeout: PATIENCE_MS })
+/** Copies the database as of one moment, while its server may go on writing. */
+function writeCopy(source: string, copy: string): void {
+  const db = new DatabaseSync(source, { readOnly: true, timeout: BUSY_TIMEOUT_MS })
   try {
-    createPrivate(copy)
+    createPrivateFile(copy)
     db.prepare('vacuum into ?').run(copy)
   } finally {
     db.close()
@@ -19,16 +19,16 @@ function writeCopy(shop: string, copy: string): void {
   closeSync(file)
 }
 
-/** The copy is there whole or not at all, and never in the place of another file. Gives what the owner is told. */
-export function backUp(to: string, path = FILE): string {
-  const [shop, target] = [resolve(path), resolve(to)]
-  if (!existsSync(shop)) throw new OwnerError(`There is no shop in ${shop} yet.`)
+/** Creates the copy whole or not at all, and never overwrites a file. Returns a message for the owner. */
+export function backUp(path: string, shopPath = SHOP_FILE): string {
+  const [source, target] = [resolve(shopPath), resolve(path)]
+  if (!existsSync(source)) throw new OwnerError(`There is no shop in ${source} yet.`)
   if (existsSync(target)) throw new OwnerError(`${target} is there already. Name a new file.`)
   if (!existsSync(dirname(target))) throw new OwnerError(`There is no folder ${dirname(target)}.`)
   const copy = `${target}.unfinished`
   rmSync(copy, { force: true })
   try {
-    writeCopy(shop, copy)
+    writeCopy(source, copy)
     renameSync(copy, target)
     syncFolder(dirname(target))
   } catch (error) {

@@ -4,71 +4,70 @@ import { type CountedTable, countedTables } from './counts.ts'
 import type { Database } from './shop-file.ts'
 
 /**
- * The second copy of each row, which the database notes as it is written (`counts.ts`): what a disk damaged is there again in
- * seconds, and exactly as it was. The journal could make the shop anew, but not what a second fault takes from the journal
- * itself: until the next backup, those sales would be gone.
+ * Keeps a second copy of each row, which triggers write (`counts.ts`). Damaged rows are restored from it in seconds,
+ * and the journal stays as a third source.
  */
 
-/** A row as it was written; one without a text is no more. */
+/** `row` is null if the row was deleted. */
 type Copy = readonly [table: string, key: string | number, row: string | null]
-type InOne = (work: () => void) => void
+type RunTransaction = (work: () => void) => void
 
-/** So many are worth being put together, where they shrink to a tenth. */
-const FEWEST = 500
-const MOST = 2_000
+/** Packs of this size compress to a tenth. */
+const MIN_PACKED_ROWS = 500
+const MAX_PACKED_ROWS = 2_000
 
-const copyOf = ({ name, key, row }: Record<string, unknown>) => [name, key, row] as Copy
+const toCopy = ({ name, key, row }: Record<string, unknown>) => [name, key, row] as Copy
 
-function packer(db: Database) {
+function createPacker(db: Database) {
   const add = db.prepare('insert into packs (rows) values (?)')
   return (rows: readonly Copy[]) => void add.run(deflateSync(JSON.stringify(rows), { level: 3 }))
 }
 
-/** Puts together what was noted row by row. */
-export function packCopies(db: Database, inOne: InOne): void {
-  const add = packer(db)
-  const next = db.prepare(`select * from copies order by id limit ${MOST}`)
-  const forget = db.prepare('delete from copies where id <= ?')
-  for (let rows = next.all(); rows.length >= FEWEST; rows = next.all()) {
-    const last = new Map(rows.map((row) => [`${row.name} ${row.key}`, copyOf(row)]))
-    inOne(() => {
-      add([...last.values()])
-      forget.run(rows.at(-1)?.id)
+/** Moves single copies into compressed packs. */
+export function packCopies(db: Database, inTransaction: RunTransaction): void {
+  const addPack = createPacker(db)
+  const selectNext = db.prepare(`select * from copies order by id limit ${MAX_PACKED_ROWS}`)
+  const deleteCopies = db.prepare('delete from copies where id <= ?')
+  for (let rows = selectNext.all(); rows.length >= MIN_PACKED_ROWS; rows = selectNext.all()) {
+    const latest = new Map(rows.map((row) => [`${row.name} ${row.key}`, toCopy(row)]))
+    inTransaction(() => {
+      addPack([...latest.values()])
+      deleteCopies.run(rows.at(-1)?.id)
     })
   }
 }
 
-/** A disk that is nearly full needs what is left for what the shop sells. */
-function hasRoom(db: Database): boolean {
+/** On a nearly full disk, the space left is for new sales. */
+function hasDiskSpace(db: Database): boolean {
   const path = db.location() ?? ''
   const { bavail, bsize } = statfsSync(path)
   return bavail * bsize > statSync(path).size
 }
 
-/** Copies what a repair wrote once only, some rows at a time. */
-export function* copyOlder(db: Database, inOne: InOne): Generator<void> {
-  const add = packer(db)
-  const due = db.prepare("select name from tallies where not copied and name <> 'journal'").all()
-  if (!due.length || !hasRoom(db)) return
-  const isDue = ({ table }: CountedTable) => due.some(({ name }) => name === table)
-  for (const { table, key } of countedTables(db).filter(isDue)) {
-    const next = db.prepare(
-      `select rowid place, ${key} key, row from ${table} where rowid > ? order by rowid limit ${FEWEST}`,
+/** Adds the second copies that are missing after a repair, in batches. */
+export function* copyUncopiedRows(db: Database, inTransaction: RunTransaction): Generator<void> {
+  const addPack = createPacker(db)
+  const uncopied = db.prepare("select name from tallies where not copied and name <> 'journal'").all()
+  if (!uncopied.length || !hasDiskSpace(db)) return
+  const isUncopied = ({ table }: CountedTable) => uncopied.some(({ name }) => name === table)
+  for (const { table, key } of countedTables(db).filter(isUncopied)) {
+    const selectNext = db.prepare(
+      `select rowid place, ${key} key, row from ${table} where rowid > ? order by rowid limit ${MIN_PACKED_ROWS}`,
     )
-    for (let rows = next.all(-1); rows.length; rows = next.all(rows.at(-1)?.place)) {
-      inOne(() => add(rows.map(({ key, row }) => [table, key, row])))
+    for (let rows = selectNext.all(-1); rows.length; rows = selectNext.all(rows.at(-1)?.place)) {
+      inTransaction(() => addPack(rows.map(({ key, row }) => [table, key, row])))
       yield
     }
-    inOne(() => void db.prepare('update tallies set copied = 1 where name = ?').run(table))
+    inTransaction(() => void db.prepare('update tallies set copied = 1 where name = ?').run(table))
   }
 }
 
-/** All that was noted of a table, in its order: the last of each row counts. */
-export function* copiesOf(db: Database, table: string): Generator<Copy> {
-  const packOf = db.prepare('select rows from packs where id = ?')
+/** Yields the copies of a table in the order of writing. The last one of each row counts. */
+export function* readCopies(db: Database, table: string): Generator<Copy> {
+  const selectPack = db.prepare('select rows from packs where id = ?')
   for (const { id } of db.prepare('select id from packs order by id').all()) {
-    const rows = JSON.parse(String(inflateSync(packOf.get(id)?.rows))) as Copy[]
+    const rows = JSON.parse(String(inflateSync(selectPack.get(id)?.rows))) as Copy[]
     yield* rows.filter(([name]) => name === table)
   }
-  for (const row of db.prepare('select * from copies where name = ? order by id').iterate(table)) yield copyOf(row)
+  for (const row of db.prepare('select * from copies where name = ? order by id').iterate(table)) yield toCopy(row)
 }

@@ -1,5 +1,5 @@
-import { DamagedRow } from './file-fault.ts'
-import { type Database, tableOfList } from './shop-file.ts'
+import { DamagedRowError } from './file-fault.ts'
+import { type Database, listTableName } from './shop-file.ts'
 
 /**
  * Detects rows that a disk lost without damaging others. Triggers count the rows of each table, add up their checksums,
@@ -31,8 +31,8 @@ const FIXED_TABLES: readonly CountedTable[] = [
   { table: 'state', key: 'name' },
   { table: 'facts', key: 'subject' },
 ]
-const LIST_PREFIX = tableOfList('')
-const listTable = (list: string): CountedTable => ({ table: tableOfList(list), key: 'place', list })
+const LIST_PREFIX = listTableName('')
+const listTable = (list: string): CountedTable => ({ table: listTableName(list), key: 'place', list })
 
 /** Reads the names from the schema and from `tallies`, since either may be damaged. */
 export function countedTables(db: Database): CountedTable[] {
@@ -49,7 +49,7 @@ export function countedTables(db: Database): CountedTable[] {
   return [...FIXED_TABLES, ...[...new Set(names)].sort().map((name) => listTable(name.slice(LIST_PREFIX.length)))]
 }
 
-// ---------- what the database does by itself ----------
+// ---------- triggers ----------
 
 /** Replacing a row fires `_written` alone. Only old rows are updated in place (`_changed`). */
 function countTriggers({ table, key, list }: CountedTable): string {
@@ -104,13 +104,13 @@ export function countAll(db: Database): void {
   db.exec(`${TABLES}; delete from copies; delete from packs`)
   for (const table of ROW_COUNT_ONLY)
     db.exec(`insert into tallies select '${table}', count(*), 0, 0, 0, 1 from ${table}`)
-  for (const kept of countedTables(db)) countTable(db, kept)
+  for (const counted of countedTables(db)) countTable(db, counted)
 }
 
 /** The triggers are temporary, so each connection creates them. Lists have their own. */
 export function createTriggers(db: Database): void {
   for (const table of ROW_COUNT_ONLY) db.exec(rowCountTriggers(table))
-  for (const kept of FIXED_TABLES) db.exec(countTriggers(kept))
+  for (const counted of FIXED_TABLES) db.exec(countTriggers(counted))
 }
 
 export const countNewList = (db: Database, list: string): void => countTable(db, listTable(list))
@@ -164,6 +164,6 @@ export const storedTotal = ({ rows, sum, past }: Counted): string => formatCount
 export function assertCounted(db: Database, table: string, found: Count, skippedRows = 0): void {
   const { rows, sum, old } = storedCount(db, table) ?? { ...NO_ROWS, old: 0 }
   if (found.rows + skippedRows !== rows || found.sum !== sum || skippedRows !== old) {
-    throw new DamagedRow(`${table} lacks something that was written`)
+    throw new DamagedRowError(`${table} lacks something that was written`)
   }
 }

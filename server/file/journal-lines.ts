@@ -1,15 +1,15 @@
-import { type Database, textIn } from './shop-file.ts'
+import { type Database, verifiedText } from './shop-file.ts'
 
-/** A line of the journal. Without a text it can't be read any more, or is no longer what was written. */
-interface Line {
+/** `text` is missing if the line is damaged. */
+interface JournalLine {
   line: number
   text?: string
 }
 
-/** Lines that are looked for behind the last good one, where the end of the table is lost. */
-const MOST_LOST = 100_000
+/** How far to search after the last readable line if the table's end is lost. */
+const MAX_LOST_LINES = 100_000
 
-function lastLine(db: Database): number | undefined {
+function findLastLine(db: Database): number | undefined {
   try {
     return db.prepare('select max(line) last from journal').get()?.last ?? 0
   } catch {
@@ -17,16 +17,16 @@ function lastLine(db: Database): number | undefined {
   }
 }
 
-/** All lines of a journal that a disk may have damaged. */
-export function* linesIn(db: Database, onRead: (share: number) => void): Generator<Line> {
-  const at = db.prepare('select row, sum from journal where line = ?')
-  const last = lastLine(db)
+/** Yields all lines of a journal that may be damaged. */
+export function* readLines(db: Database, onRead: (share: number) => void): Generator<JournalLine> {
+  const selectLine = db.prepare('select row, sum from journal where line = ?')
+  const lastKnown = findLastLine(db)
   let [line, lost] = [1, 0]
-  for (; last === undefined ? lost < MOST_LOST : line <= last; line++) {
-    onRead(last ? line / last : 0)
+  for (; lastKnown === undefined ? lost < MAX_LOST_LINES : line <= lastKnown; line++) {
+    onRead(lastKnown ? line / lastKnown : 0)
     let text: string
     try {
-      text = textIn(at.get(line), 'journal')
+      text = verifiedText(selectLine.get(line), 'journal')
     } catch {
       lost += 1
       continue
@@ -34,6 +34,6 @@ export function* linesIn(db: Database, onRead: (share: number) => void): Generat
     for (; lost; lost--) yield { line: line - lost }
     yield { line, text }
   }
-  // It tells of all that is lost at the end, for nobody knows how much that is.
+  // The number of lines lost at the end is unknown, so they count as one.
   if (lost) yield { line: line - lost }
 }

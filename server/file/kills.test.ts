@@ -5,10 +5,10 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { expect, onTestFinished, test } from 'vitest'
 import { dice } from '../../shared/testing/random-day.ts'
-import { openedShop } from '../opened-shop.ts'
+import { openShopFile } from '../opened-shop.ts'
 import { backUp } from './backup.ts'
 
-/** A server that is killed again and again while it sells, on a disk that loses some of what it was given. */
+/** Kills a server repeatedly while it sells, on a disk that loses data. */
 
 const KILLS = Number(process.env.KILLS ?? 2)
 const SEED = Number(process.env.SEED ?? 1)
@@ -19,7 +19,7 @@ const SELL = `
   const { module } = await runnerImport('./server/file/test-sales.ts')
   await module.sellWithoutEnd(...process.argv.slice(1))`
 
-/** Sells until so many sales were confirmed, and gives them. What was written to the console at the end was confirmed too. */
+/** Sells until `count` sales are confirmed, and returns their ids, including those printed while it ends. */
 async function soldUntil(path: string, round: number, count: number, signal: NodeJS.Signals, at = () => {}) {
   const child = spawn(process.execPath, ['--input-type=module', '-e', SELL, path, String(round)])
   let failed = ''
@@ -43,15 +43,15 @@ test(`what was confirmed outlives kills and faults of the disk (from seed ${SEED
   const draw = dice(SEED)
   const confirmed: string[] = []
 
-  async function lackingIn(file: string, leaveOutDamaged: boolean): Promise<string[]> {
-    const server = openedShop(file, { mail: () => undefined, report: () => undefined, leaveOutDamaged })
+  async function findMissing(file: string, leaveOutDamaged: boolean): Promise<string[]> {
+    const server = openShopFile(file, { mail: () => undefined, report: () => undefined, leaveOutDamaged })
     const sold = new Set(server.shop.state.sales.map(({ id }) => id))
     await server.shop.readAhead()
     server.close()
     return confirmed.filter((id) => !sold.has(id))
   }
 
-  /** One page is as it was before the last sales, or isn't any more. */
+  /** Resets one page to its earlier content, or clears it. */
   function damage(before: Buffer): void {
     const file = readFileSync(path)
     const pages = Array.from({ length: file.length / PAGE - 1 }, (_, page) => (page + 1) * PAGE)
@@ -70,25 +70,25 @@ test(`what was confirmed outlives kills and faults of the disk (from seed ${SEED
     const sold = await soldUntil(path, round, 10 + draw.below(60), signal, () => backUp(copy, path))
     inCopy = [...confirmed, ...sold.slice(0, 5)]
     confirmed.push(...sold)
-    const told = `seed ${SEED}, round ${round}, ${signal}`
-    const whole = await lackingIn(copy, false)
+    const label = `seed ${SEED}, round ${round}, ${signal}`
+    const missingInCopy = await findMissing(copy, false)
     expect(
-      inCopy.filter((id) => whole.includes(id)),
-      `${told}: the copy lacks`,
+      inCopy.filter((id) => missingInCopy.includes(id)),
+      `${label}: the copy lacks`,
     ).toEqual([])
     if (signal === 'SIGKILL') {
-      // Somebody takes the file alone along: it is whole, or says that it isn't.
+      // A copy without the log must be complete, or report that it isn't.
       copyFileSync(path, copy)
       renameSync(copy, `${copy}.alone.db`)
       try {
-        expect(await lackingIn(`${copy}.alone.db`, false), `${told}: the file alone`).toEqual([])
+        expect(await findMissing(`${copy}.alone.db`, false), `${label}: the file alone`).toEqual([])
       } catch (error) {
         expect(String(error)).toContain('lacks what the shop did last')
       }
     }
-    expect(await lackingIn(path, false), told).toEqual([])
+    expect(await findMissing(path, false), label).toEqual([])
     if (round === 1) continue
     damage(before)
-    expect(await lackingIn(path, true), `${told}: after a fault of the disk`).toEqual([])
+    expect(await findMissing(path, true), `${label}: after a fault of the disk`).toEqual([])
   }
 })

@@ -1,134 +1,142 @@
 import { listWithPast, longListParts, recentRows } from '../../shared/core/long-list.ts'
 import type { OpaqueRow } from '../../shared/state/model.ts'
 import { addSums, assertCounted, countNewList, createListTriggers } from './counts.ts'
-import type { Looked } from './looked-for.ts'
-import { type OldRows, oldRows } from './old-rows.ts'
-import { createList, type Database, type Sealed, sealed, tableOfList, textIn } from './shop-file.ts'
+import type { Lookup } from './looked-for.ts'
+import { createOldRows, type OldRows } from './old-rows.ts'
+import {
+  createListTable,
+  type Database,
+  listTableName,
+  type StoredText,
+  toStoredText,
+  verifiedText,
+} from './shop-file.ts'
 
 interface ListOptions {
   name: string
-  /** How its old rows are looked for; without it, none grow old. */
-  looked?: Looked | undefined
-  inOne: (work: () => void) => void
+  /** How old rows are found. Without it, all rows stay in memory. */
+  lookup?: Lookup | undefined
+  inTransaction: (work: () => void) => void
 }
 
-/** It pays once this part of what is in memory is old: the next start reads all that is left. */
-const WORTH_IT = 1 / 8
+/** Unloads only if at least this share of the rows in memory is old. */
+const MIN_OLD_SHARE = 1 / 8
 
-/** Rows that are read at once. */
-const SOME = 500
+const BATCH_ROWS = 500
 
-/** How many of the first rows are older than a day. Where some came late, it may be a few more or less. */
-function olderThan(rows: readonly OpaqueRow[], time: string, day: string): number {
-  let [from, to] = [0, rows.length]
-  while (from < to) {
-    const middle = (from + to) >>> 1
-    if (String(rows[middle]?.[time]) < day) from = middle + 1
-    else to = middle
+/** A binary search, so the count may be off by a few if rows came late. */
+function countOlder(rows: readonly OpaqueRow[], timeMember: string, day: string): number {
+  let [low, high] = [0, rows.length]
+  while (low < high) {
+    const middle = (low + high) >>> 1
+    if (String(rows[middle]?.[timeMember]) < day) low = middle + 1
+    else high = middle
   }
-  return from
+  return low
 }
 
 /**
- * A list of the state in its table. The database knows how many of the first rows are old: those aren't read at a start.
- * Rows are replaced and never edited, so that the same object is what was written.
+ * Stores a list of the state in its table. Old rows stay there, and aren't read at a start. Rows must be replaced and
+ * never edited, since unchanged ones are recognised by identity.
  */
-export function listTable(db: Database, { name, looked, inOne }: ListOptions) {
-  const table = tableOfList(name)
-  createList(db, name)
-  const known = db.prepare('select old from lists where name = ?').get(name) as { old: number } | undefined
-  if (!known) {
+export function openListTable(db: Database, { name, lookup, inTransaction }: ListOptions) {
+  const table = listTableName(name)
+  createListTable(db, name)
+  const stored = db.prepare('select old from lists where name = ?').get(name) as { old: number } | undefined
+  if (!stored) {
     db.prepare('insert into lists (name) values (?)').run(name)
     countNewList(db, name)
   }
 
-  /** From here on the database counts what changes in it: call `writing` before any of that. */
-  function openToWrite() {
+  /** Creates the triggers that count changes. Call `startWriting` before any write. */
+  function prepareWrites() {
     createListTriggers(db, name)
     return {
       put: db.prepare(`replace into ${table} values (?, ?, ?)`),
       cut: db.prepare(`delete from ${table} where place >= ?`),
     }
   }
-  let opened: ReturnType<typeof openToWrite> | undefined
-  function writing() {
-    opened ??= openToWrite()
-    return opened
+  let writes: ReturnType<typeof prepareWrites> | undefined
+  function startWriting() {
+    writes ??= prepareWrites()
+    return writes
   }
 
-  /** How many rows are old, and which of them changed since they were. */
-  let length = known?.old ?? 0
-  let changed: ReadonlyMap<number, object> = new Map()
-  /** The others, as they were written. */
+  /** The number of old rows, and those that changed since they were unloaded. */
+  let oldCount = stored?.old ?? 0
+  let changedOldRows: ReadonlyMap<number, object> = new Map()
+  /** The recent rows, as they were last written. */
   let written: unknown[] = []
 
-  let old: OldRows | undefined
-  function rowsOf(how: Looked): OldRows {
-    old ??= oldRows(db, { name, looked: how, length, inOne })
-    return old
+  let oldRows: OldRows | undefined
+  function getOldRows(listLookup: Lookup): OldRows {
+    oldRows ??= createOldRows(db, { name, lookup: listLookup, length: oldCount, inTransaction })
+    return oldRows
   }
 
   function read(): unknown[] {
-    const next = db.prepare(`select row, sum from ${table} where place between ? and ? order by place`)
-    next.setReturnArrays(true)
+    const selectRows = db.prepare(`select row, sum from ${table} where place between ? and ? order by place`)
+    selectRows.setReturnArrays(true)
     const recent: object[] = []
     let sum = 0
-    // Some at a time: the texts of all would fill the memory twice.
-    let rows: readonly Sealed[]
-    let from = length
+    // In batches, since the JSON of all rows would double the memory used.
+    let rows: readonly StoredText[]
+    let from = oldCount
     do {
-      rows = next.all(from, from + SOME - 1)
-      from += SOME
+      rows = selectRows.all(from, from + BATCH_ROWS - 1)
+      from += BATCH_ROWS
       for (const [row, rowSum] of rows) {
-        recent.push(JSON.parse(textIn({ row, sum: rowSum }, table)))
+        recent.push(JSON.parse(verifiedText({ row, sum: rowSum }, table)))
         sum = addSums(sum, rowSum)
       }
     } while (rows.length)
-    assertCounted(db, table, { rows: recent.length, sum }, length)
+    assertCounted(db, table, { rows: recent.length, sum }, oldCount)
     written = recent.slice()
-    return looked && length ? listWithPast(rowsOf(looked).first(length), () => recent) : recent
+    return lookup && oldCount ? listWithPast(getOldRows(lookup).first(oldCount), () => recent) : recent
   }
 
-  /** Writes the rows that others stand in the place of by now; part of a transaction. */
+  /** Writes changed rows. Must run in a transaction. */
   function write(list: readonly unknown[]): void {
     const { past, recent = list } = longListParts(list) ?? {}
-    if (past && looked) {
+    if (past && lookup) {
       for (const [place, row] of past.changed) {
-        if (changed.get(place) === row) continue
-        writing()
-        rowsOf(looked).replace(place, row)
+        if (changedOldRows.get(place) === row) continue
+        startWriting()
+        getOldRows(lookup).replace(place, row)
       }
-      changed = past.changed
+      changedOldRows = past.changed
     }
     for (let place = 0; place < recent.length; place++) {
       if (written[place] === recent[place]) continue
-      writing().put.run(length + place, ...sealed(recent[place]))
+      startWriting().put.run(oldCount + place, ...toStoredText(recent[place]))
       written[place] = recent[place]
     }
     if (written.length === recent.length) return
-    writing().cut.run(length + recent.length)
+    startWriting().cut.run(oldCount + recent.length)
     written.length = recent.length
   }
 
-  /** The same list, whose rows of before a day have left the memory; nothing where fewer than that are worth it. */
-  function putAway(list: readonly unknown[], day: string, fewest: number): unknown[] | undefined {
+  /**
+   * Moves rows from before `day` out of memory, and returns the new list. Returns undefined if too few are that old.
+   */
+  function unloadOldRows(list: readonly unknown[], day: string, minRows: number): unknown[] | undefined {
     const recent = recentRows(list as readonly OpaqueRow[])
-    const count = looked ? olderThan(recent, looked.at, day) : 0
-    if (!looked || count < fewest || count < recent.length * WORTH_IT) return undefined
-    const rows = rowsOf(looked)
-    inOne(() => {
-      writing()
+    const count = lookup ? countOlder(recent, lookup.at, day) : 0
+    if (!lookup || count < minRows || count < recent.length * MIN_OLD_SHARE) return undefined
+    const rows = getOldRows(lookup)
+    inTransaction(() => {
+      startWriting()
       rows.add(recent.slice(0, count))
-      db.prepare('update lists set old = ? where name = ?').run(length + count, name)
+      db.prepare('update lists set old = ? where name = ?').run(oldCount + count, name)
     })
-    length += count
-    changed = new Map()
-    const later = recent.slice(count)
-    written = later.slice()
-    return listWithPast(rows.first(length), () => later)
+    oldCount += count
+    changedOldRows = new Map()
+    const remaining = recent.slice(count)
+    written = remaining.slice()
+    return listWithPast(rows.first(oldCount), () => remaining)
   }
 
-  return { read, write, putAway, renew: (): Iterable<void> => old?.renew() ?? [] }
+  return { read, write, unloadOldRows, renew: (): Iterable<void> => oldRows?.renew() ?? [] }
 }
 
-export type ListTable = ReturnType<typeof listTable>
+export type ListTable = ReturnType<typeof openListTable>

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { LISTS, type Looked } from './looked-for.ts'
-import { valuesIn } from './row-finder.ts'
+import { LOOKUPS, type Lookup } from './looked-for.ts'
+import { readValues } from './row-finder.ts'
 
 const ROWS: Record<string, object[]> = {
   sales: [
@@ -48,8 +48,8 @@ const ROWS: Record<string, object[]> = {
   kitchenOrders: [{ left: [{ to: 'table' }, { saleId: 'paid' }] }, {}],
 }
 
-/** What each function finds in these rows, by its name and number. */
-const FOUND: Record<string, string[][]> = {
+/** Expected values by function and version. */
+const EXPECTED_VALUES: Record<string, string[][]> = {
   'utcDay 1': [['2026-03-02'], ['2026-03-01'], ['2026-03-03'], ['suspect']],
   'refundOf 1': [[], [], ['first'], ['second']],
   'voidOf 1': [[], [], ['first'], []],
@@ -73,27 +73,29 @@ const FOUND: Record<string, string[][]> = {
 }
 
 test('a function that finds something else in old rows has another number', () => {
-  const lists: Array<[string, Looked]> = Object.entries(LISTS)
+  const lists: Array<[string, Lookup]> = Object.entries(LOOKUPS)
   const found = lists.flatMap(([list, { readings }]) =>
     Object.entries(readings).map(([name, [reading, version]]) => {
-      return [`${name} ${version}`, ROWS[list]?.map((row) => valuesIn(row as never, reading))]
+      return [`${name} ${version}`, ROWS[list]?.map((row) => readValues(row as never, reading))]
     }),
   )
-  expect(Object.fromEntries(found), 'Raise its number in looked-for.ts, and write here what it finds').toEqual(FOUND)
+  expect(Object.fromEntries(found), 'Raise its number in looked-for.ts, and write here what it finds').toEqual(
+    EXPECTED_VALUES,
+  )
 })
 
-/** Rules that look for rows: in which list, and by which member or function. */
-const LOOKS =
+/** Finds calls that look up rows, with the list and the member or function. */
+const LOOKUP_CALLS =
   /\b(?:rows\w+|firstNaming|newestWith|valuesOf|placesWhere)\(\s*(?:\w+\??\.)*(\w+)(?: as [^,]+)?,\s*'?(\w+)/g
 
 test('whatever rules look for in lists of years is named, or each look would read all of them', () => {
-  const lists: Readonly<Record<string, Looked>> = LISTS
+  const lists: Readonly<Record<string, Lookup>> = LOOKUPS
   const rules = ['shared', 'server'].flatMap((folder) =>
     readdirSync(folder, { recursive: true }).map((name) => `${folder}/${name}`),
   )
   const looks = rules
     .filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts') && !name.includes('/testing'))
-    .flatMap((name) => [...readFileSync(name, 'utf8').matchAll(LOOKS)])
+    .flatMap((name) => [...readFileSync(name, 'utf8').matchAll(LOOKUP_CALLS)])
     .map(([, list = '', by = '']) => ({ list, by, looked: lists[list] }))
     .filter(({ looked }) => looked)
   expect(looks.length).toBeGreaterThan(0)

@@ -9,20 +9,20 @@ import { boughtItem } from '../../shared/stock/bought.ts'
 import { charged, chargedAccounts } from '../../shared/value/charged.ts'
 import { creditedAccounts, givesCredit, hasValue, namedValue } from '../../shared/value/named-value.ts'
 
-/** What rows are looked for by. */
-export interface Looked {
-  /** The member that holds their time. */
+/** Members and functions by which old rows are found. */
+export interface Lookup {
+  /** The member with the row's time. */
   at: string
   members: readonly string[]
-  /** Functions by names of their own. What one gave of years of rows is kept, and counts until its number is another. */
+  /** Functions by name. Their results are stored, and computed again if the version changes. */
   readings: Readonly<Record<string, readonly [reading: Reading, version: number]>>
 }
 
 /**
- * The lists that grow with every receipt, and what their rows are looked for by. Whoever changes what a function finds raises its
- * number: the rows of years are then read again.
+ * The lists that grow with every receipt. If a function here finds something else than before, raise its version, so
+ * that old rows are read again.
  */
-export const LISTS = {
+export const LOOKUPS = {
   sales: {
     at: 'at',
     members: ['id', 'number', 'shiftId', 'customerId', 'originalSaleId'],
@@ -52,4 +52,4 @@ export const LISTS = {
     members: ['id', 'ticketId', 'saleId'],
     readings: { wentTo: [wentTo, 1], soldWith: [soldWith, 1] },
   },
-} satisfies { [Name in keyof State]?: Looked }
+} satisfies { [Name in keyof State]?: Lookup }

@@ -1,68 +1,69 @@
 import { existsSync, linkSync, renameSync, rmSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
-import { openShop, type Past, type ShopOptions } from '../shop.ts'
+import { type JournalSource, openShop, type ShopOptions } from '../shop.ts'
 import { createWindow } from '../window.ts'
 import { OwnerError } from './file-fault.ts'
-import { lockOf, logOf, setAsideName, syncFolder } from './file-place.ts'
+import { acquireLock, syncFolder, timestampedPath, walPath } from './file-place.ts'
 import { openStore } from './store.ts'
 
-/** Files of a shop that are made anew: each is there whole or not at all. */
+/** Creates or replaces a shop's file, whole or not at all. */
 
-export type MakeOptions = Omit<ShopOptions, 'store' | 'from'>
+export type MakeOptions = Omit<ShopOptions, 'store' | 'source'>
 
-function clear(path: string): void {
+function removeFile(path: string): void {
   for (const end of ['', '-open', '-wal', '-shm']) rmSync(path + end, { force: true })
 }
 
-/** Puts a file in its place once `make` has written it, and gives the name of the one that was there. */
-export function replaced(path: string, make: (next: string) => void): string | undefined {
-  const lock = lockOf(path)
+/** Replaces a file by what `make` writes. Returns the new name of the former one. */
+export function replaceFile(path: string, make: (next: string) => void): string | undefined {
+  const lock = acquireLock(path)
   const next = `${path}-next`
-  clear(next)
+  removeFile(next)
   try {
     make(next)
-    if (existsSync(logOf(next))) {
+    if (existsSync(walPath(next))) {
       throw new OwnerError(`${resolve(path)} could not be made: its disk may be full. Nothing was changed.`)
     }
-    const before = existsSync(path) ? setAsideName(path) : undefined
-    if (before) {
-      // The shop has a whole file under its name at each moment: a start without one would open an empty shop.
-      linkSync(path, before)
-      if (existsSync(logOf(path))) linkSync(logOf(path), logOf(before))
+    const previousPath = existsSync(path) ? timestampedPath(path) : undefined
+    if (previousPath) {
+      // Links instead of renaming, so that a crash never leaves the shop without a file: the next start would open an
+      // empty shop.
+      linkSync(path, previousPath)
+      if (existsSync(walPath(path))) linkSync(walPath(path), walPath(previousPath))
     }
     renameSync(next, path)
-    rmSync(logOf(path), { force: true })
+    rmSync(walPath(path), { force: true })
     syncFolder(dirname(path))
-    return before
+    return previousPath
   } finally {
-    clear(next)
+    removeFile(next)
     lock.close()
   }
 }
 
-/** Makes a shop from all that ever happened to it. */
-export const makeFile = (path: string, from: Past, options: MakeOptions): string | undefined =>
-  replaced(path, (next) => {
+/** Builds a shop's file from its journal. */
+export const makeShopFile = (path: string, source: JournalSource, options: MakeOptions): string | undefined =>
+  replaceFile(path, (next) => {
     const store = openStore(next)
     try {
-      const shop = openShop({ ...options, store, from })
-      shop.tidy()
-      // The first till needn't wait for the sums of years.
-      store.keepFigures(createWindow(shop).figures())
+      const shop = openShop({ ...options, store, source })
+      shop.unloadOldRows()
+      // Sums up years of receipts now, so that the first till doesn't wait.
+      store.saveFigures(createWindow(shop).figures())
     } finally {
       store.close()
     }
   })
 
-const FIRST_MS = 2_000
-const EACH_MS = 10_000
+const FIRST_REPORT_MS = 2_000
+const REPORT_INTERVAL_MS = 10_000
 
-/** Tells somebody who waits for minutes how far it is. */
-export function progress(report: (text: string) => void): (share: number) => void {
-  let next = Date.now() + FIRST_MS
+/** Reports the progress of a long task every few seconds. */
+export function createProgress(report: (text: string) => void): (share: number) => void {
+  let nextReport = Date.now() + FIRST_REPORT_MS
   return (share) => {
-    if (Date.now() < next) return
-    next = Date.now() + EACH_MS
+    if (Date.now() < nextReport) return
+    nextReport = Date.now() + REPORT_INTERVAL_MS
     report(`${Math.floor(100 * share)} %`)
   }
 }

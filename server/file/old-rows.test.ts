@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { receivablesAnswer } from '../../shared/accounts/statement.ts'
 import { longListParts } from '../../shared/core/long-list.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
-import { growState } from '../../shared/engine/apply.ts'
+import { applyInPlace } from '../../shared/engine/apply.ts'
 import { fiscalRecap } from '../../shared/plugins/l10n_id/recap.ts'
 import { prepaidReport } from '../../shared/prepaid/report.ts'
 import { salesBreakdown } from '../../shared/reports/breakdown.ts'
@@ -38,19 +38,19 @@ const NO_DRAWER = { shiftId: 'none', cash: 0, card: 0, bank: 0 }
 const STEPS = 1_200
 const STEP = (180 * DAY_MS) / STEPS
 
-/** The state after a command, or why it is refused; a refusal leaves nothing behind. */
-function applied(state: State, record: Command): State | string {
-  const takeBack = growthOf(state)
+/** Returns the next state, or the refusal. A refusal changes nothing. */
+function stateOrRefusal(state: State, record: Command): State | string {
+  const undoGrowth = growthOf(state)
   try {
-    return growState(state, structuredClone(record))
+    return applyInPlace(state, structuredClone(record))
   } catch (error) {
-    takeBack()
+    undoGrowth()
     return (error as Error).message
   }
 }
 
-/** What people are told of a shop. */
-function told(state: State, now: number) {
+/** All reports that people see. */
+function allReports(state: State, now: number) {
   const at = new Date(now).toISOString()
   const day = (days: number) => new Date(now - days * DAY_MS).toISOString().slice(0, 10)
   const periods = [{}, { from: day(30) }, { from: day(120), to: day(100) }, { from: day(75), to: day(50) }]
@@ -76,11 +76,11 @@ test.each([3, 15])('a shop whose old rows left its memory does and tells what it
   let state = workingCopy(memory)
   let now = START
   const store = openStore(path())
-  store.follow(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
+  store.setMemorySource(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
   const till: Till = { deviceId: 'till-ana', actor: 'ana', drawer: NO_DRAWER, seen: memory }
 
-  function both(record: Command): void {
-    const [one, other] = [applied(memory, record), applied(state, record)]
+  function applyToBoth(record: Command): void {
+    const [one, other] = [stateOrRefusal(memory, record), stateOrRefusal(state, record)]
     if (typeof one === 'string' || typeof other === 'string') {
       expect(other).toBe(one)
       return
@@ -89,32 +89,32 @@ test.each([3, 15])('a shop whose old rows left its memory does and tells what it
     till.seen = memory = one
     state = other
     store.append({ kind: 'command', command: record })
-    if (draw.chance(0.2)) state = store.putAway(state, now, 1)
+    if (draw.chance(0.2)) state = store.unloadOldRows(state, now, 1)
   }
 
   for (let step = 0; step < STEPS; step++) {
     now += STEP
     const at = new Date(now).toISOString()
-    both(draw.chance(0.5) ? nextCommand(memory, draw, at) : nextStep(till, draw, at))
+    applyToBoth(draw.chance(0.5) ? nextCommand(memory, draw, at) : nextStep(till, draw, at))
   }
   for (const list of [state.sales, state.audit, state.stockMovements, state.kitchenOrders]) {
     expect(longListParts(list)?.past.length).toBeGreaterThan(list.length / 3)
   }
-  // A slip of months ago changes after all.
+  // A months-old slip changes.
   const [slip] = state.kitchenOrders.filter(({ status }) => status === 'new')
-  both(command('kitchen.status', { id: slip?.id, status: 'preparing' }, { at: new Date(now).toISOString() }))
+  applyToBoth(command('kitchen.status', { id: slip?.id, status: 'preparing' }, { at: new Date(now).toISOString() }))
   expect(state.kitchenOrders.find(({ id }) => id === slip?.id)?.status).toBe('preparing')
 
   store.flush()
   store.close()
-  // Its functions read otherwise by now.
+  // Simulates a new version of the lookup functions.
   const file = new DatabaseSync(path())
   file.exec("update readings set version = 'older'; delete from found")
   file.close()
   const again = openStore(path())
   const opened = again.read()?.memory.state ?? createState()
   expect(JSON.parse(JSON.stringify(opened))).toEqual(JSON.parse(JSON.stringify(memory)))
-  expect(told(opened, now)).toEqual(told(memory, now))
+  expect(allReports(opened, now)).toEqual(allReports(memory, now))
   again.close()
 })
 
@@ -145,12 +145,12 @@ test('a receipt of months ago that was put right counts once, whoever asks first
     ),
   )
   for (let sale = 0; sale < 100; sale++) {
-    state = growState(state, coffee(`sale-${sale}`, [pay('cash', 25_000)], START + sale * 600_000))
+    state = applyInPlace(state, coffee(`sale-${sale}`, [pay('cash', 25_000)], START + sale * 600_000))
   }
   const store = openStore(path())
-  store.follow(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
+  store.setMemorySource(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
   store.append({ kind: 'shop', id: 'one' })
-  store.putAway(state, START + 80 * DAY_MS, 1)
+  store.unloadOldRows(state, START + 80 * DAY_MS, 1)
   store.close()
   const again = openStore(path())
   const opened = again.read()?.memory.state ?? createState()

@@ -1,47 +1,47 @@
 import type { PastRows, Places } from '../../shared/core/long-list.ts'
-import { type FoundRow, type OldList, rowFinder, valuesIn } from './row-finder.ts'
-import { type Database, sealed, tableOfList, textIn } from './shop-file.ts'
+import { createRowFinder, type IndexedRow, type OldListOptions, readValues } from './row-finder.ts'
+import { type Database, listTableName, toStoredText, verifiedText } from './shop-file.ts'
 
-/** The rows of a list that are months old: they stay in the database, and are read when somebody asks for them. */
-export function oldRows(db: Database, list: Omit<OldList, 'read'>) {
-  const table = tableOfList(list.name)
-  const rowAt = db.prepare(`select row, sum from ${table} where place = ?`)
-  const setRow = db.prepare(`update ${table} set row = ?, sum = ? where place = ?`)
-  const read = (place: number): FoundRow => JSON.parse(textIn(rowAt.get(place), table))
-  const finder = rowFinder(db, { ...list, read })
-  let { length: total } = list
+/** Old rows of a list, which stay in the database and are read when needed. */
+export function createOldRows(db: Database, list: Omit<OldListOptions, 'read'>) {
+  const table = listTableName(list.name)
+  const selectRow = db.prepare(`select row, sum from ${table} where place = ?`)
+  const updateRow = db.prepare(`update ${table} set row = ?, sum = ? where place = ?`)
+  const readRow = (place: number): IndexedRow => JSON.parse(verifiedText(selectRow.get(place), table))
+  const finder = createRowFinder(db, { ...list, read: readRow })
+  let { length: rowCount } = list
 
-  /** Rules tell rows apart by being the same object: as long as anybody holds one, others get that one. */
-  const shared = new Map<number, WeakRef<object>>()
-  const gone = new FinalizationRegistry<number>((place) => {
-    if (!shared.get(place)?.deref()) shared.delete(place)
+  /** Rules compare rows by identity, so a row that is still in use is returned again. */
+  const liveRows = new Map<number, WeakRef<object>>()
+  const collected = new FinalizationRegistry<number>((place) => {
+    if (!liveRows.get(place)?.deref()) liveRows.delete(place)
   })
-  function share(place: number, row: object): object {
-    shared.set(place, new WeakRef(row))
-    gone.register(row, place)
+  function keepLive(place: number, row: object): object {
+    liveRows.set(place, new WeakRef(row))
+    collected.register(row, place)
     return row
   }
-  const at = (place: number): object => shared.get(place)?.deref() ?? share(place, read(place))
+  const rowAt = (place: number): object => liveRows.get(place)?.deref() ?? keepLive(place, readRow(place))
 
-  /** The first rows, some of which are others since: whoever looks for a value gets those in any case. */
+  /** The first `length` rows. Searches return changed rows in any case, and callers filter them. */
   function view(length: number, changed: ReadonlyMap<number, object>): PastRows {
     const withChanged = (places: Places): Places =>
       changed.size ? [...new Set([...places, ...changed.keys()])].sort((a, b) => a - b) : places
     return {
       length,
       changed,
-      at: (place) => changed.get(place) ?? at(place),
+      at: (place) => changed.get(place) ?? rowAt(place),
       find: (reading, value) => withChanged(finder.withValue(reading, value, length)),
       *values(reading) {
         for (const [value, places] of finder.values(reading, length)) {
           yield [value, changed.size ? places.filter((place) => !changed.has(place)) : places]
         }
         for (const [place, row] of changed) {
-          for (const value of valuesIn(row as FoundRow, reading)) yield [value, [place]]
+          for (const value of readValues(row as IndexedRow, reading)) yield [value, [place]]
         }
       },
       between(member, from, to) {
-        if (member !== list.looked.at) return Array.from({ length }, (_, place) => place)
+        if (member !== list.lookup.at) return Array.from({ length }, (_, place) => place)
         return withChanged(finder.between(from, to, length))
       },
       with: (place, row) => view(length, new Map(changed).set(place, row)),
@@ -49,21 +49,20 @@ export function oldRows(db: Database, list: Omit<OldList, 'read'>) {
   }
 
   return {
-    /** The first so many rows, as rules see them. */
     first: (length: number) => view(length, new Map()),
-    /** Takes the next rows in, which the database has already; part of a transaction. */
+    /** Adds rows that the database already has. Must run in a transaction. */
     add(rows: readonly object[]): void {
-      finder.add(rows as FoundRow[])
-      for (const row of rows) share(total++, row)
+      finder.add(rows as IndexedRow[])
+      for (const row of rows) keepLive(rowCount++, row)
     },
-    /** Writes another row in the place of one; part of a transaction. */
+    /** Must run in a transaction. */
     replace(place: number, row: object): void {
-      finder.replace(place, read(place), row as FoundRow)
-      setRow.run(...sealed(row), place)
-      share(place, row)
+      finder.replace(place, readRow(place), row as IndexedRow)
+      updateRow.run(...toStoredText(row), place)
+      keepLive(place, row)
     },
     renew: finder.renew,
   }
 }
 
-export type OldRows = ReturnType<typeof oldRows>
+export type OldRows = ReturnType<typeof createOldRows>

@@ -1,94 +1,94 @@
 import { existsSync, renameSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
-import { NotWritten, Replaced } from './file-fault.ts'
-import { fileAt, lockOf, setAsideName, watch } from './file-place.ts'
-import { closeFile, createPrivate, type Database, openFile } from './shop-file.ts'
+import { FileReplacedError, WriteError } from './file-fault.ts'
+import { acquireLock, realFilePath, timestampedPath, watchFile } from './file-place.ts'
+import { closeDatabase, createPrivateFile, type Database, openDatabase } from './shop-file.ts'
 
-/** Keeps the shop where another file was put in the place of its own, or nothing; gives what its owner is told. */
-function keepMoved(db: Database, path: string): string {
-  const kept = setAsideName(path)
-  createPrivate(kept)
-  db.prepare('vacuum into ?').run(kept)
+/** Saves the open shop if its file was replaced or removed. Returns a message for the owner. */
+function saveMovedShop(db: Database, path: string): string {
+  const savedPath = timestampedPath(path)
+  createPrivateFile(savedPath)
+  db.prepare('vacuum into ?').run(savedPath)
   if (existsSync(path)) {
-    return `${resolve(path)} was replaced while the shop was open. The shop that it was until then is kept as ${resolve(kept)}.`
+    return `${resolve(path)} was replaced while the shop was open. The shop that it was until then is kept as ${resolve(savedPath)}.`
   }
-  renameSync(kept, path)
+  renameSync(savedPath, path)
   return `${resolve(path)} was taken away while the shop was open, and is there again.`
 }
 
-export function serveFile(name: string) {
-  const path = fileAt(name)
-  const lock = lockOf(path)
+export function openLockedDatabase(name: string) {
+  const path = realFilePath(name)
+  const lock = acquireLock(path)
   let db: Database
   try {
-    db = openFile(path)
+    db = openDatabase(path)
   } catch (error) {
     lock.close()
     throw error
   }
-  const watched = watch(path)
-  let failure: NotWritten | undefined
-  let isMarked = false
-  let isKept = false
+  const fileWatch = watchFile(path)
+  let failure: WriteError | undefined
+  let isMarkedOpen = false
+  let isSaved = false
 
   function assertInPlace(): void {
-    const place = watched.place()
+    const place = fileWatch.place()
     if (place === 'here') return
-    if (place === 'overwritten') throw new Replaced(resolve(path))
-    const told = keepMoved(db, path)
-    isKept = true
-    throw new Error(told)
+    if (place === 'overwritten') throw new FileReplacedError(resolve(path))
+    const message = saveMovedShop(db, path)
+    isSaved = true
+    throw new Error(message)
   }
 
-  function inOne(work: () => void): void {
+  function inTransaction(work: () => void): void {
     if (failure) throw failure
-    const isPart = db.isTransaction
+    const isNested = db.isTransaction
     try {
-      if (!isPart) {
+      if (!isNested) {
         assertInPlace()
         db.exec('begin immediate')
       }
       work()
-      if (!isPart) db.exec('commit')
+      if (!isNested) db.exec('commit')
     } catch (error) {
       if (db.isOpen && db.isTransaction) db.exec('rollback')
-      failure = error instanceof NotWritten ? error : new NotWritten(error)
+      failure = error instanceof WriteError ? error : new WriteError(error)
       throw failure
     }
   }
 
-  function emptyLog(): void {
-    if (failure || watched.place() !== 'here') return
+  function checkpoint(): void {
+    if (failure || fileWatch.place() !== 'here') return
     try {
-      // From now on the file alone is a part of the shop.
-      if (!isMarked && db.prepare('pragma user_version').get()?.user_version) db.exec('pragma user_version = 0')
-      isMarked = true
+      // Marks the file as open: without its log it is incomplete.
+      if (!isMarkedOpen && db.prepare('pragma user_version').get()?.user_version) db.exec('pragma user_version = 0')
+      isMarkedOpen = true
       db.exec('pragma wal_checkpoint(passive)')
     } catch {
-      // A full disk has no room for it: the log stays.
+      // The disk is full. The log stays.
     }
   }
-  emptyLog()
+  checkpoint()
 
   return {
     db,
-    /** All of it or nothing. After a failure nothing more is written: what was taken for written may not be. */
-    inOne,
-    /** Brings into the file itself what stands in its log: that is all that a copy of the file alone would lack. */
-    emptyLog,
+    /** Runs `work` in a transaction. After a failure all writes are refused, since earlier ones may be lost too. */
+    inTransaction,
+    /** Moves the log's changes into the file, so that a copy of the file alone is nearly complete. */
+    checkpoint,
     close() {
       if (!db.isOpen) return
-      const place = watched.place()
-      // Whatever stands there now isn't to be written to: the end of this program lets go of it.
+      const place = fileWatch.place()
+      // Doesn't touch the new content. The lock is released when the program ends.
       if (place === 'overwritten') return
-      // With its whole folder gone, there is nowhere to keep it.
-      if (place === 'moved' && !isKept && existsSync(dirname(path))) keepMoved(db, path)
-      closeFile(db)
-      watched.end()
+      // If the folder is gone too, there is no place to save the shop.
+      if (place === 'moved' && !isSaved && existsSync(dirname(path))) saveMovedShop(db, path)
+      closeDatabase(db)
+      fileWatch.close()
       lock.close()
     },
   }
 }
 
-/** A shop's database while its server runs: written as a whole or not at all, and only where it still stands. */
-export type ServedFile = ReturnType<typeof serveFile>
+/** The database of a running server, which is locked for other servers. */
+export type LockedDatabase = ReturnType<typeof openLockedDatabase>

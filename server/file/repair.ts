@@ -1,68 +1,68 @@
 import { resolve } from 'node:path'
-import { journalRow } from '../journal.ts'
+import { parseJournalRow } from '../journal.ts'
 import type { JournalRow } from '../records.ts'
 import { copyShop } from './copied-shop.ts'
-import { allDamageIn, type Damage } from './damage.ts'
-import { isDamage } from './file-fault.ts'
-import { lockOf } from './file-place.ts'
-import { linesIn } from './journal-lines.ts'
-import { type MakeOptions, makeFile, progress, replaced } from './made-file.ts'
-import { closeFile, type Database, openFile } from './shop-file.ts'
+import { type Damage, findAllDamage } from './damage.ts'
+import { isDamageError } from './file-fault.ts'
+import { acquireLock } from './file-place.ts'
+import { readLines } from './journal-lines.ts'
+import { createProgress, type MakeOptions, makeShopFile, replaceFile } from './made-file.ts'
+import { closeDatabase, type Database, openDatabase } from './shop-file.ts'
 
-/** What is made of a damaged file: the same shop with what is left of its journal, or the shop that its journal tells. */
+/** Repairs a damaged file: copies the readable rows, or else builds the shop again from its journal. */
 
-function reading<T>(path: string, work: (db: Database) => T): T {
-  const db = openFile(path)
+function withDatabase<T>(path: string, work: (db: Database) => T): T {
+  const db = openDatabase(path)
   try {
     return work(db)
   } finally {
-    closeFile(db)
+    closeDatabase(db)
   }
 }
 
-function* rowsIn(path: string, onRead: (share: number) => void): Generator<JournalRow> {
-  const db = openFile(path)
+function* readJournal(path: string, onRead: (share: number) => void): Generator<JournalRow> {
+  const db = openDatabase(path)
   try {
-    for (const { text = '' } of linesIn(db, onRead)) yield journalRow(text)
+    for (const { text = '' } of readLines(db, onRead)) yield parseJournalRow(text)
   } finally {
-    closeFile(db)
+    closeDatabase(db)
   }
 }
 
-const MOST_NAMED = 20
-const named = (all: readonly unknown[]): string =>
-  all.slice(0, MOST_NAMED).join(', ') + (all.length > MOST_NAMED ? ` and ${all.length - MOST_NAMED} more` : '')
+const MAX_NAMED = 20
+const joinSome = (values: readonly unknown[]): string =>
+  values.slice(0, MAX_NAMED).join(', ') + (values.length > MAX_NAMED ? ` and ${values.length - MAX_NAMED} more` : '')
 
-function damageOf(db: Database): Damage[] {
+function listDamage(db: Database): Damage[] {
   try {
-    return [...allDamageIn(db)].flatMap((found) => found ?? [])
+    return [...findAllDamage(db)].flatMap((found) => found ?? [])
   } catch (error) {
     return [{ table: 'lists', what: (error as Error).message }]
   }
 }
 
-/** Puts the shop in order where a disk has damaged its file, which is kept under another name. */
-export function repair(path: string, options: MakeOptions): void {
+/** Repairs the file if it is damaged, and keeps the damaged one under another name. */
+export function repairFile(path: string, options: MakeOptions): void {
   const { report = console.error } = options
-  lockOf(path).close()
-  const damage = reading(path, damageOf)
+  acquireLock(path).close()
+  const damage = withDatabase(path, listDamage)
   if (!damage.length) return
-  report(`${resolve(path)} is damaged: ${named(damage.map(({ what }) => what))}`)
+  report(`${resolve(path)} is damaged: ${joinSome(damage.map(({ what }) => what))}`)
 
-  const onRead = progress(report)
+  const onRead = createProgress(report)
   const damaged = new Set(damage.map(({ table }) => table))
-  let lost: number[] = []
-  let kept: string | undefined
+  let lostLines: number[] = []
+  let damagedPath: string | undefined
   try {
-    kept = replaced(path, (next) => {
-      lost = reading(path, (db) => copyShop(db, next, damaged, onRead))
+    damagedPath = replaceFile(path, (next) => {
+      lostLines = withDatabase(path, (db) => copyShop(db, next, damaged, onRead))
     })
     report('The shop is whole, with all that it sold.')
-    if (lost.length) report(`Its journal lacks these lines from now on: ${named(lost)}`)
+    if (lostLines.length) report(`Its journal lacks these lines from now on: ${joinSome(lostLines)}`)
   } catch (error) {
-    if (!isDamage(error)) throw error
+    if (!isDamageError(error)) throw error
     report('Making the shop anew from its journal. A year of receipts takes some minutes.')
-    kept = makeFile(path, { name: 'its journal', rows: rowsIn(path, onRead) }, options)
+    damagedPath = makeShopFile(path, { name: 'its journal', rows: readJournal(path, onRead) }, options)
   }
-  report(`The damaged file is kept as ${kept}`)
+  report(`The damaged file is kept as ${damagedPath}`)
 }

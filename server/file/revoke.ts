@@ -1,28 +1,28 @@
 import { existsSync } from 'node:fs'
-import { openedShop } from '../opened-shop.ts'
+import { openShopFile } from '../opened-shop.ts'
 import { OwnerError } from './file-fault.ts'
-import { isServed } from './file-place.ts'
-import { FILE, openFile } from './shop-file.ts'
+import { isShopOpen } from './file-place.ts'
+import { openDatabase, SHOP_FILE } from './shop-file.ts'
 
-/** A lost till is shut out by its name, from another program than the shop's server. */
+/** Revokes a lost till by name, from the command line. */
 
-const LOOK_MS = 100
-const PATIENCE_MS = 10_000
+const POLL_MS = 100
+const ANSWER_TIMEOUT_MS = 10_000
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
-/** Asks the server that has the shop open, and gives the name of the till; nothing where none is open. */
-export async function askToShutOut(path: string, till: string): Promise<string | undefined> {
-  if (!existsSync(path) || !isServed(path)) return undefined
-  const db = openFile(path)
+/** Asks the running server to revoke a till. Returns the till's name, or undefined if no server runs. */
+export async function requestRevocation(path: string, till: string): Promise<string | undefined> {
+  if (!existsSync(path) || !isShopOpen(path)) return undefined
+  const db = openDatabase(path)
   try {
     const { id } = db.prepare('insert into asked (till) values (?) returning id').get(till) as { id: number }
-    const told = db.prepare('select answer, refused from asked where id = ?')
-    for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await pause(LOOK_MS)) {
-      const { answer, refused } = told.get(id) ?? {}
+    const selectAnswer = db.prepare('select answer, refused from asked where id = ?')
+    for (const deadline = Date.now() + ANSWER_TIMEOUT_MS; Date.now() < deadline; await pause(POLL_MS)) {
+      const { answer, refused } = selectAnswer.get(id) ?? {}
       if (refused) throw new OwnerError(refused)
       if (answer) return answer
     }
-    // Whoever is told that nothing happened must be able to rely on it.
+    // Withdraws the request, so that a late server doesn't revoke the till after this error.
     db.prepare('delete from asked where id = ?').run(id)
     throw new OwnerError('The shop server that is open does not answer. Stop it, and repeat this.')
   } finally {
@@ -30,8 +30,8 @@ export async function askToShutOut(path: string, till: string): Promise<string |
   }
 }
 
-function shutOut(till: string): string {
-  const server = openedShop(FILE, { mail: () => undefined })
+function revokeInClosedShop(till: string): string {
+  const server = openShopFile(SHOP_FILE, { mail: () => undefined })
   try {
     return server.revoke(till).name
   } finally {
@@ -39,7 +39,7 @@ function shutOut(till: string): string {
   }
 }
 
-/** Gives what its owner is told. */
+/** Returns a message for the owner. */
 export async function revoke(till: string): Promise<string> {
-  return `${(await askToShutOut(FILE, till)) ?? shutOut(till)} is shut out: it reads nothing more.`
+  return `${(await requestRevocation(SHOP_FILE, till)) ?? revokeInClosedShop(till)} is shut out: it reads nothing more.`
 }

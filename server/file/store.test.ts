@@ -14,15 +14,15 @@ import { DatabaseSync } from '@photostructure/sqlite'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON } from '../../shared/testing/shop.ts'
-import { openedShop } from '../opened-shop.ts'
-import { checkStore } from '../running.ts'
+import { openShopFile } from '../opened-shop.ts'
+import { reportDamage } from '../running.ts'
 import type { ShopServer } from '../server.ts'
 import { photoId } from '../subjects/media.ts'
-import { coffee } from '../testing.ts'
+import { coffeeSale } from '../testing.ts'
 import { backUp } from './backup.ts'
-import { replaced } from './made-file.ts'
-import { askToShutOut } from './revoke.ts'
-import { formOf } from './shop-file.ts'
+import { replaceFile } from './made-file.ts'
+import { requestRevocation } from './revoke.ts'
+import { readFileFormat } from './shop-file.ts'
 import { openStore } from './store.ts'
 
 const DAY = 86_400_000
@@ -44,9 +44,9 @@ afterEach(() => {
 
 function start(days = 0, leaveOutDamaged = false) {
   for (const server of open) server.close()
-  const said: unknown[] = []
-  const report = (text: unknown) => void said.push(text)
-  const server = openedShop(path, {
+  const reported: unknown[] = []
+  const report = (text: unknown) => void reported.push(text)
+  const server = openShopFile(path, {
     mail: () => undefined,
     report,
     now: () => Date.parse(NOON) + days * DAY,
@@ -66,10 +66,10 @@ function start(days = 0, leaveOutDamaged = false) {
   const send = (key: string, ...commands: object[]) =>
     ask(key, 'POST', '/api/commands', { commands, deviceId: 'till-1' })
   const pull = async (key: string): Promise<State> => (await ask(key, 'GET', '/api/bootstrap')).state
-  return { server, said, ask, send, pull }
+  return { server, reported, ask, send, pull }
 }
 
-const sale = (more: object = {}) => coffee({ actor: 'owner', ...more })
+const sale = (more: object = {}) => coffeeSale({ actor: 'owner', ...more })
 
 async function trade() {
   const { server, send } = start()
@@ -87,7 +87,7 @@ test('a shop that was killed has all that was told to be safe, with its photos a
   const key = await trade()
   const [first] = open
   const before = { ...first?.shop, state: JSON.parse(JSON.stringify(first?.shop.state)) }
-  // What a program that was killed leaves.
+  // The files after a crash.
   for (const end of ['', '-wal']) copyFileSync(path + end, `${join(folder, 'copy.db')}${end}`)
   path = join(folder, 'copy.db')
   const { server, send } = start()
@@ -102,14 +102,14 @@ test('a shop that was killed has all that was told to be safe, with its photos a
 
 test('what the disk does not take never happened, and the shop goes on once it does', async () => {
   const key = await trade()
-  const { server, send, pull, said } = start()
-  // Another program keeps the file to itself for longer than this one waits.
+  const { server, send, pull, reported } = start()
+  // Another program locks the file for longer than the timeout.
   const other = new DatabaseSync(path)
   other.exec('begin immediate')
   expect(await send(key, sale({ id: 'lost' }))).toMatchObject({ status: 500 })
   other.exec('rollback')
   other.close()
-  expect(String(said)).toContain('could not be written')
+  expect(String(reported)).toContain('could not be written')
   expect(server.shop.accepted.has('lost')).toBe(false)
   expect((await pull(key)).sales).toHaveLength(2)
   expect(await send(key, sale({ id: 'lost' }))).toMatchObject({ status: 200 })
@@ -126,7 +126,7 @@ test('two tills at once are both told that the disk took nothing, though it had 
     },
   }
   const state = { sales: [{ id: 'one' }], shifts: [last] } as unknown as State
-  store.follow(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
+  store.setMemorySource(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
   store.append({ kind: 'shop', id: 'one' })
   expect(store.flush).toThrow('No room')
   isFull = false
@@ -137,33 +137,33 @@ test('two tills at once are both told that the disk took nothing, though it had 
 test('one server at a time opens a shop, and shuts out the till that another program names', async () => {
   const key = await trade()
   const { server, ask } = start()
-  expect(() => openedShop(path, { mail: () => undefined })).toThrow(`Another shop server has ${path} open`)
+  expect(() => openShopFile(path, { mail: () => undefined })).toThrow(`Another shop server has ${path} open`)
   const { code } = await ask(key, 'POST', '/api/devices/enroll-code', { storeId: 'main' })
   await ask(key, 'POST', '/api/devices/enroll', { code, deviceId: 'till-1', name: 'Bar' })
-  const asked = [askToShutOut(path, 'Bar'), askToShutOut(path, 'Ba')]
-  server.answerAsked()
+  const asked = [requestRevocation(path, 'Bar'), requestRevocation(path, 'Ba')]
+  server.answerRevocations()
   expect(await asked[0]).toBe('Bar')
   await expect(asked[1]).rejects.toThrow('No till is called “Ba”')
   expect(server.shop.devices.get('till-1')?.active).toBe(false)
   server.close()
-  expect(await askToShutOut(path, 'Bar')).toBeUndefined()
+  expect(await requestRevocation(path, 'Bar')).toBeUndefined()
 })
 
 test('a shop whose file is taken away has it again; where another takes its place, each keeps what it sold', async () => {
   const key = await trade()
   const [copy, link] = [join(folder, 'copy.db'), join(folder, 'link.db')]
   backUp(copy, path)
-  const { server, send, pull, said } = start()
+  const { server, send, pull, reported } = start()
   symlinkSync(path, link)
-  expect(() => openedShop(link, { mail: () => undefined })).toThrow('Another shop server')
+  expect(() => openShopFile(link, { mail: () => undefined })).toThrow('Another shop server')
   const sell = async () => (await send(key, sale())).status
   rmSync(path)
   expect([await sell(), await sell()]).toEqual([500, 200])
-  expect(String(said)).toContain('is there again')
+  expect(String(reported)).toContain('is there again')
   renameSync(copy, path)
   expect([await sell(), await sell()]).toEqual([500, 200])
   expect((await pull(key)).sales).toHaveLength(3)
-  const [kept = ''] = /(?<=kept as )\S+db\S+Z/.exec(String(said)) ?? []
+  const [kept = ''] = /(?<=kept as )\S+db\S+Z/.exec(String(reported)) ?? []
   server.close()
   path = kept
   expect((await start().pull(key)).sales).toHaveLength(3)
@@ -173,11 +173,11 @@ test('nothing is written over a copy that was put into an open file', async () =
   const key = await trade()
   const copy = join(folder, 'copy.db')
   backUp(copy, path)
-  const { server, send, said } = start()
+  const { server, send, reported } = start()
   expect(await send(key, sale())).toMatchObject({ status: 200 })
   copyFileSync(copy, path)
   for (let times = 0; times < 2; times++) expect(await send(key, sale())).toMatchObject({ status: 500 })
-  expect(String(said)).toContain('Stop this server')
+  expect(String(reported)).toContain('Stop this server')
   server.close()
   expect(readFileSync(path).equals(readFileSync(copy))).toBe(true)
 })
@@ -188,11 +188,11 @@ test('a file without the log that belongs to it opens as no older shop, and as n
   copyFileSync(path, copy)
   writeFileSync(empty, '')
   const opened = (file: string, leaveOutDamaged = false) =>
-    openedShop(file, { mail: () => undefined, report: () => undefined, leaveOutDamaged })
+    openShopFile(file, { mail: () => undefined, report: () => undefined, leaveOutDamaged })
   expect(() => opened(copy)).toThrow('lacks what the shop did last')
   expect(() => opened(empty, true)).toThrow('is not whole')
   opened(copy, true).close()
-  open[0]?.emptyLog()
+  open[0]?.checkpoint()
   copyFileSync(path, copy)
   const later = opened(copy, true)
   expect(later.shop.state.sales).toHaveLength(2)
@@ -203,7 +203,7 @@ test('a file without the log that belongs to it opens as no older shop, and as n
   expect((await start().pull(key)).sales).toHaveLength(2)
 })
 
-/** What a disk may do to a table: a whole page of it is lost, or one digit of a row is another. */
+/** Simulated disk faults: a lost page, and a changed digit. */
 function losePage(table: string): void {
   const file = new DatabaseSync(path)
   const { page } = file.prepare('select rootpage page from sqlite_schema where name = ?').get(table)
@@ -224,13 +224,13 @@ test.each([
   ['the names of its lists', losePage, 'lists'],
 ])('a shop that lost %s has it noted a second time, or in its journal', async (_, damage, table) => {
   const key = await trade()
-  for (const told of ['The shop is whole', table === 'lists' ? 'The shop is whole' : 'from its journal']) {
+  for (const message of ['The shop is whole', table === 'lists' ? 'The shop is whole' : 'from its journal']) {
     for (const server of open) server.close()
     damage(table)
     losePage('photos')
     expect(() => start()).toThrow('is damaged')
-    const { server, said, pull } = start(0, true)
-    expect(String(said)).toContain(told)
+    const { server, reported, pull } = start(0, true)
+    expect(String(reported)).toContain(message)
     expect(server.shop.photos.get(photoId(Buffer.alloc(30)))).toMatchObject({ type: 'image/png' })
     expect((await pull(key)).sales.map(({ total }) => total)).toEqual([25_000, 25_000])
     for (const server of open) server.close()
@@ -255,10 +255,10 @@ test('a write that a disk lost is noticed, whichever it was, and nothing of it s
     for (const server of open) server.close()
     writeFileSync(path, Buffer.concat([after.subarray(0, from), before.subarray(from, to), after.subarray(to)]))
     try {
-      const { server, said } = start()
-      await checkStore(server.shop)
-      noticed += said.length
-      if (!said.length) expect(server.shop.state.sales).toHaveLength(22)
+      const { server, reported } = start()
+      await reportDamage(server.shop)
+      noticed += reported.length
+      if (!reported.length) expect(server.shop.state.sales).toHaveLength(22)
     } catch (error) {
       expect(String(error)).toContain('is damaged')
       noticed += 1
@@ -275,13 +275,13 @@ test.each([
   const key = await trade()
   for (const server of open) server.close()
   damage('journal')
-  const { said, pull, send } = start(0, true)
-  expect(String(said)).toContain('The shop is whole')
-  expect(String(said)).toContain('lacks these lines')
+  const { reported, pull, send } = start(0, true)
+  expect(String(reported)).toContain('The shop is whole')
+  expect(String(reported)).toContain('lacks these lines')
   expect((await pull(key)).sales).toHaveLength(2)
   expect(await send(key, sale())).toMatchObject({ status: 200 })
-  const { server, said: later } = start()
-  await checkStore(server.shop)
+  const { server, reported: later } = start()
+  await reportDamage(server.shop)
   expect(later).toEqual([])
 })
 
@@ -308,7 +308,7 @@ test('a copy is made while the shop sells, never in the place of another file, a
   expect(() => backUp(copy, path)).toThrow('is there already')
   const { send } = start()
   expect(await send(key, sale())).toMatchObject({ status: 200 })
-  // A program that was killed leaves its newest changes beside the file that the copy replaces.
+  // After a crash, the log of the replaced file is left beside the copy.
   copyFileSync(`${path}-wal`, `${copy}-wal`)
   path = copy
   expect((await start().pull(key)).sales).toHaveLength(2)
@@ -320,7 +320,7 @@ test('an earlier program refuses a shop that a newer one has written, and change
   backUp(copy, path)
   for (const server of open) server.close()
   const file = new DatabaseSync(path)
-  file.exec(`pragma application_id = ${formOf(file) + 1}`)
+  file.exec(`pragma application_id = ${readFileFormat(file) + 1}`)
   file.close()
   const before = readFileSync(path)
   expect(() => start()).toThrow('a newer version of this program')
@@ -334,6 +334,6 @@ test('a file that its disk has no room for takes no place', () => {
   const unfinished = (next: string) => {
     for (const end of ['', '-wal']) writeFileSync(next + end, 'some')
   }
-  expect(() => replaced(path, unfinished)).toThrow('its disk may be full')
+  expect(() => replaceFile(path, unfinished)).toThrow('its disk may be full')
   expect(readdirSync(folder)).toEqual(['shop.db-open'])
 })

@@ -8,21 +8,30 @@ import type { Fact, JournalRow } from '../records.ts'
 import { startSteps } from '../steps.ts'
 import type { Photo, Photos } from '../subjects/media.ts'
 import { programVersion } from '../versions.ts'
-import { copyOlder, packCopies } from './copies.ts'
+import { copyUncopiedRows, packCopies } from './copies.ts'
 import { addRow, assertCounted, countAll, countedTables, createTriggers, hasCounts, NO_ROWS } from './counts.ts'
-import { assertSound, damageIn } from './damage.ts'
-import { DamagedRow, isDamage, LEAVE_OUT, OwnerError } from './file-fault.ts'
-import { type ListTable, listTable } from './list-table.ts'
-import { LISTS } from './looked-for.ts'
-import { type ServedFile, serveFile } from './open-file.ts'
-import { FORM, formOf, isWhole, namesIn, type Sealed, sealed, setForm, textIn } from './shop-file.ts'
+import { assertIntegrity, findDamage } from './damage.ts'
+import { DamagedRowError, isDamageError, LEAVE_OUT_FLAG, OwnerError } from './file-fault.ts'
+import { type ListTable, openListTable } from './list-table.ts'
+import { LOOKUPS } from './looked-for.ts'
+import { type LockedDatabase, openLockedDatabase } from './open-file.ts'
+import {
+  FILE_FORMAT,
+  isIntact,
+  readFileFormat,
+  type StoredText,
+  selectNames,
+  toStoredText,
+  verifiedText,
+  writeFileFormat,
+} from './shop-file.ts'
 
 /**
- * The shop in one database: its journal, and what the shop is after the last row of it. Both change together or not at all,
- * so that a start reads how the shop stands and never what made it so.
+ * Stores the shop's journal and its current state in one transaction, so that a start reads the state instead of
+ * replaying the journal.
  */
 
-/** What a shop is after its last row. */
+/** The shop after the last row of its journal. */
 interface Memory {
   state: State
   catalogues: readonly CatalogueRow[]
@@ -30,16 +39,16 @@ interface Memory {
   lastCommand: string
 }
 
-/** The sums of what left the tills, and whether other rules than today's added them up. */
-export interface KeptFigures {
+/** Sums of the receipts that tills no longer hold. Outdated if another version of the program made them. */
+export interface SavedFigures {
   past: unknown
-  isOlder: () => boolean
+  isOutdated: () => boolean
 }
 
 // ---------- facts ----------
 
-/** What a row tells of, to forget what an earlier one did. Commands are told by the state. */
-function subjectOf(row: JournalRow): string {
+/** The subject of a fact: a later fact with the same key replaces it. */
+function factKey(row: JournalRow): string {
   if (row.kind === 'row') return `row ${row.list} ${row.id}`
   if (row.kind === 'secret') return `secret ${row.name}`
   if (row.kind === 'refused') return `refused ${row.row.commandId}`
@@ -48,235 +57,230 @@ function subjectOf(row: JournalRow): string {
   return 'staffId' in row ? `${row.kind} ${row.staffId}` : row.kind
 }
 
-/** Whether a row tells that something is no more. */
-function isGone(row: JournalRow): boolean {
+function isRemoval(row: JournalRow): boolean {
   if (row.kind === 'row') return row.row === null
   if (row.kind === 'secret') return row.secret === null
   if (row.kind === 'twoFactor') return row.twoFactor === null
   return row.kind === 'invitation' && row.invitation === null
 }
 
-// ---------- lists that grow old ----------
+// ---------- growing lists ----------
 
-const LONG_LISTS = Object.keys(LISTS) as Array<keyof typeof LISTS>
+const GROWING_LISTS = Object.keys(LOOKUPS) as Array<keyof typeof LOOKUPS>
 
-/** Tills ask again and again for what they hold of a list: that stays in the memory, and some days more. */
-const MORE_DAYS = 5
-/** Fewer rows than this aren't worth putting away. */
-const FEWEST = 2_000
-const cuts = new Map<string, Cut<OpaqueRow>>(CUT_LISTS)
+/** Rows that tills hold stay in memory, and a few days more. */
+const EXTRA_DAYS = 5
+const MIN_UNLOADED_ROWS = 2_000
+const cutByList = new Map<string, Cut<OpaqueRow>>(CUT_LISTS)
 
-function daysAtHand(name: string): number {
-  const { days = HISTORY_DAYS, longer } = cuts.get(name) ?? {}
-  return MORE_DAYS + (longer ? Math.max(days, HISTORY_DAYS) : days)
+function daysInMemory(name: string): number {
+  const { days = HISTORY_DAYS, longer } = cutByList.get(name) ?? {}
+  return EXTRA_DAYS + (longer ? Math.max(days, HISTORY_DAYS) : days)
 }
 
 // ---------- the database ----------
 
-/** Members of the shop's memory that stand beside those of its state. */
+/** Stored beside the members of the state. */
 const CATALOGUES = 'catalogues'
-const COUNTED = 'counted'
+const COUNTERS = 'counted'
 
-/** Only its owner knows whether there is a copy. */
-const damagedFile = (path: string, error: unknown) =>
+const damagedFileError = (path: string, error: unknown) =>
   new OwnerError(
     `${resolve(path)} is damaged: ${(error as Error).message}. The shop has not started, and nothing was changed. ` +
-      `Put a copy of this file in its place; or repair it from its own journal: npm start -- ${LEAVE_OUT}`,
+      `Put a copy of this file in its place; or repair it from its own journal: npm start -- ${LEAVE_OUT_FLAG}`,
   )
 
-const MOST_NAMED = 20
+const MAX_NAMED = 20
 
 export function openStore(path: string) {
-  const file = serveFile(path)
+  const file = openLockedDatabase(path)
   try {
-    return storeIn(path, file)
+    return createStore(path, file)
   } catch (error) {
     file.close()
     throw error
   }
 }
 
-function storeIn(path: string, { db, inOne, emptyLog, close }: ServedFile) {
+function createStore(path: string, { db, inTransaction, checkpoint, close }: LockedDatabase) {
   try {
-    assertSound(db)
-    if (!hasCounts(db)) inOne(() => countAll(db))
+    assertIntegrity(db)
+    if (!hasCounts(db)) inTransaction(() => countAll(db))
     createTriggers(db)
-    if (formOf(db) < FORM) inOne(() => setForm(db))
+    if (readFileFormat(db) < FILE_FORMAT) inTransaction(() => writeFileFormat(db))
   } catch (error) {
     const { cause = error } = error as Error
-    throw isDamage(cause) ? damagedFile(path, cause) : error
+    throw isDamageError(cause) ? damagedFileError(path, cause) : error
   }
 
   const addLine = db.prepare('insert into journal (row, sum) values (?, ?)')
-  const tell = db.prepare(
+  const upsertFact = db.prepare(
     'insert into facts values (?, ?, ?) on conflict do update set row = excluded.row, sum = excluded.sum',
   )
-  const forget = db.prepare('delete from facts where subject = ?')
+  const deleteFact = db.prepare('delete from facts where subject = ?')
   const setFigures = db.prepare('replace into figures values (1, ?, ?)')
   const setMember = db.prepare('replace into state values (?, ?, ?)')
   const addPhoto = db.prepare('insert or ignore into photos values (?, ?, ?)')
-  const photoOf = db.prepare('select type, bytes from photos where id = ?')
+  const selectPhoto = db.prepare('select type, bytes from photos where id = ?')
 
-  /** What no answer has told yet. */
-  let rows: JournalRow[] = []
-  let photos = new Map<string, Photo>()
-  let memory: () => Memory = () => {
+  /** Rows and photos that aren't written yet. They are before any answer is sent. */
+  let pendingRows: JournalRow[] = []
+  let pendingPhotos = new Map<string, Photo>()
+  let readMemory: () => Memory = () => {
     throw new Error('Nobody tells what the shop is')
   }
-  /** The state as it was written: its lists, and what is none. */
+  /** The state as last written: its lists, and its other members. */
   const lists = new Map<string, ListTable>()
-  const members = new Map<string, unknown>()
+  const savedMembers = new Map<string, unknown>()
 
-  function listOf(name: string): ListTable {
-    const looked = name in LISTS ? LISTS[name as keyof typeof LISTS] : undefined
-    const list = lists.get(name) ?? listTable(db, { name, looked, inOne })
+  function getListTable(name: string): ListTable {
+    const lookup = name in LOOKUPS ? LOOKUPS[name as keyof typeof LOOKUPS] : undefined
+    const list = lists.get(name) ?? openListTable(db, { name, lookup, inTransaction })
     lists.set(name, list)
     return list
   }
 
   // ---------- writing ----------
 
-  function setValue(name: string, value: unknown): void {
-    if (isEqualJson(value, members.get(name))) return
-    setMember.run(name, ...sealed(value ?? null))
-    members.set(name, value)
+  function writeMember(name: string, value: unknown): void {
+    if (isEqualJson(value, savedMembers.get(name))) return
+    setMember.run(name, ...toStoredText(value ?? null))
+    savedMembers.set(name, value)
   }
 
   function writeMemory({ state, catalogues, changes, lastCommand }: Memory): void {
-    listOf(CATALOGUES).write(catalogues)
-    setValue(COUNTED, { changes, lastCommand })
+    getListTable(CATALOGUES).write(catalogues)
+    writeMember(COUNTERS, { changes, lastCommand })
     for (const [name, value] of Object.entries(state)) {
-      if (Array.isArray(value)) listOf(name).write(value)
-      else setValue(name, value)
+      if (Array.isArray(value)) getListTable(name).write(value)
+      else writeMember(name, value)
     }
   }
 
   function writeRow(row: JournalRow): void {
-    const text: Sealed = sealed(row)
+    const text: StoredText = toStoredText(row)
     addLine.run(...text)
     if (row.kind === 'command') return
-    if (isGone(row)) forget.run(subjectOf(row))
-    else tell.run(subjectOf(row), ...text)
+    if (isRemoval(row)) deleteFact.run(factKey(row))
+    else upsertFact.run(factKey(row), ...text)
   }
 
   function flush(): void {
-    if (!rows.length && !photos.size) return
-    inOne(() => {
-      for (const row of rows) writeRow(row)
-      for (const [id, { type, bytes }] of photos) addPhoto.run(id, type, bytes)
-      writeMemory(memory())
+    if (!pendingRows.length && !pendingPhotos.size) return
+    inTransaction(() => {
+      for (const row of pendingRows) writeRow(row)
+      for (const [id, { type, bytes }] of pendingPhotos) addPhoto.run(id, type, bytes)
+      writeMemory(readMemory())
     })
-    rows = []
-    photos = new Map()
+    pendingRows = []
+    pendingPhotos = new Map()
   }
 
-  /** The same state, without the rows in memory that are months old. */
-  function putAway(state: State, now: number, fewest = FEWEST): State {
+  /** Returns the state without old rows in memory. */
+  function unloadOldRows(state: State, now: number, minRows = MIN_UNLOADED_ROWS): State {
     flush()
     let next = state
-    for (const name of LONG_LISTS) {
-      const day = new Date(now - daysAtHand(name) * DAY_MS).toISOString()
-      const list = state[name] && listOf(name).putAway(state[name], day, fewest)
+    for (const name of GROWING_LISTS) {
+      const day = new Date(now - daysInMemory(name) * DAY_MS).toISOString()
+      const list = state[name] && getListTable(name).unloadOldRows(state[name], day, minRows)
       if (list) next = { ...next, [name]: list }
     }
-    packCopies(db, inOne)
+    packCopies(db, inTransaction)
     return next
   }
 
   // ---------- reading ----------
 
-  /** All rows of a table, none of which is missing. */
-  function allOf(table: string) {
+  /** Throws if rows are missing. */
+  function readTable(table: string) {
     const rows = db.prepare(`select * from ${table} order by rowid`).all()
     assertCounted(db, table, rows.reduce(addRow, NO_ROWS))
     return rows
   }
 
-  /** What a start reads. */
-  function readAll() {
-    for (const stored of allOf('state')) members.set(stored.name, JSON.parse(textIn(stored, 'state')))
+  function readShop() {
+    for (const stored of readTable('state')) savedMembers.set(stored.name, JSON.parse(verifiedText(stored, 'state')))
     const last = db.prepare('select row, sum from journal order by line desc limit 1').get()
-    const { [COUNTED]: counted, ...state } = Object.fromEntries(members)
-    if (!counted && last) throw new Error('it has a journal, and no shop')
-    if (!counted) return undefined
-    const names = namesIn(db, 'lists')
+    const { [COUNTERS]: counters, ...state } = Object.fromEntries(savedMembers)
+    if (!counters && last) throw new Error('it has a journal, and no shop')
+    if (!counters) return undefined
+    const names = selectNames(db, 'lists')
     if (countedTables(db).some(({ list }) => list && !names.includes(list)))
-      throw new DamagedRow('lists lacks one of them')
-    for (const name of names) state[name] = listOf(name).read()
-    const { [CATALOGUES]: catalogues, ...own } = state
-    const { changes, lastCommand } = counted as Memory
+      throw new DamagedRowError('lists lacks one of them')
+    for (const name of names) state[name] = getListTable(name).read()
+    const { [CATALOGUES]: catalogues, ...ownState } = state
+    const { changes, lastCommand } = counters as Memory
     return {
-      memory: { state: own as unknown as State, catalogues, changes, lastCommand } as Memory,
-      /** The last row about each thing that the state doesn't tell. */
-      facts: allOf('facts').map((stored): Fact => JSON.parse(textIn(stored, 'facts'))),
+      memory: { state: ownState as unknown as State, catalogues, changes, lastCommand } as Memory,
+      /** The latest fact of each subject. */
+      facts: readTable('facts').map((stored): Fact => JSON.parse(verifiedText(stored, 'facts'))),
     }
   }
 
   return {
-    append: (row: JournalRow) => void rows.push(row),
+    append: (row: JournalRow) => void pendingRows.push(row),
     flush,
     photos: {
-      has: (id) => photos.has(id) || photoOf.get(id) !== undefined,
-      get: (id) => photos.get(id) ?? (photoOf.get(id) as Photo | undefined),
-      set: (id, photo) => photos.set(id, photo),
+      has: (id) => pendingPhotos.has(id) || selectPhoto.get(id) !== undefined,
+      get: (id) => pendingPhotos.get(id) ?? (selectPhoto.get(id) as Photo | undefined),
+      set: (id, photo) => pendingPhotos.set(id, photo),
     } satisfies Photos,
-    /** Nothing where the shop is new. */
+    /** Undefined for a new shop. */
     read() {
       try {
-        return readAll()
+        return readShop()
       } catch (error) {
-        throw damagedFile(path, error)
+        throw damagedFileError(path, error)
       }
     },
-    /** Whose changes are written with the journal's rows from now on. */
-    follow(from: () => Memory) {
-      memory = from
+    /** Sets where `flush` reads the current shop from. */
+    setMemorySource(source: () => Memory) {
+      readMemory = source
     },
-    putAway,
-    /** The figures that were kept last. */
-    figures(): KeptFigures | undefined {
-      const kept = db.prepare('select row, sum from figures').get()
-      const { past, by } = kept && isWhole(kept) ? JSON.parse(kept.row) : {}
-      return past && { past, isOlder: () => by !== programVersion() }
+    unloadOldRows,
+    savedFigures(): SavedFigures | undefined {
+      const saved = db.prepare('select row, sum from figures').get()
+      const { past, by } = saved && isIntact(saved) ? JSON.parse(saved.row) : {}
+      return past && { past, isOutdated: () => by !== programVersion() }
     },
-    keepFigures({ past, isOlder }: KeptFigures) {
-      inOne(() => void setFigures.run(...sealed({ past, by: isOlder() ? '' : programVersion() })))
+    saveFigures({ past, isOutdated }: SavedFigures) {
+      inTransaction(() => void setFigures.run(...toStoredText({ past, by: isOutdated() ? '' : programVersion() })))
     },
-    /** Reads some at a time what the first questions would have to wait for. */
+    /** Prepares indexes and copies in small steps, before a request needs them. */
     async readAhead() {
-      const due = startSteps()
-      for (const list of lists.values()) for (const _step of list.renew()) await due()
-      for (const _step of copyOlder(db, inOne)) await due()
+      const pause = startSteps()
+      for (const list of lists.values()) for (const _step of list.renew()) await pause()
+      for (const _step of copyUncopiedRows(db, inTransaction)) await pause()
     },
-    /** What a disk has damaged, as its owner is told before somebody meets it. */
-    async damage() {
-      const due = startSteps()
-      const found: string[] = []
-      for (const damage of damageIn(db)) {
-        if (damage) found.push(damage.what)
-        await due()
+    /** Returns a message for the owner. */
+    async findDamage() {
+      const pause = startSteps()
+      const problems: string[] = []
+      for (const damage of findDamage(db)) {
+        if (damage) problems.push(damage.what)
+        await pause()
         if (!db.isOpen) break
       }
-      if (!found.length) return undefined
+      if (!problems.length) return undefined
       return (
-        `${resolve(path)} is damaged: ${found.slice(0, MOST_NAMED).join('; ')}. Its disk may be failing: stop this server, ` +
-        `copy the folder of that file elsewhere, and repair it: npm start -- ${LEAVE_OUT}`
+        `${resolve(path)} is damaged: ${problems.slice(0, MAX_NAMED).join('; ')}. Its disk may be failing: stop this server, ` +
+        `copy the folder of that file elsewhere, and repair it: npm start -- ${LEAVE_OUT_FLAG}`
       )
     },
-    /** Tills that somebody shuts out from another program, while the shop is open. */
-    answerAsked(shutOut: (till: string) => string) {
-      const asked = db.prepare('select id, till from asked where answer is null and refused is null').all()
-      for (const { id, till } of asked) {
-        const tellAsker = (column: string, text: string) =>
+    /** Revokes the tills that the command line asked for while this server runs. */
+    answerRevocations(revoke: (till: string) => string) {
+      const requests = db.prepare('select id, till from asked where answer is null and refused is null').all()
+      for (const { id, till } of requests) {
+        const answer = (column: string, text: string) =>
           db.prepare(`update asked set ${column} = ? where id = ?`).run(text, id)
         try {
-          tellAsker('answer', shutOut(till))
+          answer('answer', revoke(till))
         } catch (error) {
-          tellAsker('refused', (error as Error).message)
+          answer('refused', (error as Error).message)
         }
       }
     },
-    emptyLog,
+    checkpoint,
     close,
   }
 }

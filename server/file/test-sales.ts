@@ -1,10 +1,10 @@
 import { command, item } from '../../shared/testing/shop.ts'
-import { openedShop } from '../opened-shop.ts'
-import { coffee } from '../testing.ts'
+import { openShopFile } from '../opened-shop.ts'
+import { coffeeSale } from '../testing.ts'
 
-/** A server of its own process that sells without end, for a test that kills it. */
+/** Sells until it is killed, for a test of crashes. */
 export async function sellWithoutEnd(path: string, round: string): Promise<void> {
-  const server = openedShop(path, { mail: () => undefined })
+  const server = openShopFile(path, { mail: () => undefined })
   process.once('exit', server.close)
   for (const signal of ['SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit())
   const headers = { authorization: `Bearer ${server.newOwnerKey()}` }
@@ -24,11 +24,11 @@ export async function sellWithoutEnd(path: string, round: string): Promise<void>
   void server.shop.readAhead()
   for (let count = 0; ; count++) {
     const id = `${round}-${count}`
-    await send(coffee({ id, actor: 'owner' }, { id }))
-    // Whoever reads this relies on it.
+    await send(coffeeSale({ id, actor: 'owner' }, { id }))
+    // The test expects every printed sale to survive.
     process.stdout.write(`${id}\n`)
     if (count % 20 === 0) server.tidy()
-    if (count % 7 === 0) server.emptyLog()
+    if (count % 7 === 0) server.checkpoint()
     await new Promise((resolve) => setImmediate(resolve))
   }
 }

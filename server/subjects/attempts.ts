@@ -19,116 +19,123 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { ticketStore } from '../../shared/state/shops.ts'
 import { type PaidOrder, paidOrder } from '../../shared/tickets/paid-order.ts'
 import { refuse } from '../call.ts'
-import { keptList } from '../lists.ts'
+import { defineList } from '../lists.ts'
 import type { Notice, Provider } from '../provider.ts'
 import type { Shop } from '../shop.ts'
-import { createLeftMoney, isOfPayment } from './left-money.ts'
-import { assertTableFree, isBillClosed, tableNow } from './table-charges.ts'
+import { createPaymentExceptions, isAboutPayment } from './left-money.ts'
+import { assertTableFree, currentTable, isBillClosed } from './table-charges.ts'
 
-/** The journal of what was asked of the provider: money is booked on its word alone, once, and none of it is lost. */
+/** Payment attempts at the provider. Only the provider's word counts as payment, and each payment counts once. */
 
-export type KeptAttempt = PaymentAttempt &
+export type StoredAttempt = PaymentAttempt &
   Omit<AttemptStart, 'kind'> &
   PaidOrder & {
     startedAt: number
     endedAt?: number
-    /** When a till last asked about this attempt, give or take `HEARD_MS`. */
+    /** When a till last asked about this attempt, saved at most every `HEARD_INTERVAL_MS`. */
     heardAt?: number
   }
 
-/** The request of a till, with what proves who made it. */
-type Signed = ReturnType<typeof assertStartBody> & { staffId?: string; grant?: string }
+/** A till's request, with its proof of who sent it. */
+type SignedStart = ReturnType<typeof assertStartBody> & { staffId?: string; grant?: string }
 
 const MINUTE_MS = 60_000
-/** How long a customer may still pay a code that is over. */
-const LATE_MS = 3 * 24 * 60 * MINUTE_MS
-/** Tills ask every other second, those behind another window once a minute. Not each time is written down. */
-const HEARD_MS = MINUTE_MS / 2
-const LEFT_MS = 2 * MINUTE_MS
+/** How long a customer may still pay by an old code. */
+const MAX_PAYMENT_MS = 3 * 24 * 60 * MINUTE_MS
+/** Tills ask every two seconds, or every minute in the background. Saving each time would be too often. */
+const HEARD_INTERVAL_MS = MINUTE_MS / 2
+const ABANDONED_MS = 2 * MINUTE_MS
 
-export const isPaidBy = (receipt: { payments?: readonly object[] } | undefined, attemptId: string): boolean =>
+export const hasAttempt = (receipt: { payments?: readonly object[] } | undefined, attemptId: string): boolean =>
   receipt?.payments?.some((payment) => 'attemptId' in payment && payment.attemptId === attemptId) ?? false
 
-const notConnected = (): never =>
+const refuseUnconnected = (): never =>
   refuse(503, 'PAYMENT_PROVIDER_UNAVAILABLE', 'The payment provider is not connected on this server')
-const NOBODY: Provider = {
+const NO_PROVIDER: Provider = {
   find: () => undefined,
-  start: notConnected,
-  cancel: notConnected,
-  codeOf: notConnected,
+  start: refuseUnconnected,
+  cancel: refuseUnconnected,
+  codeOf: refuseUnconnected,
 }
 
-const attemptsOf = keptList<KeptAttempt>('payment-attempts')
+const storedAttempts = defineList<StoredAttempt>('payment-attempts')
 
 export function createAttempts(shop: Shop) {
-  const provider = shop.outside?.provider(shop) ?? NOBODY
-  const attempts = attemptsOf(shop)
-  const left = createLeftMoney(shop)
+  const provider = shop.services?.provider(shop) ?? NO_PROVIDER
+  const attempts = storedAttempts(shop)
+  const exceptions = createPaymentExceptions(shop)
 
-  /** What the money pays, read off the receipts themselves: a server that stops in between can't book it twice. */
-  function allocatedTo({ id, saleId = '', ticketId }: Pick<KeptAttempt, 'id' | 'saleId' | 'ticketId'>) {
+  /**
+   * Returns the id of the receipt or share that counts this money. Reads the rows themselves, so that a crash can't
+   * make it count twice.
+   */
+  function findAllocation({ id, saleId = '', ticketId }: Pick<StoredAttempt, 'id' | 'saleId' | 'ticketId'>) {
     const { sales, valueReceipts, accountPayments, ticketPayments } = shop.state
-    const others = [valueReceipts, accountPayments].map((rows) =>
+    const otherReceipts = [valueReceipts, accountPayments].map((rows) =>
       rowById<{ id: string; payments?: readonly object[] }>(rows, saleId),
     )
-    const receipt = firstNaming(sales, moneyIn, id) ?? others.find((row) => isPaidBy(row, id))
+    const receipt = firstNaming(sales, moneyIn, id) ?? otherReceipts.find((row) => hasAttempt(row, id))
     if (receipt) return receipt.id
-    // A share has the id of its money, also where that came before its order had a name.
+    // A share has the id of its attempt, even if the money came before its order had an id.
     const share = rowById(ticketPayments, id)
     if (share) return share.id
-    // The guests may have joined another table since.
-    const tables = new Set(ticketId ? [ticketId, tableNow(shop.state, ticketId)] : [])
+    // The table may have been merged into another since.
+    const tables = new Set(ticketId ? [ticketId, currentTable(shop.state, ticketId)] : [])
     const shares = [...tables].flatMap((table) => rowsWith(ticketPayments, 'ticketId', table))
     return shares.find((row) => 'attemptId' in row && row.attemptId === id)?.id
   }
 
-  /** The entry in which somebody said that this money pays for nothing any more. "Recorded on a sale" may still be true. */
-  const notedIn = ({ id }: KeptAttempt) =>
-    left.about(id).find(({ code, resolved }) => isOfPayment(code) && resolved && resolved.resolution !== 'allocated')
-      ?.id
+  /**
+   * The exception that closed this payment without a receipt. One resolved as "Recorded on a sale" doesn't count, since
+   * that may still happen.
+   */
+  const findResolution = ({ id }: StoredAttempt) =>
+    exceptions
+      .findByPayment(id)
+      .find(({ code, resolved }) => isAboutPayment(code) && resolved && resolved.resolution !== 'allocated')?.id
 
-  /** The refund that returned the whole payment. */
-  const wentBackIn = ({ id, amount }: KeptAttempt) =>
-    returned(id) === amount ? attempts.all().findLast(({ refundOf }) => refundOf === id)?.id : undefined
+  const findFullRefund = ({ id, amount }: StoredAttempt) =>
+    refundedAmount(id) === amount ? attempts.all().findLast(({ refundOf }) => refundOf === id)?.id : undefined
 
-  /** The attempt as tills see it: whose money was dealt with pays nothing more. */
-  function seen(attempt: KeptAttempt): KeptAttempt {
-    const used = allocatedTo(attempt) ?? notedIn(attempt) ?? wentBackIn(attempt)
-    const waiting = left.about(attempt.id).findLast(({ resolved }) => !resolved)
+  /** Adds what the money was used for, so that tills don't use it again. */
+  function withOutcome(attempt: StoredAttempt): StoredAttempt {
+    const used = findAllocation(attempt) ?? findResolution(attempt) ?? findFullRefund(attempt)
+    const waiting = exceptions.findByPayment(attempt.id).findLast(({ resolved }) => !resolved)
     return { ...attempt, ...(used && { allocatedTo: used }), ...(waiting && { exception: waiting.code }) }
   }
 
-  /** Why nobody will make a sale of money that comes now. */
-  function leftAlone(attempt: KeptAttempt): string | false {
-    if (attempt.kind !== 'payment' || allocatedTo(attempt)) return false
+  /** The reason if no sale is expected for this money, else false. */
+  function unclaimedReason(attempt: StoredAttempt): string | false {
+    if (attempt.kind !== 'payment' || findAllocation(attempt)) return false
     if (isBillClosed(shop.state, attempt)) return 'SETTLED_OTHERWISE'
-    // The cashier may have gone home.
+    // After the shift, the cashier no longer completes the sale.
     return findById(shop.state.shifts, attempt.shiftId)?.status === 'closed' && 'WITHOUT_SALE'
   }
 
-  function take(attempt: KeptAttempt, evidence: Evidence): KeptAttempt {
+  function applyEvidence(attempt: StoredAttempt, evidence: Evidence): StoredAttempt {
     const { state, outcome, exception, code } = nextState(attempt.state, evidence)
-    const [providerRef, ...others] = provider.find(attempt.id)?.taken ?? []
-    for (const reference of others) left.raise('ORPHAN_EVENT', attempt, { reference, amount: attempt.amount })
+    const [providerRef, ...otherReferences] = provider.find(attempt.id)?.taken ?? []
+    for (const reference of otherReferences)
+      exceptions.add('ORPHAN_EVENT', attempt, { reference, amount: attempt.amount })
     if (outcome === 'ignored') return attempt
-    const next: KeptAttempt = {
+    const next: StoredAttempt = {
       ...attempt,
       state,
       ...omitEmpty({ code, providerRef, endedAt: isTerminal(state) && shop.now() }),
     }
     attempts.put(next.id, next)
-    const reason = exception ?? (state === 'succeeded' && leftAlone(next))
-    if (reason) left.raise(reason, next)
+    const reason = exception ?? (state === 'succeeded' && unclaimedReason(next))
+    if (reason) exceptions.add(reason, next)
     return next
   }
 
-  const ask = (attempt: KeptAttempt): KeptAttempt =>
-    take(attempt, { source: 'provider', status: provider.find(attempt.id)?.state ?? 'not_found' })
+  const askProvider = (attempt: StoredAttempt): StoredAttempt =>
+    applyEvidence(attempt, { source: 'provider', status: provider.find(attempt.id)?.state ?? 'not_found' })
 
-  // ---------- what tills ask for ----------
+  // ---------- requests of tills ----------
 
-  function integrated(methodId: unknown): PaymentMethod {
-    if (provider === NOBODY) notConnected()
+  function integratedMethod(methodId: unknown): PaymentMethod {
+    if (provider === NO_PROVIDER) refuseUnconnected()
     const method = findById(shop.state.paymentMethods, methodId)
     if (!method || paymentProvider(method) === 'manual') {
       return refuse(409, 'PAYMENT_ATTEMPT_UNEXPECTED', 'This method is not integrated with a provider')
@@ -136,85 +143,87 @@ export function createAttempts(shop: Shop) {
     return method
   }
 
-  const isRecent = ({ startedAt }: KeptAttempt) => shop.now() - startedAt <= LATE_MS
+  const isRecent = ({ startedAt }: StoredAttempt) => shop.now() - startedAt <= MAX_PAYMENT_MS
 
-  /** Whether an attempt has ended. One that no till follows any more is called off, since others have to go on. */
-  function isOver(attempt: KeptAttempt): boolean {
-    const { id, state, startedAt, heardAt = startedAt } = ask(attempt)
-    return !isOpen(state) || (shop.now() - heardAt > LEFT_MS && !isOpen(calledOff(id).state))
+  /** Also ends an attempt that no till has asked about lately, so that others can go on. */
+  function hasEnded(attempt: StoredAttempt): boolean {
+    const { id, state, startedAt, heardAt = startedAt } = askProvider(attempt)
+    return !isOpen(state) || (shop.now() - heardAt > ABANDONED_MS && !isOpen(callOff(id).state))
   }
 
-  /** Whether an attempt's money is there, and nobody has said yet what it is for. */
-  function isUnclaimed({ id }: Pick<KeptAttempt, 'id'>): boolean {
+  /** The money has come, and nothing uses it yet. */
+  function isUnclaimed({ id }: Pick<StoredAttempt, 'id'>): boolean {
     const attempt = attempts.get(id)
-    return attempt?.state === 'succeeded' && !allocatedTo(attempt) && !notedIn(attempt) && !returned(id)
+    return attempt?.state === 'succeeded' && !findAllocation(attempt) && !findResolution(attempt) && !refundedAmount(id)
   }
 
-  /** Whether money is being asked for, or is there without a receipt. */
-  const isCharged = (attempt: KeptAttempt): boolean => !isOver(attempt) || isUnclaimed(attempt)
+  /** The attempt is open, or its money is unused. */
+  const isCharged = (attempt: StoredAttempt): boolean => !hasEnded(attempt) || isUnclaimed(attempt)
 
-  /** Whether the table was paid or closed without this money. */
-  const isTableClosed = (attempt: KeptAttempt) => isBillClosed(shop.state, attempt) && !allocatedTo(attempt)
+  /** The table was paid or closed without this money. */
+  const isTableClosed = (attempt: StoredAttempt) => isBillClosed(shop.state, attempt) && !findAllocation(attempt)
 
-  const subjectOf = ({ saleId, ticketId }: Pick<AttemptStart, 'saleId' | 'ticketId'>) => saleId ?? ticketId
+  const subjectId = ({ saleId, ticketId }: Pick<AttemptStart, 'saleId' | 'ticketId'>) => saleId ?? ticketId
 
   function assertNonePending({ knows, ...body }: AttemptStart): void {
-    const isIts = (row: KeptAttempt) => isOpen(row.state) && row.saleId !== undefined && row.saleId === body.saleId
-    if (attempts.all().some((row) => isIts(row) && isOpen(ask(row).state))) {
+    const isSameSale = (row: StoredAttempt) =>
+      isOpen(row.state) && row.saleId !== undefined && row.saleId === body.saleId
+    if (attempts.all().some((row) => isSameSale(row) && isOpen(askProvider(row).state))) {
       refuse(409, 'PAYMENT_ATTEMPT_PENDING', 'A previous payment is still waiting for the provider')
     }
-    const isRead = (row: KeptAttempt) => {
+    const isKnownToTill = (row: StoredAttempt) => {
       if (!knows?.includes(row.id)) return false
-      // The cashier goes on beside this attempt, so it is called off. Money that came with it just now is news.
-      return isOpen(row.state) ? !isCharged(calledOff(row.id)) : true
+      // The cashier knows this attempt and starts another, so it is cancelled. If its money has just come, the till
+      // must learn that first.
+      return isOpen(row.state) ? !isCharged(callOff(row.id)) : true
     }
-    const others = attempts.all().filter((row) => isRecent(row) && !isRead(row))
-    assertTableFree(shop, body, others, isCharged)
+    const unknownToTill = attempts.all().filter((row) => isRecent(row) && !isKnownToTill(row))
+    assertTableFree(shop, body, unknownToTill, isCharged)
   }
 
-  /** What the provider gave back of a payment already. */
-  const returned = (id: string): number => {
-    const back = attempts.all().filter((row) => row.refundOf === id && row.state === 'succeeded')
-    return sum(back, ({ amount }) => amount)
+  /** The sum of all refunds of a payment. */
+  const refundedAmount = (id: string): number => {
+    const refunds = attempts.all().filter((row) => row.refundOf === id && row.state === 'succeeded')
+    return sum(refunds, ({ amount }) => amount)
   }
 
-  const paidAs = (id: string): KeptAttempt => {
+  const confirmedPayment = (id: string): StoredAttempt => {
     const paid = attempts.get(id)
     const isPaid = paid?.kind === 'payment' && paid.state === 'succeeded'
     return isPaid ? paid : refuse(409, 'PAYMENT_NOT_CONFIRMED', 'That payment is not confirmed')
   }
 
-  /** A refund gives back no more than is left of its payment, to the card that it came from and by the shop that took it. */
-  function assertReturns({ refundOf = '', amount, methodId, storeId, ...subject }: AttemptStart): void {
-    const paid = paidAs(refundOf)
+  /** A refund is limited to the rest of its payment, and needs the same method and shop. */
+  function assertRefundable({ refundOf = '', amount, methodId, storeId, ...subject }: AttemptStart): void {
+    const paid = confirmedPayment(refundOf)
     if (paid.methodId !== methodId || ticketStore(paid) !== ticketStore({ storeId })) {
       refuse(409, 'PAYMENT_ATTEMPT_MISMATCH', 'That payment was taken by another shop, or another way')
     }
-    // The till may not have heard yet that this money pays for something: only a refund of that receipt names it.
-    const used = subjectOf(subject) ? undefined : allocatedTo(paid)
+    // Used money is refunded by its receipt only. The till may not know yet that it is used.
+    const used = subjectId(subject) ? undefined : findAllocation(paid)
     if (used) refuse(409, 'PAYMENT_ALREADY_ALLOCATED', `This payment is already used by ${used}`)
-    if (amount > paid.amount - returned(refundOf)) {
+    if (amount > paid.amount - refundedAmount(refundOf)) {
       refuse(409, 'REFUND_EXCEEDS_PAYMENT', 'The refund exceeds what is left of the payment')
     }
   }
 
-  /** The same id is the same attempt, and never a second debit. */
-  function start(asked: unknown, validMinutes = 0): KeptAttempt {
-    const { staffId: _staff, grant: _grant, ...body } = assertStartBody(asked) as Signed
-    const known = attempts.get(body.id)
-    if (known) {
-      const isSame = known.amount === body.amount && known.methodId === body.methodId
-      if (!isSame || subjectOf(known) !== subjectOf(body)) {
+  /** Idempotent: the same id never charges twice. */
+  function start(request: unknown, validMinutes = 0): StoredAttempt {
+    const { staffId: _staff, grant: _grant, ...body } = assertStartBody(request) as SignedStart
+    const existing = attempts.get(body.id)
+    if (existing) {
+      const isSame = existing.amount === body.amount && existing.methodId === body.methodId
+      if (!isSame || subjectId(existing) !== subjectId(body)) {
         refuse(409, 'PAYMENT_ATTEMPT_CONFLICT', 'This payment reference was already used for another amount')
       }
-      return seen(known)
+      return withOutcome(existing)
     }
-    const method = integrated(body.methodId)
-    if (body.kind === 'refund') assertReturns(body)
+    const method = integratedMethod(body.methodId)
+    if (body.kind === 'refund') assertRefundable(body)
     else assertNonePending(body)
     const { currency = 'IDR' } = shop.state.settings
     const { knows: _read, ...subject } = body
-    const attempt: KeptAttempt = {
+    const attempt: StoredAttempt = {
       ...subject,
       state: 'created',
       currency,
@@ -222,79 +231,79 @@ export function createAttempts(shop: Shop) {
       startedAt: shop.now(),
       ...paidOrder(shop.state, body.ticketId),
     }
-    // Written down first: what the provider was asked for is never forgotten.
+    // Saved before the provider is called, so that no request is forgotten.
     attempts.put(attempt.id, attempt)
     const kind = body.kind === 'refund' ? 'refund' : isPspMethod(method) ? 'qris' : 'terminal'
-    const until = validMinutes && { expiresAt: shop.now() + validMinutes * MINUTE_MS }
-    provider.start({ id: body.id, kind, amount: body.amount, ...until })
-    return seen(ask(attempt))
+    const expiry = validMinutes && { expiresAt: shop.now() + validMinutes * MINUTE_MS }
+    provider.start({ id: body.id, kind, amount: body.amount, ...expiry })
+    return withOutcome(askProvider(attempt))
   }
 
-  /** A payment that no receipt used, and that went back whole: neither of the two is anybody's question. */
-  function isUndone({ id, refundOf = id }: KeptAttempt): boolean {
+  /** True for an unused payment that was refunded completely, and for its refund. */
+  function isFullyRefunded({ id, refundOf = id }: StoredAttempt): boolean {
     const paid = attempts.get(refundOf)
-    return paid !== undefined && !allocatedTo(paid) && returned(paid.id) === paid.amount
+    return paid !== undefined && !findAllocation(paid) && refundedAmount(paid.id) === paid.amount
   }
 
-  const found = (id: string): KeptAttempt =>
+  const getAttempt = (id: string): StoredAttempt =>
     attempts.get(id) ?? refuse(404, 'NOT_FOUND', 'The server has no such payment')
 
-  /** While its notice may still come, the provider is left in peace. */
-  function consult(id: string, patience = 0): KeptAttempt {
-    const known = found(id)
-    const isHeard = isTerminal(known.state) || shop.now() - (known.heardAt ?? known.startedAt) < HEARD_MS
-    const attempt = isHeard ? known : { ...known, heardAt: shop.now() }
-    if (!isHeard) attempts.put(id, attempt)
-    return seen(shop.now() - attempt.startedAt >= patience ? ask(attempt) : attempt)
+  /** Within `minAgeMs` the provider's notice may still come, so it isn't asked. */
+  function poll(id: string, minAgeMs = 0): StoredAttempt {
+    const saved = getAttempt(id)
+    const isNoted = isTerminal(saved.state) || shop.now() - (saved.heardAt ?? saved.startedAt) < HEARD_INTERVAL_MS
+    const attempt = isNoted ? saved : { ...saved, heardAt: shop.now() }
+    if (!isNoted) attempts.put(id, attempt)
+    return withOutcome(shop.now() - attempt.startedAt >= minAgeMs ? askProvider(attempt) : attempt)
   }
 
-  function cancel(id: string): KeptAttempt {
-    const attempt = ask(found(id))
+  function cancel(id: string): StoredAttempt {
+    const attempt = askProvider(getAttempt(id))
     if (isTerminal(attempt.state)) {
       refuse(409, 'PAYMENT_NOT_CANCELLABLE', 'The provider already decided this payment; it cannot be cancelled')
     }
-    return seen(nextActions(attempt).cancel ? askedOff(attempt) : attempt)
+    return withOutcome(nextActions(attempt).cancel ? requestCancel(attempt) : attempt)
   }
 
-  function askedOff(attempt: KeptAttempt): KeptAttempt {
-    const asked = take(attempt, { source: 'till', status: 'cancel_requested' })
+  function requestCancel(attempt: StoredAttempt): StoredAttempt {
+    const cancelling = applyEvidence(attempt, { source: 'till', status: 'cancel_requested' })
     provider.cancel(attempt.id)
-    return asked
+    return cancelling
   }
 
-  /** Calls an attempt off, and gives what the provider says to that. */
-  function calledOff(id: string): KeptAttempt {
-    const attempt = found(id)
-    return ask(nextActions(attempt).cancel ? askedOff(attempt) : attempt)
+  /** Cancels if possible, and returns the attempt with the provider's answer. */
+  function callOff(id: string): StoredAttempt {
+    const attempt = getAttempt(id)
+    return askProvider(nextActions(attempt).cancel ? requestCancel(attempt) : attempt)
   }
 
-  /** The provider tells of its own accord: late, twice, or never. */
-  function hear({ status, ...proof }: Notice): void {
+  /** Notices may come late, twice or never. */
+  function receiveNotice({ status, ...proof }: Notice): void {
     const attempt = attempts.get(proof.reference)
     if (!attempt) return
     const reference = proof.providerRef
     if (correlate(attempt, proof).length) {
-      left.raise('PROOF_MISMATCH', attempt, { amount: proof.amount, ...(reference && { reference }) })
-    } else take(attempt, { source: 'provider', status })
+      exceptions.add('PROOF_MISMATCH', attempt, { amount: proof.amount, ...(reference && { reference }) })
+    } else applyEvidence(attempt, { source: 'provider', status })
   }
 
   return {
     provider,
     all: attempts.all,
     get: attempts.get,
-    find: found,
+    find: getAttempt,
     start,
-    consult,
+    poll,
     cancel,
-    hear,
-    ask,
-    calledOff,
-    allocatedTo,
+    receiveNotice,
+    askProvider,
+    callOff,
+    findAllocation,
     isRecent,
     isUnclaimed,
     isTableClosed,
-    isUndone,
-    notedIn,
-    returned,
+    isFullyRefunded,
+    findResolution,
+    refundedAmount,
   }
 }

@@ -8,100 +8,107 @@ import type { Principal } from '../../shared/wire/principal.ts'
 import { answer, type Call, EVERY_DEVICE, type Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { programVersion } from '../versions.ts'
-import { createPinMarks, ofShops, readShops, withBooksOf } from '../views.ts'
-import { countedFrom, firstDays, type TillWindow, windowStart } from '../window.ts'
-import { selfOf } from './device-profiles.ts'
-import { prefixOf } from './devices.ts'
+import { createPinMask, inStores, readableStoreIds, withStoreBooks } from '../views.ts'
+import { startupDays, type TillWindow, windowEnd, windowStart } from '../window.ts'
+import { withProfile } from './device-profiles.ts'
+import { ensurePrefix } from './devices.ts'
 import { createNumbersView } from './history.ts'
-import type { Makers } from './makers.ts'
-import { withReferences } from './media.ts'
+import type { ChangeAuthors } from './makers.ts'
+import { withPhotoReferences } from './media.ts'
 import { createPrepaidView } from './prepaid.ts'
 import { createDuesView, withAccounts } from './receivables.ts'
-import { soughtBy } from './sought-customers.ts'
+import { foundCustomers } from './sought-customers.ts'
 import { withoutEarnings } from './team.ts'
 
-/** Gives the state as one party may see it, and remembers what it read of the years. */
+/** Builds the state as a caller may see it, and caches what it reads of old rows. */
 function createView(shop: Shop, windowOf: TillWindow) {
-  const seenBy = createPinMarks(shop)
+  const maskPin = createPinMask(shop)
   const withDues = createDuesView(shop)
   const withPrepaid = createPrepaidView(shop)
   const withNumbers = createNumbersView(shop)
 
   return function viewFor(principal: Principal, days: number): State {
     const { kind, deviceId, storeId } = principal
-    const shops = readShops(shop, principal)
-    const owed = shops
-      ? withLedgerOfShops(shop.state, windowOf(shops, days), shops, ofShops(shop.state, shops))
+    const storeIds = readableStoreIds(shop, principal)
+    const duesView = storeIds
+      ? withLedgerOfShops(shop.state, windowOf(storeIds, days), storeIds, inStores(shop.state, storeIds))
       : withDues(windowOf(null, days))
-    const known = withPrepaid(owed, principal, shops)
-    const books = withNumbers(shops ? withBooksOf(shop.state, known, shops) : known)
-    const team = { ...books, staff: books.staff.map((member) => seenBy(principal, member)) }
-    const recent = withoutEarnings(shop, principal, team)
-    if (kind !== 'device' || !deviceId) return recent
-    const ofTill = withAccounts(shop.state, recent, storeId ?? MAIN_STORE)
-    const view = runHooks('projection.device', ofTill, ofTill, { storeId: storeId ?? null })
-    return profileProjection(view, principal.profile, soughtBy(shop, deviceId).ids)
+    const prepaidView = withPrepaid(duesView, principal, storeIds)
+    const booksView = withNumbers(storeIds ? withStoreBooks(shop.state, prepaidView, storeIds) : prepaidView)
+    const teamView = { ...booksView, staff: booksView.staff.map((member) => maskPin(principal, member)) }
+    const callerView = withoutEarnings(shop, principal, teamView)
+    if (kind !== 'device' || !deviceId) return callerView
+    const tillView = withAccounts(shop.state, callerView, storeId ?? MAIN_STORE)
+    const view = runHooks('projection.device', tillView, tillView, { storeId: storeId ?? null })
+    return profileProjection(view, principal.profile, foundCustomers(shop, deviceId).ids)
   }
 }
 
 const TAG_LENGTH = 8
-/** Rows that a till reads in one step. */
-const PIECE = 200
-/** Answers of one party that the next one may build on: it may have several windows. */
-const KEPT_VIEWS = 4
+/** Tills parse this many rows at a time. */
+const ROWS_PER_PIECE = 200
+/** Per caller, since a browser may have several windows. */
+const MAX_SAVED_VIEWS = 4
 
-/** The answer's long lists on lines of their own, some rows on each. */
-function inPieces({ state, ...rest }: { state: State }): string {
+/** Splits long lists into lines of their own, which tills parse one by one. */
+function toPieces({ state, ...rest }: { state: State }): string {
   const lines: string[] = []
-  const short = Object.entries(state).map(([list, rows]) => {
-    if (!Array.isArray(rows) || rows.length <= PIECE) return [list, rows]
-    for (let at = 0; at < rows.length; at += PIECE)
-      lines.push(JSON.stringify({ list, rows: rows.slice(at, at + PIECE) }))
+  const shortEntries = Object.entries(state).map(([list, rows]) => {
+    if (!Array.isArray(rows) || rows.length <= ROWS_PER_PIECE) return [list, rows]
+    for (let at = 0; at < rows.length; at += ROWS_PER_PIECE)
+      lines.push(JSON.stringify({ list, rows: rows.slice(at, at + ROWS_PER_PIECE) }))
     return [list, []]
   })
-  return [JSON.stringify({ ...rest, pieces: lines.length, state: Object.fromEntries(short) }), ...lines].join('\n')
+  return [JSON.stringify({ ...rest, pieces: lines.length, state: Object.fromEntries(shortEntries) }), ...lines].join(
+    '\n',
+  )
 }
 
-export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, makers: Makers): Routes {
+export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors: ChangeAuthors): Routes {
   const viewFor = createView(shop, windowOf)
-  // A newer program may tell the same state in another way: a till asks for that once.
+  // Part of each tag, since a new version of the program may build another answer from the same state.
   const program = programVersion().slice(0, TAG_LENGTH)
-  /** What each party was told last: the next answer holds only what changed since. */
+  /** The last answers per caller, from which the next one sends only the changes. */
   const views = new Map<string, Array<{ tag: string; state: State }>>()
-  /** How many changes stood behind each tag that was given since the start. */
-  const given = new Map<string, number>()
+  /** The shop's `changes` at each tag. A restart forgets it. */
+  const changesByTag = new Map<string, number>()
 
   function bootstrap(call: Call): unknown {
     const { query } = call
-    const principal = selfOf(shop, call.principal)
-    const receiptPrefix = principal.kind === 'device' && principal.deviceId && prefixOf(shop, principal.deviceId)
+    const principal = withProfile(shop, call.principal)
+    const receiptPrefix = principal.kind === 'device' && principal.deviceId && ensurePrefix(shop, principal.deviceId)
     const party = [principal.kind, principal.deviceId, principal.staffId, principal.profile].filter(Boolean).join('.')
-    const days = call.forms.includes('recent') ? Math.min(shop.historyDays, firstDays(shop)) : shop.historyDays
-    const { turn } = soughtBy(shop, principal.deviceId)
-    const view = [windowStart(countedFrom(shop, days), days), days, party, turn].join('.')
+    const days = call.formats.includes('recent') ? Math.min(shop.historyDays, startupDays(shop)) : shop.historyDays
+    const { turn } = foundCustomers(shop, principal.deviceId)
+    const view = [windowStart(windowEnd(shop, days), days), days, party, turn].join('.')
     const etag = [shop.id, program, shop.version, view].join('.')
     const tag = query.get('since') ?? call.tag
-    const known = given.get(tag)
-    const upToDate = known !== undefined && tag.endsWith(view) && makers.madeAllSince(call, known)
-    if (tag === etag || upToDate) return query.has('since') ? { notModified: true } : answer(304, null)
-    const told = views.get(party) ?? []
-    const state = told.find((view) => view.tag === etag)?.state ?? viewFor(principal, days)
-    const before = call.forms.includes('changes') && told.find((view) => view.tag === tag)?.state
-    const about = {
+    const knownChanges = changesByTag.get(tag)
+    const isUpToDate =
+      knownChanges !== undefined && tag.endsWith(view) && changeAuthors.isAuthorSince(call, knownChanges)
+    if (tag === etag || isUpToDate) return query.has('since') ? { notModified: true } : answer(304, null)
+    const earlier = views.get(party) ?? []
+    const state = earlier.find((view) => view.tag === etag)?.state ?? viewFor(principal, days)
+    const base = call.formats.includes('changes') && earlier.find((view) => view.tag === tag)?.state
+    const header = {
       principal,
       shop: shop.id,
       catalogVersion: `shop:${shop.catalogVersion}`,
       etag,
       ...(receiptPrefix && { receiptPrefix }),
     }
-    const body = before
-      ? JSON.stringify({ ...about, changes: diffJson(before, state) ?? { in: {} } })
-      : call.forms.includes('pieces')
-        ? inPieces({ ...about, state })
-        : JSON.stringify({ ...about, state })
-    views.set(party, [{ tag: etag, state }, ...told.filter((view) => view.tag !== etag)].slice(0, KEPT_VIEWS))
-    given.set(etag, shop.changes)
-    return { status: 200, content: withReferences(shop.photos, body, state.settings), headers: { etag: `"${etag}"` } }
+    const body = base
+      ? JSON.stringify({ ...header, changes: diffJson(base, state) ?? { in: {} } })
+      : call.formats.includes('pieces')
+        ? toPieces({ ...header, state })
+        : JSON.stringify({ ...header, state })
+    views.set(party, [{ tag: etag, state }, ...earlier.filter((view) => view.tag !== etag)].slice(0, MAX_SAVED_VIEWS))
+    changesByTag.set(etag, shop.changes)
+    return {
+      status: 200,
+      content: withPhotoReferences(shop.photos, body, state.settings),
+      headers: { etag: `"${etag}"` },
+    }
   }
 
   return { 'GET /api/bootstrap': [['owner', 'staff', ...EVERY_DEVICE], bootstrap] }

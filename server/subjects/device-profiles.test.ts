@@ -2,14 +2,14 @@ import { expect, test } from 'vitest'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command } from '../../shared/testing/shop.ts'
-import { coffee, office, PIN } from '../testing.ts'
+import { coffeeSale, openOffice, PIN } from '../testing.ts'
 
 const MINUTE = 60_000
 
 test('a device joins as what its code says, and sells nothing there', async () => {
-  const { owner, browser } = await office()
+  const { owner, browser } = await openOffice()
   const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
-  // Chosen once the code was on the screen.
+  // The profile is changed while the code is shown.
   const [, again] = await owner('POST /api/devices/enroll-code', { storeId: 'main', code, profile: 'waiter' })
   expect(again.code).toBe(code)
   const phone = browser()
@@ -19,14 +19,15 @@ test('a device joins as what its code says, and sells nothing there', async () =
   expect((await phone('GET /api/bootstrap'))[1].principal).toMatchObject({ kind: 'device', profile: 'waiter' })
   const more = { actor: 'ana', deviceId: 'phone', grant: String(grant) }
   const order = command('ticket.save', { name: 'Table 1', lines: [{ itemId: 'coffee', quantity: 1 }] }, more)
-  const [, { rejected }] = await phone('POST /api/commands', { commands: [order, coffee(more)] })
+  const [, { rejected }] = await phone('POST /api/commands', { commands: [order, coffeeSale(more)] })
   expect(rejected).toMatchObject([{ code: 'DEVICE_PROFILE_FORBIDDEN' }])
 })
 
 test('a till that becomes a waiter’s phone ends its payment, and what it had sold counts', async () => {
-  const { owner, till, grant, clock, mia } = await office()
+  const { owner, till, grant, clock, mia } = await openOffice()
   const at = () => new Date(clock.now).toISOString()
-  const sell = async () => (await till('POST /api/commands', { commands: [coffee({ grant, at: at() })] }))[1].rejected
+  const sell = async () =>
+    (await till('POST /api/commands', { commands: [coffeeSale({ grant, at: at() })] }))[1].rejected
   const self = async () => {
     const [, { principal, state }] = await till('GET /api/bootstrap')
     return { ...(principal as PlainObject), sales: (state as State).sales.length }
@@ -37,31 +38,31 @@ test('a till that becomes a waiter’s phone ends its payment, and what it had s
   expect(await owner('POST /api/devices/profile', { ...change, profile: 'tablet' })).toMatchObject([400, {}])
   expect((await owner('POST /api/devices/profile', change))[0]).toBe(200)
 
-  // Two days without a network: what was sold there counts.
+  // Sales of two offline days still count.
   clock.now += 2_880 * MINUTE
   expect(await sell()).toEqual([])
   expect(await self()).toMatchObject({ profile: 'waiter', sales: 0 })
-  // Guests may stand there, with a code to pay by.
+  // A guest may be paying by QR code at the moment.
   const asksProvider = async () => (await till('GET /api/payments/exceptions'))[0]
   clock.now += 5 * MINUTE
   expect([await asksProvider(), await sell()]).toEqual([200, []])
-  const late = coffee({ grant, at: at() })
+  const late = coffeeSale({ grant, at: at() })
   clock.now += 6 * MINUTE
   expect(await asksProvider()).toBe(403)
   expect((await till('POST /api/commands', { commands: [late] }))[1].rejected).toEqual([])
   expect(await sell()).toMatchObject([{ code: 'DEVICE_PROFILE_FORBIDDEN' }])
-  // Nothing of then is under way weeks later, whatever time it names.
+  // After a week, an earlier date no longer helps.
   clock.now += 8 * 1_440 * MINUTE
-  const datedBack = coffee({ grant, at: late.at })
+  const datedBack = coffeeSale({ grant, at: late.at })
   const [, { rejected }] = await till('POST /api/commands', { commands: [datedBack] })
   expect(rejected).toMatchObject([{ code: 'DEVICE_PROFILE_FORBIDDEN' }])
 })
 
 test('a setup code makes what its owner said, and takes no other device’s place', async () => {
-  const { owner, till, browser, clock, revoke, shop } = await office()
+  const { owner, till, browser, clock, revoke, shop } = await openOffice()
   const joins = async (deviceId: string, profile: string, device = browser()) => {
     const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main', profile })
-    // The till goes on working.
+    // The till is used after the code was made.
     clock.now += MINUTE
     await till('GET /api/bootstrap')
     const [, answer] = await device('POST /api/devices/enroll', { code, deviceId, storeId: 'main' })
@@ -71,7 +72,7 @@ test('a setup code makes what its owner said, and takes no other device’s plac
   expect([await joins('till-1', 'kitchen'), await joins('till-1', 'till')]).toEqual(
     Array(2).fill('ENROLL_CODE_DEVICE_TAKEN'),
   )
-  // Typed on that till itself, or on one that was shut out.
+  // Allowed on that till itself, and after it was revoked.
   expect(await joins('till-1', 'kitchen', till)).toBe('kitchen')
   revoke('till-1')
   expect(await joins('till-1', 'waiter')).toBe('waiter')
@@ -79,7 +80,7 @@ test('a setup code makes what its owner said, and takes no other device’s plac
 
 test('a waiter’s phone serves a table whose guest was named at a till, and finds the others by name', async () => {
   const customers = ['Budi', 'Rina', 'Sari'].map((name) => ({ id: name.toLowerCase(), name, active: true }))
-  const { owner, browser, grant } = await office({ customers } as Partial<State>)
+  const { owner, browser, grant } = await openOffice({ customers } as Partial<State>)
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
   const table = command('ticket.save', { id: 't1', name: 'Table 1', customerId: 'budi', lines }, { actor: 'owner' })
   expect((await owner('POST /api/commands', { commands: [table] }))[0]).toBe(200)

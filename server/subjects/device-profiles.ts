@@ -13,31 +13,31 @@ import type { Shop } from '../shop.ts'
 import { isOwner } from './access/sessions.ts'
 
 /**
- * What each device is for. It may be told otherwise while somebody works on it, or while it has no network: what it did until it
- * heard of it counts, and a payment that was open then is ended, so that none is refused whose money lies on the counter.
+ * Profiles of devices. A profile may change while a device is in use or offline. Work under the former profile still
+ * counts, and so does a payment that was open at the change.
  */
 
-/** So long a payment may still be open on a device that has just heard. */
+/** How long an open payment may take after the device has learned of its new profile. */
 const ENDING_MS = 10 * 60_000
-/** What others of its room bring of its work, or a server that was put back asks for again, comes later still. */
-const UNDER_WAY_MS = 7 * 86_400_000
+/** Work that other tills bring, or that a restored server asks for again, may come this late. */
+const MAX_LATE_MS = 7 * 86_400_000
 
-export const profileIn = (value: unknown): DeviceProfile =>
+export const parseProfile = (value: unknown): DeviceProfile =>
   isDeviceProfile(value) ? value : refuse(400, 'INVALID_DEVICE_PROFILE', 'Unknown device profile')
 
 function profileAt({ profile, before }: Device, time: number): DeviceProfile {
   return before && !(before.until !== undefined && before.until < time) ? before.profile : profile
 }
 
-/** What a device may ask as: what it is for, and what it was, as long as that may be under way. */
-export const profilesNow = (shop: Pick<Shop, 'now'>, device: Device): readonly DeviceProfile[] => [
+/** The current profile, and the former one while work under it may still arrive. */
+export const activeProfiles = (shop: Pick<Shop, 'now'>, device: Device): readonly DeviceProfile[] => [
   device.profile,
   profileAt(device, shop.now()),
 ]
 
 /**
- * Whether a device may send something: as what it is for, or as what it was for when that was done. Weeks later nothing of
- * that is under way any more, whatever time it names.
+ * Judges a request by the device's profile now, or by its profile at the time of the work. After a week only the
+ * current one counts.
  */
 export function deviceDecision(
   shop: Pick<Shop, 'devices' | 'now'>,
@@ -47,23 +47,23 @@ export function deviceDecision(
 ) {
   const device = shop.devices.get(deviceId)
   const decision = profileDecision(device?.profile, request)
-  const isOver = shop.now() - (device?.before?.until ?? shop.now()) > UNDER_WAY_MS
+  const isOver = shop.now() - (device?.before?.until ?? shop.now()) > MAX_LATE_MS
   return decision.ok || !device || isOver ? decision : profileDecision(profileAt(device, Date.parse(at)), request)
 }
 
-/** Who asks, as a device is told about itself: from then on it is what somebody has made of it. */
-export function selfOf(shop: Shop, principal: Principal): Principal {
+/** Adds the device's profile for its answer. This also starts the time after which the former profile ends. */
+export function withProfile(shop: Shop, principal: Principal): Principal {
   const device = principal.kind === 'device' && shop.devices.get(principal.deviceId ?? '')
   if (!device) return principal
   const { before, profile } = device
   if (before && before.until === undefined) {
-    shop.keep({ kind: 'device', device: { ...device, before: { ...before, until: shop.now() + ENDING_MS } } })
+    shop.record({ kind: 'device', device: { ...device, before: { ...before, until: shop.now() + ENDING_MS } } })
   }
   return { ...principal, ...(profile !== 'till' && { profile }) }
 }
 
-/** The shops whose devices somebody looks after; null for all. */
-export function shopsLookedAfter(shop: Shop, { principal }: Call): readonly string[] | null {
+/** The shops whose devices the caller manages. Null for all. */
+export function managedStoreIds(shop: Shop, { principal }: Call): readonly string[] | null {
   if (isOwner(shop, principal)) return null
   const member = findById(shop.state.staff, principal.staffId)
   if (!member || !dashboardMember(shop.state, member)) refuse(403, 'FORBIDDEN', 'Owner or manager access required')
@@ -71,16 +71,16 @@ export function shopsLookedAfter(shop: Shop, { principal }: Call): readonly stri
 }
 
 export function changeProfile(shop: Shop, call: Call) {
-  const profile = profileIn(call.body.profile)
-  const shops = shopsLookedAfter(shop, call)
+  const profile = parseProfile(call.body.profile)
+  const storeIds = managedStoreIds(shop, call)
   const device = shop.devices.get(String(call.body.deviceId))
-  if (!device?.active || !(shops?.includes(device.storeId) ?? true)) {
+  if (!device?.active || !(storeIds?.includes(device.storeId) ?? true)) {
     return refuse(404, 'NOT_FOUND', 'This device belongs to no shop of yours')
   }
-  const { before: last } = device
-  // Where it never heard of the last change, it still works as before that.
-  const now = last && last.until === undefined ? last.profile : device.profile
-  const before = now === profile ? undefined : { profile: now }
-  if (device.profile !== profile) shop.keep({ kind: 'device', device: { ...device, profile, before } })
+  const { before: lastChange } = device
+  // If the device never learned of the last change, it still works as before.
+  const current = lastChange && lastChange.until === undefined ? lastChange.profile : device.profile
+  const before = current === profile ? undefined : { profile: current }
+  if (device.profile !== profile) shop.record({ kind: 'device', device: { ...device, profile, before } })
   return { ok: true }
 }

@@ -7,81 +7,80 @@ import type { AuditRow } from '../../shared/state/model.ts'
 import { enrollCode } from '../../shared/wire/enroll-code.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import { RELEASE } from '../../shared/wire/release.ts'
-import { type Call, EVERY_DEVICE, type Routes, refuse, textOf } from '../call.ts'
+import { type Call, EVERY_DEVICE, type Routes, refuse, trimmedText } from '../call.ts'
 import { OwnerError } from '../file/file-fault.ts'
 import type { Device } from '../records.ts'
-import { endKeys, hasTillKey, issue, open, typedCode } from '../secrets.ts'
+import { hasUsedKey, issueSecret, randomCode, revokeDeviceSecrets, verifySecret } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 import { isOwner, type Sessions } from './access/sessions.ts'
-import { changeProfile, profileIn, shopsLookedAfter } from './device-profiles.ts'
+import { changeProfile, managedStoreIds, parseProfile } from './device-profiles.ts'
 import type { Incidents } from './incidents.ts'
-import { freeName, tillLine, tillsCalled } from './till-names.ts'
+import { describeTill, findFreeName, tillsNamed } from './till-names.ts'
 
 const CODE_LENGTH = 10
 const CODE_MS = 10 * 60_000
 const STALE_MS = 3 * 86_400_000
 
-/** The prefix that a device numbers its receipts with: never another's. */
-export function prefixOf(shop: Pick<Shop, 'keep' | 'prefixes'>, deviceId: string): string {
-  const own = [...shop.prefixes].findLast(([, owner]) => owner === deviceId)?.[0]
-  if (own) return own
+/** Returns the device's receipt prefix, and assigns an unused one if it has none. */
+export function ensurePrefix(shop: Pick<Shop, 'record' | 'prefixes'>, deviceId: string): string {
+  const existing = [...shop.prefixes].findLast(([, owner]) => owner === deviceId)?.[0]
+  if (existing) return existing
   for (let turn = 0; ; turn++) {
     const prefix = receiptPrefix(null, turn ? `${deviceId}#${turn}` : deviceId)
     if (shop.prefixes.has(prefix)) continue
-    shop.keep({ kind: 'prefix', prefix, deviceId })
+    shop.record({ kind: 'prefix', prefix, deviceId })
     return prefix
   }
 }
 
-/** A prefix that nobody used yet belongs to the device that sold with it first. */
-export function claimPrefix(shop: Pick<Shop, 'keep' | 'prefixes'>, prefix: string, deviceId: string): void {
-  if (!shop.prefixes.has(prefix)) shop.keep({ kind: 'prefix', prefix, deviceId })
+/** An unused prefix belongs to the first device that sells with it. */
+export function claimPrefix(shop: Pick<Shop, 'record' | 'prefixes'>, prefix: string, deviceId: string): void {
+  if (!shop.prefixes.has(prefix)) shop.record({ kind: 'prefix', prefix, deviceId })
 }
 
-/** Shuts out the till of this name or id. What it sold stays, and so do its receipt numbers. */
+/** Revokes a till by name or id. Its sales and receipt numbers stay. */
 export function revokeTill(shop: Shop, name: string): Device {
   const tills = [...shop.devices.values()].filter(({ active }) => active)
-  const named = tillsCalled(tills, name)
-  const found = tills.find(({ id }) => id === name) ?? (named.length === 1 ? named[0] : undefined)
+  const sameName = tillsNamed(tills, name)
+  const found = tills.find(({ id }) => id === name) ?? (sameName.length === 1 ? sameName[0] : undefined)
   if (!found) {
-    const rows = (named.length ? named : tills).map((till) => tillLine(shop, till))
-    const problem = named.length
+    const rows = (sameName.length ? sameName : tills).map((till) => describeTill(shop, till))
+    const problem = sameName.length
       ? `Several tills are called “${name}”. Name the one that is gone by what stands in its brackets.`
       : `No till is called “${name}”. One that the owner’s key opened is shut out by a new key: npm start -- --new-key`
     throw new OwnerError([problem, ...rows].join('\n'))
   }
-  shop.keep({ kind: 'device', device: { ...found, active: false, endedAt: new Date(shop.now()).toISOString() } })
-  endKeys(shop, found.id)
+  shop.record({ kind: 'device', device: { ...found, active: false, endedAt: new Date(shop.now()).toISOString() } })
+  revokeDeviceSecrets(shop, found.id)
   return found
 }
 
-/** Whether a device's id is that of a till, or of a browser in which somebody else works. */
+/** True if the id belongs to a till, or to a browser that another member uses. */
 export function isIdTaken(shop: Pick<Shop, 'devices' | 'state'>, deviceId: string, staffId: string): boolean {
   if (!deviceId || shop.devices.has(deviceId)) return true
-  // Colleagues clock in and out anywhere.
+  // Clocking in and out is allowed on any device, and doesn't make it somebody's.
   const isWork = ({ type }: AuditRow) => accessSpec(type)?.only !== 'everyone'
-  const first = firstNaming(shop.state.audit, sentFrom, deviceId, isWork)
-  return first !== undefined && first.actor !== staffId
+  const firstUse = firstNaming(shop.state.audit, sentFrom, deviceId, isWork)
+  return firstUse !== undefined && firstUse.actor !== staffId
 }
 
-/** Where a device works, and what it is for. */
-type Place = Pick<Device, 'storeId'> & Partial<Pick<Device, 'profile'>>
+type DevicePlace = Pick<Device, 'storeId'> & Partial<Pick<Device, 'profile'>>
 
 /**
- * Makes a device one of a shop's, and gives the key it comes back with: the only one, once it was used. By the owner's key it
- * comes back as what it was.
+ * Adds a device to a shop and returns its key. Former keys end when this one is used. Enrolled by the owner's key, it
+ * keeps its profile.
  */
-export function enrolDevice(shop: Shop, { id, name, ...place }: Pick<Device, 'id' | 'name'> & Place) {
+export function enrollDevice(shop: Shop, { id, name, ...place }: Pick<Device, 'id' | 'name'> & DevicePlace) {
   const { endedAt: _, ...known } = shop.devices.get(id) ?? { name: id, profile: place.profile ?? ('till' as const) }
-  const called = freeName(shop, id, name.slice(0, 120) || known.name)
-  // What it did as something else, and has yet to send, counts as that.
-  const isOther = place.profile !== undefined && place.profile !== known.profile
-  const before = isOther && { before: { profile: known.profile, until: shop.now() - 1 } }
-  const device: Device = { ...known, id, name: called, ...before, ...place, active: true }
-  shop.keep({ kind: 'device', device })
-  prefixOf(shop, id)
+  const freeTillName = findFreeName(shop, id, name.slice(0, 120) || known.name)
+  // Unsent work of the device counts under its former profile.
+  const isProfileChanged = place.profile !== undefined && place.profile !== known.profile
+  const before = isProfileChanged && { before: { profile: known.profile, until: shop.now() - 1 } }
+  const device: Device = { ...known, id, name: freeTillName, ...before, ...place, active: true }
+  shop.record({ kind: 'device', device })
+  ensurePrefix(shop, id)
   const { storeId } = place
-  const token = issue(shop, { kind: 'device', principal: { kind: 'device', deviceId: id, storeId } })
+  const token = issueSecret(shop, { kind: 'device', principal: { kind: 'device', deviceId: id, storeId } })
   return { token, deviceId: id, storeId }
 }
 
@@ -96,71 +95,72 @@ interface SetupCode {
 export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Sessions): Routes {
   const codes = new Map<string, SetupCode>()
 
-  function storeId(value: unknown): string {
+  function assertStoreId(value: unknown): string {
     return findById(shop.state.stores, value)?.id ?? refuse(400, 'INVALID_STORE', 'Unknown store')
   }
 
-  /** Whoever makes a code says what the device is for, also once they see it. */
-  function makeCode({ body, home }: Call) {
-    const known = codes.get(textOf(body.code))
-    const code = known && !known.usedBy && known.expiresAt > shop.now() ? textOf(body.code) : typedCode(CODE_LENGTH)
+  /** Sending a valid code again changes its shop and profile, while it is shown. */
+  function makeCode({ body, baseUrl }: Call) {
+    const existing = codes.get(trimmedText(body.code))
+    const code =
+      existing && !existing.usedBy && existing.expiresAt > shop.now() ? trimmedText(body.code) : randomCode(CODE_LENGTH)
     const { madeAt = shop.now(), expiresAt = madeAt + CODE_MS } = codes.get(code) ?? {}
-    const profile = profileIn(body.profile ?? DEFAULT_DEVICE_PROFILE)
-    codes.set(code, { storeId: storeId(body.storeId), profile, madeAt, expiresAt })
-    return { code, expiresAt: new Date(expiresAt).toISOString(), server: home }
+    const profile = parseProfile(body.profile ?? DEFAULT_DEVICE_PROFILE)
+    codes.set(code, { storeId: assertStoreId(body.storeId), profile, madeAt, expiresAt })
+    return { code, expiresAt: new Date(expiresAt).toISOString(), server: baseUrl }
   }
 
   /**
-   * Whether a device that is one of the shop's is the one that asks. Without its sign-in it names its shop, and nobody has
-   * heard of it since it needed a code; and nobody makes something else of it by a code that they were given.
+   * Tells whether the caller is the enrolled device itself. Without its session, the shop and profile must match, and
+   * the device must be unused since the code was made.
    */
-  function isItself({ id, storeId, profile }: Device, { body, principal }: Call, code: SetupCode): boolean {
+  function isSameDevice({ id, storeId, profile }: Device, { body, principal }: Call, code: SetupCode): boolean {
     if (principal.kind === 'device' && principal.deviceId === id) return true
-    return body.storeId === storeId && profile === code.profile && sessions.lastUse(id) <= code.madeAt
+    return body.storeId === storeId && profile === code.profile && sessions.lastUsedAt(id) <= code.madeAt
   }
 
-  /** A device becomes what its code was made for, whatever it sends. */
-  function placeOfCode(call: Call, deviceId: string): Place {
-    const code = codes.get(enrollCode(textOf(call.body.code)))
-    // What waits on a till that lost its sign-in belongs to its shop.
-    const own = textOf(call.body.storeId)
+  /** The shop and profile come from the code, whatever the device sends. */
+  function redeemCode(call: Call, deviceId: string): DevicePlace {
+    const code = codes.get(enrollCode(trimmedText(call.body.code)))
+    // The shop of the till's unsent work, if it lost its session.
+    const claimedStoreId = trimmedText(call.body.storeId)
     if (!code) return refuse(404, 'ENROLL_CODE_INVALID', 'Unknown setup code')
     const device = shop.devices.get(deviceId)
     const isActive = device?.active === true
-    // Its answer was lost, and the device asks again for what it was given.
-    const again = isActive && code.usedBy === deviceId
-    if (code.usedBy && !again) refuse(409, 'ENROLL_CODE_USED', 'This setup code was already used')
+    // The device repeats a request whose answer was lost.
+    const isRetry = isActive && code.usedBy === deviceId
+    if (code.usedBy && !isRetry) refuse(409, 'ENROLL_CODE_USED', 'This setup code was already used')
     if (code.expiresAt <= shop.now()) refuse(409, 'ENROLL_CODE_EXPIRED', 'This setup code expired')
-    if (own && own !== code.storeId) refuse(409, 'ENROLL_CODE_STORE_MISMATCH', 'This setup code is of another shop')
-    if (isActive && !again && hasTillKey(shop, deviceId) && !isItself(device, call, code))
+    if (claimedStoreId && claimedStoreId !== code.storeId)
+      refuse(409, 'ENROLL_CODE_STORE_MISMATCH', 'This setup code is of another shop')
+    if (isActive && !isRetry && hasUsedKey(shop, deviceId) && !isSameDevice(device, call, code))
       refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
     code.usedBy = deviceId
     return { storeId: code.storeId, profile: code.profile }
   }
 
   /**
-   * A device becomes a till, or the till again that it was: by a code made for a shop, or by the owner who stands at it. The
-   * owner's key, typed there, opens nothing else on it.
+   * Enrolls a device by a setup code, by the owner's session, or by the owner's key, which opens nothing else there.
    */
   function enroll(call: Call) {
     const { body, principal } = call
     const id = assertId(body.deviceId, 'deviceId', { command: true })
-    const [code, key] = [textOf(body.code), textOf(body.token)]
-    if (key && !open(shop, key, ['owner'])) refuse(403, 'ACCESS_KEY_INVALID', 'Wrong access key.')
+    const [code, key] = [trimmedText(body.code), trimmedText(body.token)]
+    if (key && !verifySecret(shop, key, ['owner'])) refuse(403, 'ACCESS_KEY_INVALID', 'Wrong access key.')
     if (!code && !key && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
     const place = code
-      ? placeOfCode(call, id)
-      : { storeId: storeId(body.storeId), ...(!key && { profile: DEFAULT_DEVICE_PROFILE }) }
-    return enrolDevice(shop, { id, name: textOf(body.name), ...place })
+      ? redeemCode(call, id)
+      : { storeId: assertStoreId(body.storeId), ...(!key && { profile: DEFAULT_DEVICE_PROFILE }) }
+    return enrollDevice(shop, { id, name: trimmedText(body.name), ...place })
   }
 
   function fleet(call: Call) {
-    const shops = shopsLookedAfter(shop, call)
-    const seen = [...shop.devices.values()].filter((device) => shops?.includes(device.storeId) ?? true)
-    const devices = seen.map((device) => {
+    const storeIds = managedStoreIds(shop, call)
+    const visible = [...shop.devices.values()].filter((device) => storeIds?.includes(device.storeId) ?? true)
+    const devices = visible.map((device) => {
       const { id, name, storeId, active } = device
-      const last = incidents.last(id)
-      const printToCheck = incidents.doubtful(id).length
+      const last = incidents.lastReport(id)
+      const printToCheck = incidents.doubtfulPrints(id).length
       const quarantined = [...shop.refusals.values()].filter(
         (row) => row.deviceId === id && !shop.accepted.has(row.commandId),
       ).length
@@ -178,21 +178,24 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
       }
     })
     const rejected = devices.reduce((count, device) => count + device.pending.quarantined, 0)
-    const found = (shops ?? [null]).map((storeId) => incidents.open(storeId))
-    const [print, payment] = [found.flatMap((one) => one.print), found.flatMap((one) => one.payment)]
+    const openIncidents = (storeIds ?? [null]).map((storeId) => incidents.openIncidents(storeId))
+    const [print, payment] = [
+      openIncidents.flatMap((incident) => incident.print),
+      openIncidents.flatMap((incident) => incident.payment),
+    ]
     const counters = { print: print.length, payment: payment.length, rejected }
     return { devices, incidents: { counters, rows: [...print, ...payment] }, totals: { devices: devices.length } }
   }
 
-  function report({ principal, body }: Call) {
-    if (principal.deviceId) incidents.heard(principal.deviceId, body)
+  function receiveReport({ principal, body }: Call) {
+    if (principal.deviceId) incidents.receiveReport(principal.deviceId, body)
     return { ok: true }
   }
 
   return {
     'POST /api/devices/enroll-code': [['owner'], makeCode],
     'POST /api/devices/enroll': [['anyone'], enroll],
-    'POST /api/fleet/report': [EVERY_DEVICE, report],
+    'POST /api/fleet/report': [EVERY_DEVICE, receiveReport],
     'POST /api/devices/profile': [['owner', 'staff'], (call) => changeProfile(shop, call)],
     'GET /api/fleet': [['owner', 'staff'], fleet],
     'GET /api/notices': [['owner', 'staff', ...EVERY_DEVICE], () => ({ client: {} })],

@@ -1,19 +1,19 @@
-import { keptList } from '../lists.ts'
+import { defineList } from '../lists.ts'
 import type { Shop } from '../shop.ts'
 
-/** How the last daily summary of a shop went, by the names that screens have for it. */
+/** The state of a shop's last daily summary, with the member names that screens expect. */
 export interface DigestDelivery {
   day: string
-  /** Once some got it, those who still wait. */
+  /** All recipients, or after a failure those who didn't get it. */
   to: string
   status: 'sending' | 'sent' | 'failed'
   at: number
 }
 
-/** One row a shop: each day's is sent once, also by a server that was started anew. */
-export const digestLog = keptList<DigestDelivery>('digest-deliveries')
+/** One row per shop, so that a restart doesn't send a summary twice. */
+export const storedDeliveries = defineList<DigestDelivery>('digest-deliveries')
 
 export const digestDeliveries = (shop: Shop, storeId: string): DigestDelivery[] => {
-  const last = digestLog(shop).get(storeId)
+  const last = storedDeliveries(shop).get(storeId)
   return last ? [last] : []
 }

@@ -1,18 +1,18 @@
 import { randomUUID } from 'node:crypto'
-import { type Call, type Routes, refuse, textOf } from '../call.ts'
-import { issue, nameOf, typedCode } from '../secrets.ts'
+import { type Call, type Routes, refuse, trimmedText } from '../call.ts'
+import { issueSecret, randomCode, secretName } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 
 /**
- * Whoever keeps this server busy with guesses for as long as a code lasts finds it once in ten thousand times. So nobody is
- * shut out for guessing, which would stop the shop's own displays too.
+ * Guessing at full speed for a code's lifetime finds it with a chance of 1 in 10,000. So guesses aren't limited, which
+ * would also block the shop's own displays.
  */
 const CODE_LENGTH = 7
 const CODE_MS = 10 * 60_000
-/** A till publishes every 15 seconds; a display asks again as soon as it was answered. */
-const ALIVE_MS = 40_000
+/** Tills publish every 15 seconds, and displays ask continuously. */
+const ONLINE_MS = 40_000
 const WAIT_MS = 20_000
-const NAMELESS = 'Customer display'
+const DEFAULT_NAME = 'Customer display'
 
 interface Display {
   id: string
@@ -20,7 +20,7 @@ interface Display {
   lastSeen: number
 }
 
-/** What a till shows its customers now, and who looks at it. It lives in memory: the till sends it again. */
+/** The content for a till's customer displays. It is in memory only, since the till sends it again. */
 interface Stage {
   seq: number
   publishedAt: number
@@ -34,29 +34,29 @@ interface Stage {
 export function displayRoutes(shop: Shop): Routes {
   const stages = new Map<string, Stage>()
 
-  function stageOf(tillId: string): Stage {
-    const known = stages.get(tillId)
-    if (known) return known
+  function getStage(tillId: string): Stage {
+    const existing = stages.get(tillId)
+    if (existing) return existing
     const displays = new Map<string, Display>()
-    // Never a number from before a restart: a display that waits for the next would miss it.
+    // Starts at the time, so that no number from before a restart repeats. Displays wait for a new one.
     const stage: Stage = { seq: shop.now(), publishedAt: 0, displays, signatures: new Map(), waiting: new Set() }
     for (const [id, secret] of shop.secrets) {
-      if (secret.tillId === tillId) displays.set(id, { id, name: secret.agent || NAMELESS, lastSeen: 0 })
+      if (secret.tillId === tillId) displays.set(id, { id, name: secret.agent || DEFAULT_NAME, lastSeen: 0 })
     }
     stages.set(tillId, stage)
     return stage
   }
 
-  /** A till or an account speaks for its own device only. */
-  function tillOf({ principal, body, query }: Call): Stage {
-    const tillId = textOf(body.tillId) || query.get('tillId') || ''
+  /** Callers may only manage the displays of their own device. */
+  function tillStage({ principal, body, query }: Call): Stage {
+    const tillId = trimmedText(body.tillId) || query.get('tillId') || ''
     if (!tillId || (principal.kind !== 'owner' && principal.deviceId !== tillId)) {
       refuse(403, 'FORBIDDEN', 'This display belongs to another till')
     }
-    return stageOf(tillId)
+    return getStage(tillId)
   }
 
-  const isAlive = ({ publishedAt }: Stage) => shop.now() - publishedAt < ALIVE_MS
+  const isOnline = ({ publishedAt }: Stage) => shop.now() - publishedAt < ONLINE_MS
   const wakeAll = ({ waiting }: Stage) => {
     for (const wake of waiting) wake()
   }
@@ -65,19 +65,19 @@ export function displayRoutes(shop: Shop): Routes {
   const summary = (stage: Stage) => ({ displays: stage.displays.size > 0, pending: isPending(stage) })
 
   function pair(call: Call) {
-    const code = typedCode(CODE_LENGTH)
+    const code = randomCode(CODE_LENGTH)
     const expiresAt = shop.now() + CODE_MS
-    tillOf(call).pairing = { code, expiresAt }
-    return { code, expiresAt: new Date(expiresAt).toISOString(), server: call.home }
+    tillStage(call).pairing = { code, expiresAt }
+    return { code, expiresAt: new Date(expiresAt).toISOString(), server: call.baseUrl }
   }
 
   function list(call: Call) {
-    const stage = tillOf(call)
+    const stage = tillStage(call)
     const items = [...stage.displays.values()].map(({ id, name, lastSeen }) => ({
       id,
       name,
       lastSeen: lastSeen ? new Date(lastSeen).toISOString() : '',
-      online: shop.now() - lastSeen < ALIVE_MS,
+      online: shop.now() - lastSeen < ONLINE_MS,
     }))
     return { items, ...summary(stage) }
   }
@@ -86,18 +86,18 @@ export function displayRoutes(shop: Shop): Routes {
     const id = param('id')
     const tillId = shop.secrets.get(id)?.tillId
     if (!tillId || (principal.kind !== 'owner' && principal.deviceId !== tillId)) refuse(404, 'NOT_FOUND', 'Not found')
-    shop.keep({ kind: 'secret', name: id, secret: null })
-    const stage = stageOf(tillId ?? '')
+    shop.record({ kind: 'secret', name: id, secret: null })
+    const stage = getStage(tillId ?? '')
     stage.displays.delete(id)
     wakeAll(stage)
     return { ok: true }
   }
 
   function publish(call: Call) {
-    const stage = tillOf(call)
+    const stage = tillStage(call)
     const { snapshot } = call.body
-    // Also a till that comes back with the same basket is news.
-    const changed = !isAlive(stage) || JSON.stringify(stage.snapshot) !== JSON.stringify(snapshot)
+    // A till that was offline counts as changed, even with the same basket.
+    const changed = !isOnline(stage) || JSON.stringify(stage.snapshot) !== JSON.stringify(snapshot)
     Object.assign(stage, { snapshot, publishedAt: shop.now() })
     if (changed) {
       stage.seq += 1
@@ -107,35 +107,34 @@ export function displayRoutes(shop: Shop): Routes {
   }
 
   function signature(call: Call) {
-    const image = tillOf(call).signatures.get(call.query.get('id') ?? '')
+    const image = tillStage(call).signatures.get(call.query.get('id') ?? '')
     return image ? { status: 'signed', image } : { status: 'waiting' }
   }
 
   function claim({ body }: Call) {
-    // The till shows it in two halves.
-    const typed = textOf(body.code).toUpperCase().replace(/[\s-]/g, '')
+    // Codes are shown with a separator.
+    const typed = trimmedText(body.code).toUpperCase().replace(/[\s-]/g, '')
     const found = [...stages].find(([, stage]) => isPending(stage) && stage.pairing?.code === typed)
     if (!found) return refuse(404, 'NOT_FOUND', 'Unknown or expired code')
     const [tillId, stage] = found
     const id = randomUUID()
     delete stage.pairing
-    const name = textOf(body.name).slice(0, 60) || NAMELESS
+    const name = trimmedText(body.name).slice(0, 60) || DEFAULT_NAME
     stage.displays.set(id, { id, name, lastSeen: shop.now() })
-    return { token: issue(shop, { kind: 'display', tillId, agent: name }, id) }
+    return { token: issueSecret(shop, { kind: 'display', tillId, agent: name }, id) }
   }
 
-  /** The display's own stage: its token names it. */
-  function ownStage({ token }: Call): Stage {
-    const id = nameOf(token)
+  function displayStage({ token }: Call): Stage {
+    const id = secretName(token)
     const { tillId } = shop.secrets.get(id) ?? refuse(401, 'UNAUTHORIZED', 'This display is not paired')
-    const stage = stageOf(tillId ?? '')
+    const stage = getStage(tillId ?? '')
     const display = stage.displays.get(id)
     if (display) display.lastSeen = shop.now()
     return stage
   }
 
   async function feed(call: Call) {
-    const stage = ownStage(call)
+    const stage = displayStage(call)
     const since = Number(call.query.get('since')) || 0
     if (stage.seq === since || !stage.snapshot) {
       await new Promise<void>((resolve) => {
@@ -148,18 +147,18 @@ export function displayRoutes(shop: Shop): Routes {
         stage.waiting.add(wake)
       })
     }
-    // It may have been disconnected while it waited.
-    const { seq, snapshot } = ownStage(call)
-    return { seq, online: isAlive(stage), ...(seq !== since && { snapshot }) }
+    // Read again, since the display may have been disconnected meanwhile.
+    const { seq, snapshot } = displayStage(call)
+    return { seq, online: isOnline(stage), ...(seq !== since && { snapshot }) }
   }
 
   function sign(call: Call) {
-    const image = textOf(call.body.image)
+    const image = trimmedText(call.body.image)
     if (!image.startsWith('data:image/png;base64,')) refuse(400, 'INVALID_MEDIA', 'A signature is a PNG image')
-    const { signatures } = ownStage(call)
-    // The till asks for one at a time.
+    const { signatures } = displayStage(call)
+    // A till requests one signature at a time.
     signatures.clear()
-    signatures.set(textOf(call.body.id), image)
+    signatures.set(trimmedText(call.body.id), image)
     return { ok: true }
   }
 

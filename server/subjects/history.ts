@@ -13,86 +13,85 @@ import { withChargeSnapshots } from '../../shared/value/paid-charges.ts'
 import type { Call, Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { startSteps } from '../steps.ts'
-import { ofShops, readShops } from '../views.ts'
+import { inStores, readableStoreIds } from '../views.ts'
 
-/** Devices hold the receipts of the last days only; the older ones are read here, page by page. */
+/** Receipts that devices no longer hold, page by page. */
 
-const MOST_RECEIPTS = 200
-const USUAL_RECEIPTS = 50
+const MAX_RECEIPTS = 200
+const DEFAULT_RECEIPTS = 50
 
-/** Receipts that are searched at once, while nobody else is answered. */
-const SPAN = 7 * DAY_MS
+/** Searched in one step, before other requests are answered. */
+const SPAN_MS = 7 * DAY_MS
 const FIRST_DAY = new Date(0).toISOString()
 
-const cursorOf = ({ at, id }: ReceiptRow) => `${at} ${id}`
+const toCursor = ({ at, id }: ReceiptRow) => `${at} ${id}`
 
-/** A device names receipts that it doesn't hold: those that refunds gave back, and those that moved goods. */
+/** Adds the numbers of receipts that a device refers to and doesn't hold: refunded ones, and those that moved stock. */
 export function createNumbersView(shop: Pick<Shop, 'state'>) {
-  let read = new Map<string, string | null>()
+  let savedNumbers = new Map<string, string | null>()
 
   return function withNumbers(view: State): State {
     const { sales, stockMovements, history } = view
     const from = String(history?.from ?? '')
-    const named = [
+    const referencedIds = [
       ...sales.flatMap((row) => refundOf(row) ?? []),
       ...stockMovements.flatMap(({ at, refId }) => (at < from ? refId : [])),
     ]
-    const lacking = [...new Set(named)].filter((id) => !rowById(sales, id))
-    const numberOf = (id: string) => {
+    const missingIds = [...new Set(referencedIds)].filter((id) => !rowById(sales, id))
+    const findNumber = (id: string) => {
       const row = rowById(shop.state.sales, id)
       return (row && 'number' in row && row.number) || null
     }
-    const known = read
-    read = new Map(lacking.map((id) => [id, known.has(id) ? (known.get(id) ?? null) : numberOf(id)]))
-    const numbers = Object.fromEntries([...read].flatMap(([id, number]) => (number ? [[id, number]] : [])))
+    const previous = savedNumbers
+    savedNumbers = new Map(missingIds.map((id) => [id, previous.has(id) ? (previous.get(id) ?? null) : findNumber(id)]))
+    const numbers = Object.fromEntries([...savedNumbers].flatMap(([id, number]) => (number ? [[id, number]] : [])))
     return { ...view, history: { ...history, numbers } }
   }
 }
 
 export function historyRoutes(shop: Shop): Routes {
-  const newest = (rows: readonly ReceiptRow[]) => rows.toSorted((a, b) => (cursorOf(a) < cursorOf(b) ? 1 : -1))
+  const newestFirst = (rows: readonly ReceiptRow[]) => rows.toSorted((a, b) => (toCursor(a) < toCursor(b) ? 1 : -1))
 
-  /** Those that hold a text, newest first: some weeks are read, and after a pause those before them. */
-  function* searched(query: URLSearchParams): Generator<ReceiptRow | null> {
+  /** Yields matches, newest first, and null after each period, so that the caller can pause. */
+  function* searchReceipts(query: URLSearchParams): Generator<ReceiptRow | null> {
     const { state } = shop
     const everything = { role: 'owner', actorId: '', text: query.get('q') ?? '', storeId: query.get('storeId') ?? '' }
     const [last = '~'] = [query.get('to'), query.get('before')?.replace(' ', '~')].flatMap((end) => end ?? []).sort()
     const end = Math.min(shop.now(), Date.parse(last.split('~')[0] ?? '') || shop.now())
     let to = last
-    for (let [start, span] = [end, SPAN]; to > FIRST_DAY; ) {
+    for (let [start, span] = [end, SPAN_MS]; to > FIRST_DAY; ) {
       start = Math.max(0, start - span)
       const from = new Date(start).toISOString()
       const sales = rowsBetween(state.sales, 'at', from, to)
-      yield* newest(findSales({ ...state, sales }, everything))
+      yield* newestFirst(findSales({ ...state, sales }, everything))
       yield null
-      // Before the first receipt there may be others, of an earlier system.
+      // A gap may be followed by older receipts, imported from an earlier system.
       if (!sales.length) span *= 2
       to = from
     }
   }
 
-  /** Receipts by whatever they are asked for, newest first. */
-  function selected(query: URLSearchParams): Iterable<ReceiptRow | null> {
+  function selectReceipts(query: URLSearchParams): Iterable<ReceiptRow | null> {
     const { sales } = shop.state
     const [id, shiftId, customerId] = ['id', 'shiftId', 'customerId'].map((name) => query.get(name))
     if (id) return [rowById(sales, id)].filter((row) => row !== undefined)
-    if (shiftId) return newest(rowsWith(sales, 'shiftId', shiftId))
-    return customerId ? newest(receiptsOf(shop.state, customerId)) : searched(query)
+    if (shiftId) return newestFirst(rowsWith(sales, 'shiftId', shiftId))
+    return customerId ? newestFirst(receiptsOf(shop.state, customerId)) : searchReceipts(query)
   }
 
-  /** A receipt is of little use without the sale it gives back, or what was given back of it. */
-  function relatedTo({ sales }: State, page: readonly ReceiptRow[]): ReceiptRow[] {
-    const known = new Set(page.map((row) => row.id))
+  /** The sales of refunds on the page, and the refunds of sales. */
+  function findRelated({ sales }: State, page: readonly ReceiptRow[]): ReceiptRow[] {
+    const pageIds = new Set(page.map((row) => row.id))
     const related = page.flatMap((row) =>
       row.type === 'REFUND'
         ? [rowById(sales, row.originalSaleId), ...rowsWith(sales, 'originalSaleId', row.originalSaleId)]
         : rowsWith(sales, 'originalSaleId', row.id),
     )
-    return [...new Set(related)].filter((row) => row !== undefined && !known.has(row.id)) as ReceiptRow[]
+    return [...new Set(related)].filter((row) => row !== undefined && !pageIds.has(row.id)) as ReceiptRow[]
   }
 
-  /** What managers allowed in a shift, and who was at work, names the time and not the shift. */
-  function during(state: State, shift: Shift, list: string): readonly object[] {
+  /** Approvals and working hours name a time and no shift. */
+  function rowsDuringShift(state: State, shift: Shift, list: string): readonly object[] {
     if (list === 'audit') {
       const done = rowsBetween(state.audit, 'at', shift.openedAt, shift.closedAt)
       return done.filter((row) => approvalPlace(state, row)?.shiftId === shift.id)
@@ -102,14 +101,14 @@ export function historyRoutes(shop: Shop): Routes {
     return clocked.flatMap(({ entryId }) => rowById(state.timeEntries, entryId) ?? [])
   }
 
-  /** The rows of other lists that belong to receipts, or to the shift that is asked for. */
-  function rowsAround(state: State, saleIds: readonly string[], shiftId: string | null) {
+  /** Rows of other lists that belong to the receipts or to the requested shift. */
+  function findRelatedRows(state: State, saleIds: readonly string[], shiftId: string | null) {
     const shift = rowById(state.shifts, shiftId)
     const found = CUT_LISTS.flatMap(([name, { receipts, shifts }]): Array<[string, OpaqueRow[]]> => {
       const rows = state[name] as readonly OpaqueRow[] | undefined
       if (!rows || name === 'sales') return []
       const ofShift = shiftId ? rowsAbout(rows, shifts, shiftId) : []
-      const atWork = shift ? (during(state, shift, name) as OpaqueRow[]) : []
+      const atWork = shift ? (rowsDuringShift(state, shift, name) as OpaqueRow[]) : []
       const own = [...saleIds.flatMap((id) => rowsAbout(rows, receipts, id)), ...ofShift, ...atWork]
       return own.length ? [[name, inListOrder(rows, own)]] : []
     })
@@ -117,35 +116,35 @@ export function historyRoutes(shop: Shop): Routes {
   }
 
   async function sales({ query, principal }: Call) {
-    const due = startSteps()
+    const pause = startSteps()
     const { state } = shop
     const [to, before] = [query.get('to'), query.get('before')]
-    const limit = Math.min(MOST_RECEIPTS, Number(query.get('limit')) || USUAL_RECEIPTS)
-    const isOwn = ofShops(state, readShops(shop, principal))
+    const limit = Math.min(MAX_RECEIPTS, Number(query.get('limit')) || DEFAULT_RECEIPTS)
+    const isReadable = inStores(state, readableStoreIds(shop, principal))
     const found: ReceiptRow[] = []
-    for (const row of selected(query)) {
+    for (const row of selectReceipts(query)) {
       if (!row) {
-        await due()
+        await pause()
         continue
       }
-      if (isOwn(row) && (!to || row.at < to) && (!before || cursorOf(row) < before)) found.push(row)
+      if (isReadable(row) && (!to || row.at < to) && (!before || toCursor(row) < before)) found.push(row)
       if (found.length > limit) break
     }
     const page = found.slice(0, limit)
     const last = page.at(-1)
-    const related = relatedTo(state, page)
+    const related = findRelated(state, page)
     const ids = [...page, ...related].map((row) => row.id)
     const shift = rowById(state.shifts, query.get('shiftId'))
-    const ownShift = shift && isOwn(shift) ? shift.id : null
-    const { paymentCorrections: corrections = [], ...rows } = rowsAround(state, ids, ownShift)
-    // Who gives a receipt back has opened it alone: a whole page of them would take long.
-    const told = (row: ReceiptRow) => (query.get('id') ? withChargeSnapshots(state, row) : row)
+    const ownShift = shift && isReadable(shift) ? shift.id : null
+    const { paymentCorrections: corrections = [], ...rows } = findRelatedRows(state, ids, ownShift)
+    // Only for a single receipt, as opened for a refund, since it is slow.
+    const withCharges = (row: ReceiptRow) => (query.get('id') ? withChargeSnapshots(state, row) : row)
     return {
-      sales: page.map(told),
-      related: related.map(told),
+      sales: page.map(withCharges),
+      related: related.map(withCharges),
       corrections,
       rows,
-      next: last && found.length > limit ? cursorOf(last) : null,
+      next: last && found.length > limit ? toCursor(last) : null,
     }
   }
 

@@ -1,52 +1,57 @@
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { Shop } from '../shop.ts'
-import { ofShops } from '../views.ts'
-import { createReconciling } from './reconciling.ts'
+import { inStores } from '../views.ts'
+import { createReconciliation } from './reconciling.ts'
 
-/** What tills last said of themselves, and what somebody still has to look at: prints in doubt, and money without a sale. */
+/** The last reports of tills, and open incidents: doubtful prints, and money without a sale. */
 
-const MOST_ATTENTION = 20
-const word = (value: unknown): string => (typeof value === 'string' ? value.slice(0, 120) : '')
+const MAX_PRINTS = 20
+const shortText = (value: unknown): string => (typeof value === 'string' ? value.slice(0, 120) : '')
 
-/** What the owner's page shows of a till's report, whatever the till sent: one that is broken breaks no page. */
-function reportOf({ apkVersion, model, capabilities, hardware }: PlainObject) {
+/** Reads only what the owner's page shows. A malformed report must not break the page. */
+function parseReport({ apkVersion, model, capabilities, hardware }: PlainObject) {
   const transports =
     isPlainObject(capabilities) && isPlainObject(capabilities.transports) ? capabilities.transports : {}
   const stated = Object.entries(transports).filter(([, can]) => typeof can === 'boolean')
   const attention = isPlainObject(hardware) && Array.isArray(hardware.attention) ? hardware.attention : []
-  const prints = attention.filter(isPlainObject).slice(0, MOST_ATTENTION)
+  const prints = attention.filter(isPlainObject).slice(0, MAX_PRINTS)
   return {
-    apkVersion: word(apkVersion) || null,
-    model: word(model) || null,
+    apkVersion: shortText(apkVersion) || null,
+    model: shortText(model) || null,
     capabilities: { transports: Object.fromEntries(stated) },
     prints: prints.map(({ requestId, state, code, label, at }) => ({
-      source: word(requestId),
-      state: word(state),
-      code: word(code) || word(state),
-      label: word(label),
-      at: typeof at === 'number' ? at : word(at),
+      source: shortText(requestId),
+      state: shortText(state),
+      code: shortText(code) || shortText(state),
+      label: shortText(label),
+      at: typeof at === 'number' ? at : shortText(at),
     })),
   }
 }
 
 export function createIncidents(shop: Shop) {
-  const reports = new Map<string, { at: number; report: ReturnType<typeof reportOf> }>()
+  const reports = new Map<string, { at: number; report: ReturnType<typeof parseReport> }>()
 
-  function heard(deviceId: string, body: PlainObject): void {
-    reports.set(deviceId, { at: shop.now(), report: reportOf(body) })
+  function receiveReport(deviceId: string, body: PlainObject): void {
+    reports.set(deviceId, { at: shop.now(), report: parseReport(body) })
   }
 
-  /** What a till last said needs a look on it. */
-  const doubtful = (deviceId: string) => reports.get(deviceId)?.report.prints ?? []
+  const doubtfulPrints = (deviceId: string) => reports.get(deviceId)?.report.prints ?? []
 
-  /** Those of one shop, or of all. */
-  function open(storeId: string | null = null) {
+  /** The incidents of one shop. Null for all. */
+  function openIncidents(storeId: string | null = null) {
     const devices = [...shop.devices.values()].filter((device) => storeId === null || device.storeId === storeId)
     const print = devices.flatMap(({ id, name }) =>
-      doubtful(id).map((row) => ({ kind: 'print', deviceId: id, deviceName: name, action: 'print.review', ...row })),
+      doubtfulPrints(id).map((row) => ({
+        kind: 'print',
+        deviceId: id,
+        deviceName: name,
+        action: 'print.review',
+        ...row,
+      })),
     )
-    const waiting = createReconciling(shop).waiting()
-    const payment = waiting.filter(ofShops(shop.state, storeId === null ? null : [storeId])).map((row) => ({
+    const waiting = createReconciliation(shop).openEntries()
+    const payment = waiting.filter(inStores(shop.state, storeId === null ? null : [storeId])).map((row) => ({
       kind: 'payment',
       code: row.code,
       source: row.detail?.reference ?? row.attemptId,
@@ -57,7 +62,7 @@ export function createIncidents(shop: Shop) {
     return { print, payment }
   }
 
-  return { heard, doubtful, open, last: (deviceId: string) => reports.get(deviceId) }
+  return { receiveReport, doubtfulPrints, openIncidents, lastReport: (deviceId: string) => reports.get(deviceId) }
 }
 
 export type Incidents = ReturnType<typeof createIncidents>

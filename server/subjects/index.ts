@@ -15,7 +15,7 @@ import { deviceRoutes } from './devices.ts'
 import { displayRoutes } from './displays.ts'
 import { historyRoutes } from './history.ts'
 import type { Incidents } from './incidents.ts'
-import { createMakers } from './makers.ts'
+import { createChangeAuthors } from './makers.ts'
 import { mediaRoutes } from './media.ts'
 import { menuImportRoutes } from './menu-import.ts'
 import { cancelUnpaid, orderRoutes } from './orders.ts'
@@ -27,16 +27,13 @@ import { createRefusals, refusalRoutes } from './refusals.ts'
 import { relayRoutes } from './relay.ts'
 import { digestRoutes, type Reports, salesReports } from './reports.ts'
 import { setupRoutes } from './setup.ts'
-import { soughtRoutes } from './sought-customers.ts'
+import { customerSearchRoutes } from './sought-customers.ts'
 import { stockReports, stockRoutes } from './stock.ts'
 import { taxRoutes } from './tax/tax.ts'
 import { teamReports, teamRoutes } from './team.ts'
 import { transferRoutes } from './transfers.ts'
 
-/**
- * What the server answers, subject by subject: a new one adds its line. Each is handed the shop, and of other subjects what
- * they alone remember.
- */
+/** The routes of all subjects. A new subject adds its line. */
 export function subjectRoutes(
   shop: Shop,
   windowOf: TillWindow,
@@ -44,15 +41,15 @@ export function subjectRoutes(
   incidents: Incidents,
 ): readonly Routes[] {
   const twoFactor = createTwoFactor(shop)
-  const failed = createFailedSignIns(shop)
-  const makers = createMakers(shop)
+  const failedSignIns = createFailedSignIns(shop)
+  const changeAuthors = createChangeAuthors(shop)
   const refusals = createRefusals(shop)
-  const signIn = createAccountSignIn(shop, twoFactor, failed)
+  const signIn = createAccountSignIn(shop, twoFactor, failedSignIns)
   return [
     accountRoutes(shop),
     accountSignInRoutes(shop, signIn),
-    bootstrapRoutes(shop, windowOf, makers),
-    commandRoutes(shop, refusals, makers),
+    bootstrapRoutes(shop, windowOf, changeAuthors),
+    commandRoutes(shop, refusals, changeAuthors),
     deviceRoutes(shop, incidents, sessions),
     digestRoutes(shop, incidents),
     displayRoutes(shop),
@@ -67,25 +64,25 @@ export function subjectRoutes(
     prepaidRoutes(shop),
     refusalRoutes(shop),
     relayRoutes(shop, refusals),
-    sessionRoutes(shop, sessions, failed),
+    sessionRoutes(shop, sessions, failedSignIns),
     setupRoutes(shop),
-    soughtRoutes(shop),
+    customerSearchRoutes(shop),
     stockRoutes(shop),
     taxRoutes(shop),
     teamRoutes(shop),
     transferRoutes(shop),
-    twoFactorRoutes(shop, twoFactor, sessions, failed),
+    twoFactorRoutes(shop, twoFactor, sessions, failedSignIns),
   ]
 }
 
-/** What the server does by itself, about once a minute. */
+/** Jobs that run about once a minute. */
 export const subjectJobs: ReadonlyArray<(shop: Shop, incidents: Incidents) => void> = [
   cancelUnpaid,
   sendDocuments,
   sendDigests,
 ]
 
-/** What `/api/reports?kind=…` answers, in the same way. */
+/** The reports of `/api/reports?kind=…`. */
 export const subjectReports = (shop: Shop): readonly Reports[] => [
   prepaidReports(shop),
   receivableReports(shop),

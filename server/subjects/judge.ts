@@ -12,39 +12,39 @@ import { accessSpec } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
-import { Refused, refuse } from '../call.ts'
+import { RefusalError, refuse } from '../call.ts'
 import type { Secret } from '../records.ts'
-import { grantOf, open, openProof } from '../secrets.ts'
+import { verifyGrant, verifyProof, verifySecret } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 import { deviceDecision } from './device-profiles.ts'
 
-/** Whether a command may be applied for whoever sent it. It refuses by throwing, with the code that the till shows. */
+/** Checks whether the sender may apply a command. Refusals are thrown, with the code that the till shows. */
 
 function deny(reason: keyof typeof DENIALS): never {
   const { status, code, message } = DENIALS[reason]
   return refuse(status, code, message)
 }
 
-/** A grant holds for one member on one device, as long as their rights are those it was given for. */
+/** A grant is valid for one member on one device, while the member's rights are unchanged. */
 function assertGrant(shop: Shop, secret: Secret | null, staffId: string, command: ClientCommand, isPast = false): void {
   const grant = secret?.grant
   if (!grant || grant.deviceId !== command.deviceId) {
-    throw new Refused(403, 'STAFF_GRANT_INVALID', 'This staff grant was not given for this device')
+    throw new RefusalError(403, 'STAFF_GRANT_INVALID', 'This staff grant was not given for this device')
   }
   if (grant.staffId !== staffId) refuse(403, 'STAFF_ACTOR_MISMATCH', 'This operation was signed by another member')
-  // What was done offline counts from when it was done.
+  // Offline work is judged at the time when it was done.
   if (grant.expiresAt <= Date.parse(command.at)) refuse(403, 'STAFF_GRANT_EXPIRED', 'This staff grant had expired')
   const member = findById(shop.state.staff, staffId)
   const isRevoked = member?.active === false || grant.rightsVersion !== rightsVersion(shop.state, member)
   if (isRevoked && !isPast) deny('grantRevoked')
   const device = shop.devices.get(command.deviceId)
-  // A server that was put back may have forgotten the till, whose shop stands in the grant all the same.
+  // A server restored from a backup may not know the till. The grant still names its shop.
   if (device && grant.storeId !== device.storeId) deny('grantStore')
 }
 
 function assertActor(shop: Shop, command: ClientCommand, principal: Principal, isPast: boolean): void {
   const { actor, grant, deviceId } = command
-  // An account's browser too: in a till's name it would take the numbers of that till's receipts.
+  // Also for browsers of accounts: under a till's id they would use its receipt numbers.
   if (principal.kind !== 'owner' && principal.deviceId !== deviceId) {
     refuse(403, 'FORBIDDEN', 'This operation belongs to another device')
   }
@@ -52,81 +52,75 @@ function assertActor(shop: Shop, command: ClientCommand, principal: Principal, i
     if (!staffStoresAllow(shop.state, findById(shop.state.staff, actor), command.type, command.data)) deny('otherShop')
     return
   }
-  // Colleagues only clock in and out there, with their own PIN.
+  // In an account's browser, other members may only clock in and out.
   if (principal.kind === 'staff' && accessSpec(command.type)?.only !== 'everyone') {
     refuse(403, 'STAFF_ACTOR_MISMATCH', 'An account acts as its own member')
   }
-  const byKey = [OWNER_KEY, staffActor(shop.state, OWNER_KEY)].includes(actor)
-  if (principal.kind === 'owner' && byKey && !grant) return
+  const isOwnerKey = [OWNER_KEY, staffActor(shop.state, OWNER_KEY)].includes(actor)
+  if (principal.kind === 'owner' && isOwnerKey && !grant) return
   if (!grant) refuse(403, 'STAFF_GRANT_REQUIRED', 'This operation needs a staff grant')
-  assertGrant(shop, grantOf(shop, command), actor, command, isPast)
+  assertGrant(shop, verifyGrant(shop, command), actor, command, isPast)
 }
 
 function assertApprover(shop: Shop, command: ClientCommand): void {
   const { approval, actor } = command
-  // An owner approves their own operation with the proof that the operation itself carries.
+  // Approving one's own operation needs no second proof.
   if (!approval || (approval.self === true && approval.staffId === actor)) return
   try {
-    // A manager's own grant would open the till in their name to whoever reads it in the queue.
-    const proof = openProof(shop, approval.grant, [command.id, actor, approval.actions])
-    assertGrant(shop, proof ?? open(shop, approval.grant, ['grant']), approval.staffId, command)
+    // Approvals carry a proof for this command only: the manager's grant could be read from the queue and misused.
+    const proof = verifyProof(shop, approval.grant, [command.id, actor, approval.actions])
+    assertGrant(shop, proof ?? verifySecret(shop, approval.grant, ['grant']), approval.staffId, command)
   } catch {
     refuse(403, 'APPROVAL_GRANT_INVALID', 'The approver has no valid grant on this device')
   }
 }
 
-/** A refund or a payment correction names no shop: it belongs to that of its sale. */
-function shopOfSale({ sales }: State, { type, data }: ClientCommand): string | null {
+/** Refunds and payment corrections belong to the shop of their sale. */
+function saleStoreId({ sales }: State, { type, data }: ClientCommand): string | null {
   const sale = type === 'sale.refund' || type === 'sale.repay' ? rowById(sales, data.saleId) : undefined
   return sale ? sale.storeId || MAIN_STORE : null
 }
 
-/**
- * A transfer is the matter of both its shops: whoever runs either approves it or calls it off. Whoever packs or counts names
- * the shop where they stand.
- */
-function shopOfTransfer(state: State, { type, data, actor }: ClientCommand): string | undefined {
+/** A manager of either shop may approve or cancel a transfer. Those who pack or count name their own shop. */
+function transferStoreId(state: State, { type, data, actor }: ClientCommand): string | undefined {
   const transfer = type.startsWith('staff.transfer.') && findById(state.staffTransfers, data.id)
   if (!transfer) return undefined
   const member = findById(state.staff, actor)
   const sides = [transfer.sourceStoreId, destinationOf(transfer)]
-  const runs = (id: string) =>
+  const canReview = (id: string) =>
     staffInStore(state, member, id) && roleCan(state, staffRole(state, member, id), 'stock.review')
-  return findById(state.stores, data.storeId)?.id ?? sides.find(runs) ?? transfer.sourceStoreId
+  return findById(state.stores, data.storeId)?.id ?? sides.find(canReview) ?? transfer.sourceStoreId
 }
 
-interface Placed {
+interface StoreRow {
   id: string
   storeId: string
 }
 
-/**
- * Tables, their zones and bills, and what a shop's people worked, earned and counted stay with it, also where a change names
- * no shop.
- */
-function shopOfRow(state: State, { id, entryId, ticketId }: PlainObject): string | undefined {
+/** Rows that belong to a shop, even if the command doesn't name it. */
+function rowStoreId(state: State, { id, entryId, ticketId }: PlainObject): string | undefined {
   const { restaurantTables, restaurantZones, commissionStatements, servicePools, staffDocuments, timeEntries } = state
   const lists = [restaurantTables, restaurantZones, commissionStatements, servicePools]
-  const row = findById(timeEntries, entryId) ?? lists.map((rows) => findById<Placed>(rows, id)).find(Boolean)
+  const row = findById(timeEntries, entryId) ?? lists.map((rows) => findById<StoreRow>(rows, id)).find(Boolean)
   return (row ?? rowById(staffDocuments, id) ?? findById(state.tickets, ticketId))?.storeId
 }
 
 /**
- * The shops that a command concerns. What names none, as the menu does, is everybody's: an account that is a manager's in
- * one shop alone opens the office for that shop.
+ * The shops that a command affects. Null if it affects all, such as a change of the menu. An account that manages a
+ * single shop acts for that one.
  */
-function shopsOf({ state }: Shop, command: ClientCommand, principal: Principal): ReadonlyArray<string | null> {
+function affectedStoreIds({ state }: Shop, command: ClientCommand, principal: Principal): ReadonlyArray<string | null> {
   const { type, data, actor } = command
-  const known = shopOfSale(state, command) ?? shopOfTransfer(state, command)
-  if (known) return [known]
-  const named = [data.storeId, shopOfRow(state, data), ...writeStores(type, data, state)]
-  const places = new Set(named.flatMap((id) => findById(state.stores, id)?.id ?? []))
-  if (places.size) return [...places]
-  const office = principal.kind === 'staff' && dashboardShops(state, findById(state.staff, actor))?.[0]
-  return [office || null]
+  const knownStoreId = saleStoreId(state, command) ?? transferStoreId(state, command)
+  if (knownStoreId) return [knownStoreId]
+  const named = [data.storeId, rowStoreId(state, data), ...writeStores(type, data, state)]
+  const namedStoreIds = new Set(named.flatMap((id) => findById(state.stores, id)?.id ?? []))
+  if (namedStoreIds.size) return [...namedStoreIds]
+  const officeStoreId = principal.kind === 'staff' && dashboardShops(state, findById(state.staff, actor))?.[0]
+  return [officeStoreId || null]
 }
 
-/** Whether a member may send the command with the role that they have in one shop, or with the one given. */
+/** Checks the command against the member's role in one shop, or against `pastRole`. */
 function assertAllowedIn(
   shop: Shop,
   command: ClientCommand,
@@ -136,23 +130,23 @@ function assertAllowedIn(
 ): void {
   const { type, entity, data, actor, deviceId, approval } = command
   const { state } = shop
-  const bound = principal.kind === 'device' ? storeId : null
+  const tillStoreId = principal.kind === 'device' ? storeId : null
   const member = findById(state.staff, actor)
-  // The business's own key opens every shop, whoever stands before it.
-  const placed = principal.kind === 'owner' ? shopOfSale(state, command) : storeId
-  if (!pastRole && !staffInStore(state, member, placed)) deny('staffStore')
+  // The owner's key is valid in all shops, whoever uses it.
+  const workStoreId = principal.kind === 'owner' ? saleStoreId(state, command) : storeId
+  if (!pastRole && !staffInStore(state, member, workStoreId)) deny('staffStore')
   const role = pastRole ?? staffRole(state, member, storeId) ?? (principal.kind === 'owner' ? OWNER_KEY : '')
 
   const access = { role, type, entity, data, state, actorId: actor }
-  const decision = decide({ ...access, boundStoreId: bound, deviceId })
+  const decision = decide({ ...access, boundStoreId: tillStoreId, deviceId })
   if (!decision.ok) refuse(decision.status, decision.code, decision.message)
-  const fits = deviceDecision(shop, deviceId, command.at, access)
-  if (!fits.ok) refuse(fits.status, fits.code, fits.message)
+  const profileDecision = deviceDecision(shop, deviceId, command.at, access)
+  if (!profileDecision.ok) refuse(profileDecision.status, profileDecision.code, profileDecision.message)
 
   const catalogue = shop.catalogueOf(command)
-  const seen = storeView(state, storeId)
-  const request = { ...access, catalog: catalogue?.snapshot ?? null, state: seen, approval, at: command.at }
-  // The till may have heard of new ceilings since it froze the catalogue of the basket, or not yet.
+  const visibleState = storeView(state, storeId)
+  const request = { ...access, catalog: catalogue?.snapshot ?? null, state: visibleState, approval, at: command.at }
+  // Accepts the limits of the basket's catalogue or today's, since the till may know either.
   const verdict = approvalVerdict({ ...request, caps: catalogue?.caps ?? null })
   if (!verdict.ok && !approvalVerdict(request).ok) refuse(verdict.status, verdict.code, verdict.message)
 }
@@ -160,23 +154,23 @@ function assertAllowedIn(
 function assertAllowedAs(shop: Shop, command: ClientCommand, principal: Principal, pastRole?: string): void {
   assertActor(shop, command, principal, pastRole !== undefined)
   assertApprover(shop, command)
-  const bound = principal.kind === 'device' && shop.devices.get(command.deviceId)?.storeId
-  // A member may be a manager in one shop and a cashier in the next: it takes the right in each.
-  for (const storeId of bound ? [bound] : shopsOf(shop, command, principal)) {
+  const tillStoreId = principal.kind === 'device' && shop.devices.get(command.deviceId)?.storeId
+  // Roles differ per shop, so the right is needed in each.
+  for (const storeId of tillStoreId ? [tillStoreId] : affectedStoreIds(shop, command, principal)) {
     assertAllowedIn(shop, command, principal, storeId, pastRole)
   }
 }
 
-/** Whoever served tables could do this much at least. */
-const LEAST_ROLE = 'waiter'
+/** Judges work that has already happened, if the member's rights were revoked since. */
+const MIN_ROLE = 'waiter'
 
 export function assertAllowed(shop: Shop, command: ClientCommand, principal: Principal, hasHappened = false): void {
   try {
     assertAllowedAs(shop, command, principal)
   } catch (error) {
-    if (!hasHappened || (error as Refused).code !== DENIALS.grantRevoked.code) throw error
+    if (!hasHappened || (error as RefusalError).code !== DENIALS.grantRevoked.code) throw error
     try {
-      assertAllowedAs(shop, command, principal, LEAST_ROLE)
+      assertAllowedAs(shop, command, principal, MIN_ROLE)
     } catch {
       throw error
     }

@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { omitEmpty } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { LikeSlip, PaymentException } from '../../shared/payments/rows.ts'
-import { keptList } from '../lists.ts'
+import { defineList } from '../lists.ts'
 import type { Shop } from '../shop.ts'
 
-/** The one list of money that no receipt counts: tills and the office settle it, and what one has settled is settled for all. */
+/** Money that no receipt counts. All tills and the office share this list, so an entry is settled once. */
 
 interface Resolution {
   resolution: string
@@ -14,51 +14,51 @@ interface Resolution {
   at: string
 }
 
-type LeftMoney = PaymentException & { at: string; resolved?: Resolution }
+type StoredException = PaymentException & { at: string; resolved?: Resolution }
 
-/** A payment as far as it tells people what it was. */
-interface Paid {
+/** Details of a payment, for people to recognise it. */
+interface PaymentSummary {
   id: string
   methodId: string
   amount: number
   saleId?: string | undefined
   storeId?: string | undefined
   shiftId?: string | null | undefined
-  /** What its guests' table was called. */
+  /** Name of the table. */
   table?: string
   like?: LikeSlip | undefined
 }
 
-/** About money beside that of the payment, which its receipt doesn't answer. */
-const OTHER_MONEY: readonly string[] = [
+/** These concern other money than the payment's own, so its receipt doesn't settle them. */
+const OTHER_MONEY_CODES: readonly string[] = [
   'ORPHAN_EVENT',
   'CONFLICTING_EVIDENCE',
   'PROOF_MISMATCH',
   'DUPLICATE_ALLOCATION',
 ]
-export const isOfPayment = (code: string): boolean => !OTHER_MONEY.includes(code)
+export const isAboutPayment = (code: string): boolean => !OTHER_MONEY_CODES.includes(code)
 
-/** Whose till it was. */
-export const takenBy = ({ state }: Pick<Shop, 'state'>, { shiftId }: Pick<Paid, 'shiftId'>) =>
+/** The cashier whose shift took the money. */
+export const cashierName = ({ state }: Pick<Shop, 'state'>, { shiftId }: Pick<PaymentSummary, 'shiftId'>) =>
   findById(state.staff, findById(state.shifts, shiftId)?.staffId)?.name
 
-const listOf = keptList<LeftMoney>('payment-exceptions')
+const storedExceptions = defineList<StoredException>('payment-exceptions')
 
-export function createLeftMoney(shop: Shop) {
-  const list = listOf(shop)
+export function createPaymentExceptions(shop: Shop) {
+  const list = storedExceptions(shop)
   const now = () => new Date(shop.now()).toISOString()
 
-  const about = (id: string) => list.all().filter(({ attemptId }) => attemptId === id)
+  const findByPayment = (id: string) => list.all().filter(({ attemptId }) => attemptId === id)
 
-  /** One sum is one entry, whatever was said of it. Once its table is paid another way, that is why it waits. */
-  function raise(code: string, paid: Paid, more?: PaymentException['detail']): void {
-    const { id: attemptId, methodId, amount, saleId, storeId, shiftId, table, like } = paid
-    const isIt = (row: LeftMoney) =>
-      isOfPayment(code) ? isOfPayment(row.code) : row.code === code && row.detail?.reference === more?.reference
-    const known = about(attemptId).find(isIt)
-    if (known && code === 'SETTLED_OTHERWISE' && !known.resolved) list.put(known.id, { ...known, code })
-    if (known) return
-    const by = takenBy(shop, paid)
+  /** Adds one entry per payment. If its table is paid another way later, the entry's reason changes to that. */
+  function add(code: string, payment: PaymentSummary, detail?: PaymentException['detail']): void {
+    const { id: attemptId, methodId, amount, saleId, storeId, shiftId, table, like } = payment
+    const isSameEntry = (row: StoredException) =>
+      isAboutPayment(code) ? isAboutPayment(row.code) : row.code === code && row.detail?.reference === detail?.reference
+    const existing = findByPayment(attemptId).find(isSameEntry)
+    if (existing && code === 'SETTLED_OTHERWISE' && !existing.resolved) list.put(existing.id, { ...existing, code })
+    if (existing) return
+    const by = cashierName(shop, payment)
     const id = randomUUID()
     list.put(id, {
       id,
@@ -66,7 +66,7 @@ export function createLeftMoney(shop: Shop) {
       attemptId,
       attempt: { methodId, amount },
       ...omitEmpty({ storeId, shiftId, table, like, by }),
-      ...((saleId || more) && { detail: { ...(saleId && { saleId }), ...more } }),
+      ...((saleId || detail) && { detail: { ...(saleId && { saleId }), ...detail } }),
       at: now(),
     })
   }
@@ -76,5 +76,5 @@ export function createLeftMoney(shop: Shop) {
     if (row) list.put(id, { ...row, resolved: { resolution, note, by, at: now() } })
   }
 
-  return { about, raise, settle, open: () => list.all().filter(({ resolved }) => !resolved) }
+  return { findByPayment, add, settle, openEntries: () => list.all().filter(({ resolved }) => !resolved) }
 }

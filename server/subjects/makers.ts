@@ -2,45 +2,48 @@ import { isPlainObject } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { changesCatalog } from '../../shared/wire/catalogue-changes.ts'
 import type { Call } from '../call.ts'
-import { open } from '../secrets.ts'
+import { verifySecret } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 import { hasPhotos } from './media.ts'
 
-/** A till shows its own sales before anybody else hears of them: they are no reason to send it the whole state again. */
+/** Remembers which device made each change: a till already shows its own changes, and needs no new state for them. */
 
-/** The sign-in of one single device; none for the owner's key itself, which several apps may use. */
-const signInOf = (shop: Shop, { principal, token }: Call): string | null =>
-  principal.kind === 'device' || open(shop, token, ['session']) ? token : null
+/** The token of a single device. Null for the owner's key, which several apps may share. */
+const deviceSignIn = (shop: Shop, { principal, token }: Call): string | null =>
+  principal.kind === 'device' || verifySecret(shop, token, ['session']) ? token : null
 
-/** Money back to an account that was closed brings it back to its till, which had none of it any more. */
+/** A refund to a closed account sends that account to the till again. */
 const creditsAccount = ({ type, data: { payments } }: ClientCommand): boolean =>
   type === 'sale.refund' && Array.isArray(payments) && payments.some((row) => isPlainObject(row) && row.accountId)
 
-/** Photos come back as references, members without their PIN's hash, and the catalogue under the server's name for it. */
-const comesBackOtherwise = (command: ClientCommand): boolean =>
+/**
+ * The server changes these before it returns them: photos become references, PIN hashes are removed, and the catalogue
+ * gets another version.
+ */
+const isChangedByServer = (command: ClientCommand): boolean =>
   changesCatalog(command) ||
   creditsAccount(command) ||
   ['roles', 'staff'].includes(String(command.entity)) ||
   hasPhotos(JSON.stringify(command.data))
 
-export function createMakers(shop: Shop) {
-  /** The sign-in that sent a change, by its number, where that device shows it already. */
-  const makers = new Map<number, string>()
+export function createChangeAuthors(shop: Shop) {
+  /** Tokens by number of the change. */
+  const authors = new Map<number, string>()
 
-  /** Notes that the last change stands on the device that sent it. */
-  function note(call: Call, command: ClientCommand): void {
-    const signIn = signInOf(shop, call)
-    if (signIn && !comesBackOtherwise(command)) makers.set(shop.changes, signIn)
+  /** Notes the sender of the last change. */
+  function noteAuthor(call: Call, command: ClientCommand): void {
+    const signIn = deviceSignIn(shop, call)
+    if (signIn && !isChangedByServer(command)) authors.set(shop.changes, signIn)
   }
 
-  /** Whether whoever asks made every change since one that they know. */
-  function madeAllSince(call: Call, known: number): boolean {
-    const signIn = signInOf(shop, call)
-    for (let change = shop.changes; change > known; change--) if (makers.get(change) !== signIn) return false
+  /** True if the caller made all changes since `known`. */
+  function isAuthorSince(call: Call, known: number): boolean {
+    const signIn = deviceSignIn(shop, call)
+    for (let change = shop.changes; change > known; change--) if (authors.get(change) !== signIn) return false
     return signIn !== null
   }
 
-  return { note, madeAllSince }
+  return { noteAuthor, isAuthorSince }
 }
 
-export type Makers = ReturnType<typeof createMakers>
+export type ChangeAuthors = ReturnType<typeof createChangeAuthors>

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { DEFAULT_POLICY } from '../../shared/orders/settings.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command } from '../../shared/testing/shop.ts'
-import { coffee, openTill } from '../testing.ts'
+import { coffeeSale, openTill } from '../testing.ts'
 
 const DAY = 86_400_000
 
@@ -27,10 +27,10 @@ test('an order that nobody paid in time is cancelled by the server, once, and st
     await owner('GET /api/rejections')
     return shop().state.engagements?.length
   }
-  // The clock of the server was a month ahead until somebody put it right.
+  // The server's clock is a month ahead, and is then corrected.
   expect(await openAfter(30 * DAY)).toBe(1)
   expect(await openAfter(-29 * DAY)).toBe(1)
-  expect(await push(coffee({ grant, at: new Date(clock.now).toISOString() }))).toEqual([200])
+  expect(await push(coffeeSale({ grant, at: new Date(clock.now).toISOString() }))).toEqual([200])
   expect(await openAfter(60_000)).toBe(0)
   restart()
   expect(shop().state.engagementArchive).toMatchObject([{ cancellation: { auto: 'unpaid' } }])
@@ -60,7 +60,7 @@ test('of an order that two tills handed over, all that the second one took goes 
       { methodId: 'cash', amount: 100_000 },
     ]
     const sold = lines.map((line) => ({ ...line, engagementLineId: 1 }))
-    return coffee({ grant }, { id, customerId: 'rina', engagementId: 'o', lines: sold, payments })
+    return coffeeSale({ grant }, { id, customerId: 'rina', engagementId: 'o', lines: sold, payments })
   }
   expect(await push(handedOver('first'), handedOver('second'))).toEqual([409, 'ENGAGEMENT_CLOSED'])
   clock.now += 20_000
@@ -73,7 +73,7 @@ test('where an order and its customer were refused too, all that came with its p
   const lines = [{ itemId: 'coffee', quantity: 2, engagementLineId: 1 }]
   const payments = [{ methodId: 'cash', amount: 100_000 }]
   const pickup = { customerId: 'rina', engagementId: 'o', lines, payments }
-  expect(await push(coffee({ grant }, pickup))).toEqual([409, 'UNKNOWN_ENGAGEMENT'])
+  expect(await push(coffeeSale({ grant }, pickup))).toEqual([409, 'UNKNOWN_ENGAGEMENT'])
   clock.now += 20_000
   const [, { exceptions }] = await owner('GET /api/payments/exceptions')
   expect(exceptions).toMatchObject([{ came: [{ methodId: 'cash', amount: 50_000 }] }])

@@ -9,21 +9,21 @@ import { allEngagements, engagementHeld, engagementPaid } from '../../shared/val
 import { type Call, type Routes, refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { mailWords } from '../words.ts'
-import { workedNow } from '../worked-days.ts'
-import { readableShops } from './reports.ts'
+import { nowByWork } from '../worked-days.ts'
+import { reportStoreIds } from './reports.ts'
 
-/** What the server does with customers' orders by itself: it cancels the unpaid ones, and lists them all. */
+/** Cancels unpaid orders, and exports all orders. */
 
-/** Cancels what nobody paid in time. A change that the till sent before stands. */
+/** Cancels orders whose payment is overdue. */
 export function cancelUnpaid(shop: Shop): void {
-  const at = new Date(workedNow(shop)).toISOString()
+  const at = new Date(nowByWork(shop)).toISOString()
   for (const order of unpaidEngagements(shop.state, at)) {
     const command = autocancelCommand(order, at)
-    if (!shop.accepted.has(command.id)) shop.keep({ kind: 'command', command })
+    if (!shop.accepted.has(command.id)) shop.record({ kind: 'command', command })
   }
 }
 
-const STATUS = {
+const STATUS_TEXTS = {
   to_make: 'orders.status.toMake',
   ready: 'orders.status.ready',
   no_show: 'orders.status.noShow',
@@ -31,32 +31,32 @@ const STATUS = {
   cancelled: 'orders.status.cancelled',
 } as const
 
-/** As a spreadsheet reads a time, and as the shop's clock showed it. */
+/** Local time in the format of spreadsheets. */
 const localTime = (instant: string): string =>
   new Date(Date.parse(instant) + zoneOffset(Date.parse(instant))).toISOString().slice(0, 16).replace('T', ' ')
 
 function orderTable({ state }: Shop, orders: readonly Engagement[]): string {
-  const { t: word } = mailWords(state)
+  const { t: text } = mailWords(state)
   const head = [
-    word('orders.button'),
-    word('orders.kind'),
-    word('common.status'),
-    word('common.date'),
-    word('orders.dueDate'),
-    word('common.store'),
-    word('common.customer'),
-    word('common.phone'),
-    word('common.total'),
-    word('orders.group.deposit'),
-    word('orders.held.title'),
-    word('common.note'),
+    text('orders.button'),
+    text('orders.kind'),
+    text('common.status'),
+    text('common.date'),
+    text('orders.dueDate'),
+    text('common.store'),
+    text('common.customer'),
+    text('common.phone'),
+    text('common.total'),
+    text('orders.group.deposit'),
+    text('orders.held.title'),
+    text('common.note'),
   ]
   const rows = orders.map((order) => {
     const { id, kind, status, createdAt, dueAt, storeId, customerId, customerName, total, note } = order
     const phone = order.pickupBy?.phone || rowById(state.customers, customerId)?.phone
     const shop = nameOfStore(state, storeId)
     return [
-      ...[orderNumber(id), word(`orders.kind.${kind}`), word(STATUS[status])],
+      ...[orderNumber(id), text(`orders.kind.${kind}`), text(STATUS_TEXTS[status])],
       ...[localTime(createdAt), localTime(dueAt), shop, customerName, phone, total],
       ...[engagementPaid(state, id), engagementHeld(state, id), note],
     ]
@@ -69,8 +69,8 @@ export function orderRoutes(shop: Shop): Routes {
     if (call.query.get('entity') !== 'engagements') {
       refuse(501, 'NOT_AVAILABLE', 'This export is not available in this version')
     }
-    const shops = readableShops(shop, call)
-    const orders = allEngagements(shop.state).filter(({ storeId }) => shops === null || shops.includes(storeId))
+    const storeIds = reportStoreIds(shop, call)
+    const orders = allEngagements(shop.state).filter(({ storeId }) => storeIds === null || storeIds.includes(storeId))
     return {
       status: 200,
       content: orderTable(shop, orders),

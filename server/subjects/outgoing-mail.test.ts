@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { DEFAULT_REASONS } from '../../shared/schemas/reasons.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item } from '../../shared/testing/shop.ts'
-import { coffee, openTill } from '../testing.ts'
+import { coffeeSale, openTill } from '../testing.ts'
 
 const HOUR = 3_600_000
 const DIGEST = { digestEnabled: true, digestTime: '07:00', digestRecipients: ['owner@shop.example'] }
@@ -11,7 +11,7 @@ test('a receipt and the summary of the day leave as mails, once, and the screens
   const stores = [{ id: 'main', name: 'Main', ...DIGEST }]
   const { push, till, grant, owner, clock, mails, restart } = await openTill({ stores } as Partial<State>)
   mails.length = 0
-  const sold = coffee({ grant })
+  const sold = coffeeSale({ grant })
   const asked = command('receipt.email', { saleId: sold.id, to: 'budi@example.com' }, { actor: 'ana', grant })
   expect(await push(sold, asked)).toEqual([200])
 
@@ -43,7 +43,7 @@ test('the mail of a refund can’t be shown as a proof of payment', async () => 
   const { owner, clock, mails, shop } = await openTill()
   const send = (type: string, data: object) => {
     const at = new Date(clock.now).toISOString()
-    shop().keep({ kind: 'command', command: command(type, { ...data }, { at }) })
+    shop().record({ kind: 'command', command: command(type, { ...data }, { at }) })
   }
   send('sale.complete', {
     id: 's1',
@@ -65,7 +65,7 @@ test('a month with a reason of every kind gets its thirty summaries, each in wor
   const { owner, clock, mails, shop } = await openTill({ stores, items } as Partial<State>)
   const send = (type: string, data: object) => {
     const at = new Date(clock.now).toISOString()
-    shop().keep({ kind: 'command', command: command(type, { ...data }, { at }) })
+    shop().record({ kind: 'command', command: command(type, { ...data }, { at }) })
   }
   send('shift.open', { id: 'drawer', storeId: 'main', staffId: 'owner', startingCash: 900_000 })
   for (let day = 0; day < 30; day++) {

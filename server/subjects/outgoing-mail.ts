@@ -15,29 +15,29 @@ import { findAccount } from '../../shared/value/account.ts'
 import type { Mail } from '../mail.ts'
 import type { Shop } from '../shop.ts'
 import { mailWords } from '../words.ts'
-import { type DigestDelivery, digestLog } from './digest-deliveries.ts'
+import { type DigestDelivery, storedDeliveries } from './digest-deliveries.ts'
 import type { Incidents } from './incidents.ts'
-import { writtenDigest } from './reports.ts'
+import { composeDigest } from './reports.ts'
 
-/** Receipts, statements and daily summaries that the shop sends by e-mail. */
+/** Sends receipts, statements and daily summaries by mail. */
 
-/** A receipt that was asked for long ago, when nobody sent any, surprises its guest. */
-const LATEST_MS = 3 * 86_400_000
-/** After a summary couldn't be made or sent. */
+/** Older requests aren't sent, since a late receipt would confuse the guest. */
+const MAX_AGE_MS = 3 * 86_400_000
+/** Between attempts to send a daily summary. */
 const RETRY_MS = 3_600_000
 
 type Letter = Omit<Mail, 'to'>
 
-function letterOf(shop: State, { kind, saleId = '', accountId = '', period, at }: EmailRequest): Letter | null {
+function composeLetter(shop: State, { kind, saleId = '', accountId = '', period, at }: EmailRequest): Letter | null {
   const words = mailWords(shop)
   const { t, money, day, language } = words
-  // Lines that come worded, as that of the tip, ask the settings for their language.
+  // Some lines, such as the tip's, take their language from the settings.
   const state = { ...shop, settings: { ...shop.settings, receiptLanguage: language } }
-  const from = state.settings.businessName ? `${state.settings.businessName}: ` : ''
+  const sender = state.settings.businessName ? `${state.settings.businessName}: ` : ''
   if (kind === 'statement') {
     if (!findAccount(state, accountId)) return null
     const model = statementModel(state, accountId, { ...period, at })
-    const subject = from + t('statement.title', { label: model.refs.label })
+    const subject = sender + t('statement.title', { label: model.refs.label })
     return { subject, text: statementText(model, { t, money, date: day, width: 0 }) }
   }
   const sale = receiptRecord(state, saleId, words)
@@ -45,12 +45,12 @@ function letterOf(shop: State, { kind, saleId = '', accountId = '', period, at }
   const paper = { state: ofShop(state, sale.storeId), words }
   const model = documentModel('receipt', withPaymentNames(paper, sale), { state: paper.state, language })
   const title = [...reversalRows(model.reversal, words), t('receipt.number', { number: receiptNumber(sale) })]
-  return { subject: from + title.join(' · '), text: documentText(model, documentFormat(paper)) }
+  return { subject: sender + title.join(' · '), text: documentText(model, documentFormat(paper)) }
 }
 
-function handOver(shop: Shop, request: EmailRequest): 'handed_off' | 'failed' {
+function sendRequested(shop: Shop, request: EmailRequest): 'handed_off' | 'failed' {
   try {
-    const letter = letterOf(shop.state, request)
+    const letter = composeLetter(shop.state, request)
     if (letter) shop.mail({ to: request.to, ...letter })
     return letter ? 'handed_off' : 'failed'
   } catch (error) {
@@ -59,43 +59,43 @@ function handOver(shop: Shop, request: EmailRequest): 'handed_off' | 'failed' {
   }
 }
 
-/** Sends what tills have asked for. */
+/** Sends the documents that tills have requested. */
 export function sendDocuments(shop: Shop): void {
-  const isWaiting = ({ status, at }: EmailRequest) => status === 'queued' && shop.now() - Date.parse(at) < LATEST_MS
+  const isWaiting = ({ status, at }: EmailRequest) => status === 'queued' && shop.now() - Date.parse(at) < MAX_AGE_MS
   for (const request of recentRows(shop.state.receiptRequests).filter(isWaiting)) {
-    const data = { id: request.id, status: handOver(shop, request) }
+    const data = { id: request.id, status: sendRequested(shop, request) }
     const at = new Date(shop.now()).toISOString()
     const id = `server:mail:${request.id}`
     const command = { id, type: 'email.outcome', data, actor: MAIL_ACTOR, deviceId: 'server', at }
-    shop.keep({ kind: 'command', command })
+    shop.record({ kind: 'command', command })
   }
 }
 
-/** Sends each shop its summary of the day before, from the hour that it chose until everybody got it. */
+/** Sends each shop the previous day's summary after the chosen hour, and retries until all recipients have it. */
 export function sendDigests(shop: Shop, incidents: Incidents): void {
-  const log = digestLog(shop)
+  const log = storedDeliveries(shop)
   for (const store of shop.state.stores) {
     const day = digestDue(shop.state, store, shop.now())
     const last = log.get(store.id)
-    const begun = last?.day === day
-    if (!day || (begun && (last.status === 'sent' || shop.now() - last.at < RETRY_MS))) continue
-    const all = begun ? last.to.split(', ') : digestRecipients(store)
-    const waiting = [...all]
-    const note = (status: DigestDelivery['status'], to: readonly string[]) =>
+    const isStarted = last?.day === day
+    if (!day || (isStarted && (last.status === 'sent' || shop.now() - last.at < RETRY_MS))) continue
+    const recipients = isStarted ? last.to.split(', ') : digestRecipients(store)
+    const unsent = [...recipients]
+    const saveStatus = (status: DigestDelivery['status'], to: readonly string[]) =>
       log.put(store.id, { day, to: to.join(', '), status, at: shop.now() })
-    // Written down first: nobody gets it at every start.
-    note('sending', all)
-    writtenDigest(shop, incidents, store.id, day)
+    // Saved before sending, so that a restart doesn't send it again.
+    saveStatus('sending', recipients)
+    composeDigest(shop, incidents, store.id, day)
       .then((letter) => {
-        for (const to of all) {
+        for (const to of recipients) {
           shop.mail({ to, ...letter })
-          waiting.shift()
+          unsent.shift()
         }
-        note('sent', all)
+        saveStatus('sent', recipients)
       })
       .catch((error) => {
         shop.report(error)
-        note('failed', waiting)
+        saveStatus('failed', unsent)
       })
   }
 }

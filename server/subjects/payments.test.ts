@@ -3,10 +3,10 @@ import { shiftExpected, shiftMethodExpected } from '../../shared/cash/expected.t
 import { PAYMENT_PRESETS } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command } from '../../shared/testing/shop.ts'
-import { coffee, office, openTill, PIN } from '../testing.ts'
+import { coffeeSale, openOffice, openTill, PIN } from '../testing.ts'
 
 const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true } as const
-const asked = { staffId: 'ana', methodId: 'terminal', amount: 25_000 }
+const paymentRequest = { staffId: 'ana', methodId: 'terminal', amount: 25_000 }
 
 test('a provider’s money pays one receipt, and leaves again by a manager’s hand only', async () => {
   const { till, push, grant, owner } = await openTill({
@@ -14,18 +14,18 @@ test('a provider’s money pays one receipt, and leaves again by a manager’s h
     customers: [{ id: 'rina', name: 'Rina', active: true }],
     paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'],
   })
-  const start = (more: object) => till('POST /api/payments/attempts', { ...asked, grant, ...more })
+  const start = (more: object) => till('POST /api/payments/attempts', { ...paymentRequest, grant, ...more })
   const paid = (attemptId: string) => ({
     amount: 25_000,
     payments: [{ methodId: 'terminal', amount: 25_000, attemptId }],
   })
-  const own = { actor: 'ana', grant }
+  const byAna = { actor: 'ana', grant }
   const order = { kind: 'order', customerId: 'rina', dueAt: '2026-03-07T09:30:00.000Z' }
   const ordered = (deposit: object) =>
-    command('engagement.save', { ...order, lines: [{ itemId: 'coffee', quantity: 2 }], deposit }, own)
+    command('engagement.save', { ...order, lines: [{ itemId: 'coffee', quantity: 2 }], deposit }, byAna)
 
   await start({ id: 'attempt-1', saleId: 'r1' })
-  // Nobody at the till plays the customer's bank.
+  // Tills can't confirm payments in the provider's name.
   const play = 'POST /api/provider/transactions/attempt-1'
   expect((await till(play, { deed: 'pay' }))[0]).toBe(403)
   expect(await push(ordered({ id: 'r1', ...paid('attempt-1') }))).toEqual([409, 'PAYMENT_NOT_CONFIRMED'])
@@ -33,12 +33,12 @@ test('a provider’s money pays one receipt, and leaves again by a manager’s h
   expect(await push(ordered(paid('made-up-1')))).toEqual([409, 'PAYMENT_ATTEMPT_MISMATCH'])
   expect(await push(ordered({ id: 'r1', ...paid('attempt-1') }))).toEqual([200])
   const { payments } = paid('attempt-1')
-  expect(await push(coffee(own, { id: 'r1', payments }))).toEqual([409, 'PAYMENT_ALREADY_ALLOCATED'])
+  expect(await push(coffeeSale(byAna, { id: 'r1', payments }))).toEqual([409, 'PAYMENT_ALREADY_ALLOCATED'])
   expect(await start({ id: 'refund-1', kind: 'refund', refundOf: 'attempt-1' })).toMatchObject([403, {}])
 })
 
 test('a manager of one shop settles neither the payments nor the counts of another', async () => {
-  const { mia, push, till, owner, grant } = await office()
+  const { mia, push, till, owner, grant } = await openOffice()
   const write = (entity: string, data: object) => command('entity.upsert', { ...data }, { entity })
   const beer = { id: 'beer', name: 'Beer', price: 30_000, trackStock: true }
   await owner('POST /api/commands', { commands: [write('paymentMethods', TERMINAL), write('items', beer)] })
@@ -47,7 +47,13 @@ test('a manager of one shop settles neither the payments nor the counts of anoth
   expect((await till('POST /api/commands', { commands }))[0]).toBe(200)
   expect(await push('staff.document.review', { id: 'count', decision: 'apply' })).toBe('STAFF_PERMISSION_DENIED')
 
-  await till('POST /api/payments/attempts', { ...asked, grant, id: 'attempt-1', saleId: 's1', storeId: 'main' })
+  await till('POST /api/payments/attempts', {
+    ...paymentRequest,
+    grant,
+    id: 'attempt-1',
+    saleId: 's1',
+    storeId: 'main',
+  })
   for (const deed of ['pay', 'pay']) await owner('POST /api/provider/transactions/attempt-1', { deed })
   const [, { exceptions }] = await till('GET /api/payments/exceptions')
   const [{ id }] = exceptions as [{ id: string }]
@@ -55,7 +61,7 @@ test('a manager of one shop settles neither the payments nor the counts of anoth
   const settled = { resolution: 'written_off', note: 'Nobody knows' }
   expect((await mia(`POST /api/payments/exceptions/${id}/resolve`, settled))[0]).toBe(403)
 
-  // The owner hears of it where they look for what is wrong, with the prints in doubt.
+  // The exception is part of the daily summary and of the fleet page.
   await till('POST /api/fleet/report', { hardware: { attention: [{ requestId: 'slip-1', state: 'outcome_unknown' }] } })
   const told = async (storeId: string) =>
     String((await owner(`GET /api/digest?storeId=${storeId}&day=2026-03-02`))[1].text)
@@ -69,7 +75,7 @@ test('a manager of one shop settles neither the payments nor the counts of anoth
 })
 
 test('a till of the second shop calls off what it asked for itself, and nothing of the first', async () => {
-  const { owner, till, browser, grant } = await office()
+  const { owner, till, browser, grant } = await openOffice()
   const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'beach' })
   const second = browser()
   const [, { token }] = await second('POST /api/devices/enroll', { code, deviceId: 'till-2' })
@@ -78,8 +84,20 @@ test('a till of the second shop calls off what it asked for itself, and nothing 
   await owner('POST /api/commands', { commands: [terminal] })
   const [, signed] = await second('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'till-2' })
   const who = { staffId: 'ana', grant: signed.grant }
-  await second('POST /api/payments/attempts', { ...asked, ...who, id: 'attempt-1', saleId: 's1', storeId: 'beach' })
-  await till('POST /api/payments/attempts', { ...asked, grant, id: 'attempt-2', saleId: 's2', storeId: 'main' })
+  await second('POST /api/payments/attempts', {
+    ...paymentRequest,
+    ...who,
+    id: 'attempt-1',
+    saleId: 's1',
+    storeId: 'beach',
+  })
+  await till('POST /api/payments/attempts', {
+    ...paymentRequest,
+    grant,
+    id: 'attempt-2',
+    saleId: 's2',
+    storeId: 'main',
+  })
   const cancel = async (id: string) => (await second(`POST /api/payments/attempts/${id}/cancel`, who))[0]
   expect([await cancel('attempt-1'), await cancel('attempt-2')]).toEqual([200, 403])
 })
@@ -90,11 +108,11 @@ test('money goes back by the shop that took it, and is told until a refund here 
     stores,
     paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'],
   })
-  const take = async (id: string, saleId: string) => {
-    await till('POST /api/payments/attempts', { ...asked, grant, id, saleId })
+  const startAndPay = async (id: string, saleId: string) => {
+    await till('POST /api/payments/attempts', { ...paymentRequest, grant, id, saleId })
     await owner(`POST /api/provider/transactions/${id}`, { deed: 'pay' })
   }
-  const giveBack = async (id: string, refundOf: string, more = {}) => {
+  const startRefund = async (id: string, refundOf: string, more = {}) => {
     const body = { methodId: 'terminal', amount: 25_000, kind: 'refund', refundOf, id, ...more }
     const [status, { code }] = await owner('POST /api/payments/attempts', body)
     return code ?? status
@@ -105,22 +123,22 @@ test('money goes back by the shop that took it, and is told until a refund here 
     return (exceptions as Array<{ code: string; attemptId: string }>).map((row) => [row.code, row.attemptId])
   }
   const paidBy = (attemptId: string) => [{ methodId: 'terminal', amount: 25_000, attemptId }]
-  const own = { actor: 'ana', grant }
+  const byAna = { actor: 'ana', grant }
 
-  await take('paid-1234', 's1')
-  expect(await push(coffee(own, { id: 's1', payments: paidBy('paid-1234') }))).toEqual([200])
-  expect(await giveBack('back-0000', 'paid-1234', { storeId: 'beach' })).toBe('PAYMENT_ATTEMPT_MISMATCH')
-  // A till that hadn't heard of the receipt asks for the money alone.
-  expect(await giveBack('back-0000', 'paid-1234')).toBe('PAYMENT_ALREADY_ALLOCATED')
-  expect(await giveBack('back-1234', 'paid-1234', { saleId: 's1' })).toBe(200)
-  expect(await giveBack('back-5678', 'back-1234')).toBe('PAYMENT_NOT_CONFIRMED')
+  await startAndPay('paid-1234', 's1')
+  expect(await push(coffeeSale(byAna, { id: 's1', payments: paidBy('paid-1234') }))).toEqual([200])
+  expect(await startRefund('back-0000', 'paid-1234', { storeId: 'beach' })).toBe('PAYMENT_ATTEMPT_MISMATCH')
+  // A till that doesn't know the receipt asks for a refund of the payment alone.
+  expect(await startRefund('back-0000', 'paid-1234')).toBe('PAYMENT_ALREADY_ALLOCATED')
+  expect(await startRefund('back-1234', 'paid-1234', { saleId: 's1' })).toBe(200)
+  expect(await startRefund('back-5678', 'back-1234')).toBe('PAYMENT_NOT_CONFIRMED')
   expect(await told()).toEqual([['REFUND_WITHOUT_RECEIPT', 'back-1234']])
 
-  // What came back before its sale pays for none.
-  await take('paid-5678', 's2')
+  // A refunded payment can't pay for a sale.
+  await startAndPay('paid-5678', 's2')
   expect(await told()).toContainEqual(['SETTLED_OTHERWISE', 'paid-5678'])
-  expect(await giveBack('back-5678', 'paid-5678')).toBe(200)
-  expect(await push(coffee(own, { id: 's2', payments: paidBy('paid-5678') }))).toEqual([
+  expect(await startRefund('back-5678', 'paid-5678')).toBe(200)
+  expect(await push(coffeeSale(byAna, { id: 's2', payments: paidBy('paid-5678') }))).toEqual([
     409,
     'PAYMENT_ATTEMPT_MISMATCH',
   ])
@@ -135,41 +153,43 @@ test('a payment pays one share, and its sale also after somebody said that it ha
   const { till, push, grant, owner, clock } = await openTill({
     paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'],
   })
-  const own = { actor: 'ana', grant }
-  const take = async (id: string, saleId: string) => {
-    await till('POST /api/payments/attempts', { ...asked, grant, id, saleId })
+  const byAna = { actor: 'ana', grant }
+  const startAndPay = async (id: string, saleId: string) => {
+    await till('POST /api/payments/attempts', { ...paymentRequest, grant, id, saleId })
     await owner(`POST /api/provider/transactions/${id}`, { deed: 'pay' })
   }
   const told = async () => {
     clock.now += 3_600_000
     return (await owner('GET /api/payments/exceptions'))[1].exceptions as Array<{ id: string; code: string }>
   }
-  // Asked for before its order had a name.
-  await take('attempt-1', 's1')
+  // The payment starts before its order has an id.
+  await startAndPay('attempt-1', 's1')
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 2 }]
   const share = { id: 'attempt-1', ticketId: 't1', methodId: 'terminal', amount: 25_000, attemptId: 'attempt-1' }
-  expect(await push(command('ticket.save', { id: 't1', lines }, own), command('ticket.pay', share, own))).toEqual([200])
+  expect(await push(command('ticket.save', { id: 't1', lines }, byAna), command('ticket.pay', share, byAna))).toEqual([
+    200,
+  ])
   const back = command('ticket.refundPayment', { paymentId: 'attempt-1', methodId: 'cash', reason: 'Left early' })
   await owner('POST /api/commands', { commands: [back] })
   expect(await told()).toEqual([])
 
-  await take('attempt-2', 's2')
+  await startAndPay('attempt-2', 's2')
   const [entry] = await told()
-  const said = { resolution: 'allocated', note: 'Ana’s till is offline' }
-  await owner(`POST /api/payments/exceptions/${entry?.id}/resolve`, said)
+  const resolution = { resolution: 'allocated', note: 'Ana’s till is offline' }
+  await owner(`POST /api/payments/exceptions/${entry?.id}/resolve`, resolution)
   const payments = [{ methodId: 'terminal', amount: 25_000, attemptId: 'attempt-2' }]
-  expect(await push(coffee(own, { id: 's2', payments }))).toEqual([200])
+  expect(await push(coffeeSale(byAna, { id: 's2', payments }))).toEqual([200])
   expect(await told()).toEqual([])
 
-  // Its guest showed a slip at two tills, and the other one has told of it first.
+  // The guest shows the same slip at two tills.
   const slip = { ticketId: 't1', methodId: 'edc-bca', amount: 25_000, reference: '481516' }
   await owner('POST /api/commands', { commands: [command('ticket.pay', slip, { deviceId: 'till-2' })] })
-  expect(await push(command('ticket.pay', slip, own))).toEqual([409, 'PAYMENT_ALREADY_ALLOCATED'])
+  expect(await push(command('ticket.pay', slip, byAna))).toEqual([409, 'PAYMENT_ALREADY_ALLOCATED'])
 })
 
 test('money that one till was refused goes back once, at whichever till its guest stands', async () => {
   const { till, push, grant, owner, browser, clock } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
-  const own = { actor: 'ana', grant }
+  const byAna = { actor: 'ana', grant }
   const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
   const other = browser()
   const [, { token }] = await other('POST /api/devices/enroll', { code, deviceId: 'till-2', name: 'Door' })
@@ -186,11 +206,11 @@ test('money that one till was refused goes back once, at whichever till its gues
     ],
   })
   const slip = { ticketId: 't1', methodId: 'edc-bca', amount: 25_000, reference: '481516', shiftId: 'morning' }
-  const share = command('ticket.pay', slip, own)
+  const share = command('ticket.pay', slip, byAna)
   expect(await push(share)).toEqual([409, 'TICKET_CLOSED'])
 
   const read = async (asks = other) => (await asks('GET /api/payments/exceptions'))[1]
-  // Its till may still find its way by itself.
+  // The till may still settle it by itself.
   expect(await read()).toEqual({ exceptions: [] })
   clock.now += 60_000
   const came = [{ methodId: 'edc-bca', amount: 25_000 }]
@@ -206,22 +226,22 @@ test('money that one till was refused goes back once, at whichever till its gues
   expect([await payOut(), await payOut()]).toEqual([undefined, 'PAYMENT_ALREADY_REFUNDED'])
   expect(await read()).toEqual({ exceptions: [] })
   expect(await owner('GET /api/rejections')).toMatchObject([200, { rows: [{}, { settled: 'returned' }] }])
-  // Its till hasn't heard of that yet.
+  // The till sends the share again, without knowing of the payout.
   expect(await push(share)).toEqual([409, 'PAYMENT_ALREADY_REFUNDED'])
 
-  const second = command('ticket.pay', slip, own)
+  const second = command('ticket.pay', slip, byAna)
   await push(second)
   clock.now += 60_000
-  const said = { resolution: 'allocated', note: 'The same slip' }
-  expect(await owner(`POST /api/payments/exceptions/${second.id}/resolve`, said)).toEqual([200, { ok: true }])
+  const resolution = { resolution: 'allocated', note: 'The same slip' }
+  expect(await owner(`POST /api/payments/exceptions/${second.id}/resolve`, resolution)).toEqual([200, { ok: true }])
   expect(await read(till)).toEqual({ exceptions: [], settled: [{ id: second.id, how: 'repaid' }] })
   await till(`POST /api/rejections/${second.id}/settled`, { how: 'repaid' })
   expect(await read(till)).toEqual({ exceptions: [] })
 
-  // Its till asked for a part of it once more: the rest is listed for itself, and no coin twice.
-  const third = command('ticket.pay', slip, own)
+  // The till sends a part of the share again. The remainder is listed apart, and nothing twice.
+  const third = command('ticket.pay', slip, byAna)
   await push(third)
-  await push(command('ticket.pay', { ...slip, amount: 15_000 }, { ...own, id: `${third.id}-rest` }))
+  await push(command('ticket.pay', { ...slip, amount: 15_000 }, { ...byAna, id: `${third.id}-rest` }))
   clock.now += 60_000
   expect(await read()).toMatchObject({ exceptions: [{ attempt: { amount: 10_000 } }, { attempt: { amount: 15_000 } }] })
 })
@@ -251,7 +271,7 @@ test('where a receipt counts some of a slip, only the rest goes back, and the sh
 
 test('a share that went back in cash with a sale that is refused goes back once, and is missing in no drawer', async () => {
   const { push, grant, owner, clock, shop } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
-  const own = { actor: 'ana', grant }
+  const byAna = { actor: 'ana', grant }
   const table = { ticketId: 't1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 1 }], expectedPaid: 10_000 }
   const order = command('ticket.save', { id: 't1', lines: table.lines })
   const share = command('ticket.pay', { ticketId: 't1', methodId: 'edc-bca', amount: 10_000, reference: 'BCA' })
@@ -259,9 +279,9 @@ test('a share that went back in cash with a sale that is refused goes back once,
   await owner('POST /api/commands', {
     commands: [command('shift.open', { id: 'day', staffId: 'ana' }), order, share, rest],
   })
-  // Another guest had scanned the code for all of it, and the first one got their share back.
+  // Another guest pays the whole bill, so the first one gets their share back.
   const payments = [{ methodId: 'qris', amount: 25_000, verified: true }]
-  const late = coffee(own, { ...table, shiftId: 'day', payments, givesBack: 'Paid twice' })
+  const late = coffeeSale(byAna, { ...table, shiftId: 'day', payments, givesBack: 'Paid twice' })
   expect(await push(late)).toEqual([409, 'TICKET_REVISION_CONFLICT'])
   clock.now += 60_000
   const [, { exceptions }] = await owner('GET /api/payments/exceptions')
@@ -277,14 +297,14 @@ test('a share that went back in cash with a sale that is refused goes back once,
 
 test('each guest whose share a till without its network had not heard of is owed their own', async () => {
   const { till, push, grant, owner } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
-  const own = { actor: 'ana', grant }
+  const byAna = { actor: 'ana', grant }
   const table = { ticketId: 't1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 1 }] }
   const share = (id: string, methodId: string, amount: number) =>
-    command('ticket.pay', { id, ticketId: 't1', methodId, amount, reference: 'BCA' }, own)
+    command('ticket.pay', { id, ticketId: 't1', methodId, amount, reference: 'BCA' }, byAna)
   const slip = { methodId: 'edc-bca', amount: 25_000, reference: '481516' }
   const sale = { ...table, payments: [slip], expectedPaid: 0, offlineAt: '2026-03-02T04:00:00.000Z' }
-  const order = command('ticket.save', { id: 't1', lines: table.lines }, own)
-  const paid = [share('p1', 'edc-bca', 8_000), share('p2', 'qris', 5_000), coffee(own, sale)]
+  const order = command('ticket.save', { id: 't1', lines: table.lines }, byAna)
+  const paid = [share('p1', 'edc-bca', 8_000), share('p2', 'qris', 5_000), coffeeSale(byAna, sale)]
   expect(await push(order, ...paid)).toEqual([200])
   const [, { exceptions }] = await till('GET /api/payments/exceptions')
   expect(exceptions).toMatchObject([

@@ -7,131 +7,137 @@ import { pluginConfig } from '../../shared/plugins/switches.ts'
 import { pluginActive } from '../../shared/schemas/hooks.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { TableNews } from '../../shared/wire/table-money.ts'
-import { type Call, type Routes, refuse, textOf } from '../call.ts'
+import { type Call, type Routes, refuse, trimmedText } from '../call.ts'
 import type { Shop } from '../shop.ts'
-import { ofShops, readShops } from '../views.ts'
-import { createAttempts, type KeptAttempt } from './attempts.ts'
+import { inStores, readableStoreIds } from '../views.ts'
+import { createAttempts, type StoredAttempt } from './attempts.ts'
 import { assertAllowed } from './judge.ts'
-import { createReconciling } from './reconciling.ts'
-import { createReconcilingRefusals } from './reconciling-refusals.ts'
+import { createReconciliation } from './reconciling.ts'
+import { createRefusedMoney } from './reconciling-refusals.ts'
 
-/** Payments at a provider: what tills ask for, and what is left to reconcile. */
+/** Routes for payments at a provider, and for money to reconcile. */
 
-const TILLS = ['owner', 'device', 'staff'] as const
+const PAYMENT_CALLERS = ['owner', 'device', 'staff'] as const
 const SECOND = 1_000
 const MAX_NOTE = 300
 const RESOLUTIONS: readonly string[] = ['allocated', 'refunded', 'written_off', 'dismissed']
 
 export function paymentRoutes(shop: Shop): Routes {
-  const journal = createAttempts(shop)
-  const reconciling = createReconciling(shop)
-  const refused = createReconcilingRefusals(shop)
+  const attempts = createAttempts(shop)
+  const reconciliation = createReconciliation(shop)
+  const refusedMoney = createRefusedMoney(shop)
 
-  /** Whoever takes money may ask for it, by the same rules as for a sale. */
-  function admit(call: Call, type: string, data: Call['body'] = {}): string {
+  /** Requires the same rights as a sale. Returns the acting member's id. */
+  function authorize(call: Call, type: string, data: Call['body'] = {}): string {
     const { principal, body } = call
-    const actor = textOf(body.staffId) || principal.staffId || 'owner'
-    const deviceId = textOf(principal.deviceId ?? body.deviceId)
+    const actor = trimmedText(body.staffId) || principal.staffId || 'owner'
+    const deviceId = trimmedText(principal.deviceId ?? body.deviceId)
     const at = new Date(shop.now()).toISOString()
-    const grant = textOf(body.grant)
+    const grant = trimmedText(body.grant)
     const command = { id: 'payment', type, data, actor, deviceId, at, ...(grant && { grant }) }
     assertAllowed(shop, command, principal)
     return actor
   }
 
-  /** A refund leaves at once: whoever may take money may not send it back yet. */
-  const admitStart = (call: Call) =>
-    admit(call, call.body.kind === 'refund' ? 'payment.refund' : 'payment.start', call.body)
+  /** Refunds need a right of their own, since the money leaves at once. */
+  const authorizeStart = (call: Call) =>
+    authorize(call, call.body.kind === 'refund' ? 'payment.refund' : 'payment.start', call.body)
 
   function start(call: Call) {
-    admitStart(call)
-    return { attempt: journal.start(call.body) }
+    authorizeStart(call)
+    return { attempt: attempts.start(call.body) }
   }
 
-  /** Called off in the shop that asked for it. */
-  function admitCancel(call: Call): string {
-    const { storeId = MAIN_STORE } = journal.find(call.param('id'))
-    admit(call, 'payment.cancel', { storeId })
+  /** Rights are checked in the shop that started the payment. */
+  function authorizeCancel(call: Call): string {
+    const { storeId = MAIN_STORE } = attempts.find(call.param('id'))
+    authorize(call, 'payment.cancel', { storeId })
     return call.param('id')
   }
 
-  const cancel = (call: Call) => ({ attempt: journal.cancel(admitCancel(call)) })
+  const cancel = (call: Call) => ({ attempt: attempts.cancel(authorizeCancel(call)) })
 
-  const ownShops = ({ principal }: Call) => ofShops(shop.state, readShops(shop, principal))
+  const inReadableStores = ({ principal }: Call) => inStores(shop.state, readableStoreIds(shop, principal))
 
-  /** An account settles what concerns the shops whose books it reads. */
+  /** Accounts see the exceptions of their own shops. */
   function exceptions(call: Call) {
     const deviceId = call.principal.deviceId ?? call.query.get('deviceId') ?? undefined
-    const settled = refused.settledFor(deviceId)
+    const settled = refusedMoney.settledFor(deviceId)
     return {
-      exceptions: [...reconciling.waiting(), ...refused.waiting(deviceId)].filter(ownShops(call)),
+      exceptions: [...reconciliation.openEntries(), ...refusedMoney.openEntries(deviceId)].filter(
+        inReadableStores(call),
+      ),
       ...(settled.length && { settled }),
     }
   }
 
-  /** What providers are asked for tables, or have just taken. */
-  const tables = (call: Call): TableNews => ({ tables: reconciling.atTables().filter(ownShops(call)) })
+  /** Payments for tables that are open or have just come. */
+  const tables = (call: Call): TableNews => ({ tables: reconciliation.tablePayments().filter(inReadableStores(call)) })
 
   function resolve(call: Call) {
     const id = call.param('id')
-    const { storeId = MAIN_STORE } = findById([...reconciling.waiting(), ...refused.waiting()], id) ?? {}
-    const by = admit(call, 'payment.resolve', { storeId })
-    const [resolution, note] = [textOf(call.body.resolution), textOf(call.body.note)]
+    const { storeId = MAIN_STORE } =
+      findById([...reconciliation.openEntries(), ...refusedMoney.openEntries()], id) ?? {}
+    const by = authorize(call, 'payment.resolve', { storeId })
+    const [resolution, note] = [trimmedText(call.body.resolution), trimmedText(call.body.note)]
     if (!RESOLUTIONS.includes(resolution)) refuse(400, 'INVALID_ENUM', 'Choose what became of the money')
     if (!note || note.length > MAX_NOTE) refuse(400, 'INVALID_STRING', 'A note of up to 300 characters says why')
-    if (!refused.resolve(id, resolution, by, note)) reconciling.resolve(id, resolution, by, note)
+    if (!refusedMoney.resolve(id, resolution, by, note)) reconciliation.resolve(id, resolution, by, note)
     return { ok: true }
   }
 
-  // ---------- codes that customers scan ----------
+  // ---------- QR codes ----------
 
-  const configOf = (storeId: string) => pluginConfig(shop.state, manifest, storeId)
+  const pspConfig = (storeId: string) => pluginConfig(shop.state, manifest, storeId)
 
-  function intent({ id, providerRef }: KeptAttempt, home: string): PaymentIntent {
-    const { expiresAt, issuer } = journal.provider.find(id) ?? {}
+  function describeIntent({ id, providerRef }: StoredAttempt, baseUrl: string): PaymentIntent {
+    const { expiresAt, issuer } = attempts.provider.find(id) ?? {}
     return {
-      qrContent: journal.provider.codeOf(id, home),
+      qrContent: attempts.provider.codeOf(id, baseUrl),
       ...omitEmpty({ expiresAt: expiresAt && new Date(expiresAt).toISOString(), issuer, providerRef }),
     }
   }
-  const told = (attempt: KeptAttempt, { home }: Call) => ({ attempt, intent: intent(attempt, home) })
+  const intentAnswer = (attempt: StoredAttempt, { baseUrl }: Call) => ({
+    attempt,
+    intent: describeIntent(attempt, baseUrl),
+  })
 
   function startIntent(call: Call) {
     const { body } = call
-    const storeId = textOf(body.storeId) || MAIN_STORE
+    const storeId = trimmedText(body.storeId) || MAIN_STORE
     if (!pluginActive(shop.state, manifest.id, storeId)) refuse(404, 'NOT_FOUND', 'Not found')
     if (!isPspMethod(findById(shop.state.paymentMethods, body.methodId) ?? {})) {
       refuse(409, 'PSP_METHOD_NOT_PSP', 'This payment method is not settled by a payment provider')
     }
-    admitStart(call)
-    return told(journal.start(body, configOf(storeId).expiryMinutes), call)
+    authorizeStart(call)
+    return intentAnswer(attempts.start(body, pspConfig(storeId).expiryMinutes), call)
   }
 
   function pollIntent(call: Call) {
     const id = call.param('id')
-    const { pollAfterSeconds } = configOf(journal.find(id).storeId ?? MAIN_STORE)
-    return told(journal.consult(id, pollAfterSeconds * SECOND), call)
+    const { pollAfterSeconds } = pspConfig(attempts.find(id).storeId ?? MAIN_STORE)
+    return intentAnswer(attempts.poll(id, pollAfterSeconds * SECOND), call)
   }
 
-  const endIntent = (call: Call) => told(journal.cancel(admitCancel(call)), call)
+  const endIntent = (call: Call) => intentAnswer(attempts.cancel(authorizeCancel(call)), call)
 
-  function reconcile() {
+  function pspExceptions() {
     const isPsp = ({ attempt }: { attempt?: { methodId: string } }) =>
       isPspMethod(findById(shop.state.paymentMethods, attempt?.methodId) ?? {})
-    // This provider sees no printed codes.
-    return { exceptions: reconciling.waiting().filter(isPsp), statics: [] }
+    // The provider doesn't report payments by printed codes.
+    return { exceptions: reconciliation.openEntries().filter(isPsp), statics: [] }
   }
 
   return {
-    'POST /api/payments/attempts': [TILLS, start],
-    'GET /api/payments/attempts/:id': [TILLS, ({ param }) => ({ attempt: journal.consult(param('id')) })],
-    'POST /api/payments/attempts/:id/cancel': [TILLS, cancel],
-    'GET /api/payments/exceptions': [TILLS, exceptions],
-    'GET /api/payments/tables': [TILLS, tables],
-    'POST /api/payments/exceptions/:id/resolve': [TILLS, resolve],
-    'POST /api/p/psp/intents': [TILLS, startIntent],
-    'GET /api/p/psp/intents/:id': [TILLS, pollIntent],
-    'DELETE /api/p/psp/intents/:id': [TILLS, endIntent],
-    'GET /api/p/psp/reconcile': [['owner'], reconcile],
+    'POST /api/payments/attempts': [PAYMENT_CALLERS, start],
+    'GET /api/payments/attempts/:id': [PAYMENT_CALLERS, ({ param }) => ({ attempt: attempts.poll(param('id')) })],
+    'POST /api/payments/attempts/:id/cancel': [PAYMENT_CALLERS, cancel],
+    'GET /api/payments/exceptions': [PAYMENT_CALLERS, exceptions],
+    'GET /api/payments/tables': [PAYMENT_CALLERS, tables],
+    'POST /api/payments/exceptions/:id/resolve': [PAYMENT_CALLERS, resolve],
+    'POST /api/p/psp/intents': [PAYMENT_CALLERS, startIntent],
+    'GET /api/p/psp/intents/:id': [PAYMENT_CALLERS, pollIntent],
+    'DELETE /api/p/psp/intents/:id': [PAYMENT_CALLERS, endIntent],
+    'GET /api/p/psp/reconcile': [['owner'], pspExceptions],
   }
 }

@@ -35,7 +35,7 @@ test('of a card that was sold long ago a till holds what is left, and the office
   clock.now += 40 * 86_400_000
   const today = sell(['tea'], 15_000, { customerId: null, at: new Date(clock.now).toISOString() })
   await owner('POST /api/commands', { commands: [today] })
-  const toldTo = async (ask: typeof till) => {
+  const cardFigures = async (ask: typeof till) => {
     const state = (await ask('GET /api/bootstrap'))[1].state as State
     return [
       cardLookup(state, GIFT, new Date(clock.now).toISOString())?.balance,
@@ -43,7 +43,7 @@ test('of a card that was sold long ago a till holds what is left, and the office
       state.sales.length,
     ]
   }
-  expect([await toldTo(till), await toldTo(owner)]).toEqual([
+  expect([await cardFigures(till), await cardFigures(owner)]).toEqual([
     [35_000, 0, 1],
     [35_000, 1, 1],
   ])

@@ -13,50 +13,50 @@ import { hasValue } from '../../shared/value/named-value.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
-import { workedNow } from '../worked-days.ts'
+import { nowByWork } from '../worked-days.ts'
 import type { Reports } from './reports.ts'
 
-/** Once a day, what nobody can spend any more leaves the books. */
+/** Records expired prepaid value, once a day. */
 export function recordExpired(shop: Shop): void {
-  const now = workedNow(shop)
+  const now = nowByWork(shop)
   const day = localDay(now, shopTimeZone(shop.state))
   const command = valueExpireCommand(day, new Date(now).toISOString())
   if (!shop.state.valueReceipts || shop.accepted.has(command.id)) return
   try {
-    shop.keep({ kind: 'command', command })
+    shop.record({ kind: 'command', command })
   } catch (error) {
     if (!(error instanceof EngineError && error.code === 'PREPAID_NOTHING_TO_EXPIRE')) throw error
   }
 }
 
-/** What a device gets of prepaid value beside the last weeks: it is worked out anew only where value has moved. */
+/** Adds the prepaid value of older receipts to a device's view. Computed again only after a change. */
 export function createPrepaidView(shop: Pick<Shop, 'state'>) {
-  const made = new Map<string, { of: string; window: PrepaidWindow | null }>()
+  const savedWindows = new Map<string, { basis: string; window: PrepaidWindow | null }>()
 
-  return function withPrepaid(view: State, principal: Principal, shops: readonly string[] | null): State {
+  return function withPrepaid(view: State, principal: Principal, storeIds: readonly string[] | null): State {
     const { state } = shop
     const { settings, valueReceipts = [], paymentCorrections = [] } = state
     if (!settings.prepaid?.enabled && !valueReceipts.length) return view
     const from = String(view.history?.from ?? '')
-    const compact = principal.kind === 'device'
+    const isDevice = principal.kind === 'device'
     const receipts = rowsWhere(state.sales, hasValue, Boolean).length
-    const of = [valueReceipts.length, receipts, paymentCorrections.length, from].join('.')
-    const party = [compact, ...(shops ?? ['all'])].join('.')
-    const before = made.get(party)
-    const window = before?.of === of ? before.window : prepaidWindow(state, view, { from, compact })
-    made.set(party, { of, window })
+    const basis = [valueReceipts.length, receipts, paymentCorrections.length, from].join('.')
+    const party = [isDevice, ...(storeIds ?? ['all'])].join('.')
+    const saved = savedWindows.get(party)
+    const window = saved?.basis === basis ? saved.window : prepaidWindow(state, view, { from, compact: isDevice })
+    savedWindows.set(party, { basis, window })
     return window ? withPrepaidWindow(view, window) : view
   }
 }
 
 export function prepaidRoutes(shop: Shop): Routes {
-  /** A till that doesn't hold a card asks for it by its fingerprint. */
-  function lookUp({ query }: Call) {
+  /** Finds a card by the hash of its code, for tills that don't hold it. */
+  function findCard({ query }: Call) {
     const card = cardLookup(shop.state, query.get('code') ?? '', new Date(shop.now()).toISOString())
     return card ?? refuse(404, 'UNKNOWN_CARD', 'No card has this code')
   }
 
-  return { 'GET /api/value/lookup': [['owner', 'device', 'staff'], lookUp] }
+  return { 'GET /api/value/lookup': [['owner', 'device', 'staff'], findCard] }
 }
 
 export const prepaidReports = (shop: Pick<Shop, 'now' | 'state'>): Reports => ({

@@ -4,62 +4,67 @@ import { rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { PaymentException } from '../../shared/payments/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { withCash } from '../../shared/wire/money-facts.ts'
-import { restId } from '../../shared/wire/refusal-row.ts'
+import { withCashAmount } from '../../shared/wire/money-facts.ts'
+import { remainderId } from '../../shared/wire/refusal-row.ts'
 import { refuse } from '../call.ts'
 import type { LoggedRefusal } from '../records.ts'
 import type { Shop } from '../shop.ts'
-import { createLeftMoney } from './left-money.ts'
+import { createPaymentExceptions } from './left-money.ts'
 
 /**
- * Money of refused commands, as all tills and the office read it in "Payments to reconcile". The till that took it has its own list
- * of refusals, but its guest may ask for it at any other.
+ * Money of refused commands, for the list "Payments to reconcile". The till that took it has its own list, but the
+ * guest may ask at any other.
  */
 
-/** Most refusals go again by themselves within seconds: other tills only hear of those that are older. */
-const FOLLOWED_MS = 10_000
+/** Most refused commands are sent again within seconds. Other tills see only older ones. */
+const RETRY_MS = 10_000
 
-export function createReconcilingRefusals(shop: Shop) {
-  const left = createLeftMoney(shop)
-  const wentOut = (id: string) => rowsWith(shop.state.cashMovements, 'moneyId', id).at(-1)
+export function createRefusedMoney(shop: Shop) {
+  const exceptions = createPaymentExceptions(shop)
+  const findPayout = (id: string) => rowsWith(shop.state.cashMovements, 'moneyId', id).at(-1)
 
-  /** What somebody said in that list of this money. */
-  function saidOf(id: string): Pick<LoggedRefusal, 'settled' | 'settledAt'> | undefined {
-    const said = left.about(id).find(({ resolved }) => resolved)?.resolved
-    return said && { settled: said.resolution === 'allocated' ? 'repaid' : 'returned', settledAt: said.at }
+  /** How the money was settled in that list. */
+  function findOutcome(id: string): Pick<LoggedRefusal, 'settled' | 'settledAt'> | undefined {
+    const resolution = exceptions.findByPayment(id).find(({ resolved }) => resolved)?.resolved
+    return (
+      resolution && { settled: resolution.resolution === 'allocated' ? 'repaid' : 'returned', settledAt: resolution.at }
+    )
   }
 
-  /** Of a refused share of 72.000, the table may have taken 41.000 later. The other 31.000 are a refusal of their own. */
-  function withoutRest(row: LoggedRefusal): LoggedRefusal {
-    const rest = row.type === 'ticket.pay' ? shop.refusals.get(restId(row.commandId)) : undefined
-    const less = rest?.deviceId === row.deviceId ? (rest.amount ?? 0) : 0
-    if (!row.money || !less || less >= (row.amount ?? 0)) return row
-    const came = row.money.came.map((part) => ({ ...part, amount: part.amount - less }))
-    const cash = row.cash && row.cash - less
-    return { ...row, amount: (row.amount ?? 0) - less, cash, money: { ...row.money, came } }
+  /**
+   * A refused share of 72,000 may be split later: the table takes 41,000, and the other 31,000 are a refusal of their
+   * own.
+   */
+  function withoutRemainder(row: LoggedRefusal): LoggedRefusal {
+    const remainder = row.type === 'ticket.pay' ? shop.refusals.get(remainderId(row.commandId)) : undefined
+    const remainderAmount = remainder?.deviceId === row.deviceId ? (remainder.amount ?? 0) : 0
+    if (!row.money || !remainderAmount || remainderAmount >= (row.amount ?? 0)) return row
+    const came = row.money.came.map((part) => ({ ...part, amount: part.amount - remainderAmount }))
+    const cash = row.cash && row.cash - remainderAmount
+    return { ...row, amount: (row.amount ?? 0) - remainderAmount, cash, money: { ...row.money, came } }
   }
 
-  /** A refusal with what became of its money, also where other tills say so and its own is off. */
-  function asItStands(logged: LoggedRefusal): LoggedRefusal {
-    const row = withoutRest(logged)
+  /** Adds how the money was settled, even by another till. */
+  function withOutcome(logged: LoggedRefusal): LoggedRefusal {
+    const row = withoutRemainder(logged)
     if (row.settled || !row.money) return row
-    const back = wentOut(row.commandId)
-    return { ...row, ...(back ? { settled: 'returned', settledAt: back.at } : saidOf(row.commandId)) }
+    const payout = findPayout(row.commandId)
+    return { ...row, ...(payout ? { settled: 'returned', settledAt: payout.at } : findOutcome(row.commandId)) }
   }
-  const all = () => [...shop.refusals.values()].map(asItStands)
+  const all = () => [...shop.refusals.values()].map(withOutcome)
 
-  /** Whether its money waits for somebody. The quick questions come first, for there may be refusals of years. */
+  /** True if the money still has to be settled. Cheap checks come first, since there may be years of refusals. */
   const isOpen = (row: LoggedRefusal): boolean =>
     row.money !== undefined &&
     !shop.accepted.has(row.commandId) &&
-    shop.now() - Date.parse(row.rejectedAt) > FOLLOWED_MS &&
-    !asItStands(row).settled
+    shop.now() - Date.parse(row.rejectedAt) > RETRY_MS &&
+    !withOutcome(row).settled
 
-  function entryOf(row: LoggedRefusal): PaymentException {
+  function toException(row: LoggedRefusal): PaymentException {
     const { commandId: id, type, code, storeId, at, cash, money } = row
-    const { came: atBank = [], staffId, shiftId, table, reference, like } = money ?? {}
-    const [first] = atBank
-    const came = withCash(shop.state, atBank, Number(cash))
+    const { came: cashless = [], staffId, shiftId, table, reference, like } = money ?? {}
+    const [first] = cashless
+    const came = withCashAmount(shop.state, cashless, Number(cash))
     return {
       id,
       code: type === 'ticket.pay' ? 'SETTLED_OTHERWISE' : 'COMMAND_REFUSED_AFTER_PAYMENT',
@@ -74,39 +79,39 @@ export function createReconcilingRefusals(shop: Shop) {
     }
   }
 
-  /** The entries for a till: all but its own, which it has in its own list. */
-  const waiting = (deviceId?: string): PaymentException[] =>
+  /** Without the till's own refusals, which it lists itself. */
+  const openEntries = (deviceId?: string): PaymentException[] =>
     [...shop.refusals.values()]
       .filter((row) => row.deviceId !== deviceId && isOpen(row))
-      .map((row) => entryOf(withoutRest(row)))
+      .map((row) => toException(withoutRemainder(row)))
 
-  /** What others said of this till's money, and it hasn't heard yet. */
+  /** Refusals of this till that were settled elsewhere, and that it doesn't know about yet. */
   const settledFor = (deviceId?: string) =>
-    [...shop.refusals.values()].flatMap(({ commandId: id, settled, money, deviceId: own }) => {
-      const how = money && own === deviceId && !settled && saidOf(id)?.settled
-      return how ? { id, how } : []
+    [...shop.refusals.values()].flatMap(({ commandId: id, settled, money, deviceId: ownerId }) => {
+      const outcome = money && ownerId === deviceId && !settled && findOutcome(id)?.settled
+      return outcome ? { id, how: outcome } : []
     })
 
-  /** Records who settled it and why, in the same list as money of providers. */
-  function resolve(id: string, ...said: [resolution: string, by: string, note: string]): boolean {
-    const entry = waiting().find((row) => row.id === id)
+  /** Settles an entry in the same list as provider payments. Returns false if there is no such entry. */
+  function resolve(id: string, ...resolution: [resolution: string, by: string, note: string]): boolean {
+    const entry = openEntries().find((row) => row.id === id)
     if (!entry?.attempt) return false
-    left.raise(entry.code, { ...entry, ...entry.attempt, id })
-    for (const row of left.about(id)) left.settle(row.id, ...said)
+    exceptions.add(entry.code, { ...entry, ...entry.attempt, id })
+    for (const row of exceptions.findByPayment(id)) exceptions.settle(row.id, ...resolution)
     return true
   }
 
-  /** Refuses to hand out the same money twice, and to count a payment whose money went back already. */
+  /** Refuses to pay out money twice, and to accept a payment whose money was returned. */
   function assertOwed({ id, type, data, deviceId }: ClientCommand): void {
-    const isOut = type === 'cash.move'
-    const row = shop.refusals.get(isOut ? String(data.moneyId) : id)
+    const isPayout = type === 'cash.move'
+    const row = shop.refusals.get(isPayout ? String(data.moneyId) : id)
     if (!row) return
     const isSettled =
-      shop.accepted.has(row.commandId) || saidOf(row.commandId) || (row.settled && row.deviceId !== deviceId)
-    if (isOut ? isSettled || wentOut(row.commandId) : !row.settled && wentOut(row.commandId)) {
+      shop.accepted.has(row.commandId) || findOutcome(row.commandId) || (row.settled && row.deviceId !== deviceId)
+    if (isPayout ? isSettled || findPayout(row.commandId) : !row.settled && findPayout(row.commandId)) {
       refuse(409, 'PAYMENT_ALREADY_REFUNDED', 'This money went back already')
     }
   }
 
-  return { all, waiting, settledFor, resolve, assertOwed }
+  return { all, openEntries, settledFor, resolve, assertOwed }
 }

@@ -10,142 +10,144 @@ import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { TableMoney } from '../../shared/wire/table-money.ts'
 import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
-import { createAttempts, type KeptAttempt } from './attempts.ts'
-import { createLeftMoney, isOfPayment, takenBy } from './left-money.ts'
-import { tableNow } from './table-charges.ts'
+import { createAttempts, type StoredAttempt } from './attempts.ts'
+import { cashierName, createPaymentExceptions, isAboutPayment } from './left-money.ts'
+import { currentTable } from './table-charges.ts'
 
-/** Money that guests pay or have paid, and that no receipt counts yet: whose table it is for, and what is left to settle. */
+/** Finds money that no receipt counts yet: payments in progress at tables, and money to settle. */
 
-/** A till that still is to send its sale does so within minutes. */
-const UNUSED_MS = 10 * 60_000
-/** Commands that close a table or an order, beside a sale. */
-const CLOSING: readonly string[] = ['ticket.delete', 'engagement.cancel']
+/** Tills send the sale for a payment within minutes. */
+const MAX_UNUSED_MS = 10 * 60_000
+/** Close a table or an order without a sale. */
+const CLOSING_COMMANDS: readonly string[] = ['ticket.delete', 'engagement.cancel']
 
-export function createReconciling(shop: Shop) {
-  const journal = createAttempts(shop)
-  const left = createLeftMoney(shop)
+export function createReconciliation(shop: Shop) {
+  const attempts = createAttempts(shop)
+  const exceptions = createPaymentExceptions(shop)
 
-  /** Lists money that the slips of a closed shift hold beyond its sales: whoever counts them is told why. */
-  function shiftClosed(shiftId: unknown): void {
+  /** Explains why the terminal's slips of a closed shift exceed its sales. */
+  function listUnclaimedOfShift(shiftId: unknown): void {
     const isOfShift = (row: { shiftId?: string | null }) => row.shiftId === shiftId
-    const asked = journal.all().filter((row) => row.kind === 'payment' && isOfShift(row))
-    for (const row of asked.filter((each) => journal.isUnclaimed(journal.ask(each)))) left.raise('WITHOUT_SALE', row)
+    const payments = attempts.all().filter((row) => row.kind === 'payment' && isOfShift(row))
+    for (const row of payments.filter((payment) => attempts.isUnclaimed(attempts.askProvider(payment))))
+      exceptions.add('WITHOUT_SALE', row)
   }
 
-  /** Calls off payments for an order that was closed, and lists those that had come while their guests are still here. */
-  function orderClosed(): void {
-    for (const attempt of journal.all()) {
-      if (attempt.kind !== 'payment' || !journal.isRecent(attempt) || !journal.isTableClosed(attempt)) continue
-      if (isOpen(attempt.state)) journal.calledOff(attempt.id)
-      if (journal.isUnclaimed(attempt)) left.raise('SETTLED_OTHERWISE', attempt)
+  /** Cancels payments for closed orders. Money that has come already is listed while the guests are still here. */
+  function endClosedOrders(): void {
+    for (const attempt of attempts.all()) {
+      if (attempt.kind !== 'payment' || !attempts.isRecent(attempt) || !attempts.isTableClosed(attempt)) continue
+      if (isOpen(attempt.state)) attempts.callOff(attempt.id)
+      if (attempts.isUnclaimed(attempt)) exceptions.add('SETTLED_OTHERWISE', attempt)
     }
   }
 
-  /** Lists what guests have paid too much between them: each share is its guest's until somebody hands it out. */
-  function sharesOwed({ id, data }: ClientCommand): void {
+  /** Lists shares that exceed the bill, to be returned to their guests. */
+  function listOwedShares({ id, data }: ClientCommand): void {
     const sale = rowById(shop.state.sales, data.id ?? id)
     if (sale?.type !== 'SALE') return
     const { storeId, shiftId, number, payments, sharesOwed = [] } = sale
     for (const { shareId, ...owed } of sharesOwed) {
       const share = rowById(shop.state.ticketPayments, shareId) as TicketPart
-      // The till that closed the table hadn't heard of this share: the guest may have shown the same slip there.
-      const again = payments.find(
+      // The till that closed the table didn't know this share, so the guest may have shown the same slip there.
+      const samePayment = payments.find(
         (row) => !row.ticketPaymentId && row.type !== 'cash' && row.methodId === owed.methodId,
       )
-      const like = again && omitEmpty({ here: share.reference, there: again.reference, number })
-      left.raise('SETTLED_OTHERWISE', { id: owedShareId(shareId), storeId, shiftId, ...owed, like })
+      const like = samePayment && omitEmpty({ here: share.reference, there: samePayment.reference, number })
+      exceptions.add('SETTLED_OTHERWISE', { id: owedShareId(shareId), storeId, shiftId, ...owed, like })
     }
   }
 
-  /** What guests are still owed of a share: some may have gone back out of a drawer. */
-  const leftOf = ({ attemptId = '', attempt }: PaymentException): number =>
+  /** A share minus what was paid out of a drawer. */
+  const remainingAmount = ({ attemptId = '', attempt }: PaymentException): number =>
     (attempt?.amount ?? 0) - sum(rowsWith(shop.state.cashMovements, 'moneyId', attemptId), ({ amount }) => amount)
 
-  /** Refuses money that another till has handed out already. */
+  /** Refuses to pay out money that another till has returned. */
   function assertOwed({ type, data }: ClientCommand): void {
-    const [entry] = type === 'cash.move' ? left.about(String(data.moneyId)) : []
-    if (entry && (entry.resolved || leftOf(entry) < Number(data.amount))) {
+    const [entry] = type === 'cash.move' ? exceptions.findByPayment(String(data.moneyId)) : []
+    if (entry && (entry.resolved || remainingAmount(entry) < Number(data.amount))) {
       refuse(409, 'PAYMENT_ALREADY_REFUNDED', 'This money went back already')
     }
   }
 
-  function accepted(command: ClientCommand): void {
+  function afterCommand(command: ClientCommand): void {
     const { type, data } = command
-    if (type === 'sale.complete') sharesOwed(command)
-    if (type === 'shift.close') shiftClosed(data.id)
+    if (type === 'sale.complete') listOwedShares(command)
+    if (type === 'shift.close') listUnclaimedOfShift(data.id)
     const isPaid = type === 'sale.complete' && Boolean(data.ticketId || data.engagementId)
-    if (isPaid || CLOSING.includes(type)) orderClosed()
+    if (isPaid || CLOSING_COMMANDS.includes(type)) endClosedOrders()
   }
 
-  // ---------- tables that are being paid ----------
+  // ---------- payments in progress ----------
 
-  /** The tables where a ticket's guests owe by now: they may have joined another one, or pay apart. */
-  const tablesOf = (ticketId: string, apart?: readonly string[]) => [
-    ...new Set([tableNow(shop.state, ticketId), ...owedTickets(shop.state, ticketId, apart).map(({ id }) => id)]),
+  /** The tables that now have a ticket's dishes, after merges and splits. */
+  const currentTables = (ticketId: string, apart?: readonly string[]) => [
+    ...new Set([currentTable(shop.state, ticketId), ...owedTickets(shop.state, ticketId, apart).map(({ id }) => id)]),
   ]
 
-  function atProvider(): KeptAttempt[] {
-    const isAsked = (attempt: KeptAttempt) =>
-      attempt.kind === 'payment' && journal.isRecent(attempt) && !journal.isTableClosed(attempt)
-    return journal.all().filter((attempt) => {
+  function attemptsAtTables(): StoredAttempt[] {
+    const isAsked = (attempt: StoredAttempt) =>
+      attempt.kind === 'payment' && attempts.isRecent(attempt) && !attempts.isTableClosed(attempt)
+    return attempts.all().filter((attempt) => {
       if (!attempt.ticketId || !isAsked(attempt)) return false
-      return isOpen(journal.ask(attempt).state) || journal.isUnclaimed(attempt)
+      return isOpen(attempts.askProvider(attempt).state) || attempts.isUnclaimed(attempt)
     })
   }
 
-  function atTables(): TableMoney[] {
-    return atProvider().map((attempt) => {
+  function tablePayments(): TableMoney[] {
+    return attemptsAtTables().map((attempt) => {
       const { id, methodId, amount, storeId, ticketId = '', apart, providerRef: reference } = attempt
       return {
         id,
         methodId,
         amount,
-        hasCome: journal.isUnclaimed(attempt),
-        tables: tablesOf(ticketId, apart),
-        ...omitEmpty({ reference, storeId, by: takenBy(shop, attempt) }),
+        hasCome: attempts.isUnclaimed(attempt),
+        tables: currentTables(ticketId, apart),
+        ...omitEmpty({ reference, storeId, by: cashierName(shop, attempt) }),
       }
     })
   }
 
-  // ---------- what is left ----------
+  // ---------- money to settle ----------
 
-  function raiseUnused(attempt: KeptAttempt): void {
-    const { state, kind, endedAt = 0 } = journal.ask(attempt)
-    const isUnused = state === 'succeeded' && !journal.allocatedTo(attempt) && !journal.isUndone(attempt)
-    if (!isUnused || shop.now() - endedAt <= UNUSED_MS) return
-    // The guests may still sit there, and their till goes on with this money.
-    const isAtTable = attempt.ticketId !== undefined && !journal.isTableClosed(attempt)
+  function listUnused(attempt: StoredAttempt): void {
+    const { state, kind, endedAt = 0 } = attempts.askProvider(attempt)
+    const isUnused = state === 'succeeded' && !attempts.findAllocation(attempt) && !attempts.isFullyRefunded(attempt)
+    if (!isUnused || shop.now() - endedAt <= MAX_UNUSED_MS) return
+    // The till may still complete the sale with this money.
+    const isAtTable = attempt.ticketId !== undefined && !attempts.isTableClosed(attempt)
     const reason = isAtTable ? 'WITHOUT_SALE' : 'SETTLED_OTHERWISE'
-    left.raise(kind === 'refund' ? 'REFUND_WITHOUT_RECEIPT' : reason, attempt)
+    exceptions.add(kind === 'refund' ? 'REFUND_WITHOUT_RECEIPT' : reason, attempt)
   }
 
-  /** An entry as it stands now: with what is left of it, or what became of all. */
-  function nowOf(row: PaymentException): PaymentException | 'allocated' | 'refunded' {
-    const attempt = journal.get(row.attemptId ?? '')
-    if (!isOfPayment(row.code)) return row
-    if (attempt) return journal.allocatedTo(attempt) ? 'allocated' : journal.isUndone(attempt) ? 'refunded' : row
-    const amount = leftOf(row)
+  /** The entry with its remaining amount, or how it was settled. */
+  function currentEntry(row: PaymentException): PaymentException | 'allocated' | 'refunded' {
+    const attempt = attempts.get(row.attemptId ?? '')
+    if (!isAboutPayment(row.code)) return row
+    if (attempt)
+      return attempts.findAllocation(attempt) ? 'allocated' : attempts.isFullyRefunded(attempt) ? 'refunded' : row
+    const amount = remainingAmount(row)
     const { methodId = '' } = row.attempt ?? {}
-    // No provider can return what guests had paid at the counter.
+    // Paid at the counter, so no provider can return it.
     return amount > 0 ? { ...row, attempt: { methodId, amount }, atCounter: true } : 'refunded'
   }
 
-  function waiting(): PaymentException[] {
-    for (const attempt of journal.all()) if (journal.isRecent(attempt)) raiseUnused(attempt)
-    return left.open().flatMap((row) => {
-      const now = nowOf(row)
-      if (typeof now !== 'string') return now
-      left.settle(row.id, now)
+  function openEntries(): PaymentException[] {
+    for (const attempt of attempts.all()) if (attempts.isRecent(attempt)) listUnused(attempt)
+    return exceptions.openEntries().flatMap((row) => {
+      const current = currentEntry(row)
+      if (typeof current !== 'string') return current
+      exceptions.settle(row.id, current)
       return []
     })
   }
 
   function resolve(id: string, resolution: string, by: string, note: string): void {
-    if (!left.open().some((row) => row.id === id)) {
+    if (!exceptions.openEntries().some((row) => row.id === id)) {
       refuse(404, 'NOT_FOUND', 'This payment is no longer to be reconciled')
     }
-    left.settle(id, resolution, by, note)
+    exceptions.settle(id, resolution, by, note)
   }
 
-  return { assertOwed, accepted, atTables, waiting, resolve }
+  return { assertOwed, afterCommand, tablePayments, openEntries, resolve }
 }

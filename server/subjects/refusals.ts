@@ -15,23 +15,23 @@ import { withOrderAsSold } from '../../shared/value/engagements.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
 import {
-  cameBy,
+  cashlessAmounts,
   cashShare,
-  listedElsewhere,
-  outsideFacts,
+  otherMoneyFacts,
   partFacts,
+  providerPayments,
   refundFacts,
 } from '../../shared/wire/money-facts.ts'
 import { leavesNoTrace } from '../../shared/wire/passing.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
-import { type Call, type Routes, refuse, textOf, WORKED_ON } from '../call.ts'
+import { type Call, type Routes, refuse, STAFF_DEVICES, trimmedText } from '../call.ts'
 import type { LoggedRefusal } from '../records.ts'
 import type { Shop } from '../shop.ts'
-import { createReconcilingRefusals } from './reconciling-refusals.ts'
+import { createRefusedMoney } from './reconciling-refusals.ts'
 
-/** What the shop refused, with the money that it had taken: the owner has to explain what is missing. */
+/** Logs refused commands with the money that they took, since the owner has to explain the difference. */
 
-function orNull<T>(read: () => T): T | null {
+function valueOrNull<T>(read: () => T): T | null {
   try {
     return read()
   } catch {
@@ -39,63 +39,68 @@ function orNull<T>(read: () => T): T | null {
   }
 }
 
-/** A sale without the customer and the order that the shop refused before it: its goods are then priced like any others. */
-function withKnown(state: State, data: ClientCommand['data']): ClientCommand['data'] {
+/**
+ * Drops a customer and an order that the shop doesn't know, since they may have been refused too. The sale is then
+ * priced without them.
+ */
+function withoutUnknown(state: State, data: ClientCommand['data']): ClientCommand['data'] {
   const { customerId, engagementId, ...sale } = data
   const known = { ...sale, ...(findById(state.customers, customerId) && { customerId }) }
   if (findEngagement(state, engagementId)) return { ...known, engagementId }
   return { ...known, lines: linesOf(data).map(({ engagementLineId: _ordered, ...line }) => line) }
 }
 
-/** How much money a refused command had taken or given back, and how much of that in cash; null where nobody can tell. */
-function refusedSum(shop: Shop, command: ClientCommand): { amount: number | null; cash: number | null } {
+/** The money of a refused command, in total and in cash. Null if it can't be determined. */
+function refusedAmounts(shop: Shop, command: ClientCommand): { amount: number | null; cash: number | null } {
   const { type, data, at } = command
-  const part = orNull(() => partFacts(shop.state, command))
-  if (part) return { amount: part.amount, cash: part.cash }
-  const other = orNull(() => refundFacts(shop.state, command) ?? outsideFacts(shop.state, command))
+  const share = valueOrNull(() => partFacts(shop.state, command))
+  if (share) return { amount: share.amount, cash: share.cash }
+  const other = valueOrNull(() => refundFacts(shop.state, command) ?? otherMoneyFacts(shop.state, command))
   if (other) return { amount: other.total, cash: other.cash }
   if (type !== 'sale.complete') return { amount: null, cash: null }
-  const known = () => withOrderAsSold(pricingState(shop.state, shop.catalogueOf(command)?.snapshot), data)
-  const sold = withKnown(shop.state, data)
+  const priceState = () => withOrderAsSold(pricingState(shop.state, shop.catalogueOf(command)?.snapshot), data)
+  const sale = withoutUnknown(shop.state, data)
   return {
-    amount: orNull(
-      () => computeBasket(known(), sold, { at }).total - sum(listedElsewhere(command), (row) => row.amount),
+    amount: valueOrNull(
+      () => computeBasket(priceState(), sale, { at }).total - sum(providerPayments(command), (row) => row.amount),
     ),
-    cash: orNull(() => cashShare(calculateSale(known(), sold, { at }))),
+    cash: valueOrNull(() => cashShare(calculateSale(priceState(), sale, { at }))),
   }
 }
 
-/** What other tills have to know of money that a refused command had taken; nothing where it took none, or gave back more. */
-function takenWith({ state }: Shop, command: ClientCommand, cash: number | null): Pick<LoggedRefusal, 'money'> {
+/** Details that let other tills return the money. Empty if no money was taken. */
+function refusedMoney({ state }: Shop, command: ClientCommand, cash: number | null): Pick<LoggedRefusal, 'money'> {
   const { data, actor: staffId } = command
-  const came = orNull(() => cameBy(state, command)) ?? []
-  // As much cash may have left the drawer.
+  const came = valueOrNull(() => cashlessAmounts(state, command)) ?? []
+  // The same amount may have left as cash.
   if (sum(came, ({ amount }) => amount) + Number(cash) <= 0) return {}
-  const ticketId = textOf(data.ticketId)
-  // The table may be closed by now: the last slip for the kitchen has its name.
+  const ticketId = trimmedText(data.ticketId)
+  // If the table is closed, its last kitchen slip still has the name.
   const slip = rowsWith(state.kitchenOrders, 'ticketId', ticketId).at(-1)
-  const known = {
-    shiftId: textOf((isPlainObject(data.deposit) ? data.deposit : data).shiftId),
+  const about = {
+    shiftId: trimmedText((isPlainObject(data.deposit) ? data.deposit : data).shiftId),
     staffId,
     ticketId,
     table: tableNamed(state, { ticketId }) ?? slip?.ticketName ?? customerNameIn(state, data) ?? undefined,
-    reference: textOf(paymentSlips(command).find(({ reference }) => reference)?.reference),
+    reference: trimmedText(paymentSlips(command).find(({ reference }) => reference)?.reference),
     like: similarSlip(state, command) ?? undefined,
   }
-  return { money: { came, ...omitEmpty(known) } }
+  return { money: { came, ...omitEmpty(about) } }
 }
 
-/** No till sends longer words: with a stolen key, somebody could fill the shop's file. */
-const LONGEST = 200
-const inShort = (row: LoggedRefusal): LoggedRefusal =>
-  JSON.parse(JSON.stringify(row, (_name, value) => (typeof value === 'string' ? value.slice(0, LONGEST) : value)))
+/** Tills never send longer texts. The limit stops a stolen key from filling the disk. */
+const MAX_TEXT_LENGTH = 200
+const truncated = (row: LoggedRefusal): LoggedRefusal =>
+  JSON.parse(
+    JSON.stringify(row, (_name, value) => (typeof value === 'string' ? value.slice(0, MAX_TEXT_LENGTH) : value)),
+  )
 
-function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, refusal: Refusal): void {
+function saveRefusal(shop: Shop, command: ClientCommand, principal: Principal, refusal: Refusal): void {
   const { code = '', message = '', status } = refusal
-  // The till that signed in, not the one that the command names: nobody makes another till explain missing money.
-  const deviceId = principal.deviceId ?? textOf(command.deviceId)
-  const money = refusedSum(shop, command)
-  const row = inShort({
+  // The signed-in device counts, not the one that the command names: otherwise a till could blame another.
+  const deviceId = principal.deviceId ?? trimmedText(command.deviceId)
+  const money = refusedAmounts(shop, command)
+  const row = truncated({
     commandId: command.id,
     type: command.type,
     code,
@@ -103,31 +108,31 @@ function keepRefusal(shop: Shop, command: ClientCommand, principal: Principal, r
     status: status ?? null,
     deviceId,
     deviceName: shop.devices.get(deviceId)?.name ?? '',
-    actor: textOf(command.actor),
-    number: textOf(command.data.number),
+    actor: trimmedText(command.actor),
+    number: trimmedText(command.data.number),
     ...money,
-    ...takenWith(shop, command, money.cash),
-    at: textOf(command.at),
+    ...refusedMoney(shop, command, money.cash),
+    at: trimmedText(command.at),
     rejectedAt: new Date(shop.now()).toISOString(),
     accepted: false,
-    storeId: textOf(command.data.storeId) || shop.devices.get(deviceId)?.storeId || MAIN_STORE,
+    storeId: trimmedText(command.data.storeId) || shop.devices.get(deviceId)?.storeId || MAIN_STORE,
   })
-  const before = shop.refusals.get(row.commandId)
-  // The first refusal tells what money was taken. A later command with the same id must not hide that.
-  if (before && (before.deviceId !== row.deviceId || before.amount !== row.amount)) return
-  shop.keep({ kind: 'refused', row })
+  const previous = shop.refusals.get(row.commandId)
+  // The first refusal has the right amount. A later command with the same id must not hide it.
+  if (previous && (previous.deviceId !== row.deviceId || previous.amount !== row.amount)) return
+  shop.record({ kind: 'refused', row })
 }
 
 export function createRefusals(shop: Shop) {
-  /** Refused since the server started, and not worth a row: other tills of the room needn't wait for these. */
+  /** Refused commands that need no log entry. Other tills may ask about them until the next restart. */
   const lapsed = new Set<string>()
 
   function note(command: ClientCommand, principal: Principal, refusal: Refusal): void {
     if (leavesNoTrace(command, refusal.code)) lapsed.add(command.id)
-    else keepRefusal(shop, command, principal, refusal)
+    else saveRefusal(shop, command, principal, refusal)
   }
 
-  /** Whether a command was refused, and not taken since. */
+  /** True if a command was refused and not accepted later. */
   const has = (id: string): boolean => (shop.refusals.has(id) || lapsed.has(id)) && !shop.accepted.has(id)
 
   return { note, has }
@@ -136,20 +141,20 @@ export function createRefusals(shop: Shop) {
 export type Refusals = ReturnType<typeof createRefusals>
 
 export function refusalRoutes(shop: Shop): Routes {
-  /** Each till settles what it took itself. */
-  function settled({ param, body, principal }: Call) {
+  /** Tills may only settle their own refusals. */
+  function settle({ param, body, principal }: Call) {
     const row = shop.refusals.get(param('id'))
     const isOwn = row && (principal.kind === 'owner' || principal.deviceId === row.deviceId)
     if (!isOwn) return refuse(404, 'NOT_FOUND', 'This till was refused no such thing')
-    const how = assertEnum(body.how, ['returned', 'repaid'], 'how')
+    const outcome = assertEnum(body.how, ['returned', 'repaid'], 'how')
     const { settledAt = new Date(shop.now()).toISOString() } = row
-    shop.keep({ kind: 'refused', row: { ...row, settled: how, settledAt } })
+    shop.record({ kind: 'refused', row: { ...row, settled: outcome, settledAt } })
     return { ok: true }
   }
 
   function list({ query }: Call) {
     const storeId = query.get('storeId')
-    const rows = createReconcilingRefusals(shop)
+    const rows = createRefusedMoney(shop)
       .all()
       .filter((row) => !storeId || row.storeId === storeId)
     return { rows: rows.reverse().map((row) => ({ ...row, accepted: shop.accepted.has(row.commandId) })) }
@@ -157,6 +162,6 @@ export function refusalRoutes(shop: Shop): Routes {
 
   return {
     'GET /api/rejections': [['owner'], list],
-    'POST /api/rejections/:id/settled': [['owner', 'staff', ...WORKED_ON], settled],
+    'POST /api/rejections/:id/settled': [['owner', 'staff', ...STAFF_DEVICES], settle],
   }
 }

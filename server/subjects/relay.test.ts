@@ -5,9 +5,9 @@ import { createIdentity } from '../../web/device/relay/protocol.ts'
 import { openTill, PIN } from '../testing.ts'
 
 async function twoTills() {
-  const made = await openTill()
-  const other = made.browser()
-  const [, { token }] = await made.owner('POST /api/devices/enroll', {
+  const testShop = await openTill()
+  const other = testShop.browser()
+  const [, { token }] = await testShop.owner('POST /api/devices/enroll', {
     deviceId: 'till-2',
     name: 'Floor',
     storeId: 'main',
@@ -20,7 +20,7 @@ async function twoTills() {
     const cmd = { ...command(type, { ...data }, { actor: 'ana', deviceId: 'till-2' }), grant: String(grant), ...more }
     return { command: cmd, signature: await identity.sign(commandText(cmd)), lseq: 1 }
   }
-  return { ...made, other, signed }
+  return { ...testShop, other, signed }
 }
 
 const order = { id: 't1', name: 'Table 1', storeId: 'main', lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }] }
@@ -41,7 +41,7 @@ test('a till brings what another one did at a table, once, and never its money o
   const ids = [opened.command.id, 'unheard']
   expect(await till('POST /api/relay/known', { ids })).toMatchObject([200, { known: [opened.command.id] }])
 
-  // It gets lost with a table that it had written down.
+  // The other till is lost before it has sent an order.
   const late = await signed('ticket.save', { ...order, id: 't2' })
   clock.now += 60_000
   revoke('Floor')

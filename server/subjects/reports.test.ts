@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { command, item } from '../../shared/testing/shop.ts'
 import type { Client } from '../../web/client/client.ts'
 import { createFleetPanel } from '../../web/device/fleet/fleet-panel.ts'
-import { coffee, openTill, PIN } from '../testing.ts'
+import { coffeeSale, openTill, PIN } from '../testing.ts'
 
 const DAY = 'storeId=main&from=2026-03-02&to=2026-03-02'
 
@@ -13,7 +13,7 @@ test('whoever runs the shop reads its reports, at a till with their PIN; a cashi
   ]
   const stores = ['main', 'annex'].map((id) => ({ id, name: id, active: true }))
   const { owner, till, push, grant } = await openTill({ staff, stores })
-  await push(coffee({ grant }))
+  await push(coffeeSale({ grant }))
   const manager = await till('POST /api/staff/grant', { staffId: 'mila', pin: PIN, deviceId: 'till-1' })
   const read = (path: string, proof: unknown) =>
     till(`GET /api/${path}`, undefined, { 'x-tobrena-grant': String(proof) })
@@ -25,8 +25,8 @@ test('whoever runs the shop reads its reports, at a till with their PIN; a cashi
   expect(await owner(`GET /api/reports?kind=breakdown&${DAY}`)).toMatchObject([200, { totals: { net: 25_000 } }])
   const [, { text }] = await owner('GET /api/digest?storeId=all&day=2026-03-02')
   expect(text).toContain('Penjualan bersih: Rp 25.000')
-  // Refused without a proof of who sold it: the cash is in the drawer all the same, until the sale counts.
-  const sold = coffee()
+  // Refused for its missing grant. The cash is in the drawer until the sale is accepted.
+  const sold = coffeeSale()
   await push(sold)
   const told = async (day = '02') => String((await owner(`GET /api/digest?storeId=main&day=2026-03-${day}`))[1].text)
   const refused = '*Penjualan yang ditolak*\n- Ana · Rp 25.000, termasuk tunai Rp 25.000 · '
@@ -36,7 +36,7 @@ test('whoever runs the shop reads its reports, at a till with their PIN; a cashi
   expect(await told('03')).not.toContain('ditolak')
   await push({ ...sold, grant })
   expect(await told()).not.toContain('ditolak')
-  // Two tills gave back the same coffee: the second one's cash is gone all the same.
+  // Two tills refund the same coffee. The second refund is refused, but its cash is gone.
   const back = () => ({ saleId: sold.data.id ?? sold.id, lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' })
   for (const _ of [1, 2]) await owner('POST /api/commands', { commands: [command('sale.refund', back())] })
   expect(await told()).toContain('1 refund · Rp 25.000, termasuk tunai Rp 25.000')
@@ -78,9 +78,9 @@ test('one device’s broken report and one absurd price break no page for the ot
   await null
   await null
   expect(String(drawn.panel())).toContain('Bar')
-  // Nor does an absurd command keep the others of its device waiting.
+  // An invalid command doesn't block the following ones.
   const part = command('ticket.pay', { paymentId: odd, methodId: odd, ticketId: odd }, { actor: 'ana', grant })
-  expect(await push(part, coffee({ grant }))).toEqual([409, expect.any(String)])
+  expect(await push(part, coffeeSale({ grant }))).toEqual([409, expect.any(String)])
 })
 
 test('after an update, whoever asks for figures of years waits for them, and no till does', async () => {

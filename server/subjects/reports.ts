@@ -13,53 +13,55 @@ import { salesInRange, shopExportRows } from '../../shared/reports/sales-export.
 import { report } from '../../shared/reports/summary.ts'
 import { dashboardShops, roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
-import { oneTable } from '../router.ts'
-import { memberAsking } from '../secrets.ts'
+import { mergeTables } from '../router.ts'
+import { callingMember } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 import { serverText } from '../words.ts'
 import { digestDeliveries } from './digest-deliveries.ts'
 import type { Incidents } from './incidents.ts'
-import { createReconcilingRefusals } from './reconciling-refusals.ts'
-import { closingsIn } from './tax/tax-closings.ts'
+import { createRefusedMoney } from './reconciling-refusals.ts'
+import { closingsOfStore } from './tax/tax-closings.ts'
 
-/** Reports over the whole history, for those who may read the figures of the shops that they ask for. */
+/** Reports over the whole history, for members who may see the figures. */
 
-/** What a report is asked for, but for its `kind`. */
+/** The query without `kind`. */
 export type ReportQuery = Readonly<Record<string, string>>
-/** The reports of a subject, by their `kind`. */
-export type Reports = Readonly<Record<string, (query: ReportQuery, readable: Readable, isOwner: boolean) => unknown>>
-/** The shops whose figures the reader may see; null for all. */
-export type Readable = readonly string[] | null
+/** A subject's reports by `kind`. */
+export type Reports = Readonly<
+  Record<string, (query: ReportQuery, readable: ReadableStores, isOwner: boolean) => unknown>
+>
+/** Shops whose figures the reader may see. Null for all. */
+export type ReadableStores = readonly string[] | null
 
-function assertReads(shop: Shop, call: Call, storeId: string | null): Readable {
+function assertReadable(shop: Shop, call: Call, storeId: string | null): ReadableStores {
   if (call.principal.kind === 'owner') return null
   const { state } = shop
-  const member = memberAsking(shop, call.principal, call.grant)
-  const shops = dashboardShops(state, member)
-  const inShops = shops === null || (storeId !== null && shops.includes(storeId))
+  const member = callingMember(shop, call.principal, call.grant)
+  const storeIds = dashboardShops(state, member)
+  const inShops = storeIds === null || (storeId !== null && storeIds.includes(storeId))
   if (!member || !inShops || !roleCan(state, staffRole(state, member, storeId), 'reports.view')) {
     refuse(403, 'FORBIDDEN', 'These reports are for those who run the shop')
   }
-  return shops
+  return storeIds
 }
 
-/** All the shops whose figures the reader may see, for a table of them all. */
-export function readableShops(shop: Shop, call: Call): Readable {
-  const own =
-    call.principal.kind === 'owner' ? null : dashboardShops(shop.state, memberAsking(shop, call.principal, call.grant))
-  return assertReads(shop, call, own?.[0] ?? null)
+/** Returns all shops whose figures the reader may see, for tables that cover several. */
+export function reportStoreIds(shop: Shop, call: Call): ReadableStores {
+  const storeIds =
+    call.principal.kind === 'owner' ? null : dashboardShops(shop.state, callingMember(shop, call.principal, call.grant))
+  return assertReadable(shop, call, storeIds?.[0] ?? null)
 }
 
 export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
-  const reports = oneTable(tables)
+  const reports = mergeTables(tables)
 
   async function answerReport(call: Call) {
     const { grant: _grant, kind = '', ...query } = Object.fromEntries(call.query)
-    const readable = assertReads(shop, call, query.storeId || null)
+    const readable = assertReadable(shop, call, query.storeId || null)
     const [, make] = reports.get(kind) ?? refuse(501, 'NOT_AVAILABLE', 'This report is not available in this version')
     const isOwner =
       call.principal.kind === 'owner' ||
-      roleBase(shop.state, memberAsking(shop, call.principal, call.grant)?.role) === 'owner'
+      roleBase(shop.state, callingMember(shop, call.principal, call.grant)?.role) === 'owner'
     await shop.readAhead()
     return make(query, readable, isOwner)
   }
@@ -78,19 +80,19 @@ export function salesReports(shop: Pick<Shop, 'state'>): Reports {
 
   return {
     summary: (query) => report(shop.state, query),
-    // Hours beside their cost would tell everybody what an hour costs.
+    // Together, hours and labour costs would reveal wages.
     breakdown: (query, _readable, isOwner) => salesBreakdown(isOwner ? shop.state : hideLaborCosts(shop.state), query),
     'sales-rows': (query) => ({ rows: exportRows(query) }),
   }
 }
 
-/** The summary of a day as people read it. */
-export async function writtenDigest(shop: Shop, incidents: Incidents, storeId: string, day: string) {
+export async function composeDigest(shop: Shop, incidents: Incidents, storeId: string, day: string) {
   await shop.readAhead()
   const { state, accepted } = shop
   const dayOf = (at: string) => businessDay(state, storeId, at) ?? ''
-  // What counts after all is in the figures themselves. What was settled is told a last time, on that day.
-  const rejected = createReconcilingRefusals(shop)
+  // Commands accepted later are part of the figures. Settled refusals are mentioned once more on the day they were
+  // settled.
+  const rejected = createRefusedMoney(shop)
     .all()
     .filter(
       ({ commandId, rejectedAt, settled, settledAt = rejectedAt, ...row }) =>
@@ -99,20 +101,20 @@ export async function writtenDigest(shop: Shop, incidents: Incidents, storeId: s
         dayOf(rejectedAt) <= day &&
         (!settled || dayOf(settledAt) >= day),
     )
-  const closedMonths = closingsIn(shop, storeId).map((closing) => closing.month)
-  const { print, payment } = incidents.open(storeId)
-  const told = { rejected, closedMonths, incidents: { print: print.length, payment: payment.length } }
-  const made = computeDigest(state, { storeId, day, ...told })
+  const closedMonths = closingsOfStore(shop, storeId).map((closing) => closing.month)
+  const { print, payment } = incidents.openIncidents(storeId)
+  const facts = { rejected, closedMonths, incidents: { print: print.length, payment: payment.length } }
+  const digest = computeDigest(state, { storeId, day, ...facts })
   const language = digestLanguage(state)
-  const format = digestFormatter(language, serverText, localeOf(language), made.currency, made.timeZone, shop.now())
-  return { subject: digestSubject(made, format), text: digestText(made, format) }
+  const format = digestFormatter(language, serverText, localeOf(language), digest.currency, digest.timeZone, shop.now())
+  return { subject: digestSubject(digest, format), text: digestText(digest, format) }
 }
 
 export function digestRoutes(shop: Shop, incidents: Incidents): Routes {
   async function digest(call: Call) {
     const [storeId, day] = [call.query.get('storeId') ?? '', call.query.get('day') ?? '']
-    assertReads(shop, call, storeId === 'all' ? null : storeId)
-    const { text } = await writtenDigest(shop, incidents, storeId, day)
+    assertReadable(shop, call, storeId === 'all' ? null : storeId)
+    const { text } = await composeDigest(shop, incidents, storeId, day)
     return { text, sending: true, deliveries: digestDeliveries(shop, storeId) }
   }
 

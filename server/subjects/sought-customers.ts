@@ -1,44 +1,45 @@
 import { searchCustomers } from '../../shared/customers/search.ts'
-import { type Call, type Routes, refuse, textOf } from '../call.ts'
-import { keptList } from '../lists.ts'
-import { memberAsking } from '../secrets.ts'
+import { type Call, type Routes, refuse, trimmedText } from '../call.ts'
+import { defineList } from '../lists.ts'
+import { callingMember } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 
-/** A waiter's phone holds the customers of open tables. Here its waiter finds the others, and it holds those from then on. */
+/** Finds customers for waiters' phones, which hold only those of open tables. Found ones stay on the phone. */
 
-interface Sought {
-  /** The latest first. */
+interface FoundCustomers {
+  /** Newest first. */
   ids: readonly string[]
-  /** How often there were new ones. */
+  /** Counts changes of `ids`. */
   turn: number
 }
 
-const MOST_FOUND = 40
-const MOST_HELD = 200
-/** Fewer letters find half of the shop. */
-const LEAST_LETTERS = 2
+const MAX_FOUND = 40
+const MAX_HELD = 200
+/** Shorter texts match too many customers. */
+const MIN_LETTERS = 2
 
-const soughtOn = keptList<Sought>('sought-customers')
+const storedFinds = defineList<FoundCustomers>('sought-customers')
 
-export const soughtBy = (shop: Shop, deviceId = ''): Sought => soughtOn(shop).get(deviceId) ?? { ids: [], turn: 0 }
+export const foundCustomers = (shop: Shop, deviceId = ''): FoundCustomers =>
+  storedFinds(shop).get(deviceId) ?? { ids: [], turn: 0 }
 
-export function soughtRoutes(shop: Shop): Routes {
-  function seek({ principal, body }: Call) {
+export function customerSearchRoutes(shop: Shop): Routes {
+  function search({ principal, body }: Call) {
     const { deviceId = '' } = principal
-    if (!memberAsking(shop, principal, body.grant)) {
+    if (!callingMember(shop, principal, body.grant)) {
       refuse(403, 'STAFF_GRANT_REQUIRED', 'This operation needs a staff grant')
     }
-    const text = textOf(body.text)
-    const { rows } = searchCustomers(text.length < LEAST_LETTERS ? [] : shop.state.customers, text, {
-      limit: MOST_FOUND,
+    const text = trimmedText(body.text)
+    const { rows } = searchCustomers(text.length < MIN_LETTERS ? [] : shop.state.customers, text, {
+      limit: MAX_FOUND,
     })
     const found = rows.map(({ id }) => id)
-    const { ids, turn } = soughtBy(shop, deviceId)
+    const { ids, turn } = foundCustomers(shop, deviceId)
     if (found.some((id) => !ids.includes(id))) {
-      soughtOn(shop).put(deviceId, { ids: [...new Set([...found, ...ids])].slice(0, MOST_HELD), turn: turn + 1 })
+      storedFinds(shop).put(deviceId, { ids: [...new Set([...found, ...ids])].slice(0, MAX_HELD), turn: turn + 1 })
     }
     return { found: found.length }
   }
 
-  return { 'POST /api/customers/seek': [['waiter'], seek] }
+  return { 'POST /api/customers/seek': [['waiter'], search] }
 }

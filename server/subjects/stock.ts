@@ -10,23 +10,23 @@ import { paperNumber, STOCK_CARD_CSV_HEADER, stockCard, stockCardCsvRows } from 
 import { valuationAt } from '../../shared/stock/valuation.ts'
 import type { Call, Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
-import type { Readable, ReportQuery, Reports } from './reports.ts'
+import type { ReadableStores, ReportQuery, Reports } from './reports.ts'
 
 type RestockingQuery = Parameters<typeof replenishProposal>[1]
 
 export function stockReports(shop: Pick<Shop, 'state'>): Reports {
   const restocking =
-    (make: (state: State, query: RestockingQuery & { pricesOf: Readable }) => object) =>
-    (query: ReportQuery, pricesOf: Readable) => {
+    (make: (state: State, query: RestockingQuery & { pricesOf: ReadableStores }) => object) =>
+    (query: ReportQuery, pricesOf: ReadableStores) => {
       const days = query.days && { days: Number(query.days) }
-      return make(shop.state, { ...query, ...days, pricesOf } as RestockingQuery & { pricesOf: Readable })
+      return make(shop.state, { ...query, ...days, pricesOf } as RestockingQuery & { pricesOf: ReadableStores })
     }
 
   function movements({ format, ...filter }: ReportQuery) {
     const card = stockCard(shop.state, filter, { unbounded: format === 'csv' })
     if (format !== 'csv') {
-      const named = (row: StockMovement) => ({ ...row, paper: paperNumber(shop.state, row.refId) })
-      return { ...card, rows: card.rows.map(named) }
+      const withPaper = (row: StockMovement) => ({ ...row, paper: paperNumber(shop.state, row.refId) })
+      return { ...card, rows: card.rows.map(withPaper) }
     }
     const content = toCSV([STOCK_CARD_CSV_HEADER, ...stockCardCsvRows(shop.state, card)])
     return { status: 200, content, headers: { 'Content-Type': 'text/csv; charset=utf-8' } }
@@ -43,9 +43,9 @@ export function stockReports(shop: Pick<Shop, 'state'>): Reports {
 }
 
 export function stockRoutes(shop: Pick<Shop, 'state'>): Routes {
-  function elsewhere({ query, principal }: Call) {
+  function stockElsewhere({ query, principal }: Call) {
     const exceptStoreId = (principal.kind === 'device' && principal.storeId) || null
     return stockElsewhereOf(shop.state, query.get('itemId') ?? '', { exceptStoreId })
   }
-  return { 'GET /api/stock/elsewhere': [['owner', 'device', 'waiter', 'staff'], elsewhere] }
+  return { 'GET /api/stock/elsewhere': [['owner', 'device', 'waiter', 'staff'], stockElsewhere] }
 }

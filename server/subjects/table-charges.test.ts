@@ -2,43 +2,43 @@ import { expect, test } from 'vitest'
 import { PAYMENT_PRESETS } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
-import { coffee, openTill } from '../testing.ts'
-import { isOwnShare } from './table-charges.ts'
+import { coffeeSale, openTill } from '../testing.ts'
+import { isSettledShare } from './table-charges.ts'
 
 const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fake', active: true } as const
 
 async function openTable() {
-  const made = await openTill({ paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'] })
-  const { push, grant, till, owner } = made
+  const testShop = await openTill({ paymentMethods: [...PAYMENT_PRESETS, TERMINAL] as State['paymentMethods'] })
+  const { push, grant, till, owner } = testShop
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 2 }]
   await push(command('ticket.save', { id: 't1', lines }, { actor: 'ana', grant }))
-  /** Asks for the whole bill of 50,000, unless somebody pays a share. */
+  /** Starts a payment for the whole bill of 50,000 by default. */
   const charge = async (id: string, more: object) => {
     const body = { staffId: 'ana', grant, methodId: 'terminal', amount: 50_000, ticketId: 't1', id, ...more }
     const [status, { code }] = await till('POST /api/payments/attempts', body)
     return code ?? status
   }
-  const stateOf = async (id: string) => {
+  const attemptState = async (id: string) => {
     const [, { attempt }] = await till(`GET /api/payments/attempts/${id}`)
     return (attempt as { state: string }).state
   }
-  const customer = (id: string) => owner(`POST /api/provider/transactions/${id}`, { deed: 'pay' })
-  return { ...made, lines, charge, stateOf, customer }
+  const payAsCustomer = (id: string) => owner(`POST /api/provider/transactions/${id}`, { deed: 'pay' })
+  return { ...testShop, lines, charge, attemptState, payAsCustomer }
 }
 
 test('a table is charged by one till at a time, and by the next where the first has died', async () => {
-  const { charge, stateOf, customer, clock } = await openTable()
+  const { charge, attemptState, payAsCustomer, clock } = await openTable()
   expect(await charge('charge-1', { saleId: 's1' })).toBe(200)
   clock.now += 90_000
-  expect(await stateOf('charge-1')).toBe('awaiting_customer')
+  expect(await attemptState('charge-1')).toBe('awaiting_customer')
   clock.now += 90_000
   expect(await charge('charge-2', { saleId: 's2' })).toBe('PAYMENT_TABLE_CHARGED')
   clock.now += 60_000
   expect(await charge('charge-2', { saleId: 's2' })).toBe(200)
-  expect(await stateOf('charge-1')).toBe('cancelled')
+  expect(await attemptState('charge-1')).toBe('cancelled')
 
-  // Its money is there, though its sale has yet to come.
-  await customer('charge-2')
+  // The money has come, and its sale hasn't.
+  await payAsCustomer('charge-2')
   clock.now += 600_000
   expect(await charge('charge-3', { saleId: 's3' })).toBe('PAYMENT_TABLE_CHARGED')
 })
@@ -50,11 +50,11 @@ test('guests pay their shares at two terminals at once, as far as something is d
 })
 
 test('nobody pays for a table that was closed, unless its till has yet to send it', async () => {
-  const { charge, stateOf, push, grant, lines } = await openTable()
+  const { charge, attemptState, push, grant, lines } = await openTable()
   await charge('charge-1', { saleId: 's1' })
   const payments = [{ methodId: 'cash', amount: 50_000 }]
-  expect(await push(coffee({ grant }, { ticketId: 't1', lines, payments }))).toEqual([200])
-  expect(await stateOf('charge-1')).toBe('cancelled')
+  expect(await push(coffeeSale({ grant }, { ticketId: 't1', lines, payments }))).toEqual([200])
+  expect(await attemptState('charge-1')).toBe('cancelled')
   expect(await charge('charge-2', { saleId: 's2' })).toBe('TICKET_CLOSED')
   expect(await charge('charge-3', { saleId: 's3', ticketId: 'of-a-till-offline' })).toBe(200)
 })
@@ -66,6 +66,6 @@ test('a sale counts no share of guests who joined its table unheard: their money
   const share = command('ticket.pay', { id: 'p2', ticketId: 't2', methodId: 'cash', amount: 10_000 })
   const state = run(shop(), saved('t1'), saved('t2'), joined, share)
   const isCounted = (known: string[]) =>
-    isOwnShare(state, 'p2', command('sale.complete', { ticketId: 't1', changedFrom: { lines: [], joined: known } }))
+    isSettledShare(state, 'p2', command('sale.complete', { ticketId: 't1', changedFrom: { lines: [], joined: known } }))
   expect([isCounted(['t2']), isCounted([])]).toEqual([true, false])
 })

@@ -9,19 +9,19 @@ import { ticketDue } from '../../shared/tickets/payments.ts'
 import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 
-/** One table is charged once, at whichever tills its guests stand. */
+/** Prevents several tills from charging the same table twice. */
 
-/** The table that its guests sit at by now: theirs may have joined another. */
-export const tableNow = (state: State, ticketId: string): string => findOpenTicket(state, ticketId)?.id ?? ticketId
+/** The table's id after merges. */
+export const currentTable = (state: State, ticketId: string): string => findOpenTicket(state, ticketId)?.id ?? ticketId
 
 export const isBillClosed = (state: State, { ticketId, apart }: Pick<AttemptStart, 'ticketId'> & PaidOrder): boolean =>
   ticketId !== undefined && isOrderClosed(state, ticketId, apart)
 
-/** Whether a sale settles this share of its table, and so counts it once. */
-export const isOwnShare = (state: State, shareId: string, { type, data }: Command): boolean =>
+/** True if the sale includes this share of its table. */
+export const isSettledShare = (state: State, shareId: string, { type, data }: Command): boolean =>
   type === 'sale.complete' && partsOfSale(state, data as unknown as SalePayload).some(({ id }) => id === shareId)
 
-/** Guests may hold their cards to two terminals at once, as long as both pay shares that are owed. */
+/** Several payments may run at once if they are shares and don't exceed what is due. */
 export function assertTableFree<Charge extends AttemptStart>(
   { state, now }: Shop,
   { ticketId, saleId, amount }: AttemptStart,
@@ -30,10 +30,10 @@ export function assertTableFree<Charge extends AttemptStart>(
 ): void {
   if (!ticketId) return
   if (isBillClosed(state, { ticketId })) refuse(409, 'TICKET_CLOSED', 'This table was paid or closed already')
-  const table = tableNow(state, ticketId)
+  const table = currentTable(state, ticketId)
   const charged = earlier.filter((row) => {
-    const isIts = row.ticketId !== undefined && tableNow(state, row.ticketId) === table
-    return row.kind === 'payment' && isIts && (!saleId || row.saleId !== saleId) && isCharged(row)
+    const isSameTable = row.ticketId !== undefined && currentTable(state, row.ticketId) === table
+    return row.kind === 'payment' && isSameTable && (!saleId || row.saleId !== saleId) && isCharged(row)
   })
   if (!charged.length) return
   const areShares = !saleId && charged.every((row) => !row.saleId)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { computeCommissions } from '../../shared/plugins/team/commissions.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command } from '../../shared/testing/shop.ts'
-import { coffee, office, openTill, PIN } from '../testing.ts'
+import { coffeeSale, openOffice, openTill, PIN } from '../testing.ts'
 
 const MARCH = 'storeId=main&from=2026-03-01&to=2026-03-31'
 
@@ -16,7 +16,7 @@ test('what colleagues earn is worked out on the server, and no till ever holds i
   const rule = { id: 'r', name: 'All', type: 'percent', value: 10, effectiveFrom: '2026-03-01' }
   const rate = { id: 'team', config: { laborCosts: 20_000 } }
   expect(await send(command('team.commission.rule', rule), command('plugins.configure', rate))).toEqual([])
-  await push(coffee({ grant }), command('staff.clock.in', { storeId: 'main' }, { actor: 'ana', grant }))
+  await push(coffeeSale({ grant }), command('staff.clock.in', { storeId: 'main' }, { actor: 'ana', grant }))
 
   const manager = await till('POST /api/staff/grant', { staffId: 'mila', pin: PIN, deviceId: 'till-1' })
   const read = async (kind: string, proof: unknown) =>
@@ -34,16 +34,16 @@ test('what colleagues earn is worked out on the server, and no till ever holds i
   const period = { storeId: 'main', from: '2026-03-01', to: '2026-03-31' }
   const { fingerprint } = commissions
   expect(await send(command('team.commission.validate', { id: 's', ...period, fingerprint }))).toEqual([])
-  const toldTo = async (party: typeof till) => (await party('GET /api/bootstrap'))[1].state as State
+  const pulledState = async (party: typeof till) => (await party('GET /api/bootstrap'))[1].state as State
   const atTill = async () => {
-    const { commissionRules, commissionStatements, servicePools, settings, timeEntries } = await toldTo(till)
+    const { commissionRules, commissionStatements, servicePools, settings, timeEntries } = await pulledState(till)
     return [commissionRules, commissionStatements, servicePools, settings.plugins?.team?.config, timeEntries?.length]
   }
   const nothing = [undefined, undefined, undefined, {}, 1]
   expect(await atTill()).toEqual(nothing)
   await send(command('plugins.disable', { id: 'team' }))
   expect(await atTill()).toEqual(nothing)
-  const office = await toldTo(owner)
+  const office = await pulledState(owner)
   expect(office.commissionStatements).toMatchObject([{ total: 2_500 }])
   expect(office.settings.plugins?.team?.config).toEqual(rate.config)
 })
@@ -66,7 +66,7 @@ test('a till holds the time of the last weeks, whoever is still in, and reads ol
 })
 
 test('a manager of one shop pays nobody in the next', async () => {
-  const { owner, push, shop } = await office()
+  const { owner, push, shop } = await openOffice()
   const period = { storeId: 'main', from: '2026-03-01', to: '2026-03-31' }
   const { fingerprint } = computeCommissions(shop().state, 'main', period.from, period.to)
   const commands = [command('team.commission.validate', { id: 's', ...period, fingerprint })]

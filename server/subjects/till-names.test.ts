@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { coffee, openTill } from '../testing.ts'
+import { coffeeSale, openTill } from '../testing.ts'
 
 test('two tills never get one name, and whoever shuts one out reads when it was used last, and by whom', async () => {
   const { owner, push, grant, revoke, shop } = await openTill({
     staff: [{ id: 'ana', name: 'Ana', role: 'cashier', active: true }],
   })
-  expect(await push({ ...coffee(), grant })).toEqual([200])
+  expect(await push({ ...coffeeSale(), grant })).toEqual([200])
   for (const deviceId of ['till-2', 'till-3', 'till-2']) {
     await owner('POST /api/devices/enroll', { deviceId, name: 'bar', storeId: 'main' })
   }

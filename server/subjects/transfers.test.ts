@@ -21,7 +21,7 @@ test('a manager who proves their PIN reads what a shop asked for, and nobody els
     expect(await review(more)).toMatchObject([403, { code: 'STAFF_MANAGER_REQUIRED' }])
   }
   expect((await review({ staffId: 'mia', grant: mia.grant }, browser()))[0]).toBe(401)
-  // Whoever knew the PIN of before is out with it.
+  // The grant ends when the PIN changes.
   const pin = command('entity.upsert', { id: 'mia', pinHash: 'a'.repeat(64) }, { entity: 'staff' })
   await owner('POST /api/commands', { commands: [pin] })
   expect((await review({ staffId: 'mia', grant: mia.grant }))[0]).toBe(403)
@@ -58,6 +58,6 @@ test.each(['approve', 'cancel'])('a request is the matter of both shops: %s', as
   expect(await main(`staff.transfer.${step}`, { id: 'two' })).toBeUndefined()
   if (step === 'cancel') return
   expect(await main('staff.transfer.ship', { id: 'one', storeId: 'ubud', lines })).toBe('STAFF_STORE_DENIED')
-  // Nothing lies there to be packed.
+  // The shop has no stock.
   expect(await ubud('staff.transfer.ship', { id: 'one', storeId: 'ubud', lines })).toBe('INSUFFICIENT_STOCK')
 })

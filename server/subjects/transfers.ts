@@ -1,22 +1,22 @@
 import { findById } from '../../shared/core/validate.ts'
 import { roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import { managesPapers } from '../../shared/staff/waiting.ts'
-import { type Call, type Routes, refuse, textOf } from '../call.ts'
-import { memberAsking } from '../secrets.ts'
+import { type Call, type Routes, refuse, trimmedText } from '../call.ts'
+import { callingMember } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 
-/** How much one shop asked of another, for the manager who approves it on a till that doesn't know. */
+/** Returns the quantities of a requested transfer, for a manager whose till doesn't hold them. */
 export function transferRoutes(shop: Shop): Routes {
-  function mayReview({ body, principal }: Call): boolean {
+  function canReview({ body, principal }: Call): boolean {
     if (principal.kind === 'owner') return true
-    const staffId = textOf(body.staffId)
-    const member = memberAsking(shop, principal, body.grant)
+    const staffId = trimmedText(body.staffId)
+    const member = callingMember(shop, principal, body.grant)
     if (!member || member.id !== staffId) return false
     return managesPapers(shop.state, staffId) && roleCan(shop.state, staffRole(shop.state, member), 'stock.review')
   }
 
   function review(call: Call) {
-    if (!mayReview(call)) refuse(403, 'STAFF_MANAGER_REQUIRED', 'Only a manager reads what was asked for')
+    if (!canReview(call)) refuse(403, 'STAFF_MANAGER_REQUIRED', 'Only a manager reads what was asked for')
     const transfer = findById(shop.state.staffTransfers, call.body.id)
     if (transfer?.status !== 'requested') {
       return refuse(409, 'TRANSFER_NOT_REQUESTED', 'Only a requested transfer can be approved')

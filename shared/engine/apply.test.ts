@@ -84,8 +84,8 @@ test('shares between states what a command leaves as it was', () => {
   expect([before, after].map(({ items }) => items[0]?.price)).toEqual([25_000, 1])
 })
 
-/** Under these names tills keep their queues, and shop servers judge what is sent. */
-const KNOWN = `
+/** Tills have these names in their queues, so they must never change. */
+const KNOWN_COMMANDS = `
   entity.upsert entity.delete entity.import
   settings.update settings.chargesPreset
   plugins.enable plugins.disable plugins.configure
@@ -117,6 +117,6 @@ const KNOWN = `
 `
 
 test('knows every command', () => {
-  expect([...COMMANDS.keys()]).toEqual(expect.arrayContaining(KNOWN.trim().split(/\s+/)))
+  expect([...COMMANDS.keys()]).toEqual(expect.arrayContaining(KNOWN_COMMANDS.trim().split(/\s+/)))
   expect(COMMAND_TYPES.filter((type) => type.endsWith('*'))).toEqual([])
 })

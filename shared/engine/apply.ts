@@ -63,56 +63,56 @@ function auditRow(command: Command, entry: CommandEntry): AuditRow {
   return { id, type, entity: (!staff && command.entity) || null, actor, deviceId, at, refId: refId as string | null }
 }
 
-/** How many receipts and voids there are, to tell later which ones are new. */
-const counted = ({ sales, voids }: State) => ({ sales: sales.length, voids: voids?.length ?? 0 })
+/** Counted before a command, to find the rows that it adds. */
+const countRows = ({ sales, voids }: State) => ({ sales: sales.length, voids: voids?.length ?? 0 })
 
-/** Writes a ceiling approval on every receipt and void the command appended, and on the shift it closed. */
+/** Saves the approval on each receipt and void that the command added, and on the shift that it closed. */
 function freezeApproval(
-  before: ReturnType<typeof counted>,
+  before: ReturnType<typeof countRows>,
   after: State,
   command: Command & { approval: Approval },
 ): void {
-  const frozen = () => entityApproval(command.approval, command.at)
+  const approvalCopy = () => entityApproval(command.approval, command.at)
   for (const collection of ['sales', 'voids'] as const) {
     for (const row of (after[collection] ?? []).slice(before[collection])) {
-      // The command has just made it, so no other state holds it.
-      Object.assign(row, { approval: frozen() })
+      // Safe to edit: the command has just created the row.
+      Object.assign(row, { approval: approvalCopy() })
     }
   }
   const shift = command.type === 'shift.close' ? findById(after.shifts, command.data.id) : undefined
-  if (shift) editRow(after.shifts, shift).approval = frozen()
+  if (shift) editRow(after.shifts, shift).approval = approvalCopy()
 }
 
 /**
- * Tills hold receipts by their date. A shift tells them of one that a clock dated earlier, so that they ask for all of its
+ * Tills load receipts by date. A shift notes the time of a receipt dated before it, so that tills load all of its
  * receipts.
  */
-function noteEarly({ sales }: ReturnType<typeof counted>, after: State): void {
-  for (const { at, shiftId } of after.sales.slice(sales)) {
+function noteEarlierSale({ sales: soldBefore }: ReturnType<typeof countRows>, after: State): void {
+  for (const { at, shiftId } of after.sales.slice(soldBefore)) {
     const shift = shiftId && rowById(after.shifts, shiftId)
     if (shift && at < firstReceiptAt(shift)) editRow(after.shifts, shift).soldFrom = at
   }
 }
 
-function applyTo(state: State, record: unknown, copy: (state: State) => State): State {
+function applyTo(state: State, record: unknown, copyOf: (state: State) => State): State {
   assertPlainObject(state, 'state')
   const command = assertCommand(record)
   if (rowById(state.audit, command.id)) fail('COMMAND_EXISTS', 'Command already applied')
 
-  const before = counted(state)
-  const next = initializeStaffState(copy(state))
+  const before = countRows(state)
+  const next = initializeStaffState(copyOf(state))
   const entry = findCommand(COMMANDS, command.type)
   if (!entry) return fail('UNKNOWN_COMMAND', `Unknown command: ${command.type}`)
   assertPluginActive(next, entry, command)
   runHooks('state.init', next, next, { storeId: commandStore(command), command })
 
   entry.run(next, command)
-  noteEarly(before, next)
+  noteEarlierSale(before, next)
   engagementReception(next, command)
 
   const audit = auditRow(command, entry)
-  const told = toldChange(state, next, command) ?? tablesPaid(state, command)
-  if (told) audit.data = { ...told }
+  const auditData = toldChange(state, next, command) ?? tablesPaid(state, command)
+  if (auditData) audit.data = { ...auditData }
   next.audit ??= []
   next.audit.push(audit)
   if (command.approval) {
@@ -123,18 +123,21 @@ function applyTo(state: State, record: unknown, copy: (state: State) => State): 
 }
 
 /**
- * Applies one command to a copy of the state and returns it. Time, actor and ids come from the record alone, so a till
- * and the shop server reach the same state; a refusal leaves nothing behind.
+ * Applies a command to a copy of the state. Time, actor and ids come from the command, so tills and the server reach
+ * the same state. A refusal changes nothing.
  */
 export const applyCommand = (state: State, record: unknown): State => applyTo(state, record, workingCopy)
 
-/** Applies a command to the only copy that there is, whose history grows in place. The caller takes back what came to nothing. */
-export const growState = (state: State, record: unknown): State => applyTo(state, record, growingCopy)
+/**
+ * Like `applyCommand`, but adds to the growing lists in place, to save memory. After a refusal the caller removes the
+ * added rows.
+ */
+export const applyInPlace = (state: State, record: unknown): State => applyTo(state, record, growingCopy)
 
-/** Applies again what was accepted once: years of slips needn't be copied for that. After a refusal the state is of no use. */
+/** Replays an accepted command without copying old slips. After a refusal the state is unusable. */
 export const replayCommand = (state: State, record: unknown): State =>
   applyTo(state, record, (current) => replayedIn(growingCopy(current, ['kitchenOrders'])))
 
-/** Applies again what was accepted once, and leaves nothing behind after a refusal. */
-export const replayIfSound = (state: State, record: unknown): State =>
+/** Replays an accepted command. A refusal changes nothing. */
+export const replayAtomically = (state: State, record: unknown): State =>
   applyTo(state, record, (current) => replayedIn(growingCopy(current)))

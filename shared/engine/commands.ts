@@ -12,12 +12,11 @@ declareCommands(COMMANDS, SERVER_OPERATIONS)
 export const COMMAND_TYPES: readonly string[] = [...COMMANDS.keys()].filter((type) => !type.endsWith('.*'))
 
 type Table = (typeof tables)[keyof typeof tables] | PluginCommandTable
-type TypesOf<One> = One extends unknown ? keyof One : never
+type KeysOf<Entry> = Entry extends unknown ? keyof Entry : never
 
-/** Every command that a client sends. */
-export type CommandType = Exclude<TypesOf<Table>, `${string}.*`>
+export type CommandType = Exclude<KeysOf<Table>, `${string}.*`>
 
-/** What it takes, as its handler says: a handler that names no data can't be sent any. */
+/** The type of a command's data, taken from its handler. `never` if the handler has no such type. */
 export type CommandData<T extends CommandType> = T extends unknown
   ? DataOf<Extract<Table, Record<T, unknown>>[T]>
   : never

@@ -10,14 +10,14 @@ import { nextStep, type Till } from '../testing/table-day.ts'
 import { applyCommand } from './apply.ts'
 import { COMMAND_TYPES } from './commands.ts'
 
-/** What a broken till or a stranger may put anywhere in a command. */
-const DAMAGE: readonly unknown[] = [
+/** Values that a broken till or an attacker may send. */
+const ODD_VALUES: readonly unknown[] = [
   ...[null, true, 0, -0, -1, 0.5, 1e21, Number.MAX_SAFE_INTEGER, Number.NaN],
   ...['', 'toString', '\u0000', '2026-02-30', 'x'.repeat(100_000)],
   ...[[], [null], [[]], {}, { toString: 1 }, JSON.parse('{"__proto__":{}}')],
 ]
 
-/** One sound command of each kind that the days below do not draw. */
+/** A valid command of each type that the simulated days below don't include. */
 const SAMPLES: ReadonlyArray<readonly [type: string, data: Command['data']]> = [
   ['settings.update', { businessName: 'Warung', loyaltyRate: 1, timeZone: 'Asia/Jakarta' }],
   ['settings.chargesPreset', { mode: 'cafe', serviceChargeRate: 5, pb1Rate: 10 }],
@@ -44,8 +44,8 @@ const SAMPLES: ReadonlyArray<readonly [type: string, data: Command['data']]> = [
 const CAKE = { itemId: 'cake', quantity: 2 }
 const ORDER = { id: 'cakes', kind: 'special_order', customerId: 'eve', dueAt: '2027-01-01T00:00:00.000Z' }
 
-/** What the usual day does without: orders, tables and stations. */
-const ALL_ON: ReadonlyArray<Parameters<typeof command>> = [
+/** Features that the simulated day doesn't use: orders, tables and stations. */
+const EXTRA_SETUP: ReadonlyArray<Parameters<typeof command>> = [
   ['plugins.enable', { id: 'production' }],
   ['plugins.enable', { id: 'restaurant' }],
   ['settings.update', { orders: { enabled: true } }],
@@ -53,30 +53,30 @@ const ALL_ON: ReadonlyArray<Parameters<typeof command>> = [
   ['engagement.save', { ...ORDER, lines: [CAKE] }],
 ]
 
-/** What somebody changed on a copy that others have changed since names its lines twice. */
-const COPY = { lines: [{ id: 'one', itemId: 'shirt', variantId: 's', quantity: 2 }], firstIds: { one: 'one' } }
-const LATE: typeof SAMPLES = [
+/** Commands based on an outdated copy, which contain their lines twice. */
+const STALE_COPY = { lines: [{ id: 'one', itemId: 'shirt', variantId: 's', quantity: 2 }], firstIds: { one: 'one' } }
+const LATE_SAMPLES: typeof SAMPLES = [
   [
     'engagement.save',
     { ...ORDER, lines: [{ ...CAKE, id: 1, quantity: 3, toOrder: 1 }], changedFrom: { lines: [{ ...CAKE, id: 1 }] } },
   ],
-  ['ticket.split', { id: 'table', newId: 'other', lines: [{ lineId: 'one', quantity: 1 }], changedFrom: COPY }],
-  ['ticket.delete', { id: 'table', voidReason: { reason: 'Left' }, changedFrom: COPY }],
+  ['ticket.split', { id: 'table', newId: 'other', lines: [{ lineId: 'one', quantity: 1 }], changedFrom: STALE_COPY }],
+  ['ticket.delete', { id: 'table', voidReason: { reason: 'Left' }, changedFrom: STALE_COPY }],
 ]
 
-/** Each place of a value, with each thing that may stand there instead. */
+/** Yields copies of a value with each odd value in each place. */
 function* everyDamage(value: unknown): Generator<unknown> {
-  yield* DAMAGE
+  yield* ODD_VALUES
   if (value === null || typeof value !== 'object') return
   for (const [key, member] of Object.entries(value)) {
     for (const odd of everyDamage(member)) yield Object.assign(clone(value), { [key]: odd })
   }
 }
 
-/** Puts something else, or nothing, in one place of a value. */
+/** Replaces or removes one random member. */
 function damage(value: unknown, draw: Dice): unknown {
   const keys = value !== null && typeof value === 'object' ? Object.keys(value) : []
-  if (!keys.length || draw.chance(0.2)) return draw.pick(DAMAGE)
+  if (!keys.length || draw.chance(0.2)) return draw.pick(ODD_VALUES)
   const key = draw.pick(keys)
   const copy = clone(value) as Record<string, unknown>
   if (draw.chance(0.1)) delete copy[key]
@@ -84,7 +84,7 @@ function damage(value: unknown, draw: Dice): unknown {
   return copy
 }
 
-const seedOf = (type: string) => [...type].reduce((seed, letter) => (seed * 31 + letter.charCodeAt(0)) % 1e9, 7)
+const seedFor = (type: string) => [...type].reduce((seed, letter) => (seed * 31 + letter.charCodeAt(0)) % 1e9, 7)
 
 it('answers a damaged command of any type with a code, and leaves the shop alone', () => {
   const draw = dice(5)
@@ -101,12 +101,12 @@ it('answers a damaged command of any type with a code, and leaves the shop alone
     id: 'table',
     lines: [{ id: 'one', itemId: 'shirt', variantId: 's', quantity: 2 }],
   })
-  const shop = deepFreeze(run(busyShop('average'), sale, table, ...ALL_ON.map((row) => command(...row))))
+  const shop = deepFreeze(run(busyShop('average'), sale, table, ...EXTRA_SETUP.map((row) => command(...row))))
   const drawer = { shiftId: 'shift-main', cash: 0, card: 0, bank: 0 }
   const till: Till = { deviceId: 'till-main', actor: 'ana', drawer, seen: shop }
 
-  // A sample that is refused as it stands would hide what lies behind the refusal.
-  const samples = [...SAMPLES, ...LATE]
+  // Samples must be valid, or their refusal would hide other faults.
+  const samples = [...SAMPLES, ...LATE_SAMPLES]
   for (const [type, data] of samples) applyCommand(shop, command(type, data))
 
   const apply = (record: Command, data: unknown) => {
@@ -123,16 +123,16 @@ it('answers a damaged command of any type with a code, and leaves the shop alone
     for (const data of everyDamage(record.data)) apply(record, data)
   }
 
-  // Each kind has its own dice: one command more changes nothing of what the others get.
-  const drawn = [
+  // Each type has its own random numbers, so that a new command doesn't change those of others.
+  const drawnCommands = [
     ...collectionNames('writable').flatMap((entity) =>
       rowsOf(shop, entity).map((row) => command('entity.upsert', { ...row }, { entity })),
     ),
     ...Array.from({ length: 200 }, () => nextCommand(shop, draw, NOON)),
     ...Array.from({ length: 200 }, () => nextStep(till, draw, NOON)),
   ]
-  const own = new Map(drawn.map(({ type }) => [type, dice(seedOf(type))]))
+  const diceByType = new Map(drawnCommands.map(({ type }) => [type, dice(seedFor(type))]))
   for (let round = 0; round < 8; round++) {
-    for (const record of drawn) apply(record, damage(record.data, own.get(record.type)!))
+    for (const record of drawnCommands) apply(record, damage(record.data, diceByType.get(record.type)!))
   }
 })

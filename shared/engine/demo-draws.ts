@@ -1,18 +1,18 @@
 import { fnv1a } from '../core/digest.ts'
 
-/** Chance that repeats itself: the same day always draws the same numbers, on every device. */
+/** Random numbers for the demo. The same day gives the same numbers on every device. */
 
-/** The next number, from 0 up to 1. */
+/** Returns the next number, from 0 up to but not including 1. */
 export type Draw = () => number
 
 const FNV_OFFSET = 2166136261
-const STEP = 0x6d2b79f5
+const SEED_STEP = 0x6d2b79f5
 
-/** The numbers of one seed text (the mulberry32 generator). */
-export function drawsOf(text: string): Draw {
+/** The mulberry32 generator, seeded by a text. */
+export function createDraw(text: string): Draw {
   let seed = fnv1a(text, FNV_OFFSET)
   return () => {
-    seed = (seed + STEP) | 0
+    seed = (seed + SEED_STEP) | 0
     let bits = Math.imul(seed ^ (seed >>> 15), seed | 1)
     bits = (bits + Math.imul(bits ^ (bits >>> 7), bits | 61)) ^ bits
     return ((bits ^ (bits >>> 14)) >>> 0) / 2 ** 32
@@ -21,7 +21,7 @@ export function drawsOf(text: string): Draw {
 
 export type Weighted<T> = readonly [row: T, weight: number]
 
-/** The row that a drawn number falls on, each taking room by its weight. */
+/** Chooses a row by weight. `drawn` is from 0 up to 1. */
 export function weightedChoice<T>(rows: ReadonlyArray<Weighted<T>>, drawn: number): T {
   let rest = drawn * rows.reduce((total, [, weight]) => total + weight, 0)
   const row = rows.find(([, weight]) => {

@@ -4,7 +4,7 @@ import type { ReceiptRow } from '../receipts/rows.ts'
 import { createState } from '../setup/new-shop.ts'
 import type { State } from '../state/model.ts'
 import { deepFreeze } from '../testing/shop.ts'
-import { drawsOf } from './demo-draws.ts'
+import { createDraw } from './demo-draws.ts'
 import { demoHistory } from './demo-history.ts'
 
 const demo = deepFreeze(createState({ demo: true }))
@@ -13,7 +13,7 @@ const history = demoHistory(demo, { now: evening })
 const ids = (rows: readonly ReceiptRow[]) => rows.map((row) => row.id)
 
 test('a day draws the same numbers everywhere', () => {
-  const draw = drawsOf('tobrena-demo:2024-05-10')
+  const draw = createDraw('tobrena-demo:2024-05-10')
   expect([draw(), draw()]).toEqual([0.43982064235024154, 0.6141115063801408])
 })
 
@@ -26,7 +26,7 @@ test('thirty days of trade come out, and no receipt is lost on the way', () => {
     expect(made.length).toBeGreaterThanOrEqual(11)
     expect(made).toEqual(made.map((_, index) => `${day}-${String(index + 1).padStart(2, '0')}`))
   }
-  // 11 on a Friday, 0.44 × 6 more by chance, and 3 for a shop that has grown for thirty days.
+  // 11 on a Friday, 0.44 × 6 by chance, and 3 for growth over thirty days.
   expect(sales.filter((id) => id.startsWith('demo-2024-05-10'))).toHaveLength(17)
 })
 

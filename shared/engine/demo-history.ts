@@ -12,24 +12,23 @@ import type { Command } from '../state/command.ts'
 import { cloneState } from '../state/copies.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { choice, type Draw, drawsOf, type Weighted, weightedChoice } from './demo-draws.ts'
+import { choice, createDraw, type Draw, type Weighted, weightedChoice } from './demo-draws.ts'
 
 /**
- * The demo's sales so far, so that its reports are not empty. The sale engine itself makes every receipt, on a copy of
- * the state that is then dropped: only the receipts stay.
+ * Past sales for the demo, so that its reports aren't empty. The sale engine makes them on a copy of the state, of
+ * which only the receipts are kept.
  */
 
 export const DEMO_HISTORY_DEVICE = 'demo-history'
 
-const MINUTE = 60_000
-const HOUR = 60 * MINUTE
-const DAY = 24 * HOUR
-/** The demo's shop is in Bali. */
-const OFFSET = 8 * HOUR
+const MINUTE_MS = 60_000
+const HOUR_MS = 60 * MINUTE_MS
+const DAY_MS = 24 * HOUR_MS
+const BALI_OFFSET_MS = 8 * HOUR_MS
 const CLOSING_HOUR = 22
 const CASH_NOTE = 50_000
 
-const HOURS: ReadonlyArray<Weighted<number>> = [
+const HOUR_WEIGHTS: ReadonlyArray<Weighted<number>> = [
   [7, 1],
   [8, 3],
   [9, 4],
@@ -48,16 +47,16 @@ const HOURS: ReadonlyArray<Weighted<number>> = [
 ]
 const POPULARITY: Readonly<Record<string, number>> = { coffee: 7, water: 5, juice: 4, bowl: 3, cake: 3 }
 const CASHLESS_TYPES: Readonly<Record<string, number>> = { qris: 4, card: 2, ewallet: 1, transfer: 1 }
-const SELLERS = ['owner', 'manager', 'cashier']
+const SELLER_ROLES = ['owner', 'manager', 'cashier']
 
-/** The texts that discounts and refunds carry, in the device's language. */
+/** Names of discounts and reasons for refunds, in the device's language. */
 interface HistoryLabels {
   ticketDiscounts?: readonly string[]
   lineDiscount?: string
   refunds?: readonly string[]
 }
 
-interface Shop {
+interface DemoShop {
   storeId: string
   items: ReadonlyArray<Weighted<Item>>
   sellers: readonly string[]
@@ -67,7 +66,7 @@ interface Shop {
   labels: Required<HistoryLabels>
 }
 
-/** What chance decided of one receipt. */
+/** The random choices for one receipt. */
 interface Visit {
   lines: BasketLine[]
   discount?: DiscountSpec
@@ -79,25 +78,26 @@ interface Visit {
   returnReason: string
 }
 
-interface Return {
+interface DueRefund {
   at: number
   sale: SaleRow
   reason: string
 }
 
-const orElse = (texts: readonly string[] | undefined, usual: readonly string[]) => (texts?.length ? texts : usual)
+const textsOr = (texts: readonly string[] | undefined, defaults: readonly string[]) =>
+  texts?.length ? texts : defaults
 
-/** Who sells what here, and how it is paid; null when the shop could not sell at all. */
-function shopOf(state: State, labels: HistoryLabels): Shop | null {
+/** Returns null if the shop can't sell. */
+function describeShop(state: State, labels: HistoryLabels): DemoShop | null {
   const sellers = state.staff.filter(
-    (member) => member.active !== false && SELLERS.includes(roleBase(state, member.role) ?? ''),
+    (member) => member.active !== false && SELLER_ROLES.includes(roleBase(state, member.role) ?? ''),
   )
   const methods = state.paymentMethods.filter(isActive)
   const cash = methods.find((method) => method.type === 'cash')
   const items = state.items.filter((item) => item.active !== false && !item.variants?.length && !item.variablePrice)
   const cashier = sellers.find((member) => roleBase(state, member.role) === 'cashier') ?? sellers[0]
   if (!items.length || !cashier || !cash) return null
-  const ofType = (type: string) => methods.filter((method) => method.type === type).length
+  const countOfType = (type: string) => methods.filter((method) => method.type === type).length
   return {
     storeId: state.stores.find(isActive)?.id ?? MAIN_STORE,
     items: items.map((item) => [item, POPULARITY[item.id] ?? 1]),
@@ -106,99 +106,102 @@ function shopOf(state: State, labels: HistoryLabels): Shop | null {
     cash,
     cashless: methods.flatMap((method) => {
       const weight = CASHLESS_TYPES[method.type]
-      return weight ? [[method, weight / ofType(method.type)] as const] : []
+      return weight ? [[method, weight / countOfType(method.type)] as const] : []
     }),
     labels: {
-      ticketDiscounts: orElse(labels.ticketDiscounts, ['Happy hour', 'Staff', 'Regular customer']),
+      ticketDiscounts: textsOr(labels.ticketDiscounts, ['Happy hour', 'Staff', 'Regular customer']),
       lineDiscount: labels.lineDiscount || 'Damaged packaging',
-      refunds: orElse(labels.refunds, ['Wrong item', 'Quality issue']),
+      refunds: textsOr(labels.refunds, ['Wrong item', 'Quality issue']),
     },
   }
 }
 
-function drawLines(draw: Draw, { items }: Shop): BasketLine[] {
-  const wanted = draw() < 0.6 ? 1 : draw() < 0.75 ? 2 : 3
+function drawLines(draw: Draw, { items }: DemoShop): BasketLine[] {
+  const count = draw() < 0.6 ? 1 : draw() < 0.75 ? 2 : 3
   const chosen = new Set<Item>()
-  while (chosen.size < Math.min(wanted, items.length)) chosen.add(weightedChoice(items, draw()))
+  while (chosen.size < Math.min(count, items.length)) chosen.add(weightedChoice(items, draw()))
   return [...chosen].map((item) => {
-    // Steps of 0.05 by division: a multiplication leaves noise that the engine refuses.
+    // Divides, since multiplying by 0.05 gives rounding errors that the engine refuses.
     const quantity = item.soldByWeight ? Math.round((0.3 + draw() * 1.2) * 20) / 20 : draw() < 0.8 ? 1 : 2
     return { itemId: item.id, quantity }
   })
 }
 
-/** Every number is drawn in the same order whatever it decides, so that a day repeats itself exactly. */
-function drawVisit(draw: Draw, shop: Shop): Visit {
+/** Draws all numbers in a fixed order, whatever they decide, so that a day always repeats exactly. */
+function drawVisit(draw: Draw, shop: DemoShop): Visit {
   const { labels, cashless } = shop
   const lines = drawLines(draw, shop)
   const seller = draw() < 0.7 ? shop.cashier : choice(shop.sellers, draw())
-  const name = draw() < 0.07 ? choice(labels.ticketDiscounts, draw()) : null
+  const discountName = draw() < 0.07 ? choice(labels.ticketDiscounts, draw()) : null
   const [first] = lines
-  if (draw() < 0.04 && name === null && first) {
+  if (draw() < 0.04 && discountName === null && first) {
     first.discount = { type: 'fixed', value: 5000, name: labels.lineDiscount }
   }
   const methodDraw = draw()
   const method = cashless.length && draw() < 0.4 ? weightedChoice(cashless, methodDraw) : shop.cash
   return {
     lines,
-    ...(name !== null && { discount: { type: 'percent', value: 10, name } }),
+    ...(discountName !== null && { discount: { type: 'percent', value: 10, name: discountName } }),
     seller,
     method,
     roundsUp: draw() < 0.6,
     returns: draw() < 0.035,
-    returnsAfter: (20 + Math.floor(draw() * 100)) * MINUTE,
+    returnsAfter: (20 + Math.floor(draw() * 100)) * MINUTE_MS,
     returnReason: choice(labels.refunds, draw()),
   }
 }
 
 function drawTimes(draw: Draw, midnight: number, days: number, daysAgo: number): number[] {
-  const weekday = new Date(midnight + OFFSET).getUTCDay()
-  const usual = weekday === 0 || weekday === 6 ? 17 : 11
-  const count = Math.round(usual + draw() * 6 + (days - daysAgo) / 10)
+  const weekday = new Date(midnight + BALI_OFFSET_MS).getUTCDay()
+  const average = weekday === 0 || weekday === 6 ? 17 : 11
+  const count = Math.round(average + draw() * 6 + (days - daysAgo) / 10)
   const times = Array.from({ length: count }, () => {
-    const hour = weightedChoice(HOURS, draw())
+    const hour = weightedChoice(HOUR_WEIGHTS, draw())
     const minute = Math.floor(draw() * 60)
-    return midnight + hour * HOUR + minute * MINUTE + Math.floor(draw() * 60) * 1000
+    return midnight + hour * HOUR_MS + minute * MINUTE_MS + Math.floor(draw() * 60) * 1000
   })
   return times.sort((a, b) => a - b)
 }
 
-function record(type: string, data: Command['data'] & { id: string }, actor: string, time: number): Command {
+function demoCommand(type: string, data: Command['data'] & { id: string }, actor: string, time: number): Command {
   return { id: data.id, type, data, actor, deviceId: DEMO_HISTORY_DEVICE, at: new Date(time).toISOString() }
 }
 
-function sell(scratch: State, { storeId }: Shop, id: string, visit: Visit, time: number): SaleRow | null {
+function sell(scratch: State, { storeId }: DemoShop, id: string, visit: Visit, time: number): SaleRow | null {
   const { lines, discount, method, roundsUp, seller } = visit
   const data = { id, storeId, lines, ...(discount && { discount }) }
   return nullIfRefused(() => {
     const { total } = calculateSale(scratch, data, { at: new Date(time).toISOString() })
     const amount = method.type === 'cash' && roundsUp ? Math.ceil(total / CASH_NOTE) * CASH_NOTE : total
     const payment = { methodId: method.id, amount, ...(method.type === 'qris' && { verified: true }) }
-    return completeSale(scratch, record('sale.complete', { ...data, payments: total ? [payment] : [] }, seller, time))
+    return completeSale(
+      scratch,
+      demoCommand('sale.complete', { ...data, payments: total ? [payment] : [] }, seller, time),
+    )
   })
 }
 
-function giveBack(scratch: State, { at, sale, reason }: Return): void {
+function refundVisit(scratch: State, { at, sale, reason }: DueRefund): void {
   const [line] = sale.lines
   if (!line) return
   const lines = [{ lineId: line.id, quantity: line.quantity }]
   const data = { id: `${sale.id}-refund`, saleId: sale.id, lines, reason }
-  nullIfRefused(() => refundSale(scratch, record('sale.refund', data, sale.actor, at)))
+  nullIfRefused(() => refundSale(scratch, demoCommand('sale.refund', data, sale.actor, at)))
 }
 
 interface HistoryOptions {
-  /** The present, in milliseconds: nothing is dated after it. */
+  /** The current time in milliseconds. No receipt is later. */
   now?: number
   days?: number
   labels?: HistoryLabels
 }
 
-/** The receipts of the last days, oldest first. */
+/** Returns the receipts of the last days, oldest first. */
 export function demoHistory(
   state: State,
   { now = Date.now(), days = 30, labels = {} }: HistoryOptions = {},
 ): ReceiptRow[] {
-  const shop = shopOf(state, labels)
+  const shop = describeShop(state, labels)
   if (!shop) return []
   const scratch: State = {
     ...cloneState(state),
@@ -206,20 +209,20 @@ export function demoHistory(
     stockMovements: [],
     settings: { ...state.settings, requireShift: false, allowNegativeStock: true },
   }
-  const today = Math.floor((now + OFFSET) / DAY) * DAY - OFFSET
+  const today = Math.floor((now + BALI_OFFSET_MS) / DAY_MS) * DAY_MS - BALI_OFFSET_MS
   for (let daysAgo = days - 1; daysAgo >= 0; daysAgo--) {
-    const midnight = today - daysAgo * DAY
-    const day = new Date(midnight + OFFSET).toISOString().slice(0, 10)
-    const draw = drawsOf(`tobrena-demo:${day}`)
-    const returns: Return[] = []
+    const midnight = today - daysAgo * DAY_MS
+    const day = new Date(midnight + BALI_OFFSET_MS).toISOString().slice(0, 10)
+    const draw = createDraw(`tobrena-demo:${day}`)
+    const refunds: DueRefund[] = []
     for (const [index, time] of drawTimes(draw, midnight, days, daysAgo).entries()) {
       const visit = drawVisit(draw, shop)
       if (time > now) continue
       const sale = sell(scratch, shop, `demo-${day}-${String(index + 1).padStart(2, '0')}`, visit, time)
-      const at = Math.min(time + visit.returnsAfter, midnight + CLOSING_HOUR * HOUR)
-      if (sale && visit.returns && at <= now) returns.push({ at, sale, reason: visit.returnReason })
+      const at = Math.min(time + visit.returnsAfter, midnight + CLOSING_HOUR * HOUR_MS)
+      if (sale && visit.returns && at <= now) refunds.push({ at, sale, reason: visit.returnReason })
     }
-    for (const refund of returns.sort((a, b) => a.at - b.at)) giveBack(scratch, refund)
+    for (const refund of refunds.sort((a, b) => a.at - b.at)) refundVisit(scratch, refund)
   }
   return scratch.sales.toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at))
 }

@@ -5,12 +5,12 @@ import { upsert } from '../testing/entities.ts'
 import { command, item, NOON, run, shop } from '../testing/shop.ts'
 import { eventsFor } from './events.ts'
 
-const counted = { trackStock: true, stockByStore: { main: 10 } }
+const stocked = { trackStock: true, stockByStore: { main: 10 } }
 const start = shop({
   items: [
-    item('beans', 0, counted),
+    item('beans', 0, stocked),
     item('latte', 30_000, { components: [{ itemId: 'beans', quantity: 0.1 }] }),
-    item('mug', 80_000, counted),
+    item('mug', 80_000, stocked),
   ],
   customers: [
     { id: 'budi', name: 'Budi' },
@@ -23,8 +23,8 @@ const lines = [
   { itemId: 'mug', quantity: 1 },
 ]
 
-/** The events of the last of some commands. */
-function eventsOf(state: State, ...records: Command[]) {
+/** Events of the last command. */
+function lastEvents(state: State, ...records: Command[]) {
   const last = records.pop() as Command
   const before = run(state, ...records)
   return eventsFor(before, run(before, last), last)
@@ -41,7 +41,7 @@ const sale = command('sale.complete', {
 })
 
 test('paying a ticket tells of the receipt, each stock level, the ticket and its customer', () => {
-  const events = eventsOf(start, ticket, sale)
+  const events = lastEvents(start, ticket, sale)
   expect(names(events)).toEqual([
     'sale.completed s1',
     'stock.changed beans',
@@ -61,24 +61,24 @@ test('paying a ticket tells of the receipt, each stock level, the ticket and its
   expect(events[3]?.payload).toMatchObject({ closedBy: 'sale.complete', saleId: 's1' })
 })
 
-const all = lines.map((line, index) => ({ lineId: index + 1, quantity: line.quantity }))
+const allLines = lines.map((line, index) => ({ lineId: index + 1, quantity: line.quantity }))
 const refund = (data: object) => command('sale.refund', { id: 'r1', saleId: 's1', reason: 'Wrong', ...data })
 const pay = command('ticket.pay', { id: 'p1', ticketId: 't1', methodId: 'cash', amount: 20_000 })
-const giveBack = command('ticket.refundPayment', { paymentId: 'p1', reason: 'Changed their mind' })
+const refundPayment = command('ticket.refundPayment', { paymentId: 'p1', reason: 'Changed their mind' })
 const open = command('shift.open', { id: 'one', startingCash: 0 })
 
 test.each<[name: string, records: Command[], events: string[]]>([
   ['a ticket opened', [ticket], ['ticket.opened t1']],
   ['a part paid', [ticket, pay], ['ticket.paid t1']],
-  ['a part given back', [ticket, pay, giveBack], ['ticket.paymentRefunded t1']],
+  ['a part given back', [ticket, pay, refundPayment], ['ticket.paymentRefunded t1']],
   [
     'a part refund',
-    [ticket, sale, refund({ lines: all.slice(2) })],
+    [ticket, sale, refund({ lines: allLines.slice(2) })],
     ['sale.refunded r1', 'stock.changed mug', 'customer.updated budi'],
   ],
   [
     'a void',
-    [ticket, sale, refund({ lines: all, void: true })],
+    [ticket, sale, refund({ lines: allLines, void: true })],
     ['sale.voided r1', 'stock.changed beans', 'stock.changed mug', 'customer.updated budi'],
   ],
   ['a new item', [upsert('items', { id: 'tea', name: 'Tea', price: 1 })], ['item.updated tea']],
@@ -90,5 +90,5 @@ test.each<[name: string, records: Command[], events: string[]]>([
   ['a shift opened', [open], ['shift.opened one']],
   ['a shift closed', [open, command('shift.close', { id: 'one', actualCash: 0 })], ['shift.closed one']],
 ])('%s', (_name, records, events) => {
-  expect(names(eventsOf(start, ...records))).toEqual(events)
+  expect(names(lastEvents(start, ...records))).toEqual(events)
 })

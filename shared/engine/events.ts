@@ -9,11 +9,11 @@ import type { StockMovement } from '../stock/rows.ts'
 import type { Ticket, TicketPayment } from '../tickets/rows.ts'
 
 /**
- * What outside applications learn of an accepted command, told from the state before and after it. A record that never
- * changes again travels whole; of any other only its id, and the application reads its current value back.
+ * Events for external applications, found by comparing the state before and after a command. Records that never change
+ * are sent whole. For others only the id is sent, and the application reads the current value.
  */
 
-/** Each event with the right that an integration key needs to receive it. */
+/** The right that an integration key needs for each event. */
 export const EVENT_SCOPES = Object.freeze({
   'sale.completed': 'sales:read',
   'sale.refunded': 'sales:read',
@@ -40,13 +40,13 @@ interface IntegrationEvent {
   type: EventType
   storeId: string | null
   resourceId: string | null
-  /** The business time: a till's clock when it was offline, never the server's. */
+  /** The time on the till's clock, also if it was offline. */
   occurredAt: string | null
   payload: object
 }
 
-/** Their commands leave the catalogue alone, so nothing of it is compared. */
-const KEEPS_ITEMS = [
+/** Prefixes of commands that never change items, so that items needn't be compared. */
+const ITEMS_UNCHANGED_BY = [
   'sale.complete',
   'sale.refund',
   'sale.repay',
@@ -61,7 +61,7 @@ const KEEPS_ITEMS = [
   'stock.transfer',
   'staff.',
 ]
-/** A sale moves an item's stock without changing the item. */
+/** Ignored in comparisons: stock changes have an event of their own. */
 const STOCK_KEYS = ['stock', 'stockByStore']
 
 interface Identified {
@@ -74,7 +74,7 @@ interface Change<T> {
   kind: 'created' | 'changed' | 'deleted'
 }
 
-function event(
+function createEvent(
   type: EventType,
   storeId: string | null | undefined,
   resourceId: string | null | undefined,
@@ -85,18 +85,19 @@ function event(
   return { type, storeId: text(storeId), resourceId: text(resourceId), occurredAt: occurredAt ?? null, payload }
 }
 
-/** The rows a command appended: the tail of a list that only grows, found without comparing its rows. */
+/** Finds the rows that a command added. In lists that only grow, these are the last ones. */
 function addedRows<T extends Identified>(before: readonly T[] = [], after: readonly T[] = []): T[] {
-  const last = before.length - 1
-  if (after.length > last && (last < 0 || after[last] === before[last])) return after.slice(last + 1)
+  const lastIndex = before.length - 1
+  if (after.length > lastIndex && (lastIndex < 0 || after[lastIndex] === before[lastIndex]))
+    return after.slice(lastIndex + 1)
   const known = new Set(before.map((row) => row.id))
   return after.filter((row) => row.id !== undefined && !known.has(row.id))
 }
 
-function byId<T extends Identified>(rows: readonly T[] = [], only: ReadonlySet<string> | null): Map<string, T> {
+function byId<T extends Identified>(rows: readonly T[] = [], ids: ReadonlySet<string> | null): Map<string, T> {
   const index = new Map<string, T>()
   for (const row of rows) {
-    if (row?.id !== undefined && (!only || only.has(String(row.id)))) index.set(String(row.id), row)
+    if (row?.id !== undefined && (!ids || ids.has(String(row.id)))) index.set(String(row.id), row)
   }
   return index
 }
@@ -107,38 +108,39 @@ function changedRows<T extends Identified>(
   { only = null, ignore = [] }: { only?: ReadonlySet<string> | null; ignore?: readonly string[] } = {},
 ): Change<T>[] {
   const text = (row: T) => JSON.stringify(row, (key, value) => (ignore.includes(key) ? undefined : value))
-  const old = byId(before, only)
-  const current = byId(after, only)
+  const previousRows = byId(before, only)
+  const currentRows = byId(after, only)
   const changes: Change<T>[] = []
-  for (const [id, row] of current) {
-    const previous = old.get(id)
+  for (const [id, row] of currentRows) {
+    const previous = previousRows.get(id)
     if (!previous) changes.push({ id, row, kind: 'created' })
     else if (previous !== row && text(previous) !== text(row)) changes.push({ id, row, kind: 'changed' })
   }
-  for (const [id, row] of old) if (!current.has(id)) changes.push({ id, row, kind: 'deleted' })
+  for (const [id, row] of previousRows) if (!currentRows.has(id)) changes.push({ id, row, kind: 'deleted' })
   return changes
 }
 
 function receiptEvent(row: ReceiptRow): IntegrationEvent {
   const returned = row.type === 'REFUND' && row.void === true ? 'sale.voided' : 'sale.refunded'
-  return event(row.type === 'REFUND' ? returned : 'sale.completed', row.storeId, row.id, row.at, row)
+  return createEvent(row.type === 'REFUND' ? returned : 'sale.completed', row.storeId, row.id, row.at, row)
 }
 
-function partEvent(part: TicketPayment): IntegrationEvent {
-  const { id, ticketId, kind = 'payment', methodId, amount, storeId = null } = part
+function ticketPaymentEvent(payment: TicketPayment): IntegrationEvent {
+  const { id, ticketId, kind = 'payment', methodId, amount, storeId = null } = payment
   const type = kind === 'refund' ? 'ticket.paymentRefunded' : 'ticket.paid'
-  return event(type, storeId, ticketId, part.at, { id, ticketId, kind, methodId, amount, storeId })
+  return createEvent(type, storeId, ticketId, payment.at, { id, ticketId, kind, methodId, amount, storeId })
 }
 
-/** One event for each item, variant and store, whatever the number of its movements. */
+/** Returns one event per item, variant and shop, however many movements there are. */
 function stockEvents(movements: readonly StockMovement[], at: string): IntegrationEvent[] {
-  const slotOf = ({ itemId, variantId = null, storeId }: StockMovement) => JSON.stringify([itemId, variantId, storeId])
-  return [...groupBy(movements, slotOf).values()].map((rows) => {
-    const { itemId, variantId = null, storeId, at: moved } = rows[0]
+  const stockKey = ({ itemId, variantId = null, storeId }: StockMovement) =>
+    JSON.stringify([itemId, variantId, storeId])
+  return [...groupBy(movements, stockKey).values()].map((rows) => {
+    const { itemId, variantId = null, storeId, at: movedAt } = rows[0]
     const quantity = rows.reduce((total, row) => roundQuantity(total + (Number(row.quantity) || 0)), 0)
     const after = rows.at(-1)?.after ?? null
-    const updatedAt = moved ?? at
-    return event('stock.changed', storeId, itemId, updatedAt, {
+    const updatedAt = movedAt ?? at
+    return createEvent('stock.changed', storeId, itemId, updatedAt, {
       itemId,
       variantId,
       storeId,
@@ -152,20 +154,25 @@ function stockEvents(movements: readonly StockMovement[], at: string): Integrati
 function ticketEvent({ id, row, kind }: Change<Ticket>, command: Command, sale?: ReceiptRow): IntegrationEvent {
   const { type, at, data } = command
   const { storeId = null, revision = null } = row
-  const thin = { id, storeId, revision, updatedAt: at }
-  if (kind !== 'deleted') return event(kind === 'created' ? 'ticket.opened' : 'ticket.updated', storeId, id, at, thin)
+  const reference = { id, storeId, revision, updatedAt: at }
+  if (kind !== 'deleted')
+    return createEvent(kind === 'created' ? 'ticket.opened' : 'ticket.updated', storeId, id, at, reference)
   const paid = type === 'sale.complete' && data.ticketId === id && sale
-  return event('ticket.closed', storeId, id, at, { ...thin, closedBy: type, ...(paid && { saleId: sale.id }) })
+  return createEvent('ticket.closed', storeId, id, at, {
+    ...reference,
+    closedBy: type,
+    ...(paid && { saleId: sale.id }),
+  })
 }
 
 function shiftEvents(shift: Shift, previous: Shift | undefined, at: string): IntegrationEvent[] {
   const { id, storeId = null, staffId = null, openedAt = at, closedAt } = shift
-  const opened = event('shift.opened', storeId, id, openedAt, { id, storeId, staffId, openedAt })
-  const closed = closedAt && !previous?.closedAt ? [event('shift.closed', storeId, id, closedAt, shift)] : []
+  const opened = createEvent('shift.opened', storeId, id, openedAt, { id, storeId, staffId, openedAt })
+  const closed = closedAt && !previous?.closedAt ? [createEvent('shift.closed', storeId, id, closedAt, shift)] : []
   return previous ? closed : [opened, ...closed]
 }
 
-/** The rows that an entity command writes, when they are of this collection; null for any other command. */
+/** Ids that an entity command writes in this collection. Null for other commands. */
 function entityTargets(command: Command, collection: string): Set<string> | null {
   if (!writesEntity(command.type)) return null
   const { data } = command
@@ -175,7 +182,7 @@ function entityTargets(command: Command, collection: string): Set<string> | null
   return new Set(ids.filter((id) => id !== undefined && id !== null).map(String))
 }
 
-/** The customers a command may have changed; null for all of them. */
+/** Customers that a command may have changed. Null for all. */
 function customerTargets(command: Command, sales: readonly ReceiptRow[], keepsItems: boolean): Set<string> | null {
   const targets = entityTargets(command, 'customers')
   if (targets || !keepsItems) return targets
@@ -186,23 +193,27 @@ function customerTargets(command: Command, sales: readonly ReceiptRow[], keepsIt
 export function eventsFor(before: State, after: State, command: Command): IntegrationEvent[] {
   const { at, type } = command
   const sales = addedRows(before.sales, after.sales)
-  const keepsItems = KEEPS_ITEMS.some((prefix) => type.startsWith(prefix))
+  const keepsItems = ITEMS_UNCHANGED_BY.some((prefix) => type.startsWith(prefix))
   const items = keepsItems ? new Set<string>() : entityTargets(command, 'items')
   const customers = customerTargets(command, sales, keepsItems)
 
-  const thin = (kind: 'item' | 'customer', change: Change<Identified>) =>
-    event(`${kind}.${change.kind === 'deleted' ? 'deleted' : 'updated'}`, null, change.id, at, {
+  const referenceEvent = (kind: 'item' | 'customer', change: Change<Identified>) =>
+    createEvent(`${kind}.${change.kind === 'deleted' ? 'deleted' : 'updated'}`, null, change.id, at, {
       id: change.id,
       updatedAt: at,
     })
-  const shifts = byId(before.shifts, null)
+  const shiftsBefore = byId(before.shifts, null)
   return [
     ...sales.map(receiptEvent),
-    ...addedRows(before.ticketPayments, after.ticketPayments).map(partEvent),
+    ...addedRows(before.ticketPayments, after.ticketPayments).map(ticketPaymentEvent),
     ...stockEvents(addedRows(before.stockMovements, after.stockMovements), at),
     ...changedRows(before.tickets, after.tickets).map((change) => ticketEvent(change, command, sales[0])),
-    ...changedRows(before.items, after.items, { only: items, ignore: STOCK_KEYS }).map((row) => thin('item', row)),
-    ...changedRows(before.customers, after.customers, { only: customers }).map((row) => thin('customer', row)),
-    ...[...byId(after.shifts, null)].flatMap(([id, shift]) => shiftEvents(shift, shifts.get(id), at)),
+    ...changedRows(before.items, after.items, { only: items, ignore: STOCK_KEYS }).map((row) =>
+      referenceEvent('item', row),
+    ),
+    ...changedRows(before.customers, after.customers, { only: customers }).map((row) =>
+      referenceEvent('customer', row),
+    ),
+    ...[...byId(after.shifts, null)].flatMap(([id, shift]) => shiftEvents(shift, shiftsBefore.get(id), at)),
   ]
 }

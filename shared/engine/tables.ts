@@ -1,4 +1,4 @@
-/** The commands of the engine, a table each subject. */
+/** The engine's commands, one table per subject. */
 export { ACCOUNT_COMMANDS } from '../accounts/commands.ts'
 export { CASH_COMMANDS } from '../cash/commands.ts'
 export { CATALOGUE_COMMANDS } from '../catalogue/commands.ts'

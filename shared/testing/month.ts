@@ -1,6 +1,6 @@
 import { shiftDay } from '../core/business-day.ts'
 import { EngineError } from '../core/errors.ts'
-import { growState } from '../engine/apply.ts'
+import { applyInPlace } from '../engine/apply.ts'
 import type { Command } from '../state/command.ts'
 import { growthOf } from '../state/copies.ts'
 import type { State } from '../state/model.ts'
@@ -33,7 +33,7 @@ export function busyMonth(seed: number, days: number): State {
   function attempt(record: Command): boolean {
     const takeBack = growthOf(state)
     try {
-      state = growState(state, record)
+      state = applyInPlace(state, record)
       return true
     } catch (error) {
       takeBack()

@@ -1,21 +1,21 @@
 import { collectionNames } from '../state/collections.ts'
 import type { ClientCommand } from '../state/command.ts'
 
-/** The collections that a basket is priced with, in catalogue order. */
+/** Collections that determine prices, in catalogue order. */
 export const CATALOG_ENTITIES: readonly string[] = collectionNames('catalog')
 
-/** What else a frozen catalogue holds: the settings, the plugins that are on, and the places of the tiles. */
-const KINDS = /^(settings|plugins|catalog)\./
+/** Commands that change other parts of the catalogue: settings, plugins and tile positions. */
+const CATALOGUE_COMMANDS = /^(settings|plugins|catalog)\./
 
 export function changesCatalog({ entity, type }: ClientCommand): boolean {
-  return CATALOG_ENTITIES.includes(entity as string) || KINDS.test(type)
+  return CATALOG_ENTITIES.includes(entity as string) || CATALOGUE_COMMANDS.test(type)
 }
 
-/** A version of this device's own, until the server names the catalogue that holds the change. */
+/** The version after a change on this device, until the server sends its own. */
 export const commandVersion = (command: ClientCommand): string => `command:${command.id}`
-export const isOwnVersion = (version: string | undefined): boolean => version?.startsWith('command:') ?? false
+export const isLocalVersion = (version: string | undefined): boolean => version?.startsWith('command:') ?? false
 
-/** The shop's own catalogue after a change whose till saw another. */
+/** The shop's version after a change by a till that had another catalogue. */
 export const mergedVersion = ({ id }: ClientCommand): string => `${id}:merged`
-/** The change after which a catalogue is named, whoever names it. */
-export const changeNamed = (version: string): string => version.replace(/^(command|shop):|:merged$/g, '')
+/** The id of the command that made a version. */
+export const commandOfVersion = (version: string): string => version.replace(/^(command|shop):|:merged$/g, '')

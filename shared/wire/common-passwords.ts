@@ -1,7 +1,7 @@
-/** What strangers try first. Only passwords that are long enough for an account need to be here. */
+/** Passwords that are guessed first. Those below the minimum length aren't listed. */
 
-/** Keys in a row, as fingers find them. */
-const RUNS = [
+/** Neighbouring keys on common keyboards. */
+const KEY_SEQUENCES = [
   '01234567890123456789',
   '98765432109876543210',
   'abcdefghijklmnopqrstuvwxyz',
@@ -14,8 +14,8 @@ const RUNS = [
   'q1w2e3r4t5y6u7i8o9p0',
 ]
 
-/** Words that get a number or a sign behind them, in the languages of this country and its guests. */
-const WORDS = new Set(
+/** Words that people combine with a number or sign, in languages common in Indonesia. */
+const COMMON_WORDS = new Set(
   `aku cinta kamu|akucinta|akucintakamu|akusayangkamu|admin|administrator|alhamdulillah|allahuakbar|anjing|babygirl|bali|
   bandung|barcelona|baseball|basketball|bismillah|bonjour|butterfly|changeme|chocolate|cinta|cintaku|computer|dragon|doraemon|
   facebook|football|freedom|garuda|ganteng|google|hello|indonesia|indonesiaku|iloveu|iloveyou|jakarta|jesus|kasir|katasandi|
@@ -26,16 +26,24 @@ const WORDS = new Set(
     .map((word) => word.replace(/\s/g, '')),
 )
 
-/** Signs that stand for a letter. */
-const LETTERS: Readonly<Record<string, string>> = { '0': 'o', '1': 'i', '3': 'e', '4': 'a', '5': 's', '@': 'a', $: 's' }
-const LONGEST = 20
+/** Characters commonly used in place of letters. */
+const LETTER_BY_SIGN: Readonly<Record<string, string>> = {
+  '0': 'o',
+  '1': 'i',
+  '3': 'e',
+  '4': 'a',
+  '5': 's',
+  '@': 'a',
+  $: 's',
+}
+const MAX_LENGTH = 20
 
 export function isCommonPassword(password: string): boolean {
-  if (password.length > LONGEST) return false
-  const typed = password.toLowerCase()
-  if (/^([\x20-\x7e]{1,3})\1+$/.test(typed) || RUNS.some((run) => run.includes(typed))) return true
-  const [, word = ''] = /^[\d\W_]*?(\S+?)[\d\W_]*$/.exec(typed) ?? []
-  const spelled = word.replace(/[01345@$]/g, (sign) => LETTERS[sign] ?? sign)
-  const half = spelled.slice(0, spelled.length / 2)
-  return WORDS.has(spelled) || (half + half === spelled && WORDS.has(half))
+  if (password.length > MAX_LENGTH) return false
+  const text = password.toLowerCase()
+  if (/^([\x20-\x7e]{1,3})\1+$/.test(text) || KEY_SEQUENCES.some((run) => run.includes(text))) return true
+  const [, word = ''] = /^[\d\W_]*?(\S+?)[\d\W_]*$/.exec(text) ?? []
+  const letters = word.replace(/[01345@$]/g, (sign) => LETTER_BY_SIGN[sign] ?? sign)
+  const half = letters.slice(0, letters.length / 2)
+  return COMMON_WORDS.has(letters) || (half + half === letters && COMMON_WORDS.has(half))
 }

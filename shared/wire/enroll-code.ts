@@ -1,15 +1,15 @@
-/** The one-time code that makes a device a till, and the link that carries it. */
+/** The single-use code that sets up a till, and the link that contains it. */
 
-/** Without 0, 1, I, L and O, which look alike. */
+/** Without 0, 1, I, L and O, which are easily confused. */
 export const ENROLL_CODE = /^[2-9A-HJKMNP-Z]{10}$/
-const GROUP = 5
+const GROUP_LENGTH = 5
 
 export const enrollCode = (text: string): string => text.toUpperCase().replace(/[\s-]/g, '')
 
 export const groupedCode = (code: string): string =>
-  code.length > GROUP ? `${code.slice(0, GROUP)}-${code.slice(GROUP)}` : code
+  code.length > GROUP_LENGTH ? `${code.slice(0, GROUP_LENGTH)}-${code.slice(GROUP_LENGTH)}` : code
 
-/** The code in a link's fragment, which may name it; null when there is no valid one. */
+/** Reads `#CODE` or `#code=CODE`. Null if there is no valid code. */
 export function codeInFragment(hash: string): string | null {
   try {
     const code = enrollCode(decodeURIComponent(hash.replace(/^#/, '')).replace(/^code=/i, ''))
@@ -19,5 +19,5 @@ export function codeInFragment(hash: string): string | null {
   }
 }
 
-/** What the new till's camera reads: where its server is, and the code. */
+/** The content of the QR code: the server's address and the code. */
 export const enrollUrl = (base: string, code: string): string => `${base.replace(/\/+$/, '')}/enroll#${code}`

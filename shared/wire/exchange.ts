@@ -7,41 +7,41 @@ import type { State } from '../state/model.ts'
 import type { Principal } from './principal.ts'
 import { RECEIPT_PREFIX } from './receipt-prefix.ts'
 
-/** How a till sends its commands to the shop server, `POST /api/commands`, and takes the state, `GET /api/bootstrap`. */
+/**
+ * Formats of `POST /api/commands`, by which tills send commands, and of `GET /api/bootstrap`, which returns the state.
+ */
 
-/** What another till wrote and this one brings to the server, for its own commands build on it. */
+/** Another till's command that this till sends along, since its own commands depend on it. */
 export interface Carried {
   command: ClientCommand
   signature: string
   lseq: number
 }
 
-/** What goes to the shop server in one request. */
 export interface PushRequest {
   commands: ClientCommand[]
   deviceId: string
   carried?: Array<Carried & { after?: string }>
-  /** The shop that this belongs to, and the last that its server had. */
+  /** The shop's id, and the last commands that its server had. */
   shop?: string
   after?: string[]
 }
 
-/** Why the server refused a command. */
 export interface Refusal {
   id: string
   code?: string
   message?: string
   error?: string
   status?: number
-  /** This till's own prefix, when the refused sale was numbered with another's. */
+  /** The till's own prefix, if the refused sale used another till's. */
   receiptPrefix?: string
 }
 
-/** What the server said of one batch. A batch that was partly refused says so with an error status and the same body. */
+/** The answer to a batch. If some commands were refused, it comes with an error status. */
 export interface PushAnswer {
   accepted: string[]
   rejected: Refusal[]
-  /** Failures that are no refusal of a command. */
+  /** Failures other than refused commands. */
   errors: PlainObject[]
   error: string
 }
@@ -65,13 +65,13 @@ export function readPush(answer: unknown, sent: readonly ClientCommand[]): PushA
   }
 }
 
-/** The answer that an error status carried, if it judged the batch at all. */
-export function judgedBody(error: unknown): unknown {
+/** Returns the body of an error answer if it lists refused commands. */
+export function rejectionBody(error: unknown): unknown {
   const { body } = (error ?? {}) as { body?: unknown }
   return isPlainObject(body) && Array.isArray(body.rejected) ? body : undefined
 }
 
-/** The server's answer to a pull: unchanged, or the whole state that this device may see. */
+/** The answer to a pull: unchanged, or the state that this device may see. */
 export interface PullAnswer {
   notModified: boolean
   state: State | null
@@ -82,38 +82,38 @@ export interface PullAnswer {
   shop?: string
 }
 
-const text = (value: unknown) => (typeof value === 'string' && value ? value : undefined)
+const nonEmptyText = (value: unknown) => (typeof value === 'string' && value ? value : undefined)
 
-/** The last answer of the server, which its next one may build on. */
-export interface Pulled {
+/** The last pulled state. The server may send only changes to it. */
+export interface PulledState {
   tag: string
   state: State
 }
 
-/** The state that an answer tells, whole or by what changed since the last one. */
-function stateIn(body: PlainObject, last: Pulled | null): PlainObject {
+/** Reads a whole state, or applies changes to the last one. */
+function readState(body: PlainObject, last: PulledState | null): PlainObject {
   if (last && isPlainObject(body.changes)) return applyDiff(last.state, body.changes as JsonDiff) as PlainObject
   return isPlainObject(body.state) ? body.state : body
 }
 
-/** Only our own server begins its tag with the shop's name: another one may send a `shop` that means something else. */
-function ownShop({ shop, etag }: PlainObject): string | undefined {
-  const name = text(shop)
-  return name && text(etag)?.startsWith(`${name}.`) ? name : undefined
+/** Only our own server starts its tag with the shop's id. On other servers, `shop` may mean something else. */
+function readShopId({ shop, etag }: PlainObject): string | undefined {
+  const name = nonEmptyText(shop)
+  return name && nonEmptyText(etag)?.startsWith(`${name}.`) ? name : undefined
 }
 
-export function readPull(answer: unknown, last: Pulled | null = null): PullAnswer {
+export function readPull(answer: unknown, last: PulledState | null = null): PullAnswer {
   const body: PlainObject = isPlainObject(answer) ? answer : {}
-  const state = stateIn(body, last)
-  const prefix = text(body.receiptPrefix) ?? ''
+  const state = readState(body, last)
+  const prefix = nonEmptyText(body.receiptPrefix) ?? ''
   return {
     notModified: body.notModified === true,
     state: Array.isArray(state.items) && state.settings !== null ? wholeState(state) : null,
     ...omitEmpty({
       principal: isPlainObject(body.principal) && (body.principal as Principal),
-      catalogVersion: text(body.catalogVersion),
-      etag: text(body.etag),
-      shop: ownShop(body),
+      catalogVersion: nonEmptyText(body.catalogVersion),
+      etag: nonEmptyText(body.etag),
+      shop: readShopId(body),
       receiptPrefix: RECEIPT_PREFIX.test(prefix) && prefix,
     }),
   }

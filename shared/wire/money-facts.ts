@@ -16,19 +16,19 @@ import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { type CatalogSnapshot, stateWithCatalog } from '../state/snapshot.ts'
 
-/** What a refused command had moved of the shop's money. Till and server list refusals with it, so both work it out alike. */
+/** Computes the money that a refused command moved. Tills and the server share it, so that their lists agree. */
 
-/** What a refused sale had taken, or a refund given back: that is below zero. */
+/** Money of a refused sale. Negative for a refund. */
 interface SaleFacts {
   total: number
   cash: number
   storeId: string | null
   shiftId: string | null
-  /** Without what had been paid on its ticket before. */
+  /** Without shares that were paid on the ticket before. */
   taken?: number
 }
 
-/** What a refused payment on an open ticket had taken. */
+/** Money of a refused payment on an open ticket. */
 interface PartFacts {
   ticketId: string | null
   amount: number
@@ -41,111 +41,116 @@ interface PartFacts {
   payer: string | null
 }
 
-/** Money that a refused command had already taken, so that nobody loses track of it. */
+/** Money that a refused command had already taken. */
 export interface MoneyFacts {
   sale?: SaleFacts
   part?: PartFacts
 }
 
-const number = (value: unknown) => Number(value) || 0
+const toNumber = (value: unknown) => Number(value) || 0
 export const firstText = (...values: unknown[]) =>
   values.find((value): value is string => typeof value === 'string') ?? null
 
-type Paid = { payments?: readonly PaymentRow[]; sharesBack?: number }
-type TakenOutside = { amount: number; payments: unknown }
+type PaidSale = { payments?: readonly PaymentRow[]; sharesBack?: number }
+type OtherPayment = { amount: number; payments: unknown }
 
-/** The cash of a sale as the drawer counts it: a share that was paid before was counted then, and one that went back left it. */
-export function cashShare({ payments = [], sharesBack = 0 }: Paid): number {
+/** The cash that a sale added to the drawer. Shares paid earlier are already in it, and returned ones have left it. */
+export function cashShare({ payments = [], sharesBack = 0 }: PaidSale): number {
   const cash = payments.filter((row) => row.type === 'cash' && !heldPart(row))
   return sum(cash, (row) => row.amount + (row.rounding ?? 0) + (row.tip ?? 0)) - sharesBack
 }
 
-/** What a provider took has a list of its own, whatever becomes of its receipt: no refusal counts it again. */
-export function listedElsewhere({ data }: Pick<ClientCommand, 'data'>): PaymentInput[] {
+/** Payments by a provider. They are listed apart, so refusals don't count them. */
+export function providerPayments({ data }: Pick<ClientCommand, 'data'>): PaymentInput[] {
   const rows = [data, ...(Array.isArray(data.payments) ? data.payments : [])] as PaymentInput[]
   return rows.filter(({ attemptId }) => attemptId)
 }
 
-/** What a refused command had taken beside cash, way by way, with fees and tips: a guest gets it back out of any drawer. */
-export function cameBy({ paymentMethods }: State, { type, data }: ClientCommand): Came[] {
+/** Amounts other than cash by payment method, with fees and tips. Any drawer may return them to the guest. */
+export function cashlessAmounts({ paymentMethods }: State, { type, data }: ClientCommand): Came[] {
   if (accessSpec(type)?.needs === 'sale.refund') return []
   const { payments = [data] } = (isPlainObject(data.deposit) ? data.deposit : data) as { payments?: unknown }
   const rows = (Array.isArray(payments) ? payments : []) as Array<PaymentInput & { heldTip?: number }>
-  const money = rows.flatMap(({ methodId, amount, attemptId, tip, heldTip = tip }) => {
+  const amounts = rows.flatMap(({ methodId, amount, attemptId, tip, heldTip = tip }) => {
     const method = findById(paymentMethods, methodId)
     const isMoney = method && !attemptId && method.type !== 'cash' && !isCredit(method)
-    return isMoney ? [[methodId, number(amount) + surchargeFor(method, number(amount)) + number(heldTip)] as const] : []
+    return isMoney
+      ? [[methodId, toNumber(amount) + surchargeFor(method, toNumber(amount)) + toNumber(heldTip)] as const]
+      : []
   })
-  return [...sumsBy(money, (row) => row)].map(([methodId, amount]) => ({ methodId, amount }))
+  return [...sumsBy(amounts, (row) => row)].map(([methodId, amount]) => ({ methodId, amount }))
 }
 
-/** With what of it lies in the drawer, or left it already, below zero: the guest gets all of it back at once. */
-export function withCash({ paymentMethods }: State, came: readonly Came[], cash: number): Came[] {
-  const notes = paymentMethods.find((method) => method.type === 'cash')
-  return cash && notes ? [...came, { methodId: notes.id, amount: cash }] : [...came]
+/** Adds the cash in the drawer, or a negative amount if it was already returned. */
+export function withCashAmount({ paymentMethods }: State, came: readonly Came[], cash: number): Came[] {
+  const cashMethod = paymentMethods.find((method) => method.type === 'cash')
+  return cash && cashMethod ? [...came, { methodId: cashMethod.id, amount: cash }] : [...came]
 }
 
-/** What came in at the counter, with its fees; shares that were paid before aren't among it. */
-function takenNow({ payments = [], sharesBack = 0 }: Paid): number {
-  const money = payments.filter((row) => !heldPart(row) && !isCredit(row) && !row.attemptId)
-  return sum(money, amountWithExtras) - sharesBack
+/** Money taken at the counter, with fees, but without shares paid earlier. */
+function takenAtCounter({ payments = [], sharesBack = 0 }: PaidSale): number {
+  const rows = payments.filter((row) => !heldPart(row) && !isCredit(row) && !row.attemptId)
+  return sum(rows, amountWithExtras) - sharesBack
 }
 
-/** A share of an open ticket, or one that was given back: that is below zero. */
+/** Facts of a payment on an open ticket. Negative for a refund. */
 export function partFacts(state: State, command: ClientCommand): PartFacts | null {
   const { type: kind, data } = command
-  const isBack = kind === 'ticket.refundPayment'
-  if (kind !== 'ticket.pay' && !isBack) return null
-  const sign = isBack ? -1 : 1
-  const made = findById(state.ticketPayments, data.id ?? command.id)
-  const row = made ?? findById(state.ticketPayments, data.paymentId)
-  const given = row?.kind === 'payment' ? row : null
-  const methodId = firstText(made?.methodId, data.methodId, row?.methodId)
+  const isRefund = kind === 'ticket.refundPayment'
+  if (kind !== 'ticket.pay' && !isRefund) return null
+  const sign = isRefund ? -1 : 1
+  const booked = findById(state.ticketPayments, data.id ?? command.id)
+  const row = booked ?? findById(state.ticketPayments, data.paymentId)
+  const original = row?.kind === 'payment' ? row : null
+  const methodId = firstText(booked?.methodId, data.methodId, row?.methodId)
   const method = findById(state.paymentMethods, methodId)
-  const type = firstText(made?.type, method?.type)
-  const asked = number(data.amount)
-  const handed = made ?? (given && partRefund(given, { id: methodId ?? '', name: '', type: type ?? '' }))
+  const type = firstText(booked?.type, method?.type)
+  const requested = toNumber(data.amount)
+  const counted = booked ?? (original && partRefund(original, { id: methodId ?? '', name: '', type: type ?? '' }))
   const storeId = firstText(row?.storeId, data.storeId, findById(state.tickets, data.ticketId)?.storeId)
   const rounding = data.clears === true ? storeCashRounding(state, storeId ?? MAIN_STORE) : null
-  const coins = cashRoundingFor(asked, [method ?? {}], rounding)
-  // With its fee, and in the coins that there were: that is what its guest handed over.
-  const worth = handed ? amountWithExtras(handed) : asked + surchargeFor(method, asked) + coins + number(data.heldTip)
-  const amount = data.attemptId ? 0 : sign * worth
+  const roundingAmount = cashRoundingFor(requested, [method ?? {}], rounding)
+  // What the guest handed over, including the fee and cash rounding.
+  const handedOver = counted
+    ? amountWithExtras(counted)
+    : requested + surchargeFor(method, requested) + roundingAmount + toNumber(data.heldTip)
+  const amount = data.attemptId ? 0 : sign * handedOver
   return {
     ticketId: firstText(data.ticketId, row?.ticketId),
     amount,
     cash: type === 'cash' ? amount : 0,
     methodId,
     type,
-    reference: firstText(given?.reference, data.reference),
-    shiftId: firstText(made?.shiftId, data.shiftId),
+    reference: firstText(original?.reference, data.reference),
+    shiftId: firstText(booked?.shiftId, data.shiftId),
     storeId,
-    payer: firstText(given?.payer, data.payer),
+    payer: firstText(original?.payer, data.payer),
   }
 }
 
-/** What a refused refund gave back, below zero: worked out without what another till gave back of the same since. */
+/** Negative amounts. Ignores refunds of the same receipt that other tills have made since. */
 export function refundFacts(state: State, { id, type, data, at }: ClientCommand): SaleFacts | null {
   if (type !== 'sale.refund') return null
-  const made = findById(state.sales, data.id ?? id)
-  const alone = stateAsSeen(state, String(data.saleId), data.seen ?? [])
-  const sale = refundableSale(alone, data.saleId)
+  const booked = findById(state.sales, data.id ?? id)
+  const refundState = stateAsSeen(state, String(data.saleId), data.seen ?? [])
+  const sale = refundableSale(refundState, data.saleId)
   const payments =
-    made?.payments ?? refundMoney(alone, sale, data.payments, refundPreview(alone, { ...data, at }), data.void === true)
+    booked?.payments ??
+    refundMoney(refundState, sale, data.payments, refundPreview(refundState, { ...data, at }), data.void === true)
   return {
-    total: -takenNow({ payments }),
+    total: -takenAtCounter({ payments }),
     cash: -cashShare({ payments }),
     storeId: sale.storeId,
-    shiftId: firstText(made?.shiftId, data.shiftId),
+    shiftId: firstText(booked?.shiftId, data.shiftId),
   }
 }
 
-/** Cash moved, and sales put down to another method: no guest waits for it, but the drawer holds more or less. */
-export const DRAWER_ONLY: readonly string[] = ['cash.move', 'sale.repay']
+/** These change only the drawer's expected cash. No guest waits for the money. */
+export const DRAWER_COMMANDS: readonly string[] = ['cash.move', 'sale.repay']
 
 function drawerFacts(state: State, { id, type, data }: ClientCommand): SaleFacts | null {
   if (type === 'cash.move') {
-    const cash = (data.type === 'out' ? -1 : 1) * number(data.amount)
+    const cash = (data.type === 'out' ? -1 : 1) * toNumber(data.amount)
     return {
       total: cash,
       cash,
@@ -153,43 +158,43 @@ function drawerFacts(state: State, { id, type, data }: ClientCommand): SaleFacts
       shiftId: firstText(data.shiftId),
     }
   }
-  const made = findById(state.paymentCorrections, data.id ?? id)
-  if (!made) return null
-  const { total, from, to, storeId, shiftId } = made
+  const correction = findById(state.paymentCorrections, data.id ?? id)
+  if (!correction) return null
+  const { total, from, to, storeId, shiftId } = correction
   return { total, cash: cashShare({ payments: to }) - cashShare({ payments: from }), storeId, shiftId }
 }
 
-/** Money that came or went beside the sales, as for a settlement or a deposit; below zero where it was given back. */
-export function outsideFacts({ paymentMethods }: State, { type, data }: ClientCommand): SaleFacts | null {
-  // An order takes its deposit along.
-  const given = isPlainObject(data.deposit) ? data.deposit : data
-  const { amount, payments } = given as Partial<TakenOutside>
+/** Money beside sales, such as settlements and deposits. Negative if it was returned. */
+export function otherMoneyFacts({ paymentMethods }: State, { type, data }: ClientCommand): SaleFacts | null {
+  // Orders include their deposit.
+  const source = isPlainObject(data.deposit) ? data.deposit : data
+  const { amount, payments } = source as Partial<OtherPayment>
   if (type.startsWith('sale.') || !Array.isArray(payments)) return null
-  const isBack = accessSpec(type)?.needs === 'sale.refund'
-  const money = (payments as readonly PaymentInput[]).flatMap((row) => {
+  const isRefund = accessSpec(type)?.needs === 'sale.refund'
+  const rows = (payments as readonly PaymentInput[]).flatMap((row) => {
     const method = findById(paymentMethods, row.methodId)
-    const amount = number(row.amount)
-    // Money leaves without a fee.
-    return method ? { type: method.type, amount, fee: isBack ? 0 : surchargeFor(method, amount) } : []
+    const amount = toNumber(row.amount)
+    // Refunds have no fee.
+    return method ? { type: method.type, amount, fee: isRefund ? 0 : surchargeFor(method, amount) } : []
   })
-  // Only cash is handed over beyond the amount, and that went back at once.
-  const change = amount === undefined ? 0 : sum(payments, (row) => number(row.amount)) - number(amount)
-  const cash = sum(money, (row) => (row.type === 'cash' ? row.amount : 0)) - change
-  const total = sum(money, (row) => row.amount + row.fee) - change
-  const sign = isBack ? -1 : 1
-  const [storeId, shiftId] = [firstText(data.storeId), firstText(given.shiftId)]
+  // Only cash can exceed the amount, and the change was returned at once.
+  const change = amount === undefined ? 0 : sum(payments, (row) => toNumber(row.amount)) - toNumber(amount)
+  const cash = sum(rows, (row) => (row.type === 'cash' ? row.amount : 0)) - change
+  const total = sum(rows, (row) => row.amount + row.fee) - change
+  const sign = isRefund ? -1 : 1
+  const [storeId, shiftId] = [firstText(data.storeId), firstText(source.shiftId)]
   return total ? { total: sign * total, cash: sign * cash, storeId, shiftId } : null
 }
 
 /**
- * What a refused command had taken. Its sale may have left the till already, with the state that the server gave: it is
- * then priced again, on the catalogue it was rung up with.
+ * The money that a refused command took. If the till no longer has the sale, it is priced again with the catalogue of
+ * its basket.
  */
 export function saleFacts(state: State, command: ClientCommand, snapshot?: CatalogSnapshot): MoneyFacts | null {
-  const part = partFacts(state, command)
-  if (part) return { part }
-  const moved = DRAWER_ONLY.includes(command.type) ? drawerFacts(state, command) : refundFacts(state, command)
-  if (moved) return { sale: moved }
+  const ticketPayment = partFacts(state, command)
+  if (ticketPayment) return { part: ticketPayment }
+  const otherFacts = DRAWER_COMMANDS.includes(command.type) ? drawerFacts(state, command) : refundFacts(state, command)
+  if (otherFacts) return { sale: otherFacts }
   const { type, data, at } = command
   const tip = type === 'sale.tip' && findById(state.tips, data.id ?? command.id)
   if (tip) {
@@ -197,14 +202,14 @@ export function saleFacts(state: State, command: ClientCommand, snapshot?: Catal
     return { sale: { total: amount, cash: tip.type === 'cash' ? amount : 0, storeId, shiftId } }
   }
   if (type !== 'sale.complete') {
-    const outside = outsideFacts(state, command)
-    return outside && { sale: outside }
+    const otherMoney = otherMoneyFacts(state, command)
+    return otherMoney && { sale: otherMoney }
   }
-  const made = findById(state.sales, data.id ?? command.id)
+  const booked = findById(state.sales, data.id ?? command.id)
   const sale =
-    made?.type === 'SALE'
-      ? { ...made, payments: effectivePayments(state, made) }
+    booked?.type === 'SALE'
+      ? { ...booked, payments: effectivePayments(state, booked) }
       : calculateSale(stateWithCatalog(state, snapshot), data, { at })
-  const [storeId, shiftId] = [firstText(sale.storeId), firstText(made?.shiftId, data.shiftId)]
-  return { sale: { total: number(sale.total), cash: cashShare(sale), storeId, shiftId, taken: takenNow(sale) } }
+  const [storeId, shiftId] = [firstText(sale.storeId), firstText(booked?.shiftId, data.shiftId)]
+  return { sale: { total: toNumber(sale.total), cash: cashShare(sale), storeId, shiftId, taken: takenAtCounter(sale) } }
 }

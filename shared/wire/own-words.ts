@@ -7,11 +7,11 @@ import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 
 /**
- * What tills tell the shop server that comes with them, and no other: one that somebody else wrote refuses what it doesn't
- * know. Whoever adds a member or a command that only ours reads adds it here.
+ * Commands and members that only our own server accepts. Others refuse unknown ones, so anything new must be added
+ * here.
  */
 
-/** Commands that another server can't take at all. */
+/** Commands that other servers don't know. */
 export const OWN_COMMANDS = [
   'account.unsettle',
   'email.outcome',
@@ -20,10 +20,10 @@ export const OWN_COMMANDS = [
   'ticket.unseePayment',
 ] as const
 
-const BUILT_ON = ['expectedVersion', 'changedFrom'] as const
-/** A divided bill that a guest pays with two notes. */
+const BASE_VERSION = ['expectedVersion', 'changedFrom'] as const
+/** For a share of a divided bill that is paid with more cash than it costs. */
 export const OWN_MONEY = ['tendered'] as const
-/** When a shelf was counted, in the lines of a stock document. */
+/** When a line of a stock document was counted. */
 export const OWN_COUNTS = ['countedAt'] as const
 export const OWN_MEMBERS = {
   'availability.portions': ['ordered'],
@@ -32,54 +32,59 @@ export const OWN_MEMBERS = {
   'engagement.save': ['changedFrom', 'ticketId', 'ticketCopy'],
   'production.release': ['changedFrom'],
   'production.send': ['changedFrom'],
-  'sale.complete': [...BUILT_ON, 'expectedPaid', 'givesBack'],
+  'sale.complete': [...BASE_VERSION, 'expectedPaid', 'givesBack'],
   'sale.refund': ['seen'],
   'staff.clock.out': ['clockOut', 'reason'],
-  'ticket.delete': [...BUILT_ON, 'expectedRevision'],
+  'ticket.delete': [...BASE_VERSION, 'expectedRevision'],
   'ticket.pay': ['clears', 'asSeen', 'heldTip', 'tipStaff', 'proof'],
   'ticket.refundPayment': ['reasonId'],
-  'ticket.save': BUILT_ON,
-  'ticket.split': BUILT_ON,
+  'ticket.save': BASE_VERSION,
+  'ticket.split': BASE_VERSION,
 } as const
 
 const ownMembers: Readonly<Record<string, readonly string[]>> = OWN_MEMBERS
 
-const without = (row: object, names: readonly string[]) =>
-  Object.fromEntries(Object.entries(row).filter(([name]) => !names.includes(name)))
+const omitMembers = (row: object, members: readonly string[]) =>
+  Object.fromEntries(Object.entries(row).filter(([name]) => !members.includes(name)))
 
 export const isOwnCommand = (type: string): boolean => OWN_COMMANDS.some((own) => own === type)
 
-/** Rows of a command have members of their own. */
-const withPlain = (data: PlainObject, list: string, own: readonly string[]): PlainObject => {
+/** Removes members from the rows of a list. */
+const withPlainRows = (data: PlainObject, list: string, ownNames: readonly string[]): PlainObject => {
   const { [list]: rows } = data
-  return Array.isArray(rows) ? { ...data, [list]: rows.map((row) => without(row, own)) } : data
+  return Array.isArray(rows) ? { ...data, [list]: rows.map((row) => omitMembers(row, ownNames)) } : data
 }
 
-/** Any server takes change, and a tip in cash, out of the last notes: those of guests who paid before go with them. */
-function withNotesLast(data: PlainObject): PlainObject {
+/** Other servers take change and cash tips from the last payment only, so earlier ones are moved there. */
+function moveNotesLast(data: PlainObject): PlainObject {
   const payments = (Array.isArray(data.payments) ? data.payments : []) as PaymentInput[]
-  const [early, last] = [payments.slice(0, -1).filter(({ tendered }) => tendered), payments.at(-1)]
-  if (!last || !early.length) return data
-  const amount = last.amount + sum(early, ({ tendered = 0, amount }) => tendered - amount)
-  const tip = sum([...early, last], (row) => row.tip)
-  const others = payments.slice(0, -1).map((row) => (early.includes(row) ? without(row, ['tip']) : row))
-  return { ...data, payments: [...others, { ...last, amount, ...(tip && { tip }) }] }
+  const [earlierNotes, last] = [payments.slice(0, -1).filter(({ tendered }) => tendered), payments.at(-1)]
+  if (!last || !earlierNotes.length) return data
+  const amount = last.amount + sum(earlierNotes, ({ tendered = 0, amount }) => tendered - amount)
+  const tip = sum([...earlierNotes, last], (row) => row.tip)
+  const otherPayments = payments
+    .slice(0, -1)
+    .map((row) => (earlierNotes.includes(row) ? omitMembers(row, ['tip']) : row))
+  return { ...data, payments: [...otherPayments, { ...last, amount, ...(tip && { tip }) }] }
 }
 
-const BACK = ':back:'
-/** The money that went back with a movement: where its server keeps no word of that, the movement's own id tells. */
-export const moneyPaidOut = ({ id, moneyId = id.split(BACK)[0] ?? id }: CashMovement) => [moneyId]
-/** What left the drawers for money without a receipt. */
-export const paidOutFor = ({ cashMovements }: Pick<State, 'cashMovements'>, moneyId: string): CashMovement[] =>
-  rowsNaming(cashMovements, moneyPaidOut, moneyId)
+const PAYOUT_MARK = ':back:'
+/**
+ * The id of the money that a cash movement returned. Other servers don't store `moneyId`, so it is also part of the
+ * movement's id.
+ */
+export const paidOutMoneyIds = ({ id, moneyId = id.split(PAYOUT_MARK)[0] ?? id }: CashMovement) => [moneyId]
+/** Cash movements that returned money without a receipt. */
+export const payoutsFor = ({ cashMovements }: Pick<State, 'cashMovements'>, moneyId: string): CashMovement[] =>
+  rowsNaming(cashMovements, paidOutMoneyIds, moneyId)
 
-/** The command as any server takes it. */
-export function inPlainWords({ unheard: _unheard, catalogVersion, ...command }: ClientCommand): ClientCommand {
-  const known = without(command.data, ownMembers[command.type] ?? [])
-  const told = withPlain(withNotesLast(known), 'payments', OWN_MONEY)
-  const data = command.type.startsWith('document.') ? withPlain(told, 'lines', OWN_COUNTS) : told
-  if (command.data.moneyId) data.id = `${command.data.moneyId}${BACK}${command.id.slice(-8)}`
-  // An order takes its deposit along.
-  if (isPlainObject(data.deposit)) data.deposit = withPlain(data.deposit, 'payments', OWN_MONEY)
+/** Converts a command for servers other than ours. */
+export function toPlainCommand({ unheard: _unheard, catalogVersion, ...command }: ClientCommand): ClientCommand {
+  const commonData = omitMembers(command.data, ownMembers[command.type] ?? [])
+  const plainData = withPlainRows(moveNotesLast(commonData), 'payments', OWN_MONEY)
+  const data = command.type.startsWith('document.') ? withPlainRows(plainData, 'lines', OWN_COUNTS) : plainData
+  if (command.data.moneyId) data.id = `${command.data.moneyId}${PAYOUT_MARK}${command.id.slice(-8)}`
+  // Orders include their deposit.
+  if (isPlainObject(data.deposit)) data.deposit = withPlainRows(data.deposit, 'payments', OWN_MONEY)
   return { ...command, data, ...(command.type === 'sale.complete' && catalogVersion && { catalogVersion }) }
 }

@@ -2,10 +2,10 @@ import { isOrphanedOpening } from '../cash/drawer.ts'
 import type { Command } from '../state/command.ts'
 import { accessSpec, commandIs } from '../state/command-table.ts'
 
-/** Nobody could do anything about these: a paper is issued again, and what went along by itself lapses by itself. */
-export const isPassing = ({ type }: Pick<Command, 'type'>): boolean =>
+/** Commands that may be lost without harm: papers can be issued again, and automatic ones lapse. */
+export const isTransient = ({ type }: Pick<Command, 'type'>): boolean =>
   commandIs(type, 'paper') || accessSpec(type)?.unasked === true
 
-/** Whether a refusal leaves no trace, on the till and at the shop server. */
+/** True if a refusal isn't logged, neither on the till nor on the server. */
 export const leavesNoTrace = (command: Pick<Command, 'type'>, code: unknown): boolean =>
-  isPassing(command) || isOrphanedOpening(command, code)
+  isTransient(command) || isOrphanedOpening(command, code)

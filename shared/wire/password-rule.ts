@@ -1,11 +1,11 @@
 import { isCommonPassword } from './common-passwords.ts'
 
-/** What an account's password must be. The pages say it early; the server applies it again. */
+/** Rules for account passwords. Pages check them early, and the server checks them again. */
 
 export const ACCOUNT_PASSWORD_MIN = 10
 const ACCOUNT_PASSWORD_MAX = 256
 
-/** Counted in characters as people see them. */
+/** Counts code points, not UTF-16 units. */
 export const passwordLength = (password: string): number => [...password].length
 
 export const passwordFits = (password: string): boolean =>
@@ -13,10 +13,10 @@ export const passwordFits = (password: string): boolean =>
 
 type Issue = 'ACCOUNT_PASSWORD_REQUIRED' | 'ACCOUNT_PASSWORD_WEAK' | 'ACCOUNT_PASSWORD_COMMON'
 
-/** The code of what is wrong with a new password; null when it will do. `known` is what the account is called by. */
-export function passwordIssue(password: string, known: readonly string[] = []): Issue | null {
+/** Returns null for a good password. `accountNames` are the account's names, which are refused as passwords. */
+export function passwordIssue(password: string, accountNames: readonly string[] = []): Issue | null {
   if (!password) return 'ACCOUNT_PASSWORD_REQUIRED'
   if (!passwordFits(password) || /\p{Cc}/u.test(password)) return 'ACCOUNT_PASSWORD_WEAK'
-  const isKnown = known.some((name) => name.toLowerCase() === password.trim().toLowerCase())
-  return isKnown || isCommonPassword(password) ? 'ACCOUNT_PASSWORD_COMMON' : null
+  const isAccountName = accountNames.some((name) => name.toLowerCase() === password.trim().toLowerCase())
+  return isAccountName || isCommonPassword(password) ? 'ACCOUNT_PASSWORD_COMMON' : null
 }

@@ -1,12 +1,12 @@
 import type { DeviceProfile } from '../access/device-profile.ts'
 
-/** Who this device is signed in as, as the shop server named it. */
+/** The signed-in party, as the shop server describes it. */
 export interface Principal {
   kind: 'owner' | 'device' | 'staff'
   deviceId?: string
   storeId?: string
   staffId?: string
-  /** What a device is for, where it is no till. */
+  /** The profile of a device that isn't a till. */
   profile?: DeviceProfile
   [member: string]: unknown
 }

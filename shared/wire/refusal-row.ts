@@ -1,4 +1,4 @@
-/** One refusal as the owner's list shows it, from the server's log or from this till's own quarantine. */
+/** A refused command in the owner's list, from the server's log or from this till. */
 export interface RefusalRow {
   commandId: string
   type: string
@@ -13,12 +13,12 @@ export interface RefusalRow {
   at: string
   rejectedAt: string
   accepted: boolean
-  /** Who sent it. */
+  /** The member who sent it. */
   actor?: string
-  /** Its till has said what became of the money. */
+  /** How the till settled the money. */
   settled?: 'returned' | 'repaid'
   settledAt?: string
 }
 
-/** The id of what stays refused of a command whose other part is sent again under its own. */
-export const restId = (commandId: string): string => `${commandId}-rest`
+/** The id of the part that stays refused, if the other part of a command is sent again. */
+export const remainderId = (commandId: string): string => `${commandId}-rest`

@@ -1,2 +1,2 @@
-/** The release of this client. Its number grows with each one that shops get. */
+/** The client's release. The number grows with each release. */
 export const RELEASE = { versionCode: 1440, versionName: '1.1440' } as const

@@ -1,13 +1,13 @@
-/** Short addresses that people type or scan, and what the page is asked for instead. */
-const SHORT_CUTS: ReadonlyMap<string, string> = new Map([
+/** Query parameters for short addresses that people type or scan. */
+const PARAMETER_BY_NAME: ReadonlyMap<string, string> = new Map([
   ['console', 'mode=console'],
   ['enroll', 'enroll=1'],
 ])
 
-/** Where a short address leads; null for any other. A link's fragment stays with the browser. */
-export function shortCut(path: string, query = ''): string | null {
+/** Returns the full address, or null for any other path. Browsers keep the fragment. */
+export function resolveShortCut(path: string, query = ''): string | null {
   const [, folder = '', name = ''] = /^(\/(?:[^/\\].*\/)?)([a-z]+)\/?$/.exec(path) ?? []
-  const parameter = SHORT_CUTS.get(name)
+  const parameter = PARAMETER_BY_NAME.get(name)
   if (!parameter) return null
   const others = query
     .replace(/^\?/, '')
@@ -16,6 +16,6 @@ export function shortCut(path: string, query = ''): string | null {
   return `${folder}?${[parameter, ...others].join('&')}`
 }
 
-/** The page of the customer's display, which is asked for as the till is, by a mode of its own. */
+/** The customer display has its own page, requested by `mode=display`. */
 export const DISPLAY_PAGE = 'display.html'
-export const asksDisplay = (query: string): boolean => /^\??(.*&)?mode=display(&|$)/.test(query)
+export const isDisplayQuery = (query: string): boolean => /^\??(.*&)?mode=display(&|$)/.test(query)

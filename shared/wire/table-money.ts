@@ -1,16 +1,13 @@
-/**
- * What a provider is asked for, or has just taken, for an order that others can open too: a ticket, with a table or only a name,
- * or what a customer ordered ahead.
- */
+/** A payment for an order that other tills can open too: it is in progress at the provider, or has just come. */
 export interface TableMoney {
   id: string
   methodId: string
   amount: number
-  /** By which the provider finds it again. */
+  /** The provider's reference. */
   reference?: string
   hasCome: boolean
   storeId?: string
-  /** The orders on which its guests' dishes stand by now. */
+  /** The orders that now have its guests' dishes. */
   tables: string[]
   by?: string
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createAndroid } from '../../dev/android/bridge.ts'
-import { opened } from '../../server/testing.ts'
+import { createTestShop } from '../../server/testing.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Client, SubmitHandler } from '../client/client.ts'
 import { createBridge } from '../device/hardware/bridge.ts'
@@ -23,7 +23,7 @@ const owner = (pinHash: string | null) => ({
 
 /** The Android app before it has a server, with a portal that knows one shop. */
 async function app(state: Partial<State> = {}) {
-  const made = opened(state)
+  const made = createTestShop(state)
   const office = made.browser()
   await office('POST /api/session', { token: made.key })
   await office('POST /api/accounts/password', { staffId: 'owner', password: PASSWORD })

@@ -1,5 +1,5 @@
 import '../ui/styles/index.css'
-import { asksDisplay, DISPLAY_PAGE } from '../../shared/wire/short-cuts.ts'
+import { DISPLAY_PAGE, isDisplayQuery } from '../../shared/wire/short-cuts.ts'
 import { appRoot } from '../device/app-root.ts'
 import { readLockRows } from '../device/store/lock-rows.ts'
 import { afterPaint, PAINT_DELAY_MS } from '../ui/after-drawing.ts'
@@ -39,7 +39,7 @@ async function open(): Promise<void> {
   startProgram(replayInput ?? (() => undefined))
 }
 
-if (asksDisplay(location.search)) {
+if (isDisplayQuery(location.search)) {
   // The server sends this page for every mode.
   location.replace(`${appRoot()}${DISPLAY_PAGE}${location.search}${location.hash}`)
 } else void open()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
-import { inPlainWords } from '../../shared/wire/own-words.ts'
+import { toPlainCommand } from '../../shared/wire/own-words.ts'
 import { addRow, isReceived, type PayExtra, type PayRow, type PaySession, savedSheet } from '../checkout/pay-session.ts'
 import type { Client, CommandOptions } from '../client/client.ts'
 import { STUB_DEPS } from '../client/fake-adds.ts'
@@ -146,7 +146,7 @@ test('what went back of it pays for nothing any more, out of a drawer or by its 
   does(command('shift.open', { id: 'day', staffId: 'ana', startingCash: 50_000 }), command('cash.move', back))
   expect(amounts()).toEqual([[15_000], [15_000]])
   // As a server hears it that somebody else wrote.
-  does(inPlainWords(command('cash.move', { ...back, amount: 15_000 })))
+  does(toPlainCommand(command('cash.move', { ...back, amount: 15_000 })))
   expect(amounts()).toEqual([[], []])
 
   const { id: rowId } = pays('terminal')

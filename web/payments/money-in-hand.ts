@@ -1,7 +1,7 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import type { BasketLine, PaymentInput } from '../../shared/sale/rows.ts'
-import { listedElsewhere } from '../../shared/wire/money-facts.ts'
-import { paidOutFor } from '../../shared/wire/own-words.ts'
+import { providerPayments } from '../../shared/wire/money-facts.ts'
+import { payoutsFor } from '../../shared/wire/own-words.ts'
 import { tipDetails } from '../checkout/pay-amounts.ts'
 import { isSameOrder, type PayRow, type PaySession, type SavedSheet, savedSheet } from '../checkout/pay-session.ts'
 import { currentOrderId } from '../client/basket.ts'
@@ -85,12 +85,12 @@ export function createMoneyInHand(client: MoneyClient, savedStore: AttemptStore,
         (entry) => isSeenAttempt(entry) && entry.body.saleId === data.id && placeOf(entry) === 'back',
       )
       const isAllReturned = returned.length > 0 && returned.length === (data.payments as unknown[] | undefined)?.length
-      return isAllReturned || paidOutFor(client.state, id).length > 0
+      return isAllReturned || payoutsFor(client.state, id).length > 0
     }
     const isListed = ({ attemptId }: PaymentInput) =>
       entries.some(({ attempt }) => attempt.id === attemptId && attempt.state !== 'cancelled')
     const isSpentElsewhere = (row: RejectedRow) => {
-      const elsewhere = listedElsewhere(row.command)
+      const elsewhere = providerPayments(row.command)
       return !moneyTaken(row) && elsewhere.length > 0 && !elsewhere.some(isListed)
     }
     const settled = refusedCommands().filter((row) => !isSettled(row) && (isReturned(row) || isSpentElsewhere(row)))

@@ -9,7 +9,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import { surplusId } from '../../shared/tickets/payments.ts'
 import { isShareAtOtherTill } from '../../shared/tickets/same-slip.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
-import { paidOutFor } from '../../shared/wire/own-words.ts'
+import { payoutsFor } from '../../shared/wire/own-words.ts'
 import { type PayRow, paymentConfirmation, readSheet, type SavedSheet } from '../checkout/pay-session.ts'
 import type { Client } from '../client/client.ts'
 import { isOwnServer } from '../device/envelope.ts'
@@ -63,7 +63,7 @@ export function createMoneyPlaces(client: PlaceClient, savedStore: AttemptStore)
     const { id, amount } = entry.attempt
     if (hasFailed(entry) || refundOf(id)?.state === 'succeeded') return 0
     const surplus = refusedCommands().filter(({ command }) => String(command.data.id).startsWith(surplusId(id)))
-    const paidOut = sum(paidOutFor(client.state, id), (row) => row.amount)
+    const paidOut = sum(payoutsFor(client.state, id), (row) => row.amount)
     // Cashiers confirm, and return, amounts that include the fee.
     const method = isSeenAttempt(entry) ? findById(client.state.paymentMethods, entry.attempt.methodId) : undefined
     const left = paidOut ? withoutSurcharge(method, amountWithFee(method, amount) - paidOut) : amount

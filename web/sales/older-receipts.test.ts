@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { opened } from '../../server/testing.ts'
+import { createTestShop } from '../../server/testing.ts'
 import { hasAllReceipts } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { AS_PAID, planRefund } from '../../shared/checkout/way-back.ts'
@@ -23,7 +23,7 @@ const agoDays = (days: number) => new Date(TODAY - days * DAY).toISOString()
 
 /** An owner's browser on a shop that sold a coffee every ten days, one of them on a tab. */
 async function office(more: readonly Command[] = []) {
-  const { browser, key, shop } = opened({
+  const { browser, key, shop } = createTestShop({
     customers: [{ id: 'budi', name: 'Budi' }],
     paymentMethods: [
       { id: 'cash', name: 'Cash', type: 'cash', active: true },

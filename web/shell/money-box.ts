@@ -1,5 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
-import { listedElsewhere } from '../../shared/wire/money-facts.ts'
+import { providerPayments } from '../../shared/wire/money-facts.ts'
 import type { MoneyResolution, RejectedRow } from '../device/envelope.ts'
 import { isDrawerOnly, moneyTaken } from '../device/refused/refused-money.ts'
 import { signedMoney, type TextKey, t } from '../i18n.ts'
@@ -44,7 +44,7 @@ function drawerBox({ id, resolution }: RejectedRow, time: MoneyBoxTools['time'],
 
 /** Payments through a provider are settled in the list of exceptions. */
 function providerBox({ command }: RejectedRow, { money, methodName }: MoneyBoxTools): Markup {
-  const payments = listedElsewhere(command)
+  const payments = providerPayments(command)
   if (!payments.length) return html``
   const method = [...new Set(payments.map(({ methodId }) => methodName(methodId)))].join(' + ')
   const amount = money(sum(payments, (row) => row.amount))

@@ -6,7 +6,7 @@ import { roleBase, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
 import { nextDelivery } from '../../shared/stock/purchase-orders.ts'
-import { paidOutFor } from '../../shared/wire/own-words.ts'
+import { payoutsFor } from '../../shared/wire/own-words.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { syncBriefly } from '../client/hear-others.ts'
 import type { CashPayout } from '../client/paying-out.ts'
@@ -226,7 +226,7 @@ export function createRefusedSender(
       isOwed: async () =>
         findRefusal(id)?.resolution === undefined &&
         findRefusal(id) !== undefined &&
-        !paidOutFor(client.state, id).length &&
+        !payoutsFor(client.state, id).length &&
         !(await isSettledElsewhere(id)),
       // Refused by this till, not by the server.
       isOnlyKnownHere: () => findRefusal(id)?.status === null,

@@ -3,19 +3,19 @@ import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { dashboardMember } from '../../../shared/schemas/role-rights.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
-import { answer, type Call, type Routes, refuse, textOf, type Visitor } from '../../call.ts'
-import { createCount } from '../../guesses.ts'
-import { open } from '../../secrets.ts'
+import { answer, type Call, type Routes, refuse, trimmedText, type Visitor } from '../../call.ts'
+import { createGuessCounter } from '../../guesses.ts'
+import { verifySecret } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
 import { isIdTaken } from '../devices.ts'
 import type { FailedSignInLog } from './failed-sign-ins.ts'
-import { ACCOUNT_LOCKED, accountOf } from './office-accounts.ts'
-import { provesPassword } from './passwords.ts'
-import { sessionFor } from './sessions.ts'
-import { createFairTurns } from './turns.ts'
-import { isRequired, type TwoFactorRules } from './two-factor.ts'
+import { ACCOUNT_LOCKED, findAccountMember } from './office-accounts.ts'
+import { isPasswordCorrect } from './passwords.ts'
+import { sessionHeaders } from './sessions.ts'
+import { createFairQueue } from './turns.ts'
+import { isTwoFactorRequired, type TwoFactorRules } from './two-factor.ts'
 
-/** From a password to an account, with a code in between where two-step verification is on or due. */
+/** Signs members in by password, with a second step if two-step verification is on or required. */
 
 const CHALLENGE_MS = 10 * 60_000
 
@@ -23,49 +23,48 @@ interface Challenge {
   staffId: string
   deviceId: string
   expiresAt: number
-  /** Of the setup that this sign-in began. */
+  /** Set if two-step verification is being set up during this sign-in. */
   secret?: string
 }
 
-export function createAccountSignIn(shop: Shop, rules: TwoFactorRules, failed: FailedSignInLog) {
+export function createAccountSignIn(shop: Shop, rules: TwoFactorRules, failedSignIns: FailedSignInLog) {
   const challenges = new Map<string, Challenge>()
-  const count = createCount(shop.now, ACCOUNT_LOCKED)
-  const takeTurn = createFairTurns()
+  const countGuess = createGuessCounter(shop.now, ACCOUNT_LOCKED)
+  const runInTurn = createFairQueue()
 
-  /** The member whose account and password these are. */
-  async function memberBy(name: string, { body, token, caller, from }: Call): Promise<Staff | null> {
-    const found = accountOf(shop, name)
-    // Somebody may guess at the next table: who opened the account in this browser before doesn't wait for them.
-    const isKnown = found && open(shop, token, ['session'])?.principal?.staffId === found.id
-    const who = isKnown ? `known ${found.id}` : caller
-    const forgive = count(`${found?.id ?? name.toLowerCase()} ${who}`)
-    // A password is slow to prove. Strangers do it one at a time, and
-    // all of them count as one caller beside the shop's own people.
-    const proves = (as: string) => provesPassword(shop, as, found?.id, body.password)
-    if (await (isKnown ? proves(who) : takeTurn(who, () => proves('strangers')))) {
+  /** Returns the member if the password is right. */
+  async function verifyAccount(name: string, { body, token, network, visitor }: Call): Promise<Staff | null> {
+    const found = findAccountMember(shop, name)
+    // A browser that has opened this account before is counted apart, so that others' guesses don't lock it out.
+    const isSignedInHere = found && verifySecret(shop, token, ['session'])?.principal?.staffId === found.id
+    const turnKey = isSignedInHere ? `known ${found.id}` : network
+    const forgive = countGuess(`${found?.id ?? name.toLowerCase()} ${turnKey}`)
+    // Hashing is slow. Strangers share a single place in the queue, so that staff don't wait for them.
+    const checkPassword = (key: string) => isPasswordCorrect(shop, key, found?.id, body.password)
+    if (await (isSignedInHere ? checkPassword(turnKey) : runInTurn(turnKey, () => checkPassword('strangers')))) {
       forgive()
       return found ?? null
     }
-    failed.note(from, found?.id)
+    failedSignIns.note(visitor, found?.id)
     return null
   }
 
-  /** What still stands between a proven password and the account. */
+  /** The step after a right password, or null if there is none. */
   function nextStep(member: Staff, deviceId: string) {
-    const on = shop.twoFactors.has(member.id)
-    if (!on && !isRequired(shop, member)) return null
+    const isEnabled = shop.twoFactors.has(member.id)
+    if (!isEnabled && !isTwoFactorRequired(shop, member)) return null
     const challenge = randomUUID()
     challenges.set(challenge, { staffId: member.id, deviceId, expiresAt: shop.now() + CHALLENGE_MS })
-    return { twoFactor: on ? 'verify' : 'enroll', challenge }
+    return { twoFactor: isEnabled ? 'verify' : 'enroll', challenge }
   }
 
-  function challengeOf(id: unknown): Challenge {
-    const found = challenges.get(textOf(id))
+  function getChallenge(id: unknown): Challenge {
+    const found = challenges.get(trimmedText(id))
     return found && found.expiresAt > shop.now() ? found : refuse(410, 'TWO_FACTOR_EXPIRED', 'This step expired')
   }
 
   function beginSetup(id: unknown) {
-    const challenge = challengeOf(id)
+    const challenge = getChallenge(id)
     const member = findById(shop.state.staff, challenge.staffId)
     if (!member || shop.twoFactors.has(member.id)) return refuse(409, 'TWO_FACTOR_ACTIVE', 'It is already on')
     const setup = rules.newSetup(member)
@@ -73,49 +72,49 @@ export function createAccountSignIn(shop: Shop, rules: TwoFactorRules, failed: F
     return setup
   }
 
-  /** The member who passed the second step, with the codes of a first setup. */
-  function pass({ body: { challenge: id, code }, from }: Call) {
-    const { staffId, deviceId, secret } = challengeOf(id)
+  /** Returns the member, and recovery codes after a first setup. */
+  function verifySecondStep({ body: { challenge: id, code }, visitor }: Call) {
+    const { staffId, deviceId, secret } = getChallenge(id)
     const recoveryCodes = secret && rules.confirm(staffId, secret, code)
     try {
-      if (!secret) rules.prove(staffId, code)
+      if (!secret) rules.verifyCode(staffId, code)
     } catch (error) {
-      failed.note(from, staffId)
+      failedSignIns.note(visitor, staffId)
       throw error
     }
-    challenges.delete(textOf(id))
+    challenges.delete(trimmedText(id))
     const member = findById(shop.state.staff, staffId)
     if (!member || member.active === false) return refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong account or password')
     return { member, deviceId, ...(recoveryCodes && { recoveryCodes }) }
   }
 
-  return { memberBy, nextStep, beginSetup, pass }
+  return { verifyAccount, nextStep, beginSetup, verifySecondStep }
 }
 
 export type AccountSignIn = ReturnType<typeof createAccountSignIn>
 
 export function accountSignInRoutes(shop: Shop, signIn: AccountSignIn): Routes {
-  function signedIn(member: Staff, asked: string, from: Visitor, more = {}) {
+  function signInAnswer(member: Staff, requestedId: string, visitor: Visitor, extra = {}) {
     if (!dashboardMember(shop.state, member)) {
       refuse(403, 'SESSION_ROLE_DENIED', 'Only an owner or manager account opens the dashboard')
     }
-    // Under the id of a till, an account would use up the numbers of its receipts.
-    const deviceId = isIdTaken(shop, asked, member.id) ? randomUUID() : asked
+    // With the id of a till, an account would use that till's receipt numbers.
+    const deviceId = isIdTaken(shop, requestedId, member.id) ? randomUUID() : requestedId
     const principal: Principal = { kind: 'staff', staffId: member.id, deviceId }
-    return answer(200, { principal, ...more }, sessionFor(shop, principal, from))
+    return answer(200, { principal, ...extra }, sessionHeaders(shop, principal, visitor))
   }
 
   async function openAccount(call: Call) {
-    const { body, from } = call
-    const deviceId = textOf(body.deviceId)
-    const member = await signIn.memberBy(textOf(body.account), call)
+    const { body, visitor } = call
+    const deviceId = trimmedText(body.deviceId)
+    const member = await signIn.verifyAccount(trimmedText(body.account), call)
     if (!member) return refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong account or password')
-    return signIn.nextStep(member, deviceId) ?? signedIn(member, deviceId, from)
+    return signIn.nextStep(member, deviceId) ?? signInAnswer(member, deviceId, visitor)
   }
 
   function secondStep(call: Call) {
-    const { member, deviceId, ...codes } = signIn.pass(call)
-    return signedIn(member, deviceId, call.from, codes)
+    const { member, deviceId, ...codes } = signIn.verifySecondStep(call)
+    return signInAnswer(member, deviceId, call.visitor, codes)
   }
 
   return {

@@ -1,47 +1,47 @@
 import type { Visitor } from '../../call.ts'
-import { keptList } from '../../lists.ts'
+import { defineList } from '../../lists.ts'
 import type { Shop } from '../../shop.ts'
 
-/** Who tried to get in and could not, for the owner to look at: a row for each place and account. */
+/** Lists failed sign-ins for the owner, one row per network and account. */
 
-interface FailedSignIns extends Visitor {
-  /** None for a name that nobody here has, and for an access key. */
+interface FailedSignIn extends Visitor {
+  /** Empty for unknown names and for access keys. */
   staffId: string
   count: number
-  /** Instant of the last one. */
+  /** When the last attempt failed. */
   at: string
 }
 
-const MOST = 30
-/** Strangers with many addresses fill no disk either. */
-const SELDOM_MS = 60_000
+const MAX_ROWS = 30
+/** Limits how often rows are saved, since strangers may use many addresses. */
+const WRITE_INTERVAL_MS = 60_000
 
-/** From the fourth on, each time that there are twice as many: anybody mistypes a password. */
-const isWorthKeeping = (count: number) => count >= 4 && (count & (count - 1)) === 0
+/** Saved at 4, 8, 16 and so on: anybody may mistype a few times. */
+const isWorthSaving = (count: number) => count >= 4 && (count & (count - 1)) === 0
 
-const failuresOf = keptList<FailedSignIns>('failed-sign-ins')
+const failedSignIns = defineList<FailedSignIn>('failed-sign-ins')
 
 export function createFailedSignIns(shop: Shop) {
-  const kept = failuresOf(shop)
-  let keptAt = 0
-  const rows = new Map(kept.all().map((row) => [`${row.staffId} ${row.ip}`, row]))
+  const saved = failedSignIns(shop)
+  let savedAt = 0
+  const rows = new Map(saved.all().map((row) => [`${row.staffId} ${row.ip}`, row]))
 
-  /** Whoever guesses all night fills no disk: fewer and fewer of them are written down. */
-  function note(from: Visitor, staffId = ''): void {
-    const id = `${staffId} ${from.ip}`
+  /** Most attempts are counted in memory only, so that guessing can't fill the disk. */
+  function note(visitor: Visitor, staffId = ''): void {
+    const id = `${staffId} ${visitor.ip}`
     const count = (rows.get(id)?.count ?? 0) + 1
-    const row = { ...from, staffId, count, at: new Date(shop.now()).toISOString() }
+    const row = { ...visitor, staffId, count, at: new Date(shop.now()).toISOString() }
     rows.delete(id)
     rows.set(id, row)
-    if (isWorthKeeping(count) && Math.abs(shop.now() - keptAt) >= SELDOM_MS) {
-      keptAt = shop.now()
-      kept.put(id, row)
+    if (isWorthSaving(count) && Math.abs(shop.now() - savedAt) >= WRITE_INTERVAL_MS) {
+      savedAt = shop.now()
+      saved.put(id, row)
     }
-    const [oldest = ''] = rows.size > MOST ? rows.keys() : []
-    if (rows.delete(oldest) && kept.get(oldest)) kept.put(oldest, null)
+    const [oldest = ''] = rows.size > MAX_ROWS ? rows.keys() : []
+    if (rows.delete(oldest) && saved.get(oldest)) saved.put(oldest, null)
   }
 
-  /** The newest first. */
+  /** Newest first. */
   const all = () => [...rows.values()].reverse()
   return { note, all }
 }

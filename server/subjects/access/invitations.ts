@@ -3,29 +3,29 @@ import { OWNER_KEY } from '../../../shared/access/owner-key.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { roleBase, roleList } from '../../../shared/schemas/role-rights.ts'
-import { type Call, type Routes, refuse, textOf } from '../../call.ts'
+import { type Call, type Routes, refuse, trimmedText } from '../../call.ts'
 import type { Invitation } from '../../records.ts'
 import type { Shop } from '../../shop.ts'
-import { dropLinks, HOUR_MS, openLink, sendLink } from './links.ts'
-import { accountOf, addressOf, askForProof, setPassword } from './office-accounts.ts'
-import { newPassword } from './passwords.ts'
+import { dropLinks, HOUR_MS, sendLink, verifyLink } from './links.ts'
+import { findAccountMember, requestVerification, setPassword, signInAddress } from './office-accounts.ts'
+import { hashNewPassword } from './passwords.ts'
 
-/** People who come to an account by mail: invited, with a forgotten password, or with a new address. */
+/** Account access by mail: invitations, forgotten passwords and new addresses. */
 
 const INVITATION_MS = 7 * 24 * HOUR_MS
-/** A stranger who asks for somebody's link again and again fills no inbox, and leaves them time to open the last one. */
-const QUIET_MS = 10 * 60_000
+/** Limits the mails that strangers can cause, and leaves time to open the last link. */
+const MAIL_INTERVAL_MS = 10 * 60_000
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
 function endInvitation(shop: Shop, staffId: string, invitation: Invitation): void {
   dropLinks(shop, staffId, 'invite')
-  shop.keep({ kind: 'invitation', staffId, invitation: { ...invitation, revoked: true } })
+  shop.record({ kind: 'invitation', staffId, invitation: { ...invitation, revoked: true } })
 }
 
 export function invitationRoutes(shop: Shop): Routes {
   const lastMail = new Map<string, number>()
 
-  function statusOf({ revoked, expiresAt }: Invitation): string {
+  function invitationStatus({ revoked, expiresAt }: Invitation): string {
     if (revoked) return 'revoked'
     return expiresAt > shop.now() ? 'pending' : 'expired'
   }
@@ -34,14 +34,14 @@ export function invitationRoutes(shop: Shop): Routes {
     const invites = [...shop.invitations].flatMap(([staffId, invitation]) => {
       const member = findById(shop.state.staff, staffId)
       const { email, expiresAt } = invitation
-      const row = { staffId, name: member?.name, email, status: statusOf(invitation) }
+      const row = { staffId, name: member?.name, email, status: invitationStatus(invitation) }
       return member ? { ...row, expiresAt: new Date(expiresAt).toISOString() } : []
     })
     return { invites }
   }
 
-  /** The owner's key names nobody: it is the owner's own where there is one owner. */
-  function hostOf({ principal }: Call): string | undefined {
+  /** The owner's key belongs to no member. It counts as the owner if there is only one. */
+  function inviterId({ principal }: Call): string | undefined {
     if (principal.staffId) return principal.staffId
     const [owner, ...others] = shop.state.staff.filter(({ role, active }) => {
       return active !== false && roleBase(shop.state, role) === 'owner'
@@ -50,108 +50,109 @@ export function invitationRoutes(shop: Shop): Routes {
   }
 
   function send(call: Call, staffId: string, { email, language, by }: Omit<Invitation, 'expiresAt'>): void {
-    const host = findById(shop.state.staff, by)?.name
-    sendLink(shop, call, { purpose: 'invite', staffId, email }, { forMs: INVITATION_MS, language, host })
+    const inviter = findById(shop.state.staff, by)?.name
+    sendLink(shop, call, { purpose: 'invite', staffId, email }, { forMs: INVITATION_MS, language, host: inviter })
     const invitation = { email, language, expiresAt: shop.now() + INVITATION_MS, ...(by && { by }) }
-    shop.keep({ kind: 'invitation', staffId, invitation })
+    shop.record({ kind: 'invitation', staffId, invitation })
   }
 
-  /** An invited person is on the team once they accept: until then the role is theirs on paper only. */
+  /** Creates an inactive member. Accepting the invitation activates them. */
   function invite(call: Call) {
     const { body } = call
-    const known = textOf(body.staffId)
-    if (known) {
-      const before = shop.invitations.get(known) ?? refuse(409, 'INVITE_NOT_PENDING', 'No invitation waits here')
-      // Mistyped the first time, it was put right since.
-      const email = findById(shop.state.staff, known)?.email || before.email
-      send(call, known, { ...before, email, by: hostOf(call) ?? before.by })
+    const staffId = trimmedText(body.staffId)
+    if (staffId) {
+      const previous = shop.invitations.get(staffId) ?? refuse(409, 'INVITE_NOT_PENDING', 'No invitation waits here')
+      // The address may have been corrected since.
+      const email = findById(shop.state.staff, staffId)?.email || previous.email
+      send(call, staffId, { ...previous, email, by: inviterId(call) ?? previous.by })
       return { ok: true }
     }
-    const [name, email, role] = [textOf(body.name), textOf(body.email), textOf(body.role)]
+    const [name, email, role] = [trimmedText(body.name), trimmedText(body.email), trimmedText(body.role)]
     const storeIds = Array.isArray(body.storeIds) ? body.storeIds : []
     if (!name) refuse(400, 'INVALID_NAME', 'Enter a name')
     if (!EMAIL.test(email)) refuse(400, 'INVALID_EMAIL', 'Invalid e-mail address')
-    const taken = shop.state.staff.some((member) => {
-      return [member.email, addressOf(shop, member)].some((used) => used?.toLowerCase() === email.toLowerCase())
+    const isEmailTaken = shop.state.staff.some((member) => {
+      return [member.email, signInAddress(shop, member)].some((used) => used?.toLowerCase() === email.toLowerCase())
     })
-    if (taken) refuse(409, 'INVITE_EMAIL_TAKEN', 'This address already belongs to an account')
-    const found = findById(roleList(shop.state), role)
-    if (found?.base !== 'manager' || found.active === false) refuse(403, 'INVITE_ROLE_DENIED', 'Not a manager’s role')
+    if (isEmailTaken) refuse(409, 'INVITE_EMAIL_TAKEN', 'This address already belongs to an account')
+    const roleRow = findById(roleList(shop.state), role)
+    if (roleRow?.base !== 'manager' || roleRow.active === false)
+      refuse(403, 'INVITE_ROLE_DENIED', 'Not a manager’s role')
     if (!storeIds.every((id) => findById(shop.state.stores, id))) refuse(403, 'INVITE_STORE_DENIED', 'Unknown shop')
-    if (!call.home) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
+    if (!call.baseUrl) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
 
     const id = randomUUID()
-    const by = hostOf(call)
-    const invited = { id, name, email, role, active: false, ...(storeIds.length && { storeIds }) }
-    shop.write('staff', invited, by ?? OWNER_KEY)
-    send(call, id, { email, language: textOf(body.language), by })
+    const by = inviterId(call)
+    const newMember = { id, name, email, role, active: false, ...(storeIds.length && { storeIds }) }
+    shop.saveEntity('staff', newMember, by ?? OWNER_KEY)
+    send(call, id, { email, language: trimmedText(body.language), by })
     return { ok: true }
   }
 
   function revoke({ body }: Call) {
-    const staffId = textOf(body.staffId)
+    const staffId = trimmedText(body.staffId)
     const invitation = shop.invitations.get(staffId)
     if (!invitation || invitation.revoked) return refuse(409, 'INVITE_NOT_PENDING', 'No invitation waits here')
     endInvitation(shop, staffId, invitation)
     return { ok: true }
   }
 
-  /** The link opens the way to a slow hash, and still has to hold after it. */
-  async function chosen({ body, caller }: Call, purpose: 'invite' | 'reset') {
-    const { staffId } = openLink(shop, body.token, purpose)
-    const password = await newPassword(shop, caller, staffId, body.password)
-    return { ...openLink(shop, body.token, purpose), password }
+  /** Checks the link before the slow hash, and again after it. */
+  async function readNewPassword({ body, network }: Call, purpose: 'invite' | 'reset') {
+    const { staffId } = verifyLink(shop, body.token, purpose)
+    const password = await hashNewPassword(shop, network, staffId, body.password)
+    return { ...verifyLink(shop, body.token, purpose), password }
   }
 
   async function accept(call: Call) {
-    const { staffId, email, password } = await chosen(call, 'invite')
+    const { staffId, email, password } = await readNewPassword(call, 'invite')
     const member = findById(shop.state.staff, staffId) ?? refuse(410, 'TOKEN_INVALID', 'This link is no longer valid')
     setPassword(shop, staffId, password)
-    shop.keep({ kind: 'address', staffId, email })
+    shop.record({ kind: 'address', staffId, email })
     dropLinks(shop, staffId)
-    if (member.active === false) shop.write('staff', { id: staffId, active: true }, staffId)
+    if (member.active === false) shop.saveEntity('staff', { id: staffId, active: true }, staffId)
     return { account: email }
   }
 
-  const invitationTo = (address: string) =>
+  const findInvitation = (address: string) =>
     [...shop.invitations].find(
       ([staffId, { email, revoked }]) =>
         !revoked && email.toLowerCase() === address.toLowerCase() && findById(shop.state.staff, staffId),
     )
 
-  function isQuiet(staffId: string): boolean {
-    if (Math.abs(shop.now() - (lastMail.get(staffId) ?? 0)) < QUIET_MS) return true
+  function isMailTooSoon(staffId: string): boolean {
+    if (Math.abs(shop.now() - (lastMail.get(staffId) ?? 0)) < MAIL_INTERVAL_MS) return true
     lastMail.set(staffId, shop.now())
     return false
   }
 
-  /** The answer never tells whether there is such an account. */
-  function forgot(call: Call) {
-    const name = textOf(call.body.account)
-    if (!call.home) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
-    const member = accountOf(shop, name)
-    const email = member && addressOf(shop, member)
-    const proven = member && shop.addresses.get(member.id)?.unproven !== true && shop.addresses.has(member.id)
-    if (proven && email && shop.passwords.has(member.id) && !isQuiet(member.id)) {
+  /** The answer is the same for unknown accounts. */
+  function sendReset(call: Call) {
+    const name = trimmedText(call.body.account)
+    if (!call.baseUrl) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
+    const member = findAccountMember(shop, name)
+    const email = member && signInAddress(shop, member)
+    const isProven = member && shop.addresses.get(member.id)?.unproven !== true && shop.addresses.has(member.id)
+    if (isProven && email && shop.passwords.has(member.id) && !isMailTooSoon(member.id)) {
       const link = { purpose: 'reset', staffId: member.id, email } as const
       sendLink(shop, call, link, { forMs: HOUR_MS, language: member.language })
     }
-    // A dead link sends its reader here, also one whose invitation ran out.
-    const [invited = '', invitation] = invitationTo(name) ?? []
-    if (invitation && !isQuiet(invited)) send(call, invited, invitation)
+    // Readers of an expired invitation get here too.
+    const [invitedId = '', invitation] = findInvitation(name) ?? []
+    if (invitation && !isMailTooSoon(invitedId)) send(call, invitedId, invitation)
     return { ok: true }
   }
 
   async function choosePassword(call: Call) {
-    const { staffId, email, password } = await chosen(call, 'reset')
+    const { staffId, email, password } = await readNewPassword(call, 'reset')
     setPassword(shop, staffId, password)
     dropLinks(shop, staffId)
     return { account: email }
   }
 
   function verify({ body }: Call) {
-    const { staffId, email } = openLink(shop, body.token, 'verify')
-    shop.keep({ kind: 'address', staffId, email })
+    const { staffId, email } = verifyLink(shop, body.token, 'verify')
+    shop.record({ kind: 'address', staffId, email })
     dropLinks(shop, staffId)
     return { ok: true }
   }
@@ -160,22 +161,22 @@ export function invitationRoutes(shop: Shop): Routes {
     'GET /api/accounts/invites': [['owner'], list],
     'POST /api/accounts/invites': [['owner'], invite],
     'POST /api/accounts/invites/revoke': [['owner'], revoke],
-    'POST /api/accounts/link': [['anyone'], ({ body }) => ({ ok: Boolean(openLink(shop, body.token, body.kind)) })],
+    'POST /api/accounts/link': [['anyone'], ({ body }) => ({ ok: Boolean(verifyLink(shop, body.token, body.kind)) })],
     'POST /api/accounts/invite/accept': [['anyone'], accept],
-    'POST /api/accounts/reset': [['anyone'], forgot],
+    'POST /api/accounts/reset': [['anyone'], sendReset],
     'POST /api/accounts/reset/confirm': [['anyone'], choosePassword],
     'POST /api/accounts/verify': [['anyone'], verify],
   }
 }
 
 /**
- * What an owner changes by hand ends what went out by mail: an invitation, which they may send again, and links to a former
- * address. The member signs in with that one until the new one proves to be theirs.
+ * A change of a member ends their invitation, and links to a former address. The member signs in with the former
+ * address until the new one is confirmed.
  */
 export function endOutdatedLinks(shop: Shop, call: Call, before: Staff, member: Staff | undefined): void {
   const { id: staffId, email } = before
   const invitation = shop.invitations.get(staffId)
   if (invitation && !invitation.revoked) endInvitation(shop, staffId, invitation)
   if (!member || member.active === false || member.email !== email) dropLinks(shop, staffId)
-  if (member && member.email !== email) askForProof(shop, call, staffId)
+  if (member && member.email !== email) requestVerification(shop, call, staffId)
 }

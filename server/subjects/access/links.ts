@@ -2,20 +2,20 @@ import { findById } from '../../../shared/core/validate.ts'
 import { digestLanguage } from '../../../shared/documents/words.ts'
 import { type Call, refuse } from '../../call.ts'
 import type { Link } from '../../records.ts'
-import { issue, open } from '../../secrets.ts'
+import { issueSecret, verifySecret } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
 
-/** Links that go out by mail. Each opens one page, once, and only the newest of its kind does. */
+/** Single-use links in mails. A new link replaces earlier ones of its purpose. */
 
 export const HOUR_MS = 3_600_000
 
-interface Names {
+interface LetterNames {
   shop: string
-  /** Who invites, where the shop knows it. */
+  /** The inviting member, if known. */
   host: string | undefined
 }
 
-type Letter = (names: Names) => [subject: string, text: string]
+type Letter = (names: LetterNames) => [subject: string, text: string]
 
 const LETTERS: Readonly<Record<Link['purpose'], Readonly<Record<'en' | 'id', Letter>>>> = {
   invite: {
@@ -50,38 +50,39 @@ const LETTERS: Readonly<Record<Link['purpose'], Readonly<Record<'en' | 'id', Let
   },
 }
 
-export function dropLinks(shop: Pick<Shop, 'keep' | 'secrets'>, staffId: string, purpose?: Link['purpose']): void {
+export function dropLinks(shop: Pick<Shop, 'record' | 'secrets'>, staffId: string, purpose?: Link['purpose']): void {
   for (const [name, { link }] of shop.secrets) {
     if (link?.staffId === staffId && (!purpose || link.purpose === purpose)) {
-      shop.keep({ kind: 'secret', name, secret: null })
+      shop.record({ kind: 'secret', name, secret: null })
     }
   }
 }
 
-/** Nobody hears of an account's link but the reader of its mails. */
+/** The link appears in the mail only, and never in an answer. */
 export function sendLink(
   shop: Shop,
-  { home }: Pick<Call, 'home'>,
+  { baseUrl }: Pick<Call, 'baseUrl'>,
   link: Link,
   { forMs, language, host }: { forMs: number; language?: string | null | undefined; host?: string | undefined },
 ): void {
-  if (!home) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
+  if (!baseUrl) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
   dropLinks(shop, link.staffId, link.purpose)
-  const token = issue(shop, { kind: 'link', link, expiresAt: shop.now() + forMs })
+  const token = issueSecret(shop, { kind: 'link', link, expiresAt: shop.now() + forMs })
   const lang = (language || digestLanguage(shop.state)) === 'id' ? 'id' : 'en'
   const [subject, text] = LETTERS[link.purpose][lang]({ shop: shop.state.settings.businessName || 'Tobrena', host })
-  const address = `${home}/console/${link.purpose}?${new URLSearchParams({ t: token, lang })}`
+  const address = `${baseUrl}/console/${link.purpose}?${new URLSearchParams({ t: token, lang })}`
   shop.mail({ to: link.email, subject, text: `${text}\n${address}` })
 }
 
-/** Asks the reader of a member's new address to say that it is theirs. */
-export function sendProof(shop: Shop, call: Pick<Call, 'home'>, staffId: string): void {
+/** Asks for confirmation of a member's new address. */
+export function sendVerification(shop: Shop, call: Pick<Call, 'baseUrl'>, staffId: string): void {
   const { email = '', language } = findById(shop.state.staff, staffId) ?? {}
-  if (email && call.home) sendLink(shop, call, { purpose: 'verify', staffId, email }, { forMs: 24 * HOUR_MS, language })
+  if (email && call.baseUrl)
+    sendLink(shop, call, { purpose: 'verify', staffId, email }, { forMs: 24 * HOUR_MS, language })
 }
 
-export function openLink(shop: Shop, token: unknown, purpose: unknown): Link {
-  const { link, expiresAt = 0 } = open(shop, token, ['link']) ?? {}
+export function verifyLink(shop: Shop, token: unknown, purpose: unknown): Link {
+  const { link, expiresAt = 0 } = verifySecret(shop, token, ['link']) ?? {}
   if (link && link.purpose === purpose && expiresAt > shop.now()) return link
   return refuse(410, 'TOKEN_INVALID', 'This link is no longer valid')
 }

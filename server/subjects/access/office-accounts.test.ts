@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { command } from '../../../shared/testing/shop.ts'
-import { coffee, office, opened, PASSWORD } from '../../testing.ts'
+import { coffeeSale, createTestShop, openOffice, PASSWORD } from '../../testing.ts'
 import { codeAt, stepAt } from './totp.ts'
 
 test('an account’s sign-in ends with the rights it was opened with', async () => {
-  const { mia, owner } = await office()
+  const { mia, owner } = await openOffice()
   expect(await mia('GET /api/bootstrap')).toMatchObject([200, { principal: { kind: 'staff', staffId: 'mia' } }])
   const moved = command('entity.upsert', { id: 'mia', storeIds: ['beach'], storeRoles: null }, { entity: 'staff' })
   expect(await owner('POST /api/commands', { commands: [moved] })).toMatchObject([200, {}])
@@ -12,7 +12,7 @@ test('an account’s sign-in ends with the rights it was opened with', async () 
 })
 
 test('an owner’s account makes tills as the business’s key does, while its sign-in holds', async () => {
-  const { owner, browser, clock } = await office()
+  const { owner, browser, clock } = await openOffice()
   await owner('POST /api/accounts/password', { staffId: 'owner', password: PASSWORD })
   const account = browser()
   await account('POST /api/session/account', { account: 'owner', password: PASSWORD, deviceId: 'desk' })
@@ -23,8 +23,8 @@ test('an owner’s account makes tills as the business’s key does, while its s
 })
 
 test('a refund is judged with the role that its member has in the shop of the sale', async () => {
-  const { push, grant, ...made } = await office()
-  const sold = coffee({ grant })
+  const { push, grant, ...made } = await openOffice()
+  const sold = coffeeSale({ grant })
   await made.till('POST /api/commands', { commands: [sold] })
   const [sale] = made.shop().state.sales
   const refund = { saleId: sale?.id, lines: [{ lineId: 1, quantity: 1 }], reason: 'Returned' }
@@ -32,7 +32,7 @@ test('a refund is judged with the role that its member has in the shop of the sa
 })
 
 test('who is a manager in one shop only changes the menu from the office too', async () => {
-  const { owner, browser } = await office()
+  const { owner, browser } = await openOffice()
   const promoted = command('entity.upsert', { id: 'ana', storeRoles: { beach: 'manager' } }, { entity: 'staff' })
   await owner('POST /api/commands', { commands: [promoted] })
   await owner('POST /api/accounts/password', { staffId: 'ana', password: PASSWORD })
@@ -43,13 +43,13 @@ test('who is a manager in one shop only changes the menu from the office too', a
 })
 
 test('an account never speaks for a till', async () => {
-  const { push } = await office()
+  const { push } = await openOffice()
   expect(await push('entity.upsert', { id: 'c', name: 'Budi' }, { entity: 'customers' })).toBe('accepted')
   expect(await push('entity.upsert', { id: 'c' }, { entity: 'customers', deviceId: 'till-1' })).toBe('FORBIDDEN')
 })
 
 test('a new owner’s key ends every sign-in made with the one before', async () => {
-  const { browser, key, newKey } = opened()
+  const { browser, key, newKey } = createTestShop()
   const owner = browser()
   await owner('POST /api/session', { token: key })
   expect((await owner('GET /api/bootstrap'))[0]).toBe(200)
@@ -60,12 +60,12 @@ test('a new owner’s key ends every sign-in made with the one before', async ()
 const tokenIn = (text = '') => new URL(text.slice(text.indexOf('http'))).searchParams.get('t')
 
 test('the codes are those of any authenticator app', () => {
-  // The published example: the secret "12345678901234567890" at 1111111109 seconds.
+  // A test vector of RFC 6238: the secret "12345678901234567890" at 1111111109 seconds.
   expect(codeAt('GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ', stepAt(1_111_111_109_000))).toBe('081804')
 })
 
 test('an invited manager creates a password with the newest link, once', async () => {
-  const { owner, browser, mails, shop } = await office()
+  const { owner, browser, mails, shop } = await openOffice()
   const invited = { name: 'Komang', email: 'komang@shop.example', role: 'manager', language: 'id', storeIds: ['beach'] }
   expect(await owner('POST /api/accounts/invites', invited)).toMatchObject([200, {}])
   const [, { invites }] = await owner('GET /api/accounts/invites')
@@ -92,7 +92,7 @@ test('an invited manager creates a password with the newest link, once', async (
 })
 
 test('an invited person whose link ran out asks for another one, unless the owner took the invitation back', async () => {
-  const { owner, browser, mails, clock } = await office()
+  const { owner, browser, mails, clock } = await openOffice()
   await owner('POST /api/accounts/invites', { name: 'Komang', email: 'komang@shop.example', role: 'manager' })
   const ask = () => browser()('POST /api/accounts/reset', { account: 'Komang@shop.example' })
   const check = () => browser()('POST /api/accounts/link', { kind: 'invite', token: tokenIn(mails.at(-1)?.text) })
@@ -109,7 +109,7 @@ test('an invited person whose link ran out asks for another one, unless the owne
 })
 
 test('an account sets up the second step when the shop requires it, and no code serves twice', async () => {
-  const { owner, browser, clock } = await office()
+  const { owner, browser, clock } = await openOffice()
   await owner('POST /api/accounts/2fa/policy', { required: 'dashboard' })
   await owner('POST /api/accounts/password', { staffId: 'ana', password: PASSWORD })
   const cashier = { email: 'ana', password: PASSWORD }
@@ -135,12 +135,12 @@ test('an account sets up the second step when the shop requires it, and no code 
 })
 
 test('a forgotten password is chosen anew by mail, and signs out whoever had the old one', async () => {
-  const { owner, mia, browser, mails } = await office()
+  const { owner, mia, browser, mails } = await openOffice()
   const changed = command('entity.upsert', { id: 'mia', email: 'mia@shop.example' }, { entity: 'staff' })
   await owner('POST /api/commands', { commands: [changed] })
   const anyone = browser()
   const ask = async (account: string) => [await anyone('POST /api/accounts/reset', { account }), mails.length]
-  // Were the address mistyped, its reader would get the account.
+  // An unconfirmed address gets no reset link, since it may be mistyped.
   expect([await ask('nobody'), await ask('mia@shop.example')]).toEqual(Array(2).fill([[200, { ok: true }], 1]))
   await anyone('POST /api/accounts/verify', { token: tokenIn(mails[0]?.text) })
   expect(await ask('mia@shop.example')).toEqual([[200, { ok: true }], 2])
@@ -151,7 +151,7 @@ test('a forgotten password is chosen anew by mail, and signs out whoever had the
 })
 
 test('a new address signs in once it proves to be its member’s', async () => {
-  const { owner, browser, mails } = await office()
+  const { owner, browser, mails } = await openOffice()
   const change = (email: string) => {
     const commands = [command('entity.upsert', { id: 'mia', email }, { entity: 'staff' })]
     return owner('POST /api/commands', { commands })
@@ -169,7 +169,7 @@ test('a new address signs in once it proves to be its member’s', async () => {
 })
 
 test('the app makes itself a till with an account, in its member’s shops only', async () => {
-  const { browser } = await office()
+  const { browser } = await openOffice()
   const app = browser()
   const [, { ticket, stores, hasPin }] = await app('POST /api/app/signin', { email: 'mia', password: PASSWORD })
   expect([stores, hasPin]).toEqual([[{ id: 'beach', name: 'beach' }], true])

@@ -1,44 +1,44 @@
 import { findById, isActive } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
-import { type Call, type Routes, refuse, textOf } from '../../call.ts'
+import { type Call, type Routes, refuse, trimmedText } from '../../call.ts'
 import type { Shop } from '../../shop.ts'
-import { sendProof } from './links.ts'
-import { createPasswordCheck, type NewPassword, newPassword } from './passwords.ts'
-import { endSessions, memberAsked } from './sessions.ts'
+import { sendVerification } from './links.ts'
+import { createPasswordCheck, hashNewPassword, type PasswordHash } from './passwords.ts'
+import { endSessions, requestedStaffId } from './sessions.ts'
 
-/** The accounts with which members open the office: a password of their own, and an address that proved to be theirs. */
+/** Members' accounts for the office, with a password and a confirmed address. */
 
-const sameName = (a: string, b: string) => a !== '' && a.toLowerCase() === b.toLowerCase()
+const isSameName = (a: string, b: string) => a !== '' && a.toLowerCase() === b.toLowerCase()
 
-/** What an account signs in with: the confirmed address, while another one waits for its owner's word. */
-export const addressOf = (shop: Pick<Shop, 'addresses'>, { id, email = '' }: Pick<Staff, 'id' | 'email'>): string =>
+/** The confirmed address, even while a new one awaits confirmation. */
+export const signInAddress = (shop: Pick<Shop, 'addresses'>, { id, email = '' }: Pick<Staff, 'id' | 'email'>): string =>
   shop.addresses.get(id)?.email ?? email
 
-export function accountOf(shop: Pick<Shop, 'addresses' | 'state'>, name: string): Staff | undefined {
-  const isIts = (member: Staff) =>
-    member.id === name || member.phone === name || sameName(addressOf(shop, member), name)
-  return name === '' ? undefined : shop.state.staff.find((member) => isActive(member) && isIts(member))
+export function findAccountMember(shop: Pick<Shop, 'addresses' | 'state'>, name: string): Staff | undefined {
+  const isNamed = (member: Staff) =>
+    member.id === name || member.phone === name || isSameName(signInAddress(shop, member), name)
+  return name === '' ? undefined : shop.state.staff.find((member) => isActive(member) && isNamed(member))
 }
 
-/** Gives an account its password, and signs it out wherever the one before had opened it. */
-export function setPassword(shop: Shop, staffId: string, password: NewPassword): string {
+/** Sets a password, and ends all sessions of the account. */
+export function setPassword(shop: Shop, staffId: string, password: PasswordHash): string {
   const at = new Date(shop.now()).toISOString()
-  shop.keep({ kind: 'password', staffId, ...password, at })
-  if (shop.invitations.has(staffId)) shop.keep({ kind: 'invitation', staffId, invitation: null })
+  shop.record({ kind: 'password', staffId, ...password, at })
+  if (shop.invitations.has(staffId)) shop.record({ kind: 'invitation', staffId, invitation: null })
   endSessions(shop, staffId)
   return at
 }
 
 /**
- * Asks for a word from a member's address, unless it gave one. Whoever mistypes it must not give the account to a stranger:
- * until then it only signs in, with the password.
+ * Sends a confirmation link unless the address is confirmed. Until then it only serves to sign in: a mistyped address
+ * must not give the account to a stranger.
  */
-export function askForProof(shop: Shop, call: Call, staffId: string): void {
+export function requestVerification(shop: Shop, call: Call, staffId: string): void {
   const { email = '' } = findById(shop.state.staff, staffId) ?? {}
-  const known = shop.addresses.get(staffId)
-  if (!shop.passwords.has(staffId) || (known && !known.unproven && known.email === email)) return
-  if (!known || known.unproven) shop.keep({ kind: 'address', staffId, email, unproven: true })
-  sendProof(shop, call, staffId)
+  const current = shop.addresses.get(staffId)
+  if (!shop.passwords.has(staffId) || (current && !current.unproven && current.email === email)) return
+  if (!current || current.unproven) shop.record({ kind: 'address', staffId, email, unproven: true })
+  sendVerification(shop, call, staffId)
 }
 
 export const ACCOUNT_LOCKED = {
@@ -49,27 +49,27 @@ export const ACCOUNT_LOCKED = {
 export function accountRoutes(shop: Shop): Routes {
   const assertPassword = createPasswordCheck(shop, ACCOUNT_LOCKED)
 
-  const memberOf = (call: Call, asked: string): string =>
-    findById(shop.state.staff, memberAsked(shop, call, asked))?.id ??
+  const requestedMemberId = (call: Call, staffId: string): string =>
+    findById(shop.state.staff, requestedStaffId(shop, call, staffId))?.id ??
     refuse(404, 'UNKNOWN_STAFF', 'Unknown staff member')
 
-  function readPassword(call: Call) {
-    const stored = shop.passwords.get(memberOf(call, call.query.get('staffId') ?? ''))
+  function passwordStatus(call: Call) {
+    const stored = shop.passwords.get(requestedMemberId(call, call.query.get('staffId') ?? ''))
     return { set: stored !== undefined, updatedAt: stored?.at ?? null }
   }
 
-  /** The owner sets anybody's; a member changes their own, and proves the one before. */
-  async function writePassword(call: Call) {
-    const { body, principal, caller } = call
-    const staffId = memberOf(call, textOf(body.staffId))
+  /** Owners set any password. Members change their own, and must enter the current one. */
+  async function changePassword(call: Call) {
+    const { body, principal, network } = call
+    const staffId = requestedMemberId(call, trimmedText(body.staffId))
     if (staffId === principal.staffId) await assertPassword(staffId, call)
-    const updatedAt = setPassword(shop, staffId, await newPassword(shop, caller, staffId, body.password))
-    askForProof(shop, call, staffId)
+    const updatedAt = setPassword(shop, staffId, await hashNewPassword(shop, network, staffId, body.password))
+    requestVerification(shop, call, staffId)
     return { set: true, updatedAt }
   }
 
   return {
-    'GET /api/accounts/password': [['owner', 'staff'], readPassword],
-    'POST /api/accounts/password': [['owner', 'staff'], writePassword],
+    'GET /api/accounts/password': [['owner', 'staff'], passwordStatus],
+    'POST /api/accounts/password': [['owner', 'staff'], changePassword],
   }
 }

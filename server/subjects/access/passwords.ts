@@ -3,65 +3,65 @@ import { promisify } from 'node:util'
 import { findById } from '../../../shared/core/validate.ts'
 import { passwordIssue } from '../../../shared/wire/password-rule.ts'
 import { type Call, refuse } from '../../call.ts'
-import { createCount } from '../../guesses.ts'
-import { sameText } from '../../secrets.ts'
+import { createGuessCounter } from '../../guesses.ts'
+import { isEqualSecret } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
-import { createFairTurns } from './turns.ts'
+import { createFairQueue } from './turns.ts'
 
-/** Passwords are slow to prove, so that nobody tries many. Others go on selling meanwhile. */
+/** Checks passwords with a slow hash, without blocking other requests. */
 
-const LENGTH = 32
-const takeTurn = createFairTurns()
+const HASH_LENGTH = 32
+const runInTurn = createFairQueue()
 
-const hashOf = (caller: string, password: string, salt: string): Promise<string> =>
-  takeTurn(caller, async () => {
-    const hash = (await promisify(scrypt)(password, salt, LENGTH)) as Buffer
+const hashPassword = (caller: string, password: string, salt: string): Promise<string> =>
+  runInTurn(caller, async () => {
+    const hash = (await promisify(scrypt)(password, salt, HASH_LENGTH)) as Buffer
     return hash.toString('hex')
   })
 
-/** `caller` is who waits for it: several of one don't hold up another. */
-export async function provesPassword(
+/** `caller` is the key in the queue: each caller gets one turn after the other. */
+export async function isPasswordCorrect(
   shop: Pick<Shop, 'passwords'>,
   caller: string,
   staffId = '',
   typed: unknown,
 ): Promise<boolean> {
   const { salt = '' } = shop.passwords.get(staffId) ?? {}
-  // An unknown account takes as long to refuse as a known one.
-  const hash = await hashOf(caller, String(typed ?? ''), salt)
+  // Unknown accounts take as long, so that timing reveals nothing.
+  const hash = await hashPassword(caller, String(typed ?? ''), salt)
   const stored = shop.passwords.get(staffId)
-  return stored !== undefined && stored.salt === salt && sameText(hash, stored.hash)
+  return stored !== undefined && stored.salt === salt && isEqualSecret(hash, stored.hash)
 }
 
-/** Who changes an account types its password once more: others may sit at a screen that was left open. */
-export function createPasswordCheck(shop: Shop, refusal?: Parameters<typeof createCount>[1]) {
-  const count = createCount(shop.now, refusal)
-  return async function assertPassword(staffId: string, { body, caller }: Call): Promise<void> {
-    const forgive = count(staffId)
-    if (!(await provesPassword(shop, caller, staffId, body.currentPassword))) {
+/** Asks for the current password again, since a screen may have been left open. */
+export function createPasswordCheck(shop: Shop, refusal?: Parameters<typeof createGuessCounter>[1]) {
+  const countGuess = createGuessCounter(shop.now, refusal)
+  return async function assertPassword(staffId: string, { body, network }: Call): Promise<void> {
+    const forgive = countGuess(staffId)
+    if (!(await isPasswordCorrect(shop, network, staffId, body.currentPassword))) {
       refuse(403, 'ACCOUNT_PASSWORD_INVALID', 'Wrong password')
     }
     forgive()
   }
 }
 
-export interface NewPassword {
+export interface PasswordHash {
   salt: string
   hash: string
 }
 
-/** What is kept of a password that an account may have. */
-export async function newPassword(
+/** Refuses weak passwords. */
+export async function hashNewPassword(
   shop: Pick<Shop, 'state'>,
   caller: string,
   staffId: string,
   typed: unknown,
-): Promise<NewPassword> {
+): Promise<PasswordHash> {
   const password = String(typed ?? '')
   const { id = '', name = '', email = '', phone = '' } = findById(shop.state.staff, staffId) ?? {}
   const issue = passwordIssue(password, [id, name, email, phone ?? ''])
   if (issue === 'ACCOUNT_PASSWORD_COMMON') refuse(400, issue, 'Strangers try this password first')
   if (issue) refuse(400, issue, 'The password must hold 10 to 256 characters')
   const salt = randomBytes(16).toString('hex')
-  return { salt, hash: await hashOf(caller, password, salt) }
+  return { salt, hash: await hashPassword(caller, password, salt) }
 }

@@ -1,59 +1,58 @@
 import { findById } from '../../../shared/core/validate.ts'
 import { rightsVersion, roleBase } from '../../../shared/schemas/role-rights.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
-import { answer, type Call, type Routes, refuse, textOf, type Visitor } from '../../call.ts'
-import { issue, keysOf, nameOf, noteUse, open } from '../../secrets.ts'
+import { answer, type Call, type Routes, refuse, trimmedText, type Visitor } from '../../call.ts'
+import { deviceSecrets, issueSecret, markKeyUsed, secretName, verifySecret } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
 import type { FailedSignInLog } from './failed-sign-ins.ts'
 
-/** Browsers that are signed in, with a key or with a member's account. */
+/** Sessions of browsers, opened by a key or by an account. */
 
 export const SESSION_COOKIE = 'tobrena-session'
-const ACCOUNT_MS = 30 * 86_400_000
-/** A browser signed in with a key stays so while it is used; the key itself can be taken away. */
-const KEY_MS = 365 * 86_400_000
-const RENEWED_MS = 30 * 86_400_000
+const ACCOUNT_SESSION_MS = 30 * 86_400_000
+/** Renewed while the browser is used. Revoking the key ends it. */
+const KEY_SESSION_MS = 365 * 86_400_000
+const RENEWAL_INTERVAL_MS = 30 * 86_400_000
 
-const cookie = (value: string, seconds: number) => ({
+const cookieHeader = (value: string, seconds: number) => ({
   'set-cookie': `${SESSION_COOKIE}=${value}; Path=/; HttpOnly; SameSite=Strict; Max-Age=${seconds}`,
 })
 
-/** The business's own key, or the account of an owner. */
+/** True for the owner's key and for accounts of owners. */
 export function isOwner({ state }: Pick<Shop, 'state'>, { kind, staffId }: Principal): boolean {
   return kind === 'owner' || (kind === 'staff' && roleBase(state, findById(state.staff, staffId)?.role) === 'owner')
 }
 
-/** Whose account the caller asks about: their own, or anybody's for an owner. */
-export function memberAsked(shop: Pick<Shop, 'state'>, { principal }: Call, asked: string): string {
-  const staffId = asked || principal.staffId || ''
+/** Members may ask about themselves, owners about anybody. */
+export function requestedStaffId(shop: Pick<Shop, 'state'>, { principal }: Call, requested: string): string {
+  const staffId = requested || principal.staffId || ''
   if (staffId !== principal.staffId && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
   return staffId
 }
 
-/** The headers that sign a browser in. */
-export function sessionFor(shop: Shop, principal: Principal, from: Visitor) {
+export function sessionHeaders(shop: Shop, principal: Principal, visitor: Visitor) {
   const at = shop.now()
-  const account = principal.kind === 'staff'
+  const isAccount = principal.kind === 'staff'
   const member = findById(shop.state.staff, principal.staffId)
-  const limits = account && { expiresAt: at + ACCOUNT_MS, rightsVersion: rightsVersion(shop.state, member) }
-  const token = issue(shop, { kind: 'session', principal, at, ...from, ...limits })
-  // Outliving its sign-in, it still tells whose browser this was.
-  return cookie(token, KEY_MS / 1000)
+  const limits = isAccount && { expiresAt: at + ACCOUNT_SESSION_MS, rightsVersion: rightsVersion(shop.state, member) }
+  const token = issueSecret(shop, { kind: 'session', principal, at, ...visitor, ...limits })
+  // The cookie outlives the session, to recognise the browser later.
+  return cookieHeader(token, KEY_SESSION_MS / 1000)
 }
 
-/** Browsers forget a cookie when its year is over: one that is used gets it anew every month. */
-export function renewed(shop: Shop, token: string): Record<string, string> {
-  const name = nameOf(token)
+/** Renews the cookie monthly, since browsers drop it after a year. */
+export function renewedCookie(shop: Shop, token: string): Record<string, string> {
+  const name = secretName(token)
   const { kind, at = 0, expiresAt } = shop.secrets.get(name) ?? {}
-  if (kind !== 'session' || expiresAt !== undefined || Math.abs(shop.now() - at) < RENEWED_MS) return {}
-  const session = open(shop, token)
+  if (kind !== 'session' || expiresAt !== undefined || Math.abs(shop.now() - at) < RENEWAL_INTERVAL_MS) return {}
+  const session = verifySecret(shop, token)
   if (!session) return {}
-  shop.keep({ kind: 'secret', name, secret: { ...session, at: shop.now() } })
-  return cookie(token, KEY_MS / 1000)
+  shop.record({ kind: 'secret', name, secret: { ...session, at: shop.now() } })
+  return cookieHeader(token, KEY_SESSION_MS / 1000)
 }
 
-/** The sign-ins of one member that still hold, newest first. */
-export function sessionsOf(shop: Pick<Shop, 'now' | 'secrets'>, staffId: string) {
+/** A member's valid sessions, newest first. */
+export function activeSessions(shop: Pick<Shop, 'now' | 'secrets'>, staffId: string) {
   return [...shop.secrets]
     .filter(([, { kind, principal, expiresAt = 0 }]) => {
       return kind === 'session' && principal?.staffId === staffId && expiresAt > shop.now()
@@ -61,69 +60,71 @@ export function sessionsOf(shop: Pick<Shop, 'now' | 'secrets'>, staffId: string)
     .reverse()
 }
 
-/** Signs a member out everywhere, but for the one sign-in that is spared. */
-export function endSessions(shop: Shop, staffId: string, spared = ''): number {
-  const ended = sessionsOf(shop, staffId).filter(([name]) => name !== spared)
-  for (const [name] of ended) shop.keep({ kind: 'secret', name, secret: null })
+/** Ends all sessions of a member, except `exceptName`. Returns their number. */
+export function endSessions(shop: Shop, staffId: string, exceptName = ''): number {
+  const ended = activeSessions(shop, staffId).filter(([name]) => name !== exceptName)
+  for (const [name] of ended) shop.record({ kind: 'secret', name, secret: null })
   return ended.length
 }
 
-/** The sign-ins as their owner recognises them, with when each was last used since the start. */
+/** Remembers when sessions were last used. A restart forgets it. */
 export function createSessions(shop: Shop) {
   const lastSeen = new Map<string, number>()
 
-  const noteSeen = (token: string): void => void lastSeen.set(nameOf(token), shop.now())
+  const markSeen = (token: string): void => void lastSeen.set(secretName(token), shop.now())
 
-  /** When a device was last heard of, since the start. */
-  const lastUse = (deviceId: string): number =>
-    Math.max(0, ...keysOf(shop, deviceId).map(([name]) => lastSeen.get(name) ?? 0))
+  /** Returns 0 if the device wasn't used since the start. */
+  const lastUsedAt = (deviceId: string): number =>
+    Math.max(0, ...deviceSecrets(shop, deviceId).map(([name]) => lastSeen.get(name) ?? 0))
 
-  const rowsOf = (staffId: string, token: string) =>
-    sessionsOf(shop, staffId).map(([id, { agent = '', ip = '', at = 0 }]) => ({
+  const listSessions = (staffId: string, token: string) =>
+    activeSessions(shop, staffId).map(([id, { agent = '', ip = '', at = 0 }]) => ({
       id,
       agent,
       ip,
       lastSeenAt: new Date(lastSeen.get(id) ?? at).toISOString(),
-      current: id === nameOf(token),
+      current: id === secretName(token),
     }))
 
-  return { noteSeen, lastUse, rowsOf }
+  return { markSeen, lastUsedAt, listSessions }
 }
 
 export type Sessions = ReturnType<typeof createSessions>
 
-export function sessionRoutes(shop: Shop, sessions: Sessions, failed: FailedSignInLog): Routes {
-  /** A browser gets a cookie that the page cannot read, in exchange for a key. */
-  function openSession({ body, from }: Call) {
-    const key = open(shop, body.token, ['owner', 'device'])
+export function sessionRoutes(shop: Shop, sessions: Sessions, failedSignIns: FailedSignInLog): Routes {
+  /** Exchanges a key for a cookie that scripts can't read. */
+  function openSession({ body, visitor }: Call) {
+    const key = verifySecret(shop, body.token, ['owner', 'device'])
     if (!key?.principal) {
-      failed.note(from)
+      failedSignIns.note(visitor)
       return refuse(403, 'ACCESS_KEY_INVALID', 'Wrong access key.')
     }
-    noteUse(shop, textOf(body.token), key)
-    return answer(200, { ok: true }, sessionFor(shop, key.principal, from))
+    markKeyUsed(shop, trimmedText(body.token), key)
+    return answer(200, { ok: true }, sessionHeaders(shop, key.principal, visitor))
   }
 
   function closeSession({ token }: Call) {
-    if (open(shop, token, ['session'])) shop.keep({ kind: 'secret', name: nameOf(token), secret: null })
-    return answer(200, { ok: true }, cookie('', 0))
+    if (verifySecret(shop, token, ['session'])) shop.record({ kind: 'secret', name: secretName(token), secret: null })
+    return answer(200, { ok: true }, cookieHeader('', 0))
   }
 
   function list(call: Call) {
-    return { sessions: sessions.rowsOf(memberAsked(shop, call, call.query.get('staffId') ?? ''), call.token) }
+    return {
+      sessions: sessions.listSessions(requestedStaffId(shop, call, call.query.get('staffId') ?? ''), call.token),
+    }
   }
 
   function end(call: Call) {
     const { body, token } = call
-    const staffId = memberAsked(shop, call, textOf(body.staffId))
-    if (body.scope === 'others') return { ended: endSessions(shop, staffId, nameOf(token)) }
+    const staffId = requestedStaffId(shop, call, trimmedText(body.staffId))
+    if (body.scope === 'others') return { ended: endSessions(shop, staffId, secretName(token)) }
     if (body.scope === 'all') return { ended: endSessions(shop, staffId) }
-    const id = textOf(body.id)
+    const id = trimmedText(body.id)
     if (!id) refuse(400, 'INVALID_SCOPE', 'Name a session, or a scope')
-    if (!sessionsOf(shop, staffId).some(([name]) => name === id)) {
+    if (!activeSessions(shop, staffId).some(([name]) => name === id)) {
       refuse(404, 'SESSION_NOT_FOUND', 'This session has already ended')
     }
-    shop.keep({ kind: 'secret', name: id, secret: null })
+    shop.record({ kind: 'secret', name: id, secret: null })
     return { ended: 1 }
   }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { command } from '../../../shared/testing/shop.ts'
-import { coffee, openTill } from '../../testing.ts'
+import { coffeeSale, openTill } from '../../testing.ts'
 
 const DAY = 86_400_000
 
@@ -12,7 +12,7 @@ test('whoever works at a till that is online goes on for weeks without a PIN, as
     return (grants as Array<{ payload: string }>)[0]?.payload
   }
   const sell = (payload: string, id: string) =>
-    push(coffee({ id, grant: `${payload}.${proof}`, at: new Date(clock.now).toISOString() }))
+    push(coffeeSale({ id, grant: `${payload}.${proof}`, at: new Date(clock.now).toISOString() }))
 
   let payload = first
   for (let week = 0; week < 3; week++) {

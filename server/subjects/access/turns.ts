@@ -1,19 +1,19 @@
 import { refuse } from '../../call.ts'
 
-/** Work that keeps a processor busy is done one after the other, and each caller in turn: who asks often waits for itself. */
+/** Runs CPU-heavy work one at a time, and serves callers in turn, so that frequent callers wait only for themselves. */
 
-const MOST_OF_ONE = 5
-const MOST_CALLERS = 200
+const MAX_PER_CALLER = 5
+const MAX_CALLERS = 200
 
-export function createFairTurns() {
+export function createFairQueue() {
   const waiting = new Map<string, Array<() => void>>()
   let isBusy = false
 
-  function goOn(): void {
-    const [found] = waiting
-    isBusy = found !== undefined
-    if (!found) return
-    const [caller, [start, ...others]] = found
+  function startNext(): void {
+    const [next] = waiting
+    isBusy = next !== undefined
+    if (!next) return
+    const [caller, [start, ...others]] = next
     waiting.delete(caller)
     if (others.length) waiting.set(caller, others)
     start?.()
@@ -21,17 +21,17 @@ export function createFairTurns() {
 
   return async function takeTurn<T>(caller: string, work: () => Promise<T>): Promise<T> {
     if (isBusy) {
-      const own = waiting.get(caller) ?? []
-      if (own.length >= MOST_OF_ONE || (!own.length && waiting.size >= MOST_CALLERS)) {
+      const ownQueue = waiting.get(caller) ?? []
+      if (ownQueue.length >= MAX_PER_CALLER || (!ownQueue.length && waiting.size >= MAX_CALLERS)) {
         refuse(429, 'RATE_LIMITED', 'Too many attempts. Wait a moment and try again.')
       }
-      await new Promise<void>((resolve) => waiting.set(caller, [...own, resolve]))
+      await new Promise<void>((resolve) => waiting.set(caller, [...ownQueue, resolve]))
     }
     isBusy = true
     try {
       return await work()
     } finally {
-      goOn()
+      startNext()
     }
   }
 }

@@ -6,41 +6,38 @@ import { localParts } from '../../../shared/receipts/fiscal-month.ts'
 import type { ReceiptRow } from '../../../shared/receipts/rows.ts'
 import { placesNear } from '../../../shared/receipts/scope.ts'
 import { pluginActive } from '../../../shared/schemas/hooks.ts'
-import { keptList } from '../../lists.ts'
+import { defineList } from '../../lists.ts'
 import type { Shop } from '../../shop.ts'
 import { runInSteps } from '../../steps.ts'
 
-/**
- * The history of receipts as a chain: the seal of each holds that of the one before, so that a receipt which is changed,
- * left out or slipped in later breaks it from there on.
- */
+/** A hash chain over all receipts: changing, removing or inserting one breaks it from there on. */
 
-/** Seals of some receipts in a row, one after the other in one text. */
+/** The seals of consecutive receipts, joined. */
 interface Block {
-  /** How many receipts stand before it. */
+  /** Index of the first receipt. */
   from: number
   seals: string
 }
 
-const LIST = 'tax-chain'
-const SEAL = 16
-const SEALED_TOGETHER = 100
-/** A block that holds nobody up. */
-const BLOCK = 1_000
+const CHAIN_LIST = 'tax-chain'
+const SEAL_LENGTH = 16
+const MIN_BLOCK = 100
+/** Small enough not to delay other requests. */
+const MAX_BLOCK = 1_000
 
-/** What the tax office reads of a receipt. */
-function factsOf(sale: ReceiptRow): unknown[] {
+/** The members of a receipt that matter to the tax office. */
+function sealedFacts(sale: ReceiptRow): unknown[] {
   const { id, type, storeId, at, total, tax, serviceCharge } = sale
   const { number = null, originalSaleId = null, void: voided = false } = sale as unknown as Record<string, unknown>
   const lines = (sale.lines ?? []).map((line) => [line.total, line.tax, line.taxClass ?? null])
   return [id, type, number, storeId, at, total, tax, serviceCharge, originalSaleId, voided, lines]
 }
 
-const sealOf = (before: string, sale: ReceiptRow) =>
+const computeSeal = (before: string, sale: ReceiptRow) =>
   createHash('sha256')
-    .update(before + JSON.stringify(factsOf(sale)))
+    .update(before + JSON.stringify(sealedFacts(sale)))
     .digest('hex')
-    .slice(0, SEAL)
+    .slice(0, SEAL_LENGTH)
 
 interface VerifyScope {
   storeId: string
@@ -49,40 +46,40 @@ interface VerifyScope {
   timeZone: string
 }
 
-const blocksOf = keptList<Block>(LIST)
+const storedBlocks = defineList<Block>(CHAIN_LIST)
 
-export function taxChain(shop: Shop) {
-  const list = blocksOf(shop)
-  const sealed = () =>
+export function createTaxChain(shop: Shop) {
+  const list = storedBlocks(shop)
+  const readSeals = () =>
     list
       .all()
       .sort((a, b) => a.from - b.from)
       .map(({ seals }) => seals)
       .join('')
-  /** How far it goes, read once for each block. */
-  let end = { blocks: -1, count: 0, last: '' }
+  /** The end of the chain, read again if blocks were added. */
+  let chainEnd = { blocks: -1, count: 0, last: '' }
 
-  function endNow(): typeof end {
-    const blocks = shop.lists.get(LIST)?.size ?? 0
-    if (blocks !== end.blocks) {
-      const known = sealed()
-      end = { blocks, count: known.length / SEAL, last: known.slice(-SEAL) }
+  function currentEnd(): typeof chainEnd {
+    const blocks = shop.lists.get(CHAIN_LIST)?.size ?? 0
+    if (blocks !== chainEnd.blocks) {
+      const seals = readSeals()
+      chainEnd = { blocks, count: seals.length / SEAL_LENGTH, last: seals.slice(-SEAL_LENGTH) }
     }
-    return end
+    return chainEnd
   }
 
-  /** Seals some of what was sold since; an old shop that turns the plugin on has years of it. */
+  /** Seals the next receipts. After the plugin is turned on, there may be years of them. */
   function sealBlock(): boolean {
-    const { blocks, count, last: before } = endNow()
+    const { blocks, count, last: before } = currentEnd()
     let last = before
     const seals: string[] = []
-    for (const sale of shop.state.sales.slice(count, count + BLOCK)) {
-      last = sealOf(last, sale)
+    for (const sale of shop.state.sales.slice(count, count + MAX_BLOCK)) {
+      last = computeSeal(last, sale)
       seals.push(last)
     }
     if (!seals.length) return false
     list.put(String(count), { from: count, seals: seals.join('') })
-    end = { blocks: blocks + 1, count: count + seals.length, last }
+    chainEnd = { blocks: blocks + 1, count: count + seals.length, last }
     return true
   }
 
@@ -90,44 +87,45 @@ export function taxChain(shop: Shop) {
     while (sealBlock()) yield
   }
 
-  /** Seals all that was sold, and tells how many receipts that are. */
+  /** Seals all receipts, and returns their number. */
   async function seal(): Promise<number> {
     await runInSteps(sealing())
-    return endNow().count
+    return currentEnd().count
   }
 
-  /** Seals the receipts of a while together, so that a busy evening writes no more than it sells. */
+  /** Seals receipts in batches, since writing once per sale would be too much on a busy evening. */
   function sealSome(): void {
     const { sales, stores } = shop.state
-    if (sales.length - endNow().count < SEALED_TOGETHER) return
+    if (sales.length - currentEnd().count < MIN_BLOCK) return
     if (stores.some(({ id }) => pluginActive(shop.state, PLUGIN, id))) sealBlock()
   }
 
   function* verifying({ storeId, from, to, timeZone }: VerifyScope) {
-    const known = sealed()
+    const seals = readSeals()
     const { sales } = shop.state
     const near = placesNear(shop.state, zonedStart(from, timeZone), zonedStart(shiftDay(to, 1), timeZone))
-    const isAsked = (place: number) => {
+    const isInScope = (place: number) => {
       const sale = sales[place] as ReceiptRow
       if (sale.storeId !== storeId) return false
       const { date } = localParts(sale.at, timeZone)
       return date >= from && date <= to
     }
-    const [first = 0, last = -1] = [near.find(isAsked), near.findLast(isAsked)]
-    const sealAt = (place: number) => known.slice(place * SEAL, (place + 1) * SEAL)
+    const [first = 0, last = -1] = [near.find(isInScope), near.findLast(isInScope)]
+    const sealAt = (place: number) => seals.slice(place * SEAL_LENGTH, (place + 1) * SEAL_LENGTH)
     let checked = 0
     for (let place = first; place <= last; place++) {
       checked += 1
       const before = place ? sealAt(place - 1) : ''
-      if (sealOf(before, sales[place] as ReceiptRow) !== sealAt(place)) return { checked, break: { seq: place + 1 } }
+      if (computeSeal(before, sales[place] as ReceiptRow) !== sealAt(place))
+        return { checked, break: { seq: place + 1 } }
       yield
     }
-    // Sealed once, and gone since.
-    const lost = known.length / SEAL > sales.length
+    // Sealed receipts at the end are missing.
+    const lost = seals.length / SEAL_LENGTH > sales.length
     return { checked, ...(lost && { break: { seq: sales.length + 1 } }) }
   }
 
-  /** Whether the receipts of a store between two days are those that were sealed. */
+  /** Checks that a shop's receipts in a period are those that were sealed. */
   async function verify(scope: VerifyScope) {
     await seal()
     return runInSteps(verifying(scope))

@@ -13,34 +13,34 @@ import { receiptsBetween } from '../../../shared/receipts/scope.ts'
 import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import type { Command } from '../../../shared/state/command.ts'
 import { refuse } from '../../call.ts'
-import { keptList } from '../../lists.ts'
+import { defineList } from '../../lists.ts'
 import type { Shop } from '../../shop.ts'
 
-/** The months that a shop closed. What was declared stays as it was, whatever is sold or given back later. */
+/** Closed months. Declared figures never change, whatever is sold or refunded later. */
 
 interface Closing extends Required<Closure> {
   storeId: string
   closedAt: string
-  /** The last receipt that the closing covers, in the order of the history. */
+  /** Number of receipts in the chain when the month was closed. */
   seq: number
   recap: Omit<FiscalRecap, 'saleIds'>
 }
 
-const closingsOf = keptList<Closing>('tax-closings')
+const storedClosings = defineList<Closing>('tax-closings')
 
-/** Those of one store, the newest first. */
-export function closingsIn(shop: Shop, storeId: string): Closing[] {
-  return closingsOf(shop)
+/** Newest first. */
+export function closingsOfStore(shop: Shop, storeId: string): Closing[] {
+  return storedClosings(shop)
     .all()
     .filter((closing) => closing.storeId === storeId)
     .sort((a, b) => (a.month < b.month ? 1 : -1))
 }
 
-/** Months that the tax page offers: nobody could close an older one. */
+/** The tax page offers this many months, so older ones can't be closed. */
 const MONTHS_OFFERED = 14
 
-/** A month before this one whose receipts were sold under the tax plugin, and that nobody closed. */
-function hasOlderDue({ state, now }: Shop, storeId: string, month: string): boolean {
+/** True if an earlier month has taxed receipts and isn't closed. */
+function hasOlderOpenMonth({ state, now }: Shop, storeId: string, month: string): boolean {
   const timeZone = fiscalTimeZone(state, storeId)
   const oldest = shiftMonth(fiscalMonth(new Date(now()).toISOString(), timeZone), 1 - MONTHS_OFFERED)
   const { from } = monthRange(oldest, timeZone)
@@ -49,34 +49,34 @@ function hasOlderDue({ state, now }: Shop, storeId: string, month: string): bool
   )
 }
 
-/** Closes a month for good. Asked twice, it was closed once. */
-export function closeMonth(shop: Shop, storeId: string, asked: unknown, seq: number): Closing {
+/** Closes a month for good. Idempotent. */
+export function closeMonth(shop: Shop, storeId: string, value: unknown, seq: number): Closing {
   const { state } = shop
-  const month = assertMonth(asked)
+  const month = assertMonth(value)
   fiscalStore(state, storeId)
-  const closings = closingsIn(shop, storeId)
-  const known = closings.find((closing) => closing.month === month)
-  if (known) return known
+  const closings = closingsOfStore(shop, storeId)
+  const existing = closings.find((closing) => closing.month === month)
+  if (existing) return existing
   if (!monthEnded(month, shop.now(), fiscalTimeZone(state, storeId))) {
     refuse(409, 'FISCAL_PERIOD_OPEN', 'This month is not over')
   }
   const last = closings[0]
-  if (last ? nextMonth(last.month) !== month : hasOlderDue(shop, storeId, month)) {
+  if (last ? nextMonth(last.month) !== month : hasOlderOpenMonth(shop, storeId, month)) {
     refuse(409, 'FISCAL_PERIOD_ORDER', 'Close the previous month first')
   }
   const { saleIds, ...recap } = fiscalRecap(state, { storeId, month, closures: closings })
   const { base, pbjt } = recap.declared
   const closedAt = new Date(shop.now()).toISOString()
   const closing = { storeId, month, closedAt, seq, saleIds, totals: { base, pbjt }, recap }
-  closingsOf(shop).put(`${storeId} ${month}`, closing)
+  storedClosings(shop).put(`${storeId} ${month}`, closing)
   shop.journal.flush()
   return closing
 }
 
-/** A receipt of an earlier system never changes a month that was declared. */
+/** Imported receipts must not change a declared month. */
 export function assertArchiveMonthOpen(shop: Shop, { type, data }: Pick<Command, 'type' | 'data'>): void {
   const { storeId } = data
   if (type !== 'sale.archive' || typeof storeId !== 'string' || !pluginActive(shop.state, PLUGIN, storeId)) return
-  const closings = closingsOf(shop)
+  const closings = storedClosings(shop)
   assertArchiveOpen(shop.state, data, (store, month) => closings.get(`${store} ${month}`) !== undefined)
 }

@@ -7,18 +7,18 @@ import { fiscalTimeZone, localParts } from '../../../shared/receipts/fiscal-mont
 import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import type { Shop } from '../../shop.ts'
 
-/** Writes the receipts of yesterday into a file for each taxed store, where the owner asked for it; each day once. */
+/** Exports yesterday's receipts of each taxed shop, if the owner turned it on. Each day is written once. */
 export function exportYesterday({ state, now }: Pick<Shop, 'state' | 'now'>, folder: string): void {
   if (!config(state).dailyExport) return
   for (const { id: storeId } of state.stores.filter((store) => pluginActive(state, PLUGIN, store.id))) {
     const today = localParts(new Date(now()).toISOString(), fiscalTimeZone(state, storeId)).date
     const day = shiftDay(today, -1)
     const path = join(folder, `pbjt-${storeId}-${day}.csv`)
-    // One without receipts may come from a clock that was ahead, long before that day.
+    // An empty file may have been written too early, by a clock that was ahead.
     if (existsSync(path) && readFileSync(path, 'utf8') !== fiscalCsv([])) continue
     mkdirSync(folder, { recursive: true })
     const rows = fiscalTransactions(state, { storeId, from: day, to: day })
-    // A crash halfway must not leave half a day that passes for the whole.
+    // Renamed at the end, so that a crash leaves no partial file under the final name.
     writeFileSync(`${path}.next`, fiscalCsv(rows), { mode: 0o600 })
     renameSync(`${path}.next`, path)
   }

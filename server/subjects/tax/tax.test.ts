@@ -5,16 +5,16 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { PlainObject } from '../../../shared/core/validate.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command, item } from '../../../shared/testing/shop.ts'
-import { coffee, openTill } from '../../testing.ts'
+import { coffeeSale, openTill } from '../../testing.ts'
 import { exportYesterday } from './tax-daily.ts'
 
 const ROOT = '/api/p/l10n_id'
 const SOLD = '2026-03-31T15:00:00.000Z'
 const april = (day: number) => Date.parse(`2026-04-${String(day).padStart(2, '0')}T04:00:00.000Z`)
 
-/** A restaurant whose prices get a regional tax on top. */
+/** Opens a restaurant with a regional tax on top of its prices. */
 async function restaurant() {
-  const made = await openTill({
+  const testShop = await openTill({
     items: [item('coffee', 25_000, { taxClass: 'food_beverage' })],
     taxes: [{ id: 'pb1', name: 'PB1', rate: 10, kind: 'order', taxClass: 'food_beverage' }],
     stores: ['main', 'beach'].map((id) => ({ id, name: id })),
@@ -23,20 +23,24 @@ async function restaurant() {
       plugins: { l10n_id: { enabled: true, config: {} } },
     } as unknown as State['settings'],
   })
-  made.clock.now = Date.parse(SOLD)
+  testShop.clock.now = Date.parse(SOLD)
   const sell = async (at: string, number: string) => {
-    // Another sign-in each time: a grant ends.
-    const [, { grant }] = await made.till('POST /api/staff/grant', { staffId: 'ana', pin: '4711', deviceId: 'till-1' })
+    // Signs in each time, since grants expire.
+    const [, { grant }] = await testShop.till('POST /api/staff/grant', {
+      staffId: 'ana',
+      pin: '4711',
+      deviceId: 'till-1',
+    })
     const paid = { payments: [{ methodId: 'cash', amount: 27_500 }], number }
-    return made.push(coffee({ at, grant: String(grant) }, paid))
+    return testShop.push(coffeeSale({ at, grant: String(grant) }, paid))
   }
-  const read = async (path: string) => (await made.owner(`GET ${ROOT}/${path}`))[1]
+  const read = async (path: string) => (await testShop.owner(`GET ${ROOT}/${path}`))[1]
   const monthly = (month: string) => read(`monthly?storeId=main&month=${month}`)
   const close = async (month: string) => {
-    const [, answer] = await made.owner(`POST ${ROOT}/periods/close`, { storeId: 'main', month })
+    const [, answer] = await testShop.owner(`POST ${ROOT}/periods/close`, { storeId: 'main', month })
     return answer.code ?? answer.month
   }
-  return { ...made, sell, read, monthly, close }
+  return { ...testShop, sell, read, monthly, close }
 }
 
 test('a closed month stays as declared, and what comes late counts in the next one', async () => {
@@ -47,10 +51,10 @@ test('a closed month stays as declared, and what comes late counts in the next o
   await sell('2026-04-01T04:00:00.000Z', 'T1-3')
   clock.now = Date.parse('2026-05-02T04:00:00.000Z')
   expect(await close('2026-04')).toBe('FISCAL_PERIOD_ORDER')
-  // A double tap closes it once.
+  // Closing twice has no further effect.
   expect([await close('2026-03'), await close('2026-03')]).toEqual(['2026-03', '2026-03'])
   expect(await sell('2026-03-31T15:30:00.000Z', 'T1-2')).toEqual([200])
-  // Nothing was sold in February, that was known, when March was the first month to be closed.
+  // A late sale of February, which had no sales when March was closed first.
   expect(await sell('2026-02-28T04:00:00.000Z', 'T2-1')).toEqual([200])
 
   restart()
@@ -80,7 +84,7 @@ test('a closed month stays as declared, and what comes late counts in the next o
   const commands = [archive('old-1', '2026-03-31T15:59:00.000Z'), archive('old-2', '2026-03-31T16:30:00.000Z')]
   const [, { rejected }] = await owner('POST /api/commands', { commands })
   expect(rejected).toMatchObject([{ id: commands[0]?.id, code: 'FISCAL_PERIOD_CLOSED' }])
-  // Years of old receipts are no till's business.
+  // Old imported receipts aren't sent to tills.
   await owner('POST /api/commands', { commands: [archive('ancient', '2019-05-01T04:00:00.000Z')] })
   expect(await read('daily?storeId=main&month=2019-05')).toMatchObject({ rows: [{ sales: 1 }] })
   expect(JSON.stringify(await till('GET /api/bootstrap'))).not.toContain('ancient')
@@ -152,7 +156,7 @@ test('the tax office reads the figures of its shops until its day, and nothing e
     401,
     { code: 'AUDITOR_TOKEN_INVALID' },
   ])
-  // Whoever guesses keeps the tax office from nothing.
+  // Guesses don't lock out the tax office.
   for (let turn = 0; turn < 12; turn++) await ask(`${ROOT}/v1/monthly?${month}`, 'pajak_guess')
   expect((await ask(`${ROOT}/v1/monthly?${month}`))[0]).toBe(200)
   clock.now = Date.parse(expiresAt)

@@ -24,7 +24,7 @@ import {
   withFirstIds,
   withUnsplitIds,
 } from '../../../shared/tickets/table-work.ts'
-import { listedElsewhere } from '../../../shared/wire/money-facts.ts'
+import { providerPayments } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, MoneyResolution, RejectedRow } from '../envelope.ts'
 import { isRefundOf, moneyTaken, resolveMoney } from './refused-money.ts'
 
@@ -189,7 +189,7 @@ const PAST_CHECKS: Readonly<Record<string, PastCheck>> = {
 function isPast(envelope: Envelope, row: RejectedRow): boolean {
   const { command, paidBy } = row
   const context = contextWithout(envelope, command)
-  const kind = moneyTaken(row) || listedElsewhere(command).length ? 'money' : command.type
+  const kind = moneyTaken(row) || providerPayments(command).length ? 'money' : command.type
   // An order that guests paid is past once their sale has been accepted.
   if (paidBy && kind !== 'money' && kind !== 'ticket.split') return !findById(context.waiting, paidBy)
   return PAST_CHECKS[kind]?.(row, context) ?? false
@@ -214,7 +214,7 @@ const isFullRefundOf = (refund: RejectedRow, row: RejectedRow): boolean =>
  * shares.
  */
 const isPaidElsewhere = (state: State, { sale, command }: RejectedRow): boolean =>
-  sale !== undefined && !listedElsewhere(command).length && findDuplicateReceipt(state, command) !== null
+  sale !== undefined && !providerPayments(command).length && findDuplicateReceipt(state, command) !== null
 
 /**
  * Settles refused money that nobody is owed, since it was booked at another till or returned here. Otherwise another

@@ -2,7 +2,13 @@ import { sum } from '../../../shared/core/money.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
-import { cameBy, DRAWER_ONLY, firstText, listedElsewhere, withCash } from '../../../shared/wire/money-facts.ts'
+import {
+  cashlessAmounts,
+  DRAWER_COMMANDS,
+  firstText,
+  providerPayments,
+  withCashAmount,
+} from '../../../shared/wire/money-facts.ts'
 import type { MoneyResolution, RejectedRow } from '../envelope.ts'
 
 /**
@@ -12,7 +18,8 @@ import type { MoneyResolution, RejectedRow } from '../envelope.ts'
 
 export const MONEY_RESOLUTIONS = ['returned', 'repaid'] as const
 
-export const isDrawerOnly = ({ command }: Pick<RejectedRow, 'command'>): boolean => DRAWER_ONLY.includes(command.type)
+export const isDrawerOnly = ({ command }: Pick<RejectedRow, 'command'>): boolean =>
+  DRAWER_COMMANDS.includes(command.type)
 
 /** Negative if the command gave money back. */
 const moneyFacts = ({ part, sale }: RejectedRow) => part ?? (sale && { ...sale, amount: sale.taken ?? sale.total })
@@ -47,7 +54,7 @@ export const isRefundOf = ({ command: refund }: RejectedRow, { command: { id, da
 
 /** The money of a refused command by payment method, including cash. */
 export const amountsByMethod = (state: State, row: RejectedRow) =>
-  withCash(state, cameBy(state, row.command), moneyTaken(row)?.cash ?? 0)
+  withCashAmount(state, cashlessAmounts(state, row.command), moneyTaken(row)?.cash ?? 0)
 
 /** The row stays in the list as proof. */
 export function resolveMoney(
@@ -100,7 +107,7 @@ function unsettledRows(
     return !storeId || (firstText(facts?.storeId, data.storeId) ?? MAIN_STORE) === storeId
   }
   /** Money that only a provider took is settled in "Payments to reconcile". */
-  const isAtProvider = (row: RejectedRow) => listedElsewhere(row.command).length > 0 && !moneyTaken(row)
+  const isAtProvider = (row: RejectedRow) => providerPayments(row.command).length > 0 && !moneyTaken(row)
   return rows.filter((row) => !row.resolution && isKind(row) && isInScope(row) && !isAtProvider(row))
 }
 
@@ -117,7 +124,12 @@ export const pendingRefusals = createPendingTotals(isPayment)
 /** Refused payments that weren't in cash, so they are on the bank's slips and in no drawer. */
 export const pendingAtBank = (state: State, rows?: readonly RejectedRow[], scope?: Scope) =>
   unsettledRows(isPayment, rows, scope).flatMap(({ id, command, table }) =>
-    cameBy(state, command).map((payment) => ({ id, name: payment.methodId, ...payment, ...(table && { table }) })),
+    cashlessAmounts(state, command).map((payment) => ({
+      id,
+      name: payment.methodId,
+      ...payment,
+      ...(table && { table }),
+    })),
   )
 
 /** Refused refunds, as negative amounts: the money has left the drawer, but no receipt says so. */

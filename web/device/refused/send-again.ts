@@ -23,8 +23,8 @@ import {
 } from '../../../shared/tickets/table-work.ts'
 import { settlementById } from '../../../shared/value/ledger.ts'
 import { partFacts } from '../../../shared/wire/money-facts.ts'
-import { paidOutFor } from '../../../shared/wire/own-words.ts'
-import { restId } from '../../../shared/wire/refusal-row.ts'
+import { payoutsFor } from '../../../shared/wire/own-words.ts'
+import { remainderId } from '../../../shared/wire/refusal-row.ts'
 import { type Envelope, isSettled, type RejectedRow } from '../envelope.ts'
 import { canChangeShift, withOpenShift } from './next-shift.ts'
 import { withPaidOrder } from './paid-orders.ts'
@@ -71,7 +71,7 @@ function splitOffDishes(order: ClientCommand, dishes: readonly BasketLine[], gue
   const data = { ...guestFields(guests), ...linesData(order.data, dishes) }
   return {
     sent: { ...order, data: { ...order.data, lines } },
-    rest: { ...order, id: restId(order.id), type: 'ticket.lines.add', data },
+    rest: { ...order, id: remainderId(order.id), type: 'ticket.lines.add', data },
   }
 }
 
@@ -99,7 +99,11 @@ function splitOffSurplus(envelope: Envelope, share: ClientCommand, { part }: Rej
   if (surplus <= 0) return { sent }
   return {
     sent,
-    rest: { ...share, id: restId(id), data: remainingShare(envelope, { ...data, id: String(data.id ?? id) }, surplus) },
+    rest: {
+      ...share,
+      id: remainderId(id),
+      data: remainingShare(envelope, { ...data, id: String(data.id ?? id) }, surplus),
+    },
   }
 }
 
@@ -145,7 +149,7 @@ export function canResend(envelope: Envelope, row: RejectedRow): boolean {
     (code === 'UNKNOWN_PAYMENT' && partFacts(state, command)?.amount === row.part?.amount) ||
     // One dish became unavailable, and the others are sent.
     (UNAVAILABLE_CODES.includes(code) && ORDER_COMMANDS.includes(command.type) && lineChanges(command).added.length > 1)
-  const isPaidOut = paidOutFor(state, row.id).length > 0
+  const isPaidOut = payoutsFor(state, row.id).length > 0
   return (
     mayFit &&
     !isPaidOut &&

@@ -10,7 +10,7 @@ import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { lineChanges, SEND_COMMANDS } from '../../../shared/tickets/table-work.ts'
 import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
 import { isLineOrPart } from '../../../shared/tickets/ticket-record.ts'
-import { isPassing } from '../../../shared/wire/passing.ts'
+import { isTransient } from '../../../shared/wire/passing.ts'
 import type { Apply } from '../engine-rules.ts'
 import type { AwaitedOrder, Envelope, RelayLayer, TakenEntry } from '../envelope.ts'
 import { RELAY_RETENTION, type RelaySnapshot } from './protocol.ts'
@@ -249,7 +249,7 @@ export function prunePeers(envelope: Envelope, { asked, known }: KnownIds): Enve
   // Entries that their till never sent expire with the hub's log.
   const isOld = ({ at }: TakenEntry) => Date.parse(newest.at) - Date.parse(at) > RELAY_RETENTION.ms
   const kept = peers.filter(
-    (entry) => !known.has(entry.id) && !isOld(entry) && !(isGone(entry) && isPassing(entry.cmd)),
+    (entry) => !known.has(entry.id) && !isOld(entry) && !(isGone(entry) && isTransient(entry.cmd)),
   )
   const lost = kept.filter(isGone).map(({ cmd }) => cmd)
   if (kept.length === peers.length && !lost.length) return envelope

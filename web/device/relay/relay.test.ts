@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createRelayApp, newRelayMemory } from '../../../dev/android/relay.ts'
-import { opened, PIN } from '../../../server/testing.ts'
+import { createTestShop, PIN } from '../../../server/testing.ts'
 import type { PlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
@@ -15,7 +15,7 @@ import { RelayError } from './protocol.ts'
 
 /** A room with connected tills, whose connection to the shop server can be cut. */
 async function openRoom() {
-  const shop = opened({
+  const shop = createTestShop({
     staff: [
       { id: 'owner', name: 'Owner', role: 'owner', active: true },
       { id: 'ana', name: 'Ana', role: 'manager', active: true },

@@ -1,6 +1,6 @@
 import { omitEmpty } from '../../../shared/core/json.ts'
 import { freezesPrices } from '../../../shared/state/snapshot.ts'
-import { isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
+import { isLocalVersion } from '../../../shared/wire/catalogue-changes.ts'
 import { t } from '../../i18n.ts'
 import type { Envelope, StoredEnvelope } from '../envelope.ts'
 import { randomId } from '../random-id.ts'
@@ -62,7 +62,7 @@ export function pruneCatalogSnapshots(
   envelope: Envelope,
   versions: readonly (string | null | undefined)[] = [],
 ): Envelope {
-  const shopVersion = isOwnVersion(envelope.catalogVersion) ? envelope.shopCatalogue : undefined
+  const shopVersion = isLocalVersion(envelope.catalogVersion) ? envelope.shopCatalogue : undefined
   const needed = new Set([envelope.catalogVersion, shopVersion, envelope.cart?.basketCatalogVersion, ...versions])
   const refused = (envelope.rejected ?? []).map(({ command }) => command)
   for (const { type, catalogVersion } of [...(envelope.outbox ?? []), ...refused]) {

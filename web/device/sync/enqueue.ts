@@ -11,8 +11,8 @@ import { pricedCopy } from '../../../shared/tickets/line-worth.ts'
 import { dishesOnSplitBills, pendingOrders } from '../../../shared/tickets/orders-under-way.ts'
 import { withData } from '../../../shared/tickets/table-work.ts'
 import { hasExpectedMarks } from '../../../shared/tickets/ticket-record.ts'
-import { changesCatalog, commandVersion, isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
-import { inPlainWords } from '../../../shared/wire/own-words.ts'
+import { changesCatalog, commandVersion, isLocalVersion } from '../../../shared/wire/catalogue-changes.ts'
+import { toPlainCommand } from '../../../shared/wire/own-words.ts'
 import { t } from '../../i18n.ts'
 import type { EngineRules } from '../engine-rules.ts'
 import { type Envelope, isOwnServer, type Ordering } from '../envelope.ts'
@@ -104,7 +104,7 @@ function withTicketCopy({ state, outbox, relay }: Envelope, command: ClientComma
 function atShopPrices(envelope: Envelope, command: ClientCommand, snapshot: EnqueueOptions['snapshot']): ClientCommand {
   const { state, shopCatalogue = '', catalogSnapshots = {} } = envelope
   const shopSnapshot = catalogSnapshots[shopCatalogue]
-  if (command.type !== 'sale.complete' || !isOwnVersion(command.catalogVersion) || !shopSnapshot) return command
+  if (command.type !== 'sale.complete' || !isLocalVersion(command.catalogVersion) || !shopSnapshot) return command
   const totalWith = (prices: EnqueueOptions['snapshot']) =>
     calculateSale(stateWithCatalog(state, prices), command.data, { at: command.at }).total
   try {
@@ -126,7 +126,9 @@ export function prepareCommand(envelope: Envelope, command: ClientCommand, optio
     command.data.number = nextReceiptNumber(envelope, receiptPrefix)
   }
   const priced = atShopPrices(envelope, command, snapshot)
-  return isOwnServer(envelope) ? withTicketCopy(envelope, withCatalogueVersion(envelope, priced)) : inPlainWords(priced)
+  return isOwnServer(envelope)
+    ? withTicketCopy(envelope, withCatalogueVersion(envelope, priced))
+    : toPlainCommand(priced)
 }
 
 const REFUND_COMMANDS: readonly string[] = ['sale.refund', 'sale.repay']
@@ -166,7 +168,8 @@ export function withQueuedCommand(
   let catalogSnapshots = withSnapshot(envelope.catalogSnapshots, command.catalogVersion, hasSnapshot ? null : snapshot)
   const next: Envelope = { ...envelope, state, outbox: [...envelope.outbox, prepared] }
   if (changesCatalog(command)) {
-    if (envelope.catalogVersion && !isOwnVersion(envelope.catalogVersion)) next.shopCatalogue = envelope.catalogVersion
+    if (envelope.catalogVersion && !isLocalVersion(envelope.catalogVersion))
+      next.shopCatalogue = envelope.catalogVersion
     next.catalogVersion = commandVersion(command)
     catalogSnapshots = withSnapshot(catalogSnapshots, next.catalogVersion, buildSnapshot(state))
   }

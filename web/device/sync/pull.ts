@@ -1,7 +1,7 @@
 import { omitEmpty } from '../../../shared/core/json.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { pricingState, saysTheSame } from '../../../shared/state/snapshot.ts'
-import { changesCatalog, isOwnVersion } from '../../../shared/wire/catalogue-changes.ts'
+import { changesCatalog, isLocalVersion } from '../../../shared/wire/catalogue-changes.ts'
 import type { PullAnswer } from '../../../shared/wire/exchange.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
 import { receiptPrefix as prefixOf } from '../../../shared/wire/receipt-prefix.ts'
@@ -57,7 +57,7 @@ export function rebuildWorkspace(
   const currentSnapshot =
     !envelope.outbox.some(changesCatalog) && saysTheSame(serverSnapshot?.items ?? [], state.items) && serverSnapshot
   // Sales already name this version, so it gets new items, but new prices only once the server has the change.
-  const ownSnapshot = isOwnVersion(catalogVersion) ? envelope.catalogSnapshots?.[catalogVersion ?? ''] : null
+  const ownSnapshot = isLocalVersion(catalogVersion) ? envelope.catalogSnapshots?.[catalogVersion ?? ''] : null
   const rejected = stillRefused(envelope, pulled)
   const prefix = prefixOf({ ...envelope, ...(receiptPrefix && { receiptPrefix }) })
   return {

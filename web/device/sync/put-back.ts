@@ -3,8 +3,8 @@ import { findById } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { accessSpec } from '../../../shared/state/command-table.ts'
 import type { AuditRow, State } from '../../../shared/state/model.ts'
-import { changeNamed } from '../../../shared/wire/catalogue-changes.ts'
-import { isPassing } from '../../../shared/wire/passing.ts'
+import { commandOfVersion } from '../../../shared/wire/catalogue-changes.ts'
+import { isTransient } from '../../../shared/wire/passing.ts'
 import { type Envelope, type GoneRow, isSettled, type RejectedRow } from '../envelope.ts'
 import { withProof } from '../pin-crypto.ts'
 import { withMoneyOf } from '../refused/quarantine.ts'
@@ -34,7 +34,8 @@ export function commandsToRemember(
   batch: readonly ClientCommand[],
   accepted: readonly string[],
 ): Promise<ClientCommand[]> {
-  const isKept = (command: ClientCommand) => !isPassing(command) && JSON.stringify(command).length < MAX_COMMAND_LENGTH
+  const isKept = (command: ClientCommand) =>
+    !isTransient(command) && JSON.stringify(command).length < MAX_COMMAND_LENGTH
   return Promise.all(batch.filter((command) => accepted.includes(command.id) && isKept(command)).map(withProof))
 }
 
@@ -51,7 +52,7 @@ export function withSent({ sent = [] }: Envelope, added: readonly ClientCommand[
 /** Everything that a command refers to: tables, a shift, a refunded sale, a catalogue, an order. */
 export const referencesIn = (command: ClientCommand): unknown[] => [
   ...Object.values(command.data).flat(),
-  changeNamed(command.catalogVersion ?? ''),
+  commandOfVersion(command.catalogVersion ?? ''),
   slipWriter(command),
 ]
 
@@ -88,7 +89,7 @@ function findGoneRows(envelope: Envelope, pulled: State, judged: ReadonlySet<str
   const isNote = ({ id }: AuditRow) =>
     id.includes(':') && rowById(state.audit, id.slice(0, id.indexOf(':'))) !== undefined
   const isGone = (row: AuditRow) =>
-    !rowById(pulled.audit, row.id) && !judged.has(row.id) && !localIds.has(row.id) && !isPassing(row) && !isNote(row)
+    !rowById(pulled.audit, row.id) && !judged.has(row.id) && !localIds.has(row.id) && !isTransient(row) && !isNote(row)
   return state.audit.filter(isGone).map((row) => {
     const sale = rowById(state.sales, row.refId)
     if (row.type !== 'sale.complete' || sale?.type !== 'SALE') return row

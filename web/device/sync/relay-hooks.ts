@@ -1,6 +1,6 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { SEND_COMMANDS } from '../../../shared/tickets/table-work.ts'
-import { isPassing } from '../../../shared/wire/passing.ts'
+import { isTransient } from '../../../shared/wire/passing.ts'
 import type { EngineRules } from '../engine-rules.ts'
 import type { Envelope, TakenEntry } from '../envelope.ts'
 import { quarantine } from '../refused/quarantine.ts'
@@ -176,7 +176,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       if (isDraft) await updateReal((latest) => withLayer(latest, withoutDraft(latest)))
     } catch (error) {
       if (isUnreachable(error)) return false
-      if (isHubOutdated() && retries < MAX_RETRIES && !isPassing(command)) {
+      if (isHubOutdated() && retries < MAX_RETRIES && !isTransient(command)) {
         // Another till may not have sent an earlier command yet.
         retries += 1
         setTimeout(() => void flushRelay(), RETRY_MS)
@@ -319,7 +319,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       for (const id of ids) missingSince.set(id, Math.min(missingSince.get(id) ?? at, at))
       // No till sends these again if the server loses them.
       const isAbandoned = ({ id, cmd }: TakenEntry) =>
-        isPassing(cmd) && !known.has(id) && at - (missingSince.get(id) ?? at) > MONEY_WAIT_MS
+        isTransient(cmd) && !known.has(id) && at - (missingSince.get(id) ?? at) > MONEY_WAIT_MS
       const droppedIds = new Set([...refused, ...peers.filter(isAbandoned).map((entry) => entry.id)])
       // The next pull brings the whole state, without the effects of refused commands.
       if (droppedIds.size) await updateReal((latest) => withoutRefused(latest, droppedIds))

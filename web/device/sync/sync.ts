@@ -5,14 +5,14 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { commandIs } from '../../../shared/state/command-table.ts'
 import type { State } from '../../../shared/state/model.ts'
 import {
-  judgedBody,
-  type Pulled,
+  type PulledState,
   type PushAnswer,
   type PushRequest,
   readPull,
   readPush,
+  rejectionBody,
 } from '../../../shared/wire/exchange.ts'
-import { inPlainWords } from '../../../shared/wire/own-words.ts'
+import { toPlainCommand } from '../../../shared/wire/own-words.ts'
 import { RECEIPT_PREFIX } from '../../../shared/wire/receipt-prefix.ts'
 import { t } from '../../i18n.ts'
 import type { EngineRules } from '../engine-rules.ts'
@@ -106,7 +106,7 @@ export function createSync(deps: SyncDeps) {
   let currentSync = Promise.resolve()
   let needsRerun = false
   let lastError = ''
-  let lastPull: Pulled | null = null
+  let lastPull: PulledState | null = null
   const status = (): SyncStatus => ({ running, lastError })
   const reportStatus = (): void => deps.onStatus(status())
 
@@ -185,7 +185,7 @@ export function createSync(deps: SyncDeps) {
     try {
       return readPush(await request('POST', '/api/commands', { commands, ...more }), commands)
     } catch (error) {
-      const body = judgedBody(error)
+      const body = rejectionBody(error)
       if (body) return readPush(body, commands)
       const { code } = error as ServerError
       // A third-party server may have replaced ours and refuse our own fields. The next pull shows it.
@@ -223,7 +223,10 @@ export function createSync(deps: SyncDeps) {
       const { carried } = pushRequest
       const serverFields = isOwn
         ? envelope.shop && { shop: envelope.shop, after }
-        : { commands: batch.map(inPlainWords), ...(carried && { carried: carried.map(({ after: _, ...row }) => row) }) }
+        : {
+            commands: batch.map(toPlainCommand),
+            ...(carried && { carried: carried.map(({ after: _, ...row }) => row) }),
+          }
       const answer = await send({ ...pushRequest, ...serverFields })
       if (!answer) {
         // Without a tag the server sends its whole state, even if the tag would be the same.

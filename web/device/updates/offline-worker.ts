@@ -1,4 +1,4 @@
-import { asksDisplay, DISPLAY_PAGE, shortCut } from '../../../shared/wire/short-cuts.ts'
+import { DISPLAY_PAGE, isDisplayQuery, resolveShortCut } from '../../../shared/wire/short-cuts.ts'
 import { isShopResponse } from '../own-answer.ts'
 
 /** Caches the application and its photos, so that a till starts fast and offline. */
@@ -115,7 +115,7 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
    */
   async function otherPage(request: Request): Promise<Response> {
     const { pathname, search } = new URL(request.url)
-    const target = shortCut(pathname, search)
+    const target = resolveShortCut(pathname, search)
     if (target) return Response.redirect(new URL(target, root))
     const cached = await (await caches.open(shellCache)).match(page)
     if (!cached) return fetch(request)
@@ -154,7 +154,7 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     if (pathname.startsWith(accountPages) && pathname !== accountPages) return null
     if (isNavigation && pages.has(pathname)) {
       keepAlive(dropOldReleases())
-      return fromShell(request, asksDisplay(url.search) ? new URL(DISPLAY_PAGE, root).href : page)
+      return fromShell(request, isDisplayQuery(url.search) ? new URL(DISPLAY_PAGE, root).href : page)
     }
     if (!isNavigation && shell.has(pathname)) return fromShell(request, new URL(pathname, root).href)
     if (!isNavigation && pathname.startsWith(modules)) return fromOldRelease(request)
