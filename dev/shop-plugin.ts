@@ -5,7 +5,7 @@ import type { Plugin } from 'vite'
 import { createFileHandler } from '../server/client-files.ts'
 import { SHOP_FILE } from '../server/file/shop-file.ts'
 import { createCallHandler } from '../server/http.ts'
-import { resolvePublicUrl } from '../server/known-address.ts'
+import { resolvePublicUrl } from '../server/public-url.ts'
 import { openServer } from '../server/running.ts'
 import { OUTSIDE } from './outside/outside.ts'
 

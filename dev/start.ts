@@ -1,6 +1,6 @@
 import { parsePort } from '../server/address.ts'
 import { SHOP_FILE } from '../server/file/shop-file.ts'
-import { NO_ADDRESS } from '../server/known-address.ts'
+import { NO_ADDRESS } from '../server/public-url.ts'
 import { serve } from '../server/serve.ts'
 import { OUTSIDE } from './outside/outside.ts'
 

@@ -15,7 +15,7 @@ const LISTS = ['web/app/wiring.test.ts', 'web/shell/sync-sheet.test.ts', 'server
 
 /** Where money is asked for, kept, booked and given back: evenings of it are played as well. */
 const MONEY =
-  /^((web|shared)\/(accounts|cash|checkout|orders|payments|prepaid|receipts|sale|tickets|value)\/|web\/device\/refused\/|dev\/evening\/|server\/subjects\/(attempts|commands|paid-|payments|reconciling|table-charges))|money/
+  /^((web|shared)\/(accounts|cash|checkout|orders|payments|prepaid|receipts|sale|tickets|value)\/|web\/device\/refused\/|dev\/evening\/|server\/subjects\/(attempts|commands|paid-|payment|reconciling|table-charges))|money/
 const EVENINGS = 'dev/evening/evening.test.ts'
 
 /** What these do shows in the commands that build on them, and their tests. */

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { refuse } from './call.ts'
-import { OwnerError } from './file/file-fault.ts'
+import { OwnerError } from './file/file-errors.ts'
 
 /** A shop is reachable on its own computer, and at one public address if a proxy brings HTTPS to it. */
 

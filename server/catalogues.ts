@@ -1,6 +1,6 @@
-import { runToEnd } from '../shared/core/added-up.ts'
-import { applyDiff, diffJson, type JsonDiff } from '../shared/core/changes.ts'
+import { runToEnd } from '../shared/core/incremental-sum.ts'
 import { isEqualJson } from '../shared/core/json.ts'
+import { applyDiff, diffJson, type JsonDiff } from '../shared/core/json-diff.ts'
 import type { roleList } from '../shared/schemas/role-rights.ts'
 import type { CatalogSnapshot } from '../shared/state/snapshot.ts'
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { assertComplete, realFilePath } from './file/file-place.ts'
-import type { MakeOptions } from './file/made-file.ts'
+import type { MakeOptions } from './file/make-file.ts'
 import { repairFile } from './file/repair.ts'
 import { openStore } from './file/store.ts'
 import { createShopServer, type ShopServer } from './server.ts'

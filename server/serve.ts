@@ -1,10 +1,10 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { createFileHandler } from './client-files.ts'
-import { OwnerError } from './file/file-fault.ts'
+import { OwnerError } from './file/file-errors.ts'
 import { acquireLock } from './file/file-place.ts'
 import { createCallHandler } from './http.ts'
-import { parseAddressOption, resolvePublicUrl } from './known-address.ts'
+import { parseAddressOption, resolvePublicUrl } from './public-url.ts'
 import { openServer } from './running.ts'
 import type { ExternalServices } from './shop.ts'
 

@@ -4,7 +4,7 @@ import { findById, isPlainObject, type PlainObject } from '../shared/core/valida
 import { rightsVersion } from '../shared/schemas/role-rights.ts'
 import type { Principal } from '../shared/wire/principal.ts'
 import { type Answer, answer, type CallerKind, isAnswer, type RefusalCode, RefusalError, refuse } from './call.ts'
-import { FileReplacedError, isDamageError, LEAVE_OUT_FLAG, WriteError } from './file/file-fault.ts'
+import { FileReplacedError, isDamageError, LEAVE_OUT_FLAG, WriteError } from './file/file-errors.ts'
 import type { FileStore } from './file/store.ts'
 import type { Secret } from './records.ts'
 import { createRouter } from './router.ts'

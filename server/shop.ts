@@ -11,7 +11,7 @@ import type { Routes } from './call.ts'
 import { createCatalogueVersions } from './catalogue-versions.ts'
 import type { Catalogue } from './catalogues.ts'
 import { createFacts, type Facts } from './facts.ts'
-import { LEAVE_OUT_FLAG, OwnerError } from './file/file-fault.ts'
+import { LEAVE_OUT_FLAG, OwnerError } from './file/file-errors.ts'
 import type { FileStore } from './file/store.ts'
 import { type Journal, memoryJournal } from './journal.ts'
 import type { SendMail } from './mail.ts'
@@ -19,7 +19,7 @@ import type { Provider } from './provider.ts'
 import type { Fact, JournalRow } from './records.ts'
 import { runInSteps } from './steps.ts'
 import { hasPhotos, type Photo, type Photos, replaceNewPhotos, withPhotoReferences } from './subjects/media.ts'
-import { lastSaleTime } from './worked-days.ts'
+import { lastSaleTime } from './trusted-time.ts'
 
 /**
  * The whole shop in memory. Only `record` and functions that call it change anything. Each change is a row of the

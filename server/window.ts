@@ -21,8 +21,8 @@ import { LOOKUPS } from './file/looked-for.ts'
 import type { SavedFigures } from './file/store.ts'
 import type { Shop } from './shop.ts'
 import { startSteps } from './steps.ts'
+import { lastSaleTime } from './trusted-time.ts'
 import { inStores } from './views.ts'
-import { lastSaleTime } from './worked-days.ts'
 
 /**
  * The part of the shop that a till holds: rows that it works with, and sums of all older ones. Indexes make this as

@@ -1,7 +1,7 @@
 import { cpSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { makeShopFile } from '../../server/file/made-file.ts'
+import { makeShopFile } from '../../server/file/make-file.ts'
 import type { JournalRow } from '../../server/records.ts'
 import { programVersion } from '../../server/versions.ts'
 import { shiftDay } from '../../shared/core/business-day.ts'

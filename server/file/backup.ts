@@ -1,7 +1,7 @@
 import { closeSync, existsSync, fsyncSync, openSync, renameSync, rmSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
-import { OwnerError } from './file-fault.ts'
+import { OwnerError } from './file-errors.ts'
 import { syncFolder } from './file-place.ts'
 import { BUSY_TIMEOUT_MS, createPrivateFile, SHOP_FILE } from './shop-file.ts'
 

@@ -1,4 +1,4 @@
-import { DamagedRowError } from './file-fault.ts'
+import { DamagedRowError } from './file-errors.ts'
 import { type Database, listTableName } from './shop-file.ts'
 
 /**

@@ -1,6 +1,6 @@
 import { photoId } from '../subjects/media.ts'
 import { addRow, countedTables, hasCounts, NO_ROWS, SUM_SQL, storedCount } from './counts.ts'
-import { DamagedRowError } from './file-fault.ts'
+import { DamagedRowError } from './file-errors.ts'
 import { type Database, isIntact, listTableName, selectNames } from './shop-file.ts'
 
 /** Damage by the disk, found in one table. */

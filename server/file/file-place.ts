@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { DatabaseSync, type DatabaseSyncInstance } from '@photostructure/sqlite'
-import { LEAVE_OUT_FLAG, OwnerError, sqliteCode } from './file-fault.ts'
+import { LEAVE_OUT_FLAG, OwnerError, sqliteCode } from './file-errors.ts'
 
 /** The location of the shop's file, the files beside it, and its lock. */
 

@@ -6,8 +6,8 @@ import type { State } from '../../shared/state/model.ts'
 import { ingredientsIn, orderTypeIn, storeIn, unitsIn } from '../../shared/state/named-in.ts'
 import { soldWith, wentTo } from '../../shared/state/where-dishes-went.ts'
 import { boughtItem } from '../../shared/stock/bought.ts'
-import { charged, chargedAccounts } from '../../shared/value/charged.ts'
-import { creditedAccounts, givesCredit, hasValue, namedValue } from '../../shared/value/named-value.ts'
+import { charged, chargedAccounts } from '../../shared/value/charged-accounts.ts'
+import { creditedAccounts, givesCredit, hasValue, namedValue } from '../../shared/value/value-index.ts'
 
 /** Members and functions by which old rows are found. */
 export interface Lookup {

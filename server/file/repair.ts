@@ -1,12 +1,12 @@
 import { resolve } from 'node:path'
 import { parseJournalRow } from '../journal.ts'
 import type { JournalRow } from '../records.ts'
-import { copyShop } from './copied-shop.ts'
+import { copyShop } from './copy-shop.ts'
 import { type Damage, findAllDamage } from './damage.ts'
-import { isDamageError } from './file-fault.ts'
+import { isDamageError } from './file-errors.ts'
 import { acquireLock } from './file-place.ts'
 import { readLines } from './journal-lines.ts'
-import { createProgress, type MakeOptions, makeShopFile, replaceFile } from './made-file.ts'
+import { createProgress, type MakeOptions, makeShopFile, replaceFile } from './make-file.ts'
 import { closeDatabase, type Database, openDatabase } from './shop-file.ts'
 
 /** Repairs a damaged file: copies the readable rows, or else builds the shop again from its journal. */

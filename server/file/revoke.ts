@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { openShopFile } from '../opened-shop.ts'
-import { OwnerError } from './file-fault.ts'
+import { OwnerError } from './file-errors.ts'
 import { isShopOpen } from './file-place.ts'
 import { openDatabase, SHOP_FILE } from './shop-file.ts'
 

@@ -2,7 +2,7 @@ import { closeSync, existsSync, openSync, renameSync, rmSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { crc32 } from 'node:zlib'
 import { DatabaseSync, type DatabaseSyncInstance } from '@photostructure/sqlite'
-import { DamagedRowError, isDamageError, OwnerError } from './file-fault.ts'
+import { DamagedRowError, isDamageError, OwnerError } from './file-errors.ts'
 import { CLOSED_MARK, syncFolder, walPath } from './file-place.ts'
 
 /** The shop's database: its tables, and a checksum for each row. */

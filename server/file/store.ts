@@ -11,10 +11,10 @@ import { programVersion } from '../versions.ts'
 import { copyUncopiedRows, packCopies } from './copies.ts'
 import { addRow, assertCounted, countAll, countedTables, createTriggers, hasCounts, NO_ROWS } from './counts.ts'
 import { assertIntegrity, findDamage } from './damage.ts'
-import { DamagedRowError, isDamageError, LEAVE_OUT_FLAG, OwnerError } from './file-fault.ts'
+import { DamagedRowError, isDamageError, LEAVE_OUT_FLAG, OwnerError } from './file-errors.ts'
 import { type ListTable, openListTable } from './list-table.ts'
+import { type LockedDatabase, openLockedDatabase } from './locked-database.ts'
 import { LOOKUPS } from './looked-for.ts'
-import { type LockedDatabase, openLockedDatabase } from './open-file.ts'
 import {
   FILE_FORMAT,
   isIntact,

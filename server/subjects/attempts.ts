@@ -22,7 +22,7 @@ import { refuse } from '../call.ts'
 import { defineList } from '../lists.ts'
 import type { Notice, Provider } from '../provider.ts'
 import type { Shop } from '../shop.ts'
-import { createPaymentExceptions, isAboutPayment } from './left-money.ts'
+import { createPaymentExceptions, isAboutPayment } from './payment-exceptions.ts'
 import { assertTableFree, currentTable, isBillClosed } from './table-charges.ts'
 
 /** Payment attempts at the provider. Only the provider's word counts as payment, and each payment counts once. */

@@ -5,7 +5,7 @@ import { normalizeMenu } from '../../shared/setup/menu-draft.ts'
 import { type Call, type Routes, refuse, trimmedText } from '../call.ts'
 import { defineList } from '../lists.ts'
 import type { Shop } from '../shop.ts'
-import { nowByWork } from '../worked-days.ts'
+import { nowByWork } from '../trusted-time.ts'
 
 /** Imports menus from photos. Each import is kept for a month. */
 

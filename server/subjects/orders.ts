@@ -8,8 +8,8 @@ import { nameOfStore } from '../../shared/state/store-name.ts'
 import { allEngagements, engagementHeld, engagementPaid } from '../../shared/value/orders.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
+import { nowByWork } from '../trusted-time.ts'
 import { mailWords } from '../words.ts'
-import { nowByWork } from '../worked-days.ts'
 import { reportStoreIds } from './reports.ts'
 
 /** Cancels unpaid orders, and exports all orders. */

@@ -6,7 +6,7 @@ import { namedShop, ticketStore } from '../../shared/state/shops.ts'
 import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { createAttempts, hasAttempt, type StoredAttempt } from './attempts.ts'
-import { createPaymentExceptions } from './left-money.ts'
+import { createPaymentExceptions } from './payment-exceptions.ts'
 import { currentTable, isSettledShare } from './table-charges.ts'
 
 /** Checks payments by a provider on receipts: the provider must have confirmed each one, and it counts once. */

@@ -9,11 +9,11 @@ import { type PrepaidWindow, prepaidWindow, withPrepaidWindow } from '../../shar
 import type { State } from '../../shared/state/model.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import { shopTimeZone } from '../../shared/state/time-zone.ts'
-import { hasValue } from '../../shared/value/named-value.ts'
+import { hasValue } from '../../shared/value/value-index.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
-import { nowByWork } from '../worked-days.ts'
+import { nowByWork } from '../trusted-time.ts'
 import type { Reports } from './reports.ts'
 
 /** Records expired prepaid value, once a day. */

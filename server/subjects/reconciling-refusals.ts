@@ -9,7 +9,7 @@ import { remainderId } from '../../shared/wire/refusal-row.ts'
 import { refuse } from '../call.ts'
 import type { LoggedRefusal } from '../records.ts'
 import type { Shop } from '../shop.ts'
-import { createPaymentExceptions } from './left-money.ts'
+import { createPaymentExceptions } from './payment-exceptions.ts'
 
 /**
  * Money of refused commands, for the list "Payments to reconcile". The till that took it has its own list, but the

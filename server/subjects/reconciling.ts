@@ -11,7 +11,7 @@ import type { TableMoney } from '../../shared/wire/table-money.ts'
 import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { createAttempts, type StoredAttempt } from './attempts.ts'
-import { cashierName, createPaymentExceptions, isAboutPayment } from './left-money.ts'
+import { cashierName, createPaymentExceptions, isAboutPayment } from './payment-exceptions.ts'
 import { currentTable } from './table-charges.ts'
 
 /** Finds money that no receipt counts yet: payments in progress at tables, and money to settle. */

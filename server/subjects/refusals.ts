@@ -10,7 +10,7 @@ import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { pricingState } from '../../shared/state/snapshot.ts'
 import { paymentSlips, similarSlip } from '../../shared/tickets/same-slip.ts'
 import { linesOf } from '../../shared/tickets/table-work.ts'
-import { customerNameIn } from '../../shared/value/about-line.ts'
+import { customerNameIn } from '../../shared/value/describe-move.ts'
 import { withOrderAsSold } from '../../shared/value/engagements.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
@@ -22,8 +22,8 @@ import {
   providerPayments,
   refundFacts,
 } from '../../shared/wire/money-facts.ts'
-import { leavesNoTrace } from '../../shared/wire/passing.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
+import { leavesNoTrace } from '../../shared/wire/transient-commands.ts'
 import { type Call, type Routes, refuse, STAFF_DEVICES, trimmedText } from '../call.ts'
 import type { LoggedRefusal } from '../records.ts'
 import type { Shop } from '../shop.ts'

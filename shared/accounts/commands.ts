@@ -3,9 +3,9 @@ import type { CommandTable } from '../state/command-table.ts'
 import { anyShop, ofData, ofSale } from '../state/shops.ts'
 import { closeAccount, reopenAccount, transferBalance, writeOffBalance } from './moves.ts'
 import { openAccount, updateAccount } from './open.ts'
+import { settlementRemaining } from './open-settlements.ts'
 import { postAccountCharge } from './post.ts'
 import { accountCommand } from './settle.ts'
-import { settlementRemaining } from './taken-back.ts'
 import { refundSettlement } from './unsettle.ts'
 
 /** For owners and managers, whatever permissions their role has. */

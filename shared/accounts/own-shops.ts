@@ -5,7 +5,7 @@ import { depositRemaining, deposits } from '../value/deposits.ts'
 import { receivableBalances } from '../value/ledger.ts'
 import { addToCarry } from '../value/receipt-moves.ts'
 import type { ValueReceipt } from '../value/rows.ts'
-import { carriedDues } from './carried.ts'
+import { carriedDues } from './carried-dues.ts'
 
 /** True for rows of the shops that a member of staff may see. */
 export type IsOwn = (row: { storeId?: string | null }) => boolean

@@ -21,8 +21,8 @@ import { accountDuesOf, byTime, type DueRow } from '../value/dues.ts'
 import { receivableBalance, settlementPieces } from '../value/ledger.ts'
 import { accountNamed } from '../value/named-account.ts'
 import { addPiece, isReceiptId, type MoneyTaking, pieceStore, TAKING_KEYS } from '../value/new-piece.ts'
+import { settlementRowRemaining } from './open-settlements.ts'
 import type { AccountSettlement, Allocation, CustomerSettlement } from './rows.ts'
-import { settlementRowRemaining } from './taken-back.ts'
 
 /** Money received for the debts of a customer, an account or a whole group. */
 

@@ -4,8 +4,8 @@ import { groupBy } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { assertISODate } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import { accountTitle, describeMove } from '../value/about-line.ts'
 import { type Account, findAccount, termsOf } from '../value/account.ts'
+import { accountTitle, describeMove } from '../value/describe-move.ts'
 import {
   AGE_BUCKETS,
   type AgedBalance,

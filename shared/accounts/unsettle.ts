@@ -12,9 +12,9 @@ import { receivableBalance, type Settlement, settledAccount, settlementById } fr
 import { type GivenReason, parseGivenReason } from '../value/named-account.ts'
 import { addPiece, isReceiptId, pieceId } from '../value/new-piece.ts'
 import { markReopened } from './moves.ts'
+import { rowsOfPayment, settlementRemaining, settlementRowRemaining } from './open-settlements.ts'
 import type { SettlementRefund } from './rows.ts'
 import { splitPayments } from './settle.ts'
-import { rowsOfPayment, settlementRemaining, settlementRowRemaining } from './taken-back.ts'
 
 /**
  * Reverses payments of accounts that were too high, recorded on the wrong account, or handed out again. A new charge

@@ -5,9 +5,9 @@ import type { EffectiveSale, RefundLine, RefundRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { rowAccount } from '../value/ledger.ts'
+import { findMovedDebts } from '../value/moved-debts.ts'
 import { amountPaidFor } from '../value/paid-charges.ts'
 import { punchCardRefunds } from '../value/punch-cards.ts'
-import { findMovedDebts } from '../value/taken-over.ts'
 import { paidForDishes } from './dish-payers.ts'
 
 /** Divides a refund over the payments of its sale, given earlier refunds. */

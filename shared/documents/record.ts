@@ -1,5 +1,5 @@
+import { rowsOfPayment, settlementRemaining } from '../accounts/open-settlements.ts'
 import { joinPayments } from '../accounts/settle.ts'
-import { rowsOfPayment, settlementRemaining } from '../accounts/taken-back.ts'
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import { isKeptDeposit } from '../orders/kept-deposit.ts'

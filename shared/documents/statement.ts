@@ -8,7 +8,7 @@ import {
 import { findById } from '../core/validate.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
-import { accountTitle } from '../value/about-line.ts'
+import { accountTitle } from '../value/describe-move.ts'
 import { headerBlock, ofShop, paramsBlock, RENDER_VERSION } from './presentation.ts'
 import type { PaperWords } from './words.ts'
 

@@ -3,8 +3,8 @@ import { rowsWhere, rowsWith } from '../core/row-index.ts'
 import { effectivePayments } from '../receipts/records.ts'
 import type { State } from '../state/model.ts'
 import { lotKind, type PrepaidKind, prepaidLots } from '../value/lots.ts'
-import { hasValue } from '../value/named-value.ts'
 import type { PrepaidAdjustment, PrepaidExpiry, PrepaidLot } from '../value/rows.ts'
+import { hasValue } from '../value/value-index.ts'
 
 /** Everything that ever happened to prepaid value, one row each. */
 export interface LotMove {

@@ -3,8 +3,8 @@ import { rowById, rowsWhere } from '../core/row-index.ts'
 import type { State } from '../state/model.ts'
 import { accountCode, CARD_PIECES, isCardCode, isCardRef, usedCardMark } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
-import { givesCredit } from '../value/named-value.ts'
 import type { CompactLot, LotCarry, PrepaidLot, ValueReceipt } from '../value/rows.ts'
+import { givesCredit } from '../value/value-index.ts'
 
 /**
  * What a device holds of prepaid value when it gets the last weeks only: its lots must end where those of the whole shop do.

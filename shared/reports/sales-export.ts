@@ -12,7 +12,7 @@ import { receiptsBetween } from '../receipts/scope.ts'
 import { lineTaxClass } from '../sale/discounts.ts'
 import type { SaleLine, TipShare } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { createAccountNameLookup } from '../value/about-line.ts'
+import { createAccountNameLookup } from '../value/describe-move.ts'
 
 /**
  * Receipts as rows of cells for the accountant, the same from a device and from the shop server. A refund has negative

@@ -5,7 +5,7 @@ import { saleTime } from '../receipts/receipt-lists.ts'
 import { effectivePayments } from '../receipts/records.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { createAccountNameLookup } from '../value/about-line.ts'
+import { createAccountNameLookup } from '../value/describe-move.ts'
 
 /** Searches the list of receipts. It runs through years of them at every key press. */
 

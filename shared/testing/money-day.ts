@@ -1,4 +1,4 @@
-import { settlementRemaining } from '../accounts/taken-back.ts'
+import { settlementRemaining } from '../accounts/open-settlements.ts'
 import { shiftExpected } from '../cash/expected.ts'
 import { knownChangeIds } from '../checkout/as-seen.ts'
 import { refundPreview } from '../checkout/refund-preview.ts'

@@ -4,7 +4,7 @@ import { findById } from '../core/validate.ts'
 import type { LimitPolicy } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { CUSTOMER_PREFIX } from './charged.ts'
+import { CUSTOMER_PREFIX } from './charged-accounts.ts'
 
 /** Accounts that may owe the shop money. Every customer has one without opening it, the others are stored. */
 

@@ -14,7 +14,7 @@ import type { EffectiveSale, ReceiptRow, RefundRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { accountCustomerId, customerAccountId } from './account.ts'
-import { charged, chargedAccounts, chargedAfterwards } from './charged.ts'
+import { charged, chargedAccounts, chargedAfterwards } from './charged-accounts.ts'
 import type { ValueReceipt } from './rows.ts'
 import { withStayDueDate } from './stays.ts'
 

@@ -9,9 +9,9 @@ import type { Item, ValueItemType, ValueTargets } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { customerAccountId } from './account.ts'
 import { accountCode, compactAccount } from './cards.ts'
-import { creditedAccounts, givesCredit } from './named-value.ts'
 import { valueMovesOf } from './receipt-moves.ts'
 import type { CompactLot, PrepaidAdjustment, PrepaidExpiry, PrepaidLot, ValueReceipt } from './rows.ts'
+import { creditedAccounts, givesCredit } from './value-index.ts'
 
 /**
  * Each sale of prepaid value opens a lot with its own expiry and eligible items. The rest of a lot isn't stored: it

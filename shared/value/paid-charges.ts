@@ -5,8 +5,8 @@ import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { computeDues, createChargeLookup } from './dues.ts'
 import { receivableMoves, saleAccountParts } from './ledger.ts'
-import { chargeSnapshot, findMovedDebts, findPayers } from './taken-over.ts'
-import { createUnpaidLookup } from './unpaid.ts'
+import { chargeSnapshot, findMovedDebts, findPayers } from './moved-debts.ts'
+import { createUnpaidLookup } from './unpaid-charges.ts'
 
 /** Payments and refunds of a single receipt's charge. */
 

@@ -3,8 +3,8 @@ import { valueById } from '../core/validate.ts'
 import { effectivePayments } from '../receipts/records.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { namedValue, paymentMoves, type ValueMove } from './named-value.ts'
 import type { LotCarry } from './rows.ts'
+import { namedValue, paymentMoves, type ValueMove } from './value-index.ts'
 
 /** Changes of deposits and lots by a receipt, after corrections of its payments. */
 export function receiptValueMoves(state: Pick<State, 'paymentCorrections'>, row: ReceiptRow): ValueMove[] {

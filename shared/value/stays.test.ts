@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, item, run, shop } from '../testing/shop.ts'
-import { accountTitle } from './about-line.ts'
+import { accountTitle } from './describe-move.ts'
 import { accountDuesOf } from './dues.ts'
 
 const noon = (day: number) => `2026-03-${String(day).padStart(2, '0')}T04:00:00.000Z`

@@ -1,5 +1,5 @@
-import { applyDiff, type JsonDiff } from '../core/changes.ts'
 import { omitEmpty } from '../core/json.ts'
+import { applyDiff, type JsonDiff } from '../core/json-diff.ts'
 import { isPlainObject, objectsIn, type PlainObject } from '../core/validate.ts'
 import { wholeState } from '../setup/new-shop.ts'
 import type { ClientCommand } from '../state/command.ts'

@@ -1,7 +1,7 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import { passwordIssue } from '../../shared/wire/password-rule.ts'
 import { codeOf, type Failure, failure } from '../device/failure.ts'
-import { askShop } from '../device/own-answer.ts'
+import { askShop } from '../device/shop-answer.ts'
 import { type TextKey, t, tIf } from '../i18n.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'

@@ -4,15 +4,15 @@ import { addDays } from '../../shared/core/time.ts'
 import { lineDetail as detailOf, lineTitle as titleOf } from '../../shared/documents/statement.ts'
 import type { PaymentInput } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { accountTitle } from '../../shared/value/about-line.ts'
 import { type Account, findAccount, limitPolicyOf, termsOf } from '../../shared/value/account.ts'
+import { accountTitle } from '../../shared/value/describe-move.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
 import { stayIfAmbiguous } from '../../shared/value/stays.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
-import { headlineAmount } from '../ui/deal.ts'
 import { textField } from '../ui/fields.ts'
 import { type Content, html, joinFacts, type Markup } from '../ui/html.ts'
+import { headlineAmount } from '../ui/money-sheet.ts'
 
 /** What the screens of accounts say of one. */
 

@@ -4,8 +4,8 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { AccountRoute } from '../../shared/sale/rows.ts'
 import type { Approval } from '../../shared/state/command.ts'
-import { accountTitle } from '../../shared/value/about-line.ts'
 import { type Account, customerAccountId, findAccount } from '../../shared/value/account.ts'
+import { accountTitle } from '../../shared/value/describe-move.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
 import {
   methodNote,

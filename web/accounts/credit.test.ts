@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
+import type { CashPayout } from '../client/cash-payout.ts'
 import type { Client } from '../client/client.ts'
-import type { CashPayout } from '../client/paying-out.ts'
 import { createCredit } from './credit.ts'
 
 const dinner = { id: 's', lines: [{ itemId: 'coffee', quantity: 1 }] }

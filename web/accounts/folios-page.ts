@@ -1,7 +1,7 @@
 import { FOLIO_KINDS, type OpenFolio, openRows } from '../../shared/accounts/folios.ts'
 import { OPEN_KINDS } from '../../shared/accounts/open.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { finishSheet } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/finish-sheet.ts'
 import { t } from '../i18n.ts'
 import { requiredText } from '../shell/form-check.ts'
 import { field, radioChip } from '../ui/fields.ts'

@@ -1,4 +1,4 @@
-import { openSettlements, settlementRemaining } from '../../shared/accounts/taken-back.ts'
+import { openSettlements, settlementRemaining } from '../../shared/accounts/open-settlements.ts'
 import type { Client } from '../client/client.ts'
 import { otherShop } from '../client/other-shop.ts'
 import { isOwnServer } from '../device/envelope.ts'

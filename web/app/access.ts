@@ -12,7 +12,7 @@ import type { Screen } from '../client/screen.ts'
 import { addressBanner } from '../device/address-banner.ts'
 import { clockBanner } from '../device/clock.ts'
 import type { Core } from './core.ts'
-import { explainLoadError } from './late-part.ts'
+import { explainLoadError } from './load-once.ts'
 
 /** Wires everything about signing in: devices, members and approvals. */
 export function createAccess(core: Core, loadShop: SessionDeps['loadShop']) {

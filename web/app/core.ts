@@ -26,8 +26,8 @@ import { createMotion } from '../shell/motion.ts'
 import { createNotices } from '../shell/notices.ts'
 import type { Host } from '../shell/pages.ts'
 import { createSheets } from '../shell/sheets.ts'
-import { createExtensions } from './adds.ts'
 import { createDispatcher } from './dispatch.ts'
+import { createExtensions } from './extensions.ts'
 import { createCartSaver } from './saved-basket.ts'
 
 const SELLING_PAGES: readonly string[] = ['pos', 'floor', 'tickets']

@@ -25,7 +25,7 @@ import { approvalFor } from '../device/pin-crypto.ts'
 import { applyCommand, takesBasket } from '../device/sync/enqueue.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync/sync.ts'
 import { type TextKey, t } from '../i18n.ts'
-import { afterPaint, PAINT_DELAY_MS } from '../ui/after-drawing.ts'
+import { afterPaint, PAINT_DELAY_MS } from '../ui/after-paint.ts'
 
 /** An error for the operator. `needs` lists what a manager may approve. */
 class Refusal extends Error {

@@ -2,7 +2,7 @@ import '../ui/styles/index.css'
 import { DISPLAY_PAGE, isDisplayQuery } from '../../shared/wire/short-cuts.ts'
 import { appRoot } from '../device/app-root.ts'
 import { readLockRows } from '../device/store/lock-rows.ts'
-import { afterPaint, PAINT_DELAY_MS } from '../ui/after-drawing.ts'
+import { afterPaint, PAINT_DELAY_MS } from '../ui/after-paint.ts'
 import { showFirstLock } from './first-lock.ts'
 
 /** Shows the first page at once, and then loads the program. */

@@ -4,7 +4,7 @@ import { assertSmallDifferences, closeCounts } from '../../shared/cash/shift-clo
 import { findById } from '../../shared/core/validate.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Client, OpensSheets, SubmitHandler } from '../client/client.ts'
-import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
+import { type SyncingClient, syncBriefly } from '../client/sync-briefly.ts'
 import { formatNumber, signedMoney, t } from '../i18n.ts'
 import { FieldError } from '../shell/form-check.ts'
 import { field, fieldGroup, numberInput, switchRow } from '../ui/fields.ts'

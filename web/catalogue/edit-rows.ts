@@ -1,9 +1,9 @@
 import type { ActionTable } from '../client/client.ts'
 import { t } from '../i18n.ts'
+import { dispatchChange } from '../ui/dispatch-change.ts'
 import { type Choice, numberInput, selectOptions } from '../ui/fields.ts'
 import { type Attributes, attributes, type Content, html, type Markup } from '../ui/html.ts'
 import { iconButton, textButton } from '../ui/kit.ts'
-import { dispatchChange } from '../ui/list-changed.ts'
 
 /** Rows of a form that are edited in place: added, moved and taken away without a sheet of their own. */
 

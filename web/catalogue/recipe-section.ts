@@ -10,7 +10,7 @@ import { selectOptions } from '../ui/fields.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { QUANTITY_OPTIONS } from '../ui/number-field.ts'
 import { notice } from '../ui/states.ts'
-import { switchSection } from '../ui/switch-part.ts'
+import { switchSection } from '../ui/switch-section.ts'
 import { addButton, cellText, numberCell, rowList, rowOfFields, rowsIn, rowTools, selectCell } from './edit-rows.ts'
 
 /** What one unit of an item is made of, and what that costs. */

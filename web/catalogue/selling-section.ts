@@ -8,7 +8,7 @@ import { facet, SHOWN_WHEN_FOLDED } from '../ui/facet.ts'
 import { field, switchRow } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
-import { switchSection } from '../ui/switch-part.ts'
+import { switchSection } from '../ui/switch-section.ts'
 import {
   addButton,
   cellOn,

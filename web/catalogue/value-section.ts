@@ -8,7 +8,7 @@ import { facet } from '../ui/facet.ts'
 import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
-import { switchSection } from '../ui/switch-part.ts'
+import { switchSection } from '../ui/switch-section.ts'
 
 /** An item that sells value to be spent later: a balance, a punch card or a gift card. */
 

@@ -1,5 +1,5 @@
 import type { ActionTable, Client } from '../client/client.ts'
-import { createRefundFlow, type RefundFlowClient, type RefundFlowDeps } from './giving-back.ts'
+import { createRefundFlow, type RefundFlowClient, type RefundFlowDeps } from './refund-flow.ts'
 import { createRefundSheet } from './refund-sheet.ts'
 import { createRepaySheet, type RepayDeps } from './repay-sheet.ts'
 import { createVoidSheet, type VoidDeps } from './void-sheet.ts'

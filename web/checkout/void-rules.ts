@@ -3,8 +3,8 @@ import { findById } from '../../shared/core/validate.ts'
 import { refundedSoFar } from '../../shared/receipts/refund-status.ts'
 import type { ReceiptRow, RefundRow } from '../../shared/receipts/rows.ts'
 import { isStoredValue } from '../../shared/value/payments.ts'
+import { canRefund } from '../client/can-refund.ts'
 import type { Client } from '../client/client.ts'
-import { canRefund } from '../client/gives-back.ts'
 import { dayOf } from '../client/page-memory.ts'
 
 /** Tells which sales can still be voided, or get another payment method, on this till. */

@@ -7,7 +7,7 @@ import type { CatalogSnapshot } from '../../shared/state/snapshot.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { CartSnapshot, Envelope, Ordering } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
-import type { ReadOnly } from './owned.ts'
+import type { ReadOnly } from './read-only.ts'
 
 /** The basket of this till, with its ticket or order. Only the functions here change it. */
 

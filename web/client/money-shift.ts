@@ -3,7 +3,7 @@ import type { Shift } from '../../shared/cash/rows.ts'
 import { fail } from '../../shared/core/errors.ts'
 import { type TextKey, t } from '../i18n.ts'
 import type { Client } from './client.ts'
-import { type SyncingClient, syncBriefly } from './hear-others.ts'
+import { type SyncingClient, syncBriefly } from './sync-briefly.ts'
 
 type DrawerClient = Pick<Client, 'state' | 'currentShift'>
 

@@ -1,4 +1,4 @@
-import type { ReadOnly } from './owned.ts'
+import type { ReadOnly } from './read-only.ts'
 
 /** The connection between this page and the shop server. Only the functions here change it. */
 

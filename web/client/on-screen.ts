@@ -1,5 +1,5 @@
 import { PAGE_SIZE } from '../ui/states.ts'
-import type { ReadOnly } from './owned.ts'
+import type { ReadOnly } from './read-only.ts'
 
 /** The open page, its search and its menus. Only the functions here change them. */
 

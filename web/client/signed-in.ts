@@ -1,5 +1,5 @@
 import { MAIN_STORE } from '../../shared/state/shops.ts'
-import type { ReadOnly } from './owned.ts'
+import type { ReadOnly } from './read-only.ts'
 
 /** The operator of this device and the current shop. Only the functions here change them. */
 

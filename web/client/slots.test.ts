@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { pluginActive } from '../../shared/schemas/hooks.ts'
 import { shop } from '../../shared/testing/shop.ts'
-import { createExtensions } from '../app/adds.ts'
+import { createExtensions } from '../app/extensions.ts'
 import { html } from '../ui/html.ts'
 import { createSlotRegistry } from './slots.ts'
 

@@ -22,7 +22,7 @@ interface SlotContext {
 export type SlotRenderer = (context: SlotContext & Readonly<Record<string, unknown>>) => Markup | null | undefined
 export type Slots = Readonly<Partial<Record<UiSlot, SlotRenderer>>>
 
-/** Stores the additions, and skips those of plugins that are off: see `adds.ts`. */
+/** Stores the additions, and skips those of plugins that are off: see `extensions.ts`. */
 interface Places {
   add(place: UiSlot, renderer: SlotRenderer, plugin: PluginId): void
   at(place: UiSlot): SlotRenderer[]

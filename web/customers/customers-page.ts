@@ -18,7 +18,7 @@ import { formatNumber, t } from '../i18n.ts'
 import { attributes, type Content, factLine, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
-import { createMemo } from '../ui/remembered.ts'
+import { createMemo } from '../ui/memo.ts'
 import { empty, pageSearch, showMore, tag } from '../ui/states.ts'
 import { actionsHeader, initialsAttribute, pageHeading, rowButton } from '../ui/tables.ts'
 

@@ -2,9 +2,9 @@ import { isPlainObject } from '../../shared/core/validate.ts'
 import { t } from '../i18n.ts'
 import { codeOf, failure } from './failure.ts'
 import { type Bridge, createBridge } from './hardware/bridge.ts'
-import { isAddressUnknown, isShopAnswer } from './own-answer.ts'
-import { parseIfJson } from './parsed.ts'
+import { parseIfJson } from './parse-if-json.ts'
 import { randomId } from './random-id.ts'
+import { isAddressUnknown, isShopAnswer } from './shop-answer.ts'
 import { startSteps } from './steps.ts'
 
 export const REQUEST_TIMEOUT_MS = 30_000

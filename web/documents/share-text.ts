@@ -1,6 +1,6 @@
 import type { Client } from '../client/client.ts'
+import { assertNotTraining } from '../device/assert-not-training.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
-import { assertNotTraining } from '../device/stays-here.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 

@@ -9,7 +9,7 @@ import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
-import { createMemo, minuteOf } from '../ui/remembered.ts'
+import { createMemo, minuteOf } from '../ui/memo.ts'
 import { notice } from '../ui/states.ts'
 import { dishNames, stationLabel, ticketTitle } from './slip-words.ts'
 

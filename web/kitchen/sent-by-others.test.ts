@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { SyncingClient } from '../client/hear-others.ts'
+import type { SyncingClient } from '../client/sync-briefly.ts'
 import { sentByOthers } from './sent-by-others.ts'
 
 test.each<[string, { isDown?: boolean; signedOut?: boolean }, string, boolean]>([

@@ -1,5 +1,5 @@
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import type { SyncingClient } from '../client/hear-others.ts'
+import type { SyncingClient } from '../client/sync-briefly.ts'
 import { formatDate, t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'

@@ -10,7 +10,7 @@ import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { methodChoice } from '../ui/method-choice.ts'
-import { createSubmitTotal } from '../ui/taken-money.ts'
+import { createSubmitTotal } from '../ui/submit-total.ts'
 import { depositMethods } from './order-deposit.ts'
 
 /** On which terms an order is taken, and what is paid for it now. */

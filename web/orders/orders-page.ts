@@ -11,7 +11,7 @@ import { formatDate, getLanguage, t } from '../i18n.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { chips, dataAttr, ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { live, longList, type Piece } from '../ui/live.ts'
-import { createMemo } from '../ui/remembered.ts'
+import { createMemo } from '../ui/memo.ts'
 import { empty, pageSearch, phoneFold, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import {

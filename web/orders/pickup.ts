@@ -4,7 +4,7 @@ import type { BasketLine } from '../../shared/sale/rows.ts'
 import { openEngagement } from '../../shared/value/orders.ts'
 import { startOrderChange, startPickup } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
-import { type SyncingClient, syncBriefly } from '../client/hear-others.ts'
+import { type SyncingClient, syncBriefly } from '../client/sync-briefly.ts'
 import { t } from '../i18n.ts'
 import { createUnrecordedGoods, type GoodsClient, type GoodsDeps } from './unrecorded-goods.ts'
 

@@ -6,10 +6,10 @@ import { isBearerValue, isServiceVoucher } from '../../shared/value/value-items.
 import type { Client, OpensSheets } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { FieldError } from '../shell/form-check.ts'
-import { headlineAmount } from '../ui/deal.ts'
 import { field, textField } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
+import { headlineAmount } from '../ui/money-sheet.ts'
 
 /** Sells a balance, a punch card, a gift card or a voucher: a line of the basket like any other, and the last one. */
 

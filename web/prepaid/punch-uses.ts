@@ -11,7 +11,7 @@ import { spliceLines } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
-import { createMemo, minuteOf } from '../ui/remembered.ts'
+import { createMemo, minuteOf } from '../ui/memo.ts'
 import type { CardSheet } from './card-sheet.ts'
 
 /**

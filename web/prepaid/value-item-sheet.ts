@@ -2,7 +2,7 @@ import { type ValueCells, valueFields } from '../../shared/catalogue/value-field
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client, OpensSheets, SheetListener } from '../client/client.ts'
-import { finishSheet } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/finish-sheet.ts'
 import { t } from '../i18n.ts'
 import { requiredText } from '../shell/form-check.ts'
 import { textField } from '../ui/fields.ts'

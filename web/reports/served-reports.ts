@@ -6,12 +6,12 @@ import { type CellRow, salesInRange, shopExportRows } from '../../shared/reports
 import { report, type SummaryReport } from '../../shared/reports/summary.ts'
 import type { Client } from '../client/client.ts'
 import { dayOf } from '../client/page-memory.ts'
-import { createSyncCache } from '../device/each-sync.ts'
 import { serverReports } from '../device/report-access.ts'
+import { createSyncCache } from '../device/sync-cache.ts'
 import { withParams } from '../device/transport.ts'
 import { t } from '../i18n.ts'
 import type { OlderReceipts } from '../sales/older-receipts.ts'
-import { createMemo } from '../ui/remembered.ts'
+import { createMemo } from '../ui/memo.ts'
 
 /** Reports over any days: counted here where this device holds their receipts, else by the server. */
 

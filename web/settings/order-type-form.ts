@@ -8,7 +8,7 @@ import {
   orderTypeList,
 } from '../../shared/schemas/order-types.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
-import { finishSheet } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/finish-sheet.ts'
 import { t } from '../i18n.ts'
 import { saveEntity } from '../shell/entities.ts'
 import { FieldError } from '../shell/form-check.ts'

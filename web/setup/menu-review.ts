@@ -12,7 +12,7 @@ import {
   validateDraft,
 } from '../../shared/setup/menu-review.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { finishSheet } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/finish-sheet.ts'
 import { type TextKey, t, tIf } from '../i18n.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'

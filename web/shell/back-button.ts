@@ -1,7 +1,7 @@
 import type { PageMemory } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
 import { fill, html } from '../ui/html.ts'
-import { isPageBlocked } from './covered.ts'
+import { isPageBlocked } from './page-block.ts'
 import type { Sheets } from './sheets.ts'
 
 export interface BackDeps {

@@ -1,4 +1,4 @@
-import { afterPaint } from '../ui/after-drawing.ts'
+import { afterPaint } from '../ui/after-paint.ts'
 import type { Motion } from './motion.ts'
 
 /** A tap on content that appeared less than this before can't have been meant for it. */

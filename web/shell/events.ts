@@ -3,9 +3,9 @@ import { openOperatorMenu } from '../client/on-screen.ts'
 import type { PageMemory } from '../client/page-memory.ts'
 import type { EnterListener, FieldListener, FieldPlace } from '../client/screen.ts'
 import { handleEnter } from '../ui/next-field.ts'
-import { isPageBlocked } from './covered.ts'
 import { hideFormError, invalidField, showFormError } from './form-check.ts'
 import { reportMistake } from './mistake.ts'
+import { isPageBlocked } from './page-block.ts'
 import type { Sheets } from './sheets.ts'
 
 /** Screens are redrawn and have no listeners of their own: a few on the document handle all events. */

@@ -1,5 +1,5 @@
-import { askShop } from '../device/own-answer.ts'
-import { assertNotTraining } from '../device/stays-here.ts'
+import { assertNotTraining } from '../device/assert-not-training.ts'
+import { askShop } from '../device/shop-answer.ts'
 
 /** Saves and opens files on the device. */
 

@@ -1,4 +1,4 @@
-import { ACCELERATE, createExits, EXIT_MS, FADE_MS } from './leaving.ts'
+import { ACCELERATE, createExits, EXIT_MS, FADE_MS } from './exits.ts'
 
 /**
  * Animates elements that enter or leave. The page is final at once: animations run on the compositor only, and end at

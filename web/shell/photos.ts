@@ -1,5 +1,5 @@
 import { t } from '../i18n.ts'
-import { dispatchChange } from '../ui/list-changed.ts'
+import { dispatchChange } from '../ui/dispatch-change.ts'
 import { hasTouchInput } from '../ui/page-focus.ts'
 import { pickFile } from './files.ts'
 import { askPhotoSource } from './photo-source.ts'

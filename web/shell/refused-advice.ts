@@ -16,9 +16,9 @@ import {
 } from '../../shared/tickets/table-work.ts'
 import type { Client } from '../client/client.ts'
 import type { RejectedRow } from '../device/envelope.ts'
-import { compareText } from '../device/refused/like-slip-words.ts'
 import { isRefundOf, moneyTaken } from '../device/refused/refused-money.ts'
 import { isLateRound } from '../device/refused/send-again.ts'
+import { compareText } from '../device/refused/similar-slip-texts.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { valueAdvice } from './refused-value.ts'
 

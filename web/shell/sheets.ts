@@ -1,6 +1,6 @@
 import type { SheetOptions, SubmitHandler } from '../client/client.ts'
 import { t } from '../i18n.ts'
-import { afterPaint } from '../ui/after-drawing.ts'
+import { afterPaint } from '../ui/after-paint.ts'
 import { isDateField } from '../ui/date-field.ts'
 import { type Content, classes, factLine, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Client, OpensSheets, SheetListeners } from '../client/client.ts'
-import { finishSheet } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/finish-sheet.ts'
 import { formatDate, t } from '../i18n.ts'
 import { showFormError } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'

@@ -1,5 +1,5 @@
 import { runsShop } from '../../shared/schemas/role-rights.ts'
-import { finishSheet } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/finish-sheet.ts'
 import '../ui/styles/staff.css'
 import { localDay } from '../../shared/core/time.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'

@@ -1,5 +1,5 @@
 import { nameOfStore } from '../../shared/state/store-name.ts'
-import { finishSheet } from '../client/sheet-done.ts'
+import { finishSheet } from '../client/finish-sheet.ts'
 import { createNotes } from '../device/notes.ts'
 import '../ui/styles/restock.css'
 import '../ui/styles/labels.css'

@@ -1,7 +1,7 @@
 import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Client } from '../client/client.ts'
-import { createMemo, minuteOf } from '../ui/remembered.ts'
+import { createMemo, minuteOf } from '../ui/memo.ts'
 
 /** Totals of the open tickets, cached for each state and minute because several lists show them. */
 export function createOpenTotals(client: Pick<Client, 'state' | 'page' | 'now'>) {

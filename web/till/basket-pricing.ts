@@ -24,7 +24,7 @@ import {
 } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
-import { createMemo, minuteOf } from '../ui/remembered.ts'
+import { createMemo, minuteOf } from '../ui/memo.ts'
 import { changedOrder } from './ordering.ts'
 import type { TillPriceContext } from './tiles.ts'
 

@@ -9,7 +9,7 @@ import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { type Content, html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { createMemo, minuteOf } from '../ui/remembered.ts'
+import { createMemo, minuteOf } from '../ui/memo.ts'
 import type { Basket } from './basket.ts'
 
 /** Offers to convert the basket to a set menu if that is cheaper for the guest. */

@@ -28,7 +28,7 @@ export function createStockLimits(
   const isTracked = (item: Item | undefined): item is Item => !!item && item.trackStock !== false
 
   const negativeStock = (): boolean => client.state.settings.allowNegativeStock === true
-  /** What somebody orders for another day doesn't have to be here yet. */
+  /** An order for another day may exceed today's stock. */
   const ignoresStock = (): boolean => negativeStock() || client.page.ordering !== null
 
   /** The limits on further items, given the basket's lines, or all but one of them. */
@@ -43,7 +43,7 @@ export function createStockLimits(
       ordered: currentTicket ? (ticketLines ?? basket) : [],
     })
     if (!ordering) return limits
-    // What somebody orders for another day doesn't have to be here yet.
+    // An order for another day may exceed today's stock.
     const storeLimits = (found: readonly SellingLimit[]) => found.filter(({ reason }) => reason === 'store')
     return {
       line: (line) => storeLimits(limits.line(line)),

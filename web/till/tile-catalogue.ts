@@ -4,7 +4,7 @@ import { isActive } from '../../shared/core/validate.ts'
 import type { Category } from '../../shared/schemas/catalogue.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { State } from '../../shared/state/model.ts'
-import { createMemo } from '../ui/remembered.ts'
+import { createMemo } from '../ui/memo.ts'
 
 /** Filters and sorts the items for the tiles. Work on the whole catalogue is cached, so that no tap repeats it. */
 

@@ -2,7 +2,7 @@ import { type Attributes, fill, html, Markup } from './html.ts'
 import { createSpaceMeter, firstScreens, LiveMarkup } from './live.ts'
 import { captureFocus, editedFieldsIn, FIELD_SELECTOR, restoreTyped, type TypedField } from './typed-fields.ts'
 import { updateElement } from './update-element.ts'
-import { updateTexts } from './update-words.ts'
+import { updateTexts } from './update-texts.ts'
 
 /** Updates the page to new markup, touching only what changed. */
 

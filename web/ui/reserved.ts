@@ -1,6 +1,6 @@
 import { reservedItems } from '../../shared/stock/ledger.ts'
 import type { Client } from '../client/client.ts'
-import { createMemo } from './remembered.ts'
+import { createMemo } from './memo.ts'
 
 /** Counts how many of an item are set aside for orders. They can still be sold, with a warning. */
 export function createReservedCount(client: Pick<Client, 'state' | 'page'>) {

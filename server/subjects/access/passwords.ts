@@ -3,10 +3,10 @@ import { promisify } from 'node:util'
 import { findById } from '../../../shared/core/validate.ts'
 import { passwordIssue } from '../../../shared/wire/password-rule.ts'
 import { type Call, refuse } from '../../call.ts'
-import { createGuessCounter } from '../../guesses.ts'
+import { createGuessCounter } from '../../guess-limit.ts'
 import { isEqualSecret } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
-import { createFairQueue } from './turns.ts'
+import { createFairQueue } from './fair-queue.ts'
 
 /** Checks passwords with a slow hash, without blocking other requests. */
 

@@ -1,4 +1,4 @@
-import { createIncrementalSum, runToEnd } from '../../core/added-up.ts'
+import { createIncrementalSum, runToEnd } from '../../core/incremental-sum.ts'
 import { sum } from '../../core/money.ts'
 import { getOrCreate } from '../../receipts/amounts.ts'
 import type { ReceiptRow } from '../../receipts/rows.ts'

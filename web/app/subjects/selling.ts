@@ -1,4 +1,4 @@
-import { isPageBlocked } from '../../shell/covered.ts'
+import { isPageBlocked } from '../../shell/page-block.ts'
 import { type AvailabilityDeps, createAvailabilityUI } from '../../till/availability.ts'
 import { type BasketDeps, createBasketController } from '../../till/basket.ts'
 import { createDiscounts } from '../../till/discounts.ts'

@@ -7,7 +7,7 @@ import { html } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
 import { skeleton } from '../../ui/states.ts'
 import type { Core } from '../core.ts'
-import { loadOnce } from '../late-part.ts'
+import { loadOnce } from '../load-once.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 

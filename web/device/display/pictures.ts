@@ -1,5 +1,5 @@
 import { dataUrlOf } from '../bytes.ts'
-import { askShop } from '../own-answer.ts'
+import { askShop } from '../shop-answer.ts'
 
 /** Returns the picture as a data URL, so that a display needs no further request. */
 export async function readPicture(address: string): Promise<string> {

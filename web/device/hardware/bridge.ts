@@ -1,6 +1,6 @@
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
 import { type TextKey, t } from '../../i18n.ts'
-import { parseIfJson } from '../parsed.ts'
+import { parseIfJson } from '../parse-if-json.ts'
 
 /** The page's window. In the Android app, it has the app's bridge object. */
 export interface BridgeHost {

@@ -3,14 +3,14 @@ import { tableNamed } from '../../../shared/plugins/restaurant/floor.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { Refusal } from '../../../shared/wire/exchange.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'
-import { leavesNoTrace } from '../../../shared/wire/passing.ts'
 import { saleNumber } from '../../../shared/wire/receipt-prefix.ts'
+import { leavesNoTrace } from '../../../shared/wire/transient-commands.ts'
 import { type Envelope, isSettled, type RejectedRow, type SentAgain } from '../envelope.ts'
 import { failure } from '../failure.ts'
 import { withoutJudged } from '../relay/layer.ts'
 import { payingSaleId, withOriginalTable } from './paid-orders.ts'
 import { withTableDetails } from './refused-tables.ts'
-import { slipsOfOrder } from './tell-stations-again.ts'
+import { slipsOfOrder } from './repeat-slips.ts'
 
 /**
  * Refused commands stay on the device, with the money they took, until somebody sends them again. An example:

@@ -1,7 +1,7 @@
 import { isPlainObject } from '../../../shared/core/validate.ts'
 import type { RefusalRow } from '../../../shared/wire/refusal-row.ts'
-import { createSyncCache } from '../each-sync.ts'
 import type { RejectedRow } from '../envelope.ts'
+import { createSyncCache } from '../sync-cache.ts'
 
 export function localRow(row: RejectedRow, deviceId = ''): RefusalRow {
   const { id, command, code, message, status, at, sale, part, resolution } = row

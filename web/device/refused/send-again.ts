@@ -30,7 +30,7 @@ import { canChangeShift, withOpenShift } from './next-shift.ts'
 import { withPaidOrder } from './paid-orders.ts'
 import { isRefundOf } from './refused-money.ts'
 import { adaptCommand, removalsFromBills } from './refused-tables.ts'
-import { repeatedSlips } from './tell-stations-again.ts'
+import { repeatedSlips } from './repeat-slips.ts'
 
 /**
  * Decides which refused commands are sent again automatically, and adapts them to what changed at the shop. An example:

@@ -4,7 +4,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { command, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
 import { rebase } from '../sync/rebase.ts'
-import { createWaitReasons } from '../why-waits.ts'
+import { createWaitReasons } from '../wait-reasons.ts'
 import { isAwaitingOrder, withoutRefused, withTables } from './layer.ts'
 
 test('what was done at a table waits until the till that opened it got through to the server', () => {

@@ -1,4 +1,4 @@
-import { applyDiff, diffJson, type JsonDiff } from '../../../shared/core/changes.ts'
+import { applyDiff, diffJson, type JsonDiff } from '../../../shared/core/json-diff.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { type CatalogSnapshot, freezeItems, saysTheSame } from '../../../shared/state/snapshot.ts'

@@ -1,7 +1,7 @@
 import type { PlainObject } from '../../../shared/core/validate.ts'
 import { buildCatalogSnapshot } from '../../../shared/state/snapshot.ts'
 import { NOON } from '../../../shared/testing/shop.ts'
-import { applyOnDevice } from '../../client/apply-here.ts'
+import { applyOnDevice } from '../../client/apply-on-device.ts'
 import type { Envelope } from '../envelope.ts'
 import { createBridge } from '../hardware/bridge.ts'
 import { createMemoryDatabases } from '../store/memory-storage.ts'

@@ -13,7 +13,7 @@ import { knownWith, NONE_KNOWN, prunePeers } from '../relay/layer.ts'
 import { withSnapshot } from './enqueue.ts'
 import { lastReceiptNumber } from './numbering.ts'
 import { rebase } from './rebase.ts'
-import { shareRows } from './sharing.ts'
+import { shareRows } from './share-rows.ts'
 
 /**
  * An answer is only valid if this is the same as at its request: the workspace, the sign-in, and the last push, which

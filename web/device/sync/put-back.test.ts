@@ -10,7 +10,7 @@ import type { PushRequest } from '../../../shared/wire/exchange.ts'
 import type { Envelope } from '../envelope.ts'
 import { withCarried } from '../relay/carried.ts'
 import { createMemoryStorage } from '../store/memory-storage.ts'
-import { createWaitReasons } from '../why-waits.ts'
+import { createWaitReasons } from '../wait-reasons.ts'
 import { openSyncingTill, openWindow } from './fake-window.ts'
 import { missingRows, withSent } from './put-back.ts'
 

@@ -1,6 +1,6 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { SEND_COMMANDS } from '../../../shared/tickets/table-work.ts'
-import { isTransient } from '../../../shared/wire/passing.ts'
+import { isTransient } from '../../../shared/wire/transient-commands.ts'
 import type { EngineRules } from '../engine-rules.ts'
 import type { Envelope, TakenEntry } from '../envelope.ts'
 import { quarantine } from '../refused/quarantine.ts'
@@ -19,7 +19,7 @@ import { isUnreachable, type RelayError, type RelaySnapshot, unreachable } from 
 import { isRelayed, type RelayMode, relayRoute } from '../relay/routing.ts'
 import type { Writes } from '../store/writes.ts'
 import type { ServerRequest } from '../transport.ts'
-import { createWaitReasons, type FindWaitReason } from '../why-waits.ts'
+import { createWaitReasons, type FindWaitReason } from '../wait-reasons.ts'
 import { type EnqueueOptions, prepareCommand, withQueuedCommand } from './enqueue.ts'
 
 /** Connects the sync to the relay between the tills of a room: what the hub has to accept first, and what it sends. */

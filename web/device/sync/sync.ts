@@ -18,14 +18,14 @@ import { t } from '../../i18n.ts'
 import type { EngineRules } from '../engine-rules.ts'
 import { type Envelope, isOwnServer } from '../envelope.ts'
 import { codeOf, failure } from '../failure.ts'
-import { createFollowUp } from '../refused/follow.ts'
+import { createFollowUp } from '../refused/follow-up.ts'
 import { countOpenRefusals, markKept, markRefusals, quarantine } from '../refused/quarantine.ts'
 import { withCarried } from '../relay/carried.ts'
 import { prunePeers } from '../relay/layer.ts'
 import { readAhead } from '../store/pieces.ts'
 import { createWrites, isOtherShop, type WritesDeps } from '../store/writes.ts'
 import type { ServerError, ServerRequest } from '../transport.ts'
-import { createWaitReasons, isAwaitingOthers } from '../why-waits.ts'
+import { createWaitReasons, isAwaitingOthers } from '../wait-reasons.ts'
 import { misnumberedSales, renumberPrefix } from './numbering.ts'
 import { pullKey, rebuildWorkspace } from './pull.ts'
 import { independentHead, prefixToAdopt, withPushAnswer } from './push.ts'
@@ -44,7 +44,7 @@ import {
   withWaitFrom,
 } from './put-back.ts'
 import { createRelayHooks } from './relay-hooks.ts'
-import { shareRowsAhead } from './sharing.ts'
+import { shareRowsAhead } from './share-rows.ts'
 
 /** Sends the device's queue to the shop server and pulls its state. Nothing here touches the screen. */
 

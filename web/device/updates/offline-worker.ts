@@ -1,5 +1,5 @@
 import { DISPLAY_PAGE, isDisplayQuery, resolveShortCut } from '../../../shared/wire/short-cuts.ts'
-import { isShopResponse } from '../own-answer.ts'
+import { isShopResponse } from '../shop-answer.ts'
 
 /** Caches the application and its photos, so that a till starts fast and offline. */
 

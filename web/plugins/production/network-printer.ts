@@ -1,6 +1,6 @@
 import { isPlainObject } from '../../../shared/core/validate.ts'
 import type { Bridge } from '../../device/hardware/bridge.ts'
-import { parseIfJson } from '../../device/parsed.ts'
+import { parseIfJson } from '../../device/parse-if-json.ts'
 import { randomId } from '../../device/random-id.ts'
 
 /** A printer that every till of the shop reaches. The app prints in its own time, and tells by an event how it went. */

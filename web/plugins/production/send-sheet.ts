@@ -11,7 +11,7 @@ import type { KitchenOrder, SlipLine, Ticket } from '../../../shared/tickets/row
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import { slipsOf } from '../../../shared/tickets/ticket-slips.ts'
 import type { Client } from '../../client/client.ts'
-import { type SyncingClient, syncBriefly } from '../../client/hear-others.ts'
+import { type SyncingClient, syncBriefly } from '../../client/sync-briefly.ts'
 import { formatNumber, type TextKey, t } from '../../i18n.ts'
 import { ranOutAtSending } from '../../kitchen/ran-out.ts'
 import { sentByOthers } from '../../kitchen/sent-by-others.ts'

@@ -1,7 +1,7 @@
 import { clockConfig, SELFIE_MODES, selfieMode } from '../../../shared/plugins/team/time-entries.ts'
 import { activeStaff } from '../../access/active-staff.ts'
 import type { Client, OpensSheets } from '../../client/client.ts'
-import { finishSheet } from '../../client/sheet-done.ts'
+import { finishSheet } from '../../client/finish-sheet.ts'
 import { t } from '../../i18n.ts'
 import { activeStores } from '../../settings/plugin-changes.ts'
 import { field, fieldGroup } from '../../ui/fields.ts'

@@ -3,7 +3,7 @@ import type { TimeEntry } from '../../../shared/plugins/team/rows.ts'
 import { witaDay } from '../../../shared/plugins/team/wita.ts'
 import { TIMESHEET_DAYS } from '../../../shared/state/lists.ts'
 import type { Client } from '../../client/client.ts'
-import { createSyncCache } from '../../device/each-sync.ts'
+import { createSyncCache } from '../../device/sync-cache.ts'
 import { withParams } from '../../device/transport.ts'
 
 /** Weeks that this device no longer holds, asked of the server when somebody looks at them. */

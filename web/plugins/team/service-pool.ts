@@ -1,4 +1,4 @@
-import { finishSheet } from '../../client/sheet-done.ts'
+import { finishSheet } from '../../client/finish-sheet.ts'
 import '../../ui/styles/pool.css'
 import { staffInStore } from '../../../shared/access/write-stores.ts'
 import { clockMinutes, isDay } from '../../../shared/core/business-day.ts'

@@ -3,9 +3,9 @@ import type { State } from '../../shared/state/model.ts'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { createPageMemory } from '../client/page-memory.ts'
-import { reopenSession } from './open-again.ts'
 import { openSession } from './open-session.ts'
 import { type PayExtra, readSheet, savedSheet } from './pay-session.ts'
+import { reopenSession } from './reopen-session.ts'
 
 test('of an order that changed, what a guest has paid stays, and their dishes are no longer the same', () => {
   const client = { state: shop(), page: createPageMemory(), uid: () => 's1', now: () => NOON } as unknown as Client

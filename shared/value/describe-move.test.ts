@@ -3,7 +3,7 @@ import { accountStatement } from '../accounts/statement.ts'
 import { lineDetail, lineTitle } from '../documents/statement.ts'
 import type { State } from '../state/model.ts'
 import { command, item, run, shop } from '../testing/shop.ts'
-import { customerNameIn } from './about-line.ts'
+import { customerNameIn } from './describe-move.ts'
 
 const day = (number: number) => ({ at: `2026-03-${String(number).padStart(2, '0')}T04:00:00.000Z` })
 const words = (key: string, params: object = {}) => [key.split('.').at(-1), ...Object.values(params)].join(' ')

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { createSyncCache } from './each-sync.ts'
+import { createSyncCache } from './sync-cache.ts'
 
 test('what the server said of one business is never shown to the next', async () => {
   const client = {

@@ -2,7 +2,7 @@ import { existsSync, linkSync, renameSync, rmSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { type JournalSource, openShop, type ShopOptions } from '../shop.ts'
 import { createWindow } from '../window.ts'
-import { OwnerError } from './file-fault.ts'
+import { OwnerError } from './file-errors.ts'
 import { acquireLock, syncFolder, timestampedPath, walPath } from './file-place.ts'
 import { openStore } from './store.ts'
 

@@ -3,7 +3,7 @@ import { AS_PAID, planRefund } from '../../shared/checkout/way-back.ts'
 import { effectiveSale } from '../../shared/receipts/records.ts'
 import { command, NOON, run, shop } from '../../shared/testing/shop.ts'
 import { t } from '../i18n.ts'
-import { accountRefundRows } from './others-bills.ts'
+import { accountRefundRows } from './account-refund-rows.ts'
 
 const half = { methodId: 'tab', amount: 12_500 }
 const tab = { id: 'tab', name: 'Tab', type: 'account', active: true } as const

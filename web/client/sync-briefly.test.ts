@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { syncBriefly } from './hear-others.ts'
 import { createPageMemory } from './page-memory.ts'
+import { syncBriefly } from './sync-briefly.ts'
 
 test('nobody leaves a sheet while its step waits for what other tills did', async () => {
   const page = createPageMemory()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
-import { createTicketClaim } from './claimed-table.ts'
+import { createTicketClaim } from './ticket-claim.ts'
 
 const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { rowById, rowsWith } from '../../../shared/core/row-index.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { shareRows, shareRowsAhead } from './sharing.ts'
+import { shareRows, shareRowsAhead } from './share-rows.ts'
 
 const row = (id: string, shiftId = 'morning') => ({ id, shiftId })
 const listed = (sales: unknown) => ({ sales }) as unknown as State

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { html, type Markup, raw } from './html.ts'
-import { updateTexts } from './update-words.ts'
+import { updateTexts } from './update-texts.ts'
 
 /** The page's texts after the change, or null if the piece must be redrawn. */
 function retold(shown: readonly string[], before: Markup, after: Markup): string[] | null {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { resolvePublicUrl } from './known-address.ts'
+import { resolvePublicUrl } from './public-url.ts'
 import { createTestShop } from './testing.ts'
 
 test('a shop remembers where tills find it, whoever starts it next, until it gets another address or none', () => {

@@ -4,7 +4,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { t } from '../../i18n.ts'
 import type { Envelope } from '../envelope.ts'
-import { createWaitReasons, isAwaitingOthers } from '../why-waits.ts'
+import { createWaitReasons, isAwaitingOthers } from '../wait-reasons.ts'
 import { pastRefusals, withMoneySettled, withoutRefusals } from './past-refusals.ts'
 import { canResend, isLateRound, withRequeued } from './send-again.ts'
 

@@ -3,8 +3,8 @@ import type { State } from '../../../shared/state/model.ts'
 import { similarSlip } from '../../../shared/tickets/same-slip.ts'
 import { t } from '../../i18n.ts'
 import type { RejectedRow } from '../envelope.ts'
-import { restOf, totalOf } from './like-slip.ts'
 import { amountsByMethod } from './refused-money.ts'
+import { restOf, totalOf } from './similar-slip.ts'
 
 /** Asks to compare two slips of the same table, which may be one, before any money is returned. */
 export function slipsText({ here, there, number }: LikeSlip): string {

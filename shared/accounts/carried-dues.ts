@@ -1,5 +1,5 @@
 import type { State } from '../state/model.ts'
-import { describeMove } from '../value/about-line.ts'
+import { describeMove } from '../value/describe-move.ts'
 import { accountDuesOf } from '../value/dues.ts'
 import type { CarriedDue } from './rows.ts'
 

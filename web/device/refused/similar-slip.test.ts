@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { restOf, totalOf } from './like-slip.ts'
+import { restOf, totalOf } from './similar-slip.ts'
 
 const like = (amount: number) => ({ booked: { methodId: 'edc', amount } })
 test.each([

@@ -1,6 +1,6 @@
 import { existsSync, renameSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
-import { FileReplacedError, WriteError } from './file-fault.ts'
+import { FileReplacedError, WriteError } from './file-errors.ts'
 import { acquireLock, realFilePath, timestampedPath, watchFile } from './file-place.ts'
 import { closeDatabase, createPrivateFile, type Database, openDatabase } from './shop-file.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createIncrementalSum, runToEnd } from './added-up.ts'
+import { createIncrementalSum, runToEnd } from './incremental-sum.ts'
 
 test('each row is added once, whoever asks meanwhile, and all anew where others took their place', () => {
   const read: string[] = []

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { createDrawQueue } from './patient-draw.ts'
+import { createDrawQueue } from './draw-queue.ts'
 
 afterEach(() => vi.useRealTimers())
 

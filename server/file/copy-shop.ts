@@ -1,7 +1,7 @@
 import { hasPhotos, type Photos, photoId, withPhotoReferences } from '../subjects/media.ts'
 import { readCopies } from './copies.ts'
 import { type CountedTable, countedTables, currentTotal, hasCounts, storedCount, storedTotal } from './counts.ts'
-import { DamagedRowError, isDamageError } from './file-fault.ts'
+import { DamagedRowError, isDamageError } from './file-errors.ts'
 import { readLines } from './journal-lines.ts'
 import {
   closeDatabase,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { applyDiff, diffJson, type JsonDiff } from './changes.ts'
+import { applyDiff, diffJson, type JsonDiff } from './json-diff.ts'
 
 const rows = (...ids: string[]) => ids.map((id) => ({ id, name: id.toUpperCase() }))
 const kept = rows('a', 'b', 'c', 'd')

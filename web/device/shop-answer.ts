@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
-import { parseIfJson } from './parsed.ts'
+import { parseIfJson } from './parse-if-json.ts'
 
 /** Paths that every shop server has, and answers with a JSON object or a photo. */
 const COMMON_PATHS = /\/api\/(bootstrap|commands|display|media|p\/psp|payments|session|staff\/grant)\b/
