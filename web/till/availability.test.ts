@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, item, NOON, run, shop } from '../../shared/testing/shop.ts'
-import { screenActions } from '../client/screen-actions.ts'
+import { screenActions } from '../client/fake-actions.ts'
 import { t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { createAvailabilityUI } from './availability.ts'
