@@ -37,6 +37,20 @@ test('a manager sells into the drawer at hand, also when another till opened fir
   expect(shifts).toEqual(['at-till-1', 'at-till-2', 'at-till-1'])
 })
 
+test('a manager sells into the drawer at hand, also when its shift was opened on a phone', () => {
+  const open = (id: string, staffId: string, deviceId: string) =>
+    command('shift.open', { id, staffId }, { deviceId, actor: 'owner' })
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  const sale = { lines: [{ itemId: 'coffee', quantity: 1 }], payments, shiftId: 'of-ana' }
+  const state = run(
+    shop(),
+    open('of-owner', 'owner', 'till-1'),
+    open('of-ana', 'ana', 'phone'),
+    command('sale.complete', sale, { deviceId: 'till-2', actor: 'ana' }),
+  )
+  expect(identityAt('till-2', state, 'owner').currentShift()?.id).toBe('of-ana')
+})
+
 const inApp = { host: 'app' as const, preferences: undefined, hasScreen: () => true, showsAllSurfaces: () => false }
 
 test.each([

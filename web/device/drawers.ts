@@ -1,5 +1,6 @@
-import { isDrawerOf, isOpenShift } from '../../shared/access/predicates.ts'
+import { isDrawerOf, isOpenShift, keeper } from '../../shared/access/predicates.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
+import { rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { roleBase, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -16,7 +17,10 @@ export const drawerRules = (envelope: Envelope): State =>
 export const isCashier = (state: State, staffId: string, storeId: string): boolean =>
   roleBase(state, staffRole(state, findById(state.staff, staffId), storeId)) === 'cashier'
 
-/** The open shift that gets the money: a cashier's own, or for others that of their till, or the shop's first. */
+/**
+ * The open shift that gets the money: a cashier's own, or for others that of their till, or the shop's first. If a
+ * shift was opened on a phone, its drawer is where its keeper sells.
+ */
 export function drawerOf(
   envelope: Envelope,
   storeId: string,
@@ -27,5 +31,7 @@ export function drawerOf(
   const openShifts = state.shifts.filter(
     (shift) => shift.storeId === storeId && isOpenShift(shift) && (!isOwn || isDrawerOf(state, shift, actor, deviceId)),
   )
-  return openShifts.find((shift) => shift.deviceId === deviceId) ?? openShifts[0]
+  const isKeeperHere = (shift: Shift) =>
+    rowsWith(state.sales, 'shiftId', shift.id).find((sale) => sale.actor === keeper(shift))?.deviceId === deviceId
+  return openShifts.find((shift) => shift.deviceId === deviceId) ?? openShifts.find(isKeeperHere) ?? openShifts[0]
 }
