@@ -264,7 +264,7 @@ test('what a cashier gives away in an order is approved as at a sale', () => {
   expect(needs({ type: 'percent', value: 90, name: 'Friend' })).toMatchObject([{ action: 'discount', percent: 90 }])
 })
 
-test('an order that gets cheaper names both sums, and once it was ready a manager agrees', () => {
+test('a manager agrees if an order gets cheaper once it was ready', () => {
   const status = (status: string) => command('engagement.status', { id: 'o1', status })
   const [first, made] = [run(bakery(), save()), run(bakery(), save(), status('ready'), status('to_make'))]
   const candle = save({ lines: [{ itemId: 'candle', quantity: 1 }] })
@@ -272,7 +272,6 @@ test('an order that gets cheaper names both sums, and once it was ready a manage
     approvalNeeds(state, { role: 'cashier', type: 'engagement.save', data, at: NOON })
   expect([needs(first, candle), needs(made, save({ note: 'Pink' }))]).toEqual([[], []])
   expect(needs(made, candle)).toMatchObject([{ action: 'void', amount: 95_000 }])
-  expect(run(first, candle).engagements?.[0]?.log.at(-1)).toMatchObject({ before: 100_000, total: 5_000 })
 })
 
 test('a tax that is switched off makes an order cheaper, and nobody who notes something on it', () => {
@@ -287,7 +286,6 @@ test('a tax that is switched off makes an order cheaper, and nobody who notes so
   expect(approvalNeeds(state, { role: 'cashier', type: 'engagement.save', data, at: NOON })).toEqual([])
   const [order] = run(state, note).engagements ?? []
   expect([order?.total, order?.note, order?.log.at(-1)?.status]).toEqual([100_000, 'Pink', 'changed'])
-  expect(order?.log.at(-1)).not.toHaveProperty('before')
 })
 
 test('a ticket that is ordered for another day is open no more; what another till put on it since stays', () => {

@@ -51,7 +51,7 @@ interface LogRow<Status> {
 }
 
 export type EngagementEvent =
-  | (LogRow<'changed'> & { before?: number; total?: number })
+  | LogRow<'changed'>
   | (LogRow<OpenStatus> & { reason?: string; reasonId?: string; auto?: 'reception' })
   | (LogRow<'received'> & { documentId: string; lines: Array<{ lineId: number; quantity: number }> })
   | (LogRow<'picked_up'> & { saleId: string })

@@ -148,9 +148,8 @@ export function saveEngagement(state: State, command: Command<OrderSaving>): Eng
   const keepsPrices = sent.changedFrom !== undefined
   const by = stored ? { actor: command.actor, at } : undefined
   const { lines, total } = pricedLines(state, place, data.lines, { stored, by, keepsPrices }, at)
-  const before = stored ? totalUnchanged(state, stored, at) : total
   const held = stored ? engagementHeld(state, id) : 0
-  if (total < before && held > total)
+  if (stored && held > total && total < totalUnchanged(state, stored, at))
     fail('DEPOSIT_EXCEEDS_TOTAL', `the ${held} already held exceeds the new total ${total}`)
 
   const policy = stored?.policy ?? frozenPolicy(state, data.policyId)
@@ -170,9 +169,7 @@ export function saveEngagement(state: State, command: Command<OrderSaving>): Eng
     policy,
     depositDueAt: stored ? stored.depositDueAt : depositDue(state, { policy, total, dueAt }, deposit?.amount, at),
     reservations: reservationsOf(state, { ...place, lines }),
-    log: stored
-      ? [...stored.log, { status: 'changed', ...trail, ...(total !== before && { before, total }) }]
-      : [{ status: 'to_make', ...trail }],
+    log: stored ? [...stored.log, { status: 'changed', ...trail }] : [{ status: 'to_make', ...trail }],
     createdAt: stored?.createdAt ?? at,
     updatedAt: stored ? at : undefined,
   })
