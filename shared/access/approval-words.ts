@@ -2,7 +2,7 @@ import type { ApprovalAction, ApprovedNeed } from '../state/command.ts'
 
 /** What a manager approves, as their sheet and every report say it. */
 
-export type ActionKey = `approval.action.${ApprovalAction}` | 'approval.unknownDifference'
+export type ActionKey = `approval.action.${ApprovalAction}` | 'approval.unknownDifference' | 'approval.readyOrder'
 export type Translate<Key> = (key: Key, params?: Record<string, string | number>) => string
 export type Money = (amount: number) => string
 
@@ -15,6 +15,7 @@ export function approvalActionText(t: Translate<ActionKey>, money: Money, need: 
   if (action === 'cash.difference' && amount === undefined) return t('approval.unknownDifference')
   const text = (value: unknown) => (typeof value === 'number' || typeof value === 'string' ? value : '')
   const worth = typeof amount === 'number' ? money(amount) : ''
+  if (need.isReady) return t('approval.readyOrder', { amount: worth })
   const words = t(`approval.action.${action}`, { percent: text(percent), limit: text(limit), amount: worth })
   return worth && !NAMES_SUM.includes(action) ? `${words} · ${worth}` : words
 }

@@ -1,5 +1,6 @@
 import { describe, expect, it, test } from 'vitest'
 import { approvalNeeds } from '../access/approval-needs.ts'
+import { approvalActionText } from '../access/approval-words.ts'
 import { isCorrectable } from '../checkout/corrections.ts'
 import { orderBlock } from '../documents/order-block.ts'
 import { receiptRecord } from '../documents/record.ts'
@@ -271,7 +272,9 @@ test('a manager agrees if an order gets cheaper once it was ready', () => {
   const needs = (state: State, { data }: typeof candle) =>
     approvalNeeds(state, { role: 'cashier', type: 'engagement.save', data, at: NOON })
   expect([needs(first, candle), needs(made, save({ note: 'Pink' }))]).toEqual([[], []])
-  expect(needs(made, candle)).toMatchObject([{ action: 'void', amount: 95_000 }])
+  const cheaper = needs(made, candle)
+  expect(cheaper).toMatchObject([{ action: 'void', amount: 95_000 }])
+  expect(cheaper.map((need) => approvalActionText(String, String, need))).toEqual(['approval.readyOrder'])
 })
 
 test('a tax that is switched off makes an order cheaper, and nobody who notes something on it', () => {

@@ -70,7 +70,7 @@ export const readyApproval: ApprovalRule = (state, { data, at }) => {
   const lines = nullIfRefused(() => orderSavedOver(stored, data).lines)
   const total = Array.isArray(lines) ? orderTotal(state, stored, lines, at) : null
   const less = total === null ? 0 : totalUnchanged(state, stored, at) - total
-  return less > 0 ? [{ action: 'void', amount: less }] : []
+  return less > 0 ? [{ action: 'void', amount: less, isReady: true }] : []
 }
 
 function frozenPolicy(state: State, policyId: unknown): Engagement['policy'] {

@@ -353,6 +353,11 @@ export const access = {
     id: 'Menghapus produk yang sudah dikirim ({amount})',
     fr: 'Retrait d’articles déjà envoyés ({amount})',
   },
+  'approval.readyOrder': {
+    en: 'An order that was ready gets cheaper ({amount} less)',
+    id: 'Pesanan yang sudah siap jadi lebih murah (kurang {amount})',
+    fr: 'Une commande déjà prête devient moins chère ({amount} de moins)',
+  },
   'approval.action.ticket.delete': {
     en: 'Deleting a ticket that still has items',
     id: 'Menghapus pesanan yang masih berisi produk',
