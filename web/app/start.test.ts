@@ -73,6 +73,26 @@ test('a till whose cashier waits for a manager’s PIN goes on hearing the shop'
   expect(sync).toHaveBeenCalledOnce()
 })
 
+test('a till whose server is back is online within five seconds', async () => {
+  const page = { basket: [], serverUnreachable: true }
+  const sync = vi.fn(async () => undefined)
+  const request = vi.fn(async () => undefined)
+  vi.useFakeTimers()
+  await openStored({ state: shop() }, { sync, request, render: () => undefined, page })
+  sync.mockClear()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(sync).not.toHaveBeenCalled()
+  request.mockImplementation(async () => {
+    page.serverUnreachable = false
+  })
+  await vi.advanceTimersByTimeAsync(5_000)
+  expect(sync).toHaveBeenCalledOnce()
+  request.mockClear()
+  await vi.advanceTimersByTimeAsync(10_000)
+  vi.useRealTimers()
+  expect(request).not.toHaveBeenCalled()
+})
+
 test('a workspace that no page can draw sends its sales all the same, and fetches the shop’s data anew', async () => {
   const stored = { state: shop(), outbox: [command('shift.open')], pullTag: 'known' }
   const root = { querySelector: () => null, innerHTML: '' }

@@ -69,12 +69,27 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
 
   const isPayingTable = () => currentOrderId(page) && sheets.modalName() === 'checkout'
 
+  const hasServer = () => client.envelope !== null && !client.envelope.demo
+
   function syncEvery(period: number): void {
     setInterval(() => {
-      const real = client.envelope !== null && !client.envelope.demo
       const currentPeriod = page.view === 'kitchen' || isPayingTable() ? QUICK_SYNC_MS : SYNC_MS
-      if (real && currentPeriod === period) void client.sync(false)
+      if (hasServer() && currentPeriod === period) void client.sync(false)
     }, period)
+  }
+
+  /**
+   * Syncs soon after an unreachable server is back, and until then only repeats a small request. Tills ask at different
+   * times, as they were opened, so that a shop's don't all sync at once.
+   */
+  function awaitServer(): void {
+    setTimeout(async () => {
+      if (hasServer() && page.serverUnreachable && !platform.page.hidden) {
+        await client.request('GET', '/api/notices').catch(() => undefined)
+        if (!page.serverUnreachable) void client.sync(false)
+      }
+      awaitServer()
+    }, RETRY_MS)
   }
 
   /** Syncs as soon as the network is back, and updates the connection state. */
@@ -155,6 +170,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     if (client.envelope && !client.envelope.demo) void client.sync(false)
     syncEvery(SYNC_MS)
     syncEvery(QUICK_SYNC_MS)
+    awaitServer()
     followNetwork()
     await loadRest()
   }
