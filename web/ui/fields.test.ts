@@ -10,7 +10,7 @@ test('a price is a number for the form and grouped digits for the eye', () => {
   const price = String(field('price', 'Harga', 35000, 'number', { min: 0, step: 0, help: 'Per porsi' }))
   expect(price).toContain('<div class="field tf tf-input tf-money tf-live">')
   expect(price).toMatch(
-    /<input [^>]*class="tf-live-input" value="35000" [^>]*name="price" id="field-price" min="0" inputmode="numeric"/,
+    /<input [^>]*class="tf-live-input" value="35000" [^>]*name="price" id="field-price" min="0" max="10000000000000" inputmode="numeric"/,
   )
   expect(price).toContain('<span class="tf-mirror" aria-hidden="true">35.000</span>')
   expect(price).toContain('<span class="tf-prefix" aria-hidden="true">Rp</span>')

@@ -1,3 +1,4 @@
+import { MAX_MONEY } from '../../shared/core/validate.ts'
 import { getLanguage, languageOptions } from '../i18n.ts'
 import { type Attributes, attributes, type Content, classes, html, type Markup } from './html.ts'
 import { uiIcon } from './icons.ts'
@@ -101,7 +102,7 @@ export function field(
   type: FieldType = 'text',
   options: FieldOptions = {},
 ): Markup {
-  const { help, min, max, required, autocomplete, attrs } = options
+  const { help, min, required, autocomplete, attrs } = options
   const id = `field-${name}`
   const helpId = `${id}-help`
   const isMoney = type === 'number' && (options.money ?? MONEY_FIELDS.has(name))
@@ -112,7 +113,7 @@ export function field(
     required,
     min,
     step: options.step || undefined,
-    max,
+    max: options.max ?? (isMoney ? MAX_MONEY : undefined),
     placeholder: type === 'select' ? undefined : options.placeholder,
     inputmode: options.inputmode ?? keyboard,
     ...(autocomplete && { autocomplete }),
