@@ -2,9 +2,11 @@ import { recordSaleAvailability } from '../catalogue/availability.ts'
 import { assertMenuRules } from '../catalogue/menus.ts'
 import { assertModifierRules } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
+import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertId, assertString, findById } from '../core/validate.ts'
 import { countSale } from '../customers/sale-customer.ts'
+import { partsOfSale } from '../receipts/held-parts.ts'
 import { assertSaleIdFree, RECEIPT_NUMBER } from '../receipts/records.ts'
 import type { SaleRow } from '../receipts/rows.ts'
 import { drawerFields, resolveShift } from '../receipts/shift.ts'
@@ -76,7 +78,9 @@ export function completeSale(
   const data = allowKeys(command.data, SALE_KEYS, 'data') as unknown as SalePayload
   const { at } = command
   const basket = priceSale(state, data, at)
-  assertPricedAt(data.pricedAt, at)
+  const shares = partsOfSale(state, data)
+  const isPaid = sum(shares, (share) => share.amount) >= basket.total
+  assertPricedAt(data.pricedAt, at, isPaid ? shares.at(-1)?.at : at)
   const id = assertSaleIdFree(state, data.id == null ? command.id : assertId(data.id, 'data.id'), 'data.id')
   assertSaleReasons(data)
   const { ticketId } = data

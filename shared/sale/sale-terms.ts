@@ -83,10 +83,12 @@ export type SaleTerms = ReturnType<typeof saleTerms>
 export const PRICED_WINDOW_MS = 30 * 60_000
 const CLOCK_TOLERANCE_MS = 60_000
 
-export function assertPricedAt(pricedAt: string | undefined, at: string): void {
+/** `paidAt` is earlier than the sale if guests paid for all of it in shares before. */
+export function assertPricedAt(pricedAt: string | undefined, at: string, paidAt = at): void {
   if (!pricedAt) return
   const lag = Date.parse(at) - Date.parse(pricedAt)
-  if (!(lag >= -CLOCK_TOLERANCE_MS && lag <= PRICED_WINDOW_MS)) {
+  const lagWhenPaid = Math.min(lag, Date.parse(paidAt) - Date.parse(pricedAt))
+  if (!(lag >= -CLOCK_TOLERANCE_MS && lagWhenPaid <= PRICED_WINDOW_MS)) {
     fail('PRICED_AT_OUT_OF_RANGE', 'data.pricedAt must be within the 30 minutes before the sale')
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { command, item, run, shop } from '../testing/shop.ts'
+import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { openTotal } from './open-total.ts'
 
 const on = (time: string) => `2026-03-02T${time}:00+08:00`
@@ -52,6 +52,17 @@ test('friends who pay one after another pay alike, though the happy hour ends be
   expect([totals(shared, '20:05'), totals(shared, '20:21')]).toEqual([[60_000], [90_000]])
   const more = command('ticket.save', { ...beers(3), expectedRevision: 1 }, at('20:01'))
   expect(totals(run(shared, more), '20:05')).toEqual([135_000])
+})
+
+test('friends who have paid all of their table owe nothing more, though it is closed hours later', () => {
+  const share = (time: string) => command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 30_000 }, at(time))
+  const saved = command('ticket.save', beers(2), at('18:30'))
+  const paid = run(bar, saved, share('19:50'), share('20:05'))
+  expect(totals(paid, '23:00')).toEqual([60_000])
+  const { lines } = beers(2)
+  const sale = command('sale.complete', { lines, ticketId: 't1', payments: [], pricedAt: at('19:50').at }, at('23:00'))
+  expect(run(paid, sale).tickets).toEqual([])
+  expect(refusal(() => run(bar, saved, share('19:50'), sale))).toContain('PRICED_AT_OUT_OF_RANGE')
 })
 
 test('a bill from before the happy hour holds until its guests give it back', () => {

@@ -1,5 +1,5 @@
 import { sum } from '../core/money.ts'
-import { ticketParts } from '../receipts/held-parts.ts'
+import { ticketPaid, ticketParts } from '../receipts/held-parts.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { PricedBasket } from '../sale/rows.ts'
 import { PRICED_WINDOW_MS } from '../sale/sale-terms.ts'
@@ -39,12 +39,14 @@ const currentBills = (state: State, ticket: Ticket, now: string) =>
 const firstShare = (state: State, { id, updatedAt = '' }: Ticket, at: string): TicketPart | undefined =>
   ticketParts(state, id).find((share) => share.at >= updatedAt && isPriceCurrentAt(at)(share))
 
+type TotalAt = (at: string) => number
+
 /**
- * The time at whose prices a ticket is charged, since a happy hour may have ended. That is the time of the bill as long
- * as the ticket costs no more than it says, else that of the first share, so that friends who pay in turns pay the same
- * prices.
+ * The time at whose prices an unpaid ticket is charged, since a happy hour may have ended. That is the time of the bill
+ * as long as the ticket costs no more than it says, else that of the first share, so that friends who pay in turns pay
+ * the same prices.
  */
-export function pricingTime(state: State, ticket: Ticket, at: string, totalAt: (at: string) => number): string {
+export function unpaidPricingTime(state: State, ticket: Ticket, at: string, totalAt: TotalAt): string {
   const bills = currentBills(state, ticket, at)
   const billedTotal = sum(bills, ({ total }) => total)
   const billedTime = bills.flatMap(({ times }) => times).find((time) => totalAt(time) <= billedTotal)
@@ -53,6 +55,14 @@ export function pricingTime(state: State, ticket: Ticket, at: string, totalAt: (
   // If the bill was released or dishes were removed, guests also get prices that fell since.
   const isBillCurrent = totalAtBill === billedTotal && billHeld(state, ticket.id)
   return isBillCurrent || totalAtBill < totalAt(at) ? billedTime : at
+}
+
+/** If its shares have paid all of a ticket, it keeps the prices that the last guest paid, however late it is closed. */
+export function pricingTime(state: State, ticket: Ticket, at: string, totalAt: TotalAt): string {
+  const lastShare = ticketParts(state, ticket.id).at(-1)
+  const paidTime = lastShare && unpaidPricingTime(state, ticket, lastShare.at, totalAt)
+  if (paidTime && totalAt(paidTime) <= ticketPaid(state, ticket.id)) return paidTime
+  return unpaidPricingTime(state, ticket, at, totalAt)
 }
 
 /** Prices a ticket on its own terms, not on those of the basket on screen. */

@@ -600,6 +600,20 @@ describe('a sale', () => {
     expect(sale()).toMatchObject({ total, change: 0 })
   })
 
+  test('whose guests have paid all in shares keeps its price, however late it is confirmed', async () => {
+    const early = { id: 'early', name: 'Early', type: 'percent', value: 20, endTime: '12:10', itemIds: ['coffee'] }
+    const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
+    const table = run({ ...state, promotions: [early as never] }, command('ticket.save', ticket))
+    const { tap, page, wait, runElsewhere, confirm, sale, log } = till(table, { basket: ticket.lines })
+    page.currentTicket = 't1'
+    runElsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 60_000 })
+    tap('checkout')
+    wait('2026-03-02T06:00:00.000Z')
+    await confirm()
+    expect(sale()).toMatchObject({ total: 60_000, paid: 60_000 })
+    expect(log).toEqual(['open', 'close', 'receipt sale-1 0'])
+  })
+
   test('keeps its price when its customer joins a group meanwhile, also where the shop hears of the sale later', async () => {
     const members = { id: 'members', name: 'Members' }
     const cheaper = {

@@ -156,9 +156,12 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     afterPaint(() => client.sync(false), PAINT_DELAY_MS)
   }
 
+  /** Other servers refuse earlier prices even from guests who have paid. */
+  const isPaidInShares = (session: PaySession) => !session.plainShares && session.held > 0 && !payDue(session)
+
   /** Reprices the sheet after half an hour. Returns false if the total changed, so that the guests have to be told. */
   function checkPrice(): boolean {
-    if (!session || isPriceCurrent(client, session.pricedAt)) return true
+    if (!session || isPriceCurrent(client, session.pricedAt) || isPaidInShares(session)) return true
     const previousDue = payDue(session)
     repriceSession(client, session, sessionInput(), keptPriceTime(client, session.pricedAt))
     if (payDue(session) !== previousDue) repriceSession(client, session, sessionInput(), client.now())

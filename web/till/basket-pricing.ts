@@ -13,7 +13,7 @@ import {
   localCatalogVersion,
   pricingState,
 } from '../../shared/state/snapshot.ts'
-import { pricingTime } from '../../shared/tickets/open-total.ts'
+import { pricingTime, unpaidPricingTime } from '../../shared/tickets/open-total.ts'
 import {
   sellTo as attachTo,
   freezePrices,
@@ -23,6 +23,7 @@ import {
   snapshotTerms,
 } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
+import { isOwnServer } from '../device/envelope.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
 import { createMemo, minuteOf } from '../ui/memo.ts'
 import { changedOrder } from './ordering.ts'
@@ -195,7 +196,9 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     if (!ticket) return now
     // Treat an edited ticket as just changed, so that saving it doesn't change its price.
     const changed = isBasketUnchanged(page) ? ticket : { ...ticket, updatedAt: now }
-    return pricingTime(client.state, changed, now, totalAt)
+    // Other servers refuse earlier prices even from guests who have paid.
+    const timeOf = isOwnServer(client.envelope) ? pricingTime : unpaidPricingTime
+    return timeOf(client.state, changed, now, totalAt)
   }
 
   const priceAsBilled = (priceAt: (at: string) => SalePreview): SalePreview =>
