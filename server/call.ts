@@ -31,6 +31,13 @@ export interface Visitor {
   ip: string
 }
 
+/**
+ * The device that sent a request. The owner's key opens any number of devices, so there the request names its own. All
+ * other callers are the device that they signed in with, so that none can pass for another.
+ */
+export const callingDeviceId = ({ kind, deviceId = '' }: Principal, namedId: string): string =>
+  kind === 'owner' ? namedId : deviceId
+
 export interface Answer {
   status: number
   /** JSON text, or the bytes of a photo. */

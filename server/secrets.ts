@@ -4,6 +4,7 @@ import { findById } from '../shared/core/validate.ts'
 import type { Staff } from '../shared/schemas/people.ts'
 import type { ClientCommand } from '../shared/state/command.ts'
 import type { Principal } from '../shared/wire/principal.ts'
+import { callingDeviceId } from './call.ts'
 import { defineList } from './lists.ts'
 import type { GrantClaims, Secret } from './records.ts'
 import type { Shop } from './shop.ts'
@@ -126,10 +127,10 @@ export function verifyProof(shop: Shop, text: unknown, purpose: unknown): Secret
 }
 
 /** The member who calls: by their account, or by their grant on a till while their rights are unchanged. */
-export function callingMember(shop: Shop, { kind, staffId, deviceId }: Principal, text: unknown): Staff | null {
-  if (kind === 'staff') return findById(shop.state.staff, staffId) ?? null
+export function callingMember(shop: Shop, principal: Principal, text: unknown): Staff | null {
+  if (principal.kind === 'staff') return findById(shop.state.staff, principal.staffId) ?? null
   const grant = verifySecret(shop, text, ['grant'])?.grant
-  const isValid = grant && grant.deviceId === deviceId && grant.expiresAt > shop.now()
+  const isValid = grant && callingDeviceId(principal, grant.deviceId) === grant.deviceId && grant.expiresAt > shop.now()
   if (!isValid || grantStale(shop.state, grant.staffId, grant.rightsVersion)) return null
   return findById(shop.state.staff, grant.staffId) ?? null
 }

@@ -187,6 +187,19 @@ test('a payment pays one share, and its sale also after somebody said that it ha
   expect(await push(command('ticket.pay', slip, byAna))).toEqual([409, 'PAYMENT_ALREADY_ALLOCATED'])
 })
 
+test('a till that the owner’s key opened has refusals of its own, and no other till passes for it', async () => {
+  const { till, owner, clock } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
+  const slip = { ticketId: 't1', methodId: 'edc-bca', amount: 25_000, reference: '481516' }
+  const share = command('ticket.pay', slip, { deviceId: 'first' })
+  await owner('POST /api/commands', { commands: [share] })
+  clock.now += 60_000
+  const exceptionsAt = async (asks: typeof till, deviceId: string) =>
+    (await asks(`GET /api/payments/exceptions?deviceId=${deviceId}`))[1]
+  expect(await exceptionsAt(owner, 'first')).toEqual({ exceptions: [] })
+  expect(await exceptionsAt(owner, 'office')).toMatchObject({ exceptions: [{ id: share.id }] })
+  expect(await exceptionsAt(till, 'first')).toMatchObject({ exceptions: [{ id: share.id }] })
+})
+
 test('money that one till was refused goes back once, at whichever till its guest stands', async () => {
   const { till, push, grant, owner, browser, clock } = await openTill({ paymentMethods: PAYMENT_PRESETS as never })
   const byAna = { actor: 'ana', grant }

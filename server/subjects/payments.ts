@@ -7,7 +7,7 @@ import { pluginConfig } from '../../shared/plugins/switches.ts'
 import { pluginActive } from '../../shared/schemas/hooks.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { TableNews } from '../../shared/wire/table-money.ts'
-import { type Call, type Routes, refuse, trimmedText } from '../call.ts'
+import { type Call, callingDeviceId, type Routes, refuse, trimmedText } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { inStores, readableStoreIds } from '../views.ts'
 import { createAttempts, type StoredAttempt } from './attempts.ts'
@@ -31,7 +31,7 @@ export function paymentRoutes(shop: Shop): Routes {
   function authorize(call: Call, type: string, data: Call['body'] = {}): string {
     const { principal, body } = call
     const actor = trimmedText(body.staffId) || principal.staffId || 'owner'
-    const deviceId = trimmedText(principal.deviceId ?? body.deviceId)
+    const deviceId = callingDeviceId(principal, trimmedText(body.deviceId))
     const at = new Date(shop.now()).toISOString()
     const grant = trimmedText(body.grant)
     const command = { id: 'payment', type, data, actor, deviceId, at, ...(grant && { grant }) }
@@ -61,7 +61,7 @@ export function paymentRoutes(shop: Shop): Routes {
 
   /** Accounts see the exceptions of their own shops. */
   function exceptions(call: Call) {
-    const deviceId = call.principal.deviceId ?? call.query.get('deviceId') ?? undefined
+    const deviceId = callingDeviceId(call.principal, call.query.get('deviceId') ?? '')
     const settled = refusedMoney.settledFor(deviceId)
     return {
       exceptions: [...reconciliation.openEntries(), ...refusedMoney.openEntries(deviceId)].filter(

@@ -24,7 +24,7 @@ import {
 } from '../../shared/wire/money-facts.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { leavesNoTrace } from '../../shared/wire/transient-commands.ts'
-import { type Call, type Routes, refuse, STAFF_DEVICES, trimmedText } from '../call.ts'
+import { type Call, callingDeviceId, type Routes, refuse, STAFF_DEVICES, trimmedText } from '../call.ts'
 import type { LoggedRefusal } from '../records.ts'
 import type { Shop } from '../shop.ts'
 import { createRefusedMoney } from './reconciling-refusals.ts'
@@ -97,8 +97,7 @@ const truncated = (row: LoggedRefusal): LoggedRefusal =>
 
 function saveRefusal(shop: Shop, command: ClientCommand, principal: Principal, refusal: Refusal): void {
   const { code = '', message = '', status } = refusal
-  // The signed-in device counts, not the one that the command names: otherwise a till could blame another.
-  const deviceId = principal.deviceId ?? trimmedText(command.deviceId)
+  const deviceId = callingDeviceId(principal, trimmedText(command.deviceId))
   const money = refusedAmounts(shop, command)
   const row = truncated({
     commandId: command.id,
@@ -144,8 +143,8 @@ export function refusalRoutes(shop: Shop): Routes {
   /** Tills may only settle their own refusals. */
   function settle({ param, body, principal }: Call) {
     const row = shop.refusals.get(param('id'))
-    const isOwn = row && (principal.kind === 'owner' || principal.deviceId === row.deviceId)
-    if (!isOwn) return refuse(404, 'NOT_FOUND', 'This till was refused no such thing')
+    if (!row || callingDeviceId(principal, row.deviceId) !== row.deviceId)
+      return refuse(404, 'NOT_FOUND', 'This till was refused no such thing')
     const outcome = assertEnum(body.how, ['returned', 'repaid'], 'how')
     const { settledAt = new Date(shop.now()).toISOString() } = row
     shop.record({ kind: 'refused', row: { ...row, settled: outcome, settledAt } })
