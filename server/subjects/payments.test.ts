@@ -228,7 +228,7 @@ test('money that one till was refused goes back once, at whichever till its gues
   clock.now += 60_000
   const came = [{ methodId: 'edc-bca', amount: 25_000 }]
   const entry = { id: share.id, attempt: came[0], came, by: 'Ana', shiftId: 'morning', atCounter: true }
-  expect(await read()).toMatchObject({ exceptions: [entry] })
+  expect(await read()).toMatchObject({ exceptions: [{ ...entry, table: 'Table 1' }] })
   expect(await read(till)).toEqual({ exceptions: [] })
 
   // Also where the owner's key opened it, which names no till.

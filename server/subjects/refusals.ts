@@ -1,13 +1,12 @@
 import { omitEmpty } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
-import { rowsWith } from '../../shared/core/row-index.ts'
 import { assertEnum, findById, isPlainObject } from '../../shared/core/validate.ts'
-import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
 import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { pricingState } from '../../shared/state/snapshot.ts'
+import { nameOfTable } from '../../shared/tickets/paid-anyway.ts'
 import { paymentSlips, similarSlip } from '../../shared/tickets/same-slip.ts'
 import { linesOf } from '../../shared/tickets/table-work.ts'
 import { customerNameIn } from '../../shared/value/describe-move.ts'
@@ -75,13 +74,11 @@ function refusedMoney({ state }: Shop, command: ClientCommand, cash: number | nu
   // The same amount may have left as cash.
   if (sum(came, ({ amount }) => amount) + Number(cash) <= 0) return {}
   const ticketId = trimmedText(data.ticketId)
-  // If the table is closed, its last kitchen slip still has the name.
-  const slip = rowsWith(state.kitchenOrders, 'ticketId', ticketId).at(-1)
   const about = {
     shiftId: trimmedText((isPlainObject(data.deposit) ? data.deposit : data).shiftId),
     staffId,
     ticketId,
-    table: tableNamed(state, { ticketId }) ?? slip?.ticketName ?? customerNameIn(state, data) ?? undefined,
+    table: nameOfTable(state, ticketId, command.at) || customerNameIn(state, data) || undefined,
     reference: trimmedText(paymentSlips(command).find(({ reference }) => reference)?.reference),
     like: similarSlip(state, command) ?? undefined,
   }

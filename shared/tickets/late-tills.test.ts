@@ -4,12 +4,12 @@ import { ticketPaid } from '../receipts/held-parts.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { command, item, refusal, run, shop } from '../testing/shop.ts'
+import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
 import { copyToSend } from './changes-since.ts'
 import { adaptOrder } from './late-order.ts'
 import { pricedCopy } from './line-worth.ts'
 import { dishesOnSplitBills, pendingOrders } from './orders-under-way.ts'
-import { removedBeforePaid } from './paid-anyway.ts'
+import { nameOfTable, removedBeforePaid } from './paid-anyway.ts'
 import type { Ticket } from './rows.ts'
 
 /** Two tills serve the same tables, each from the copy that it last saw. */
@@ -53,6 +53,16 @@ const pay = (seen: State, amount: number, more = {}) => {
 }
 /** Its till tells which dishes it knew: those are found elsewhere, too. */
 const payKnown = (seen: State, amount: number) => pay(seen, amount, { changedFrom: { lines: ticket(seen).lines } })
+
+test('money that comes late has the name of its table, which was joined, paid or deleted meanwhile', () => {
+  const lines = [line('coffee')]
+  const start = run(cafe(), open(...lines), command('ticket.save', { id: 'u', name: 'Terrace', lines }))
+  const joined = run(start, command('ticket.merge', { ids: ['t', 'u'], targetId: 't' }))
+  const paid = run(joined, pay(joined, 40_000))
+  const deleted = run(start, command('ticket.delete', { id: 'u', voidReason: { reason: 'Left' } }))
+  const names = [start, joined, paid, deleted].map((state) => nameOfTable(state, 'u', NOON))
+  expect(names).toEqual(['Terrace', 'Table', 'Table', 'Terrace'])
+})
 
 test('a save is never laid over dishes that its till did not know, though both count the same revisions', () => {
   const start = run(cafe(), open(line('coffee')))

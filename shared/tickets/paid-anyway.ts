@@ -1,5 +1,6 @@
 import { sum } from '../core/money.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
+import { findOpenTicket } from '../receipts/held-parts.ts'
 import { refundedQuantity, refundedSoFar, refundsOfLine } from '../receipts/refund-status.ts'
 import type { SaleRow } from '../receipts/rows.ts'
 import type { BasketLine, SaleLine } from '../sale/rows.ts'
@@ -47,15 +48,31 @@ function findPaidDishes(
 
 const isSale = (row: State['sales'][number] | undefined): row is SaleRow => row?.type === 'SALE'
 
-/** Receipts that closed a table or one that joined it, latest first. */
-export function* receiptsOfTable({ audit, sales }: State, ticketId: unknown, since: number): Generator<SaleRow> {
+/** Log entries of the sales that closed a table or one that joined it, latest first. */
+function* closingsOfTable({ audit }: State, ticketId: unknown, since: number): Generator<AuditRow> {
   const isRecent = (row: AuditRow) => Date.parse(row.at) > since
   for (let place = audit.length - 1; place >= 0 && isRecent(audit[place] as AuditRow); place--) {
-    const { refId, data: facts } = audit[place] as AuditRow
-    const tables = (facts?.tables ?? []) as string[]
-    const sale = tables.includes(String(ticketId)) ? rowById(sales, refId) : undefined
+    const row = audit[place] as AuditRow
+    const tables = (row.data?.tables ?? []) as string[]
+    if (tables.includes(String(ticketId))) yield row
+  }
+}
+
+/** Receipts that closed a table or one that joined it, latest first. */
+export function* receiptsOfTable(state: State, ticketId: unknown, since: number): Generator<SaleRow> {
+  for (const { refId } of closingsOfTable(state, ticketId, since)) {
+    const sale = rowById(state.sales, refId)
     if (isSale(sale)) yield sale
   }
+}
+
+/** The name of a table, or of the one that it joined, also if another till has closed it before or after `at`. */
+export function nameOfTable(state: State, ticketId: string, at: string): string | undefined {
+  const open = findOpenTicket(state, ticketId)
+  if (open) return open.name
+  const [closing] = closingsOfTable(state, ticketId, Date.parse(at) - MAX_STAY_MS)
+  const deletion = rowsWith(state.voids, 'ticketId', ticketId).at(-1)
+  return (closing?.data?.ticketName as string | undefined) ?? deletion?.ticketName
 }
 
 /** Ignores receipts of closed shifts: their guests have left. */

@@ -67,11 +67,11 @@ function recordPaidRemovals(state: State, sale: SaleRow, command: Command, remov
   if (removed.length) addAuditRow(state, command, 'off', sale.id, { takenOff })
 }
 
-/** Lets a till that removed a dish find the receipt that charged it. */
-export function tablesPaid(state: State, { type, data }: Command): { tables: string[] } | null {
+/** Lets a till that removed a dish find the receipt that charged it, and names the table of money that came late. */
+export function tablesPaid(state: State, { type, data }: Command): { tables: string[]; ticketName?: string } | null {
   if (type !== 'sale.complete' || typeof data.ticketId !== 'string') return null
   const ticket = findOpenTicket(state, data.ticketId)
-  return { tables: ticket ? ancestors([ticket]) : [data.ticketId] }
+  return { tables: ticket ? ancestors([ticket]) : [data.ticketId], ...(ticket?.name && { ticketName: ticket.name }) }
 }
 
 /**
