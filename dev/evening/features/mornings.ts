@@ -23,8 +23,10 @@ function* done({ state, doings }: House): Generator<Done> {
   const rows = [
     ...voids.map((row) => ({ ...row, what: 'Void' })),
     ...sales.flatMap((row) => (row.type === 'REFUND' && row.void ? { ...row, what: 'Void', amount: row.total } : [])),
-    // What guests got back needs no slip.
-    ...cashMovements.flatMap((row) => (row.type === 'out' && !row.moneyId ? { ...row, what: 'Cash out' } : [])),
+    // What guests got back needs no slip. Of the others, the summary names no shift.
+    ...cashMovements.flatMap((row) =>
+      row.type === 'out' && !row.moneyId ? { ...row, what: 'Cash out', shiftId: null } : [],
+    ),
   ]
   for (const { what, amount, at, deviceId, shiftId } of rows) {
     const { by = '?' } = doings.findLast((one) => one.deviceId === deviceId && one.from <= Date.parse(at)) ?? {}
