@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { providerOf } from './provider.ts'
 import { IS_PLAIN, PIN, useShop } from './shop.ts'
-import { confirm, enrol, goTo, openShift, says, unlock } from './till.ts'
+import { confirm, connect, enrol, goTo, openShift, says, unlock } from './till.ts'
 
 /** Guests of one table pay at two tills, and one of these has no battery left. */
 
@@ -18,9 +18,15 @@ beforeAll(async () => {
   await shop.hire('Mila', { role: 'manager' })
 })
 
-async function till(name: string): Promise<Page> {
+/** The first till is opened by the key that the server printed. Its cashier then takes over from the owner. */
+async function firstTill(page: Page): Promise<void> {
+  await connect(page, shop)
+  await page.locator('[data-action="switch-staff"]').first().click()
+}
+
+async function till(name: string, start = (page: Page) => enrol(page, shop)): Promise<Page> {
   const { page } = await open()
-  await enrol(page, shop)
+  await start(page)
   await unlock(page, name)
   await openShift(page, 100_000)
   return page
@@ -39,7 +45,7 @@ test('what came twice for a table is told where it was taken, and goes back from
     const lines = [{ id: `soto-${id}`, itemId: 'soto', quantity: 1 }]
     await shop.order('ticket.save', { id: `t${id}`, name, storeId: 'main', lines })
   }
-  const [ana, mila] = await Promise.all([till('Ana'), till('Mila')])
+  const [ana, mila] = await Promise.all([till('Ana', firstTill), till('Mila')])
 
   // The slip of the bank's own terminal, which nobody but its cashier knows of.
   await charge(ana, 'Terrace 1')

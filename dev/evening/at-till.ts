@@ -2,7 +2,7 @@ import { PIN } from '../../server/testing.ts'
 import { pages } from './clock.ts'
 import { amountIn, createHand, words } from './hand.ts'
 import type { House } from './house.ts'
-import { MANAGER } from './shop.ts'
+import { MANAGER, PEOPLE } from './shop.ts'
 import { createTill, type TillPage } from './till.ts'
 
 /** Somebody with a till of their own. They tap what stands on it, and leave whatever is open as its own buttons offer. */
@@ -59,13 +59,14 @@ export async function createAtTill(house: House, name: string) {
     return [...own.map(({ id }) => id), ...refused.map(({ command }) => command.data.id)]
   }
 
+  async function signsIn(): Promise<void> {
+    await tap(`[data-pin-person="${who}"]`)
+    await type('[data-pin-input]', PIN)
+    await tap('[data-pin-confirm]')
+  }
   async function unlock(): Promise<void> {
     while (!see('button')) await clock.pause(BLINK_MS)
-    for (let turn = 0; turn < 3 && see('[data-pin-confirm]') && !see('#modal-root .modal'); turn++) {
-      await tap(`[data-pin-person="${who}"]`)
-      await type('[data-pin-input]', PIN)
-      await tap('[data-pin-confirm]')
-    }
+    for (let turn = 0; turn < 3 && see('[data-pin-confirm]') && !see('#modal-root .modal'); turn++) await signsIn()
   }
   async function changesTo(person: string): Promise<void> {
     await tap('[data-action="lock-device"]')
@@ -81,14 +82,27 @@ export async function createAtTill(house: House, name: string) {
     if (who !== name) await changesTo(name)
     await unlock()
   }
-  async function begin(): Promise<void> {
-    await unlock()
+  /** With a code from the office. */
+  async function enrolls(): Promise<void> {
     await tap('[data-action="enroll-code-entry"]')
     const profile = shop.devices.get(name)
     const { code } = await house.ask('POST /api/devices/enroll-code', { storeId: 'main', ...(profile && { profile }) })
     await type('#modal-root input', String(code))
     await tap(SUBMIT)
     while (!see('[data-pin-confirm]') || see('#modal-root .modal')) await clock.pause(BLINK_MS)
+  }
+  /** With the key that the server printed. Whoever works there takes over from the owner. */
+  async function connects(): Promise<void> {
+    await type('#login-form [name="token"]', house.ownerKey)
+    await tap('#login-form [type=submit]')
+    while (!see('[data-action="switch-staff"]')) await clock.pause(BLINK_MS)
+    await tap('[data-action="switch-staff"]')
+    await signsIn()
+  }
+  async function begin(): Promise<void> {
+    await unlock()
+    const isFirstTill = name === PEOPLE.find((person) => !shop.devices.has(person))
+    await (isFirstTill && !shop.isPlain ? connects() : enrolls())
     await unlock()
     if (!isWaiter) await opensShift()
     void listen()

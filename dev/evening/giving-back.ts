@@ -72,8 +72,7 @@ export function createGivingBack(house: House, cashier: AtTill & Tables & Paying
       const button = see('[data-pay-list="send-back"], [data-pay-list="pay-out"]')
       const row = words(button?.closest('.left-ways')?.previousElementSibling ?? null)
       const back = amountIn(words(button ?? null))
-      const [, table = guests.whoHad(back)] =
-        new RegExp(`^(?:${Object.keys(WAYS).join('|')})([A-Z]\\w*) · `).exec(row) ?? []
+      const [, table = '?'] = new RegExp(`^(?:${Object.keys(WAYS).join('|')})([A-Z]\\w*) · `).exec(row) ?? []
       const { payList, id } = button?.dataset ?? {}
       const way = `[data-pay-list="${payList}"][data-id="${id}"]`
       if (payList === 'pay-out') await paysOut(table, way)

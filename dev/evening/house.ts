@@ -58,6 +58,7 @@ export function openHouse(seed: number, shop: Shop) {
     /** What the server has in its books. */
     state: () => server.shop().state,
     ask,
+    ownerKey: server.key,
     /** The owner does something in the office. */
     async decides(type: string, data: PlainObject): Promise<void> {
       const at = new Date(clock.now()).toISOString()
