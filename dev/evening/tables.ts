@@ -47,6 +47,11 @@ export function createTables(house: House, person: AtTill) {
     await leave()
     await goTo('pos')
     if (!basket().length) return true
+    // Somebody else handed the order over.
+    if (read('#app').includes('already picked up or cancelled') && (await tap('[data-action="clear-basket"]'))) {
+      await tap(SUBMIT)
+      return !basket().length
+    }
     const { currentTicket } = page().client.page
     await save(findById(page().client.state.tickets, currentTicket)?.name ?? seats(atHand))
     return !basket().length
