@@ -229,7 +229,7 @@ export function createAttempts(shop: Shop) {
       currency,
       provider: paymentProvider(method),
       startedAt: shop.now(),
-      ...paidOrder(shop.state, body.ticketId),
+      ...paidOrder(shop.state, body.ticketId, new Date(shop.now()).toISOString()),
     }
     // Saved before the provider is called, so that no request is forgotten.
     attempts.put(attempt.id, attempt)

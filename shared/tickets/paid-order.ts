@@ -3,6 +3,7 @@ import { findById } from '../core/validate.ts'
 import { findOpenTicket } from '../receipts/held-parts.ts'
 import type { State } from '../state/model.ts'
 import { findEngagement } from '../value/orders.ts'
+import { nameOfTable } from './paid-anyway.ts'
 import type { Ticket } from './rows.ts'
 import { wasOpen } from './ticket-guards.ts'
 
@@ -16,8 +17,8 @@ export interface PaidOrder {
   apart?: readonly string[]
 }
 
-export function paidOrder(state: State, id: string | undefined): PaidOrder {
-  const table = findById(state.tickets, id)?.name ?? findEngagement(state, id)?.customerName
+export function paidOrder(state: State, id = '', at: string): PaidOrder {
+  const table = nameOfTable(state, id, at) ?? findEngagement(state, id)?.customerName
   const ownTicket = findOpenTicket(state, id)
   const others = owedTickets(state, id).filter((ticket) => ticket !== ownTicket)
   return {
