@@ -4,8 +4,8 @@ import { accountDuesOf } from '../value/dues.ts'
 import type { CarriedDue } from './rows.ts'
 
 /**
- * Open charges of an account whose receipts a copy of the state leaves out. Refunds that the copy has are deducted
- * there. `copy` must come without its `history`.
+ * Open charges of an account whose receipts a copy of the state leaves out. Refunds and payments that the copy has are
+ * deducted there. `copy` must come without its `history`.
  */
 export function carriedDues(fullState: State, copy: State, accountId: string): CarriedDue[] {
   const openDues = accountDuesOf(fullState, accountId).rows.filter(({ remaining }) => remaining > 0)

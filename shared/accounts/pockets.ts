@@ -14,7 +14,7 @@ import type { AccountRow, Pocket } from './rows.ts'
 export const BUCKETS = ['receivable', 'deposit', 'guarantee', 'stored', 'units', 'payable'] as const
 export type Pockets = Record<Pocket, number>
 
-/** The last instant that a date can hold, so that no lot has expired. */
+/** The last instant that a date can hold: by then, every lot with an expiry date has expired. */
 const END_OF_TIME = new Date(8.64e15).toISOString()
 
 export function accountPockets(

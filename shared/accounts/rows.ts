@@ -120,7 +120,7 @@ export interface Allocation {
   amount: number
 }
 
-/** What an account's line is for. Empty members are left out. */
+/** The purpose of an account's line. Empty members are left out. */
 export interface MoveDescription {
   /** Receipt number of a refund or a transfer. Charges have their own. */
   number?: string
@@ -221,7 +221,7 @@ export interface AccountSettlement extends MoneyPiece {
   allocations?: Allocation[]
 }
 
-/** A copy of a customer's settlement, made by the shop server. Both count once. */
+/** A copy of a customer's settlement, made by the shop server. Original and copy count as one. */
 export interface MigratedSettlement extends CustomerSettlement {
   accountId: string
   migrated: true

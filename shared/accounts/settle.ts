@@ -360,7 +360,7 @@ export function accountCommand(
   return settleAccount(state, command, { id: newSettlementId(state, data, command), amount, data })
 }
 
-/** @public */
+/** Copies settlements by customer to `valueReceipts`. Readers of both lists count each settlement once. @public */
 export function migrateAccountPayments(state: State): State {
   const missing = (state.accountPayments ?? []).filter((row) => !rowById(state.valueReceipts, row.id))
   if (!missing.length) return state

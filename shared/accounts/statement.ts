@@ -55,8 +55,8 @@ export interface AccountStatement {
 }
 
 /**
- * Overdue debt, at most the balance: that may be lower than the known charges if the refunded receipt isn't in this
- * copy.
+ * Overdue debt, at most the balance: that is lower than the known charges if a refund belongs to a receipt that isn't
+ * in this copy.
  */
 export const overdueAmount = (aged: AgedBalance, balance: number): number =>
   Math.max(0, Math.min(aged.total - aged.current, balance))

@@ -46,7 +46,10 @@ interface SettlementRefundData extends GivenReason {
   saleId: string
   /** The remaining amount if omitted. */
   amount?: number | null
-  /** How the money is handed out. If omitted, it was never received, and leaves the drawer that had recorded it. */
+  /**
+   * Payments by which the money is handed out. If omitted, it was never received, and leaves the drawer that had
+   * recorded it.
+   */
   payments?: RefundPaymentInput[] | null
   shiftId?: string | null
 }

@@ -47,7 +47,10 @@ function ticketMoney(
 
 export const firstReceiptAt = ({ openedAt, soldFrom = openedAt }: Shift): string => soldFrom
 
-/** False if the shift began before the days of receipts that this till holds. */
+/**
+ * True if this till holds all receipts of the shift. It keeps those of the last days, and a shift may have begun
+ * earlier.
+ */
 export function hasAllReceipts({ history }: State, shift: Shift): boolean {
   if (!history?.partial) return true
   return firstReceiptAt(shift) >= String(history.from ?? '') || history.wholeShifts?.includes(shift.id) === true

@@ -99,7 +99,10 @@ interface RefundDue {
   due: number
   lines: readonly ReturnedLine[]
   valueTotal?: number | undefined
-  /** The written-off part of each payment. It is reduced first, since it paid for nothing. */
+  /**
+   * The written-off part of each payment. Payments with one are reduced first: the money of the others paid for the
+   * goods that stay.
+   */
   lost?: readonly number[]
 }
 

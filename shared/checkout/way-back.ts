@@ -208,14 +208,14 @@ export function paidByAccounts(state: State, sale: EffectiveSale, { preview, tot
 
 /** True if the engine accepts the refund. In shops with cards, credit without a customer goes on a new card. */
 export function canRefundBy(state: State, sale: EffectiveSale, request: RefundRequest, hasCards: boolean): boolean {
-  const isTaken = nullIfRefused(() => {
+  const isAccepted = nullIfRefused(() => {
     const rows = planRefund(state, sale, request).rows.map((row) => ({ ...row }))
     returnDeposits(state, sale, rows)
     const isNewCard = request.by === STORE_CREDIT && hasCards && !sale.customerId
     if (!isNewCard) returnPrepaid(state, sale, rows, sale.id, request.at, request.lines)
     return true
   })
-  return isTaken === true
+  return isAccepted === true
 }
 
 /** True if an account among these payments has paid its debt since, so that money is due instead. */

@@ -9,8 +9,8 @@ type Rows = ReadonlyArray<readonly Cell[]>
 export const BYTE_ORDER_MARK = '\uFEFF'
 
 /**
- * Spreadsheets run a cell that begins like this, blanks or not. Text that already looks escaped is escaped once more,
- * so that it reads back unchanged.
+ * Spreadsheets run a cell that begins like this, even after blanks. Text that already looks escaped is escaped once
+ * more, so that it reads back unchanged.
  */
 const FORMULA = /^'*\s*[=+\-@\t\r]/
 

@@ -29,7 +29,10 @@ export function isEqualJson(a: unknown, b: unknown): boolean {
 
 type Filled<Member> = Exclude<Member, undefined | null | false | '' | 0>
 
-/** Drops members that are undefined, null, false, 0 or empty: stored rows have no keys for them. */
+/**
+ * Drops members that are undefined, null, false, 0 or '': stored rows have no keys for them. Empty lists and objects
+ * stay.
+ */
 export const omitEmpty = <Members extends object>(members: Members) =>
   Object.fromEntries(Object.entries(members).filter(([, member]) => member)) as {
     [Name in keyof Members]?: Filled<Members[Name]>

@@ -93,7 +93,7 @@ export function zoneOffset(instant: number, timeZone: string = DEFAULT_TIME_ZONE
   return clockTime - Math.floor(instant / 1000) * 1000
 }
 
-/** Calendar day in a time zone at which a stored row was written. */
+/** Like `localDay`, for an instant as stored rows write it. */
 export function zonedDay(instant: string, timeZone: string): string {
   return localDay(Date.parse(instant), timeZone)
 }

@@ -5,8 +5,8 @@ import type { State } from '../state/model.ts'
 
 /**
  * All reports of a day call an item or a payment method by its current name, or by that of its last sale if it was
- * deleted. Only discounts, comps and losses keep the name on the receipt: renaming an item must not turn them into
- * another dish.
+ * deleted. Only voids, comps and losses keep the name on the receipt: renaming an item must not make it look as if
+ * another dish had been voided.
  */
 
 interface Named {

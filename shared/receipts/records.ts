@@ -13,7 +13,7 @@ import type { EffectiveSale, PaymentCorrection, ReceiptRow, RefundRow, SaleRow }
 
 export const RECEIPT_NUMBER = /^[A-Z][A-Z0-9]{0,7}-[1-9]\d{0,8}$/
 
-/** Sales and refunds share their ids. */
+/** Sales and refunds stand in one list: no two of them may have the same id. */
 export function assertSaleIdFree(state: State, id: string, path: string): string {
   if (rowById(state.sales, id)) fail('SALE_EXISTS', `${path}: a sale or refund with id "${id}" already exists`)
   return id

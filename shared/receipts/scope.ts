@@ -69,7 +69,7 @@ function dayStartFields(state: State, storeId: string | null, startOf: (storeId:
   return { dayStartsAt: null, dayStartsMixed: starts.size > 1 }
 }
 
-/** Indexes of receipts that may be from between two instants. */
+/** Places in `sales` of the receipts that may lie between two instants. */
 export function placesNear({ sales }: Pick<State, 'sales'>, from: string, to: string): number[] {
   const [first, last] = [dayInUtc(Date.parse(from)), dayInUtc(Date.parse(to))]
   return placesWhere(sales, utcDay, (day) => day === UNKNOWN_DAY || (day >= first && day <= last))

@@ -24,7 +24,7 @@ export type LimitReason = 'store' | 'hours' | 'stock' | 'paused' | 'portions' | 
 
 export interface SellingLimit {
   reason: LimitReason
-  /** How many more can be sold. Infinite if the shop only warns. */
+  /** Quantity that can still be sold. Infinite if the shop only warns. */
   more: number
   /** The item itself, a dish of its set menu or an ingredient. */
   item: Item
@@ -157,8 +157,8 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
   }
 
   /**
-   * Limits before a size or dishes are chosen. An item can be sold while one of its sizes can; a set menu opens in any
-   * case, to show which dish is unavailable.
+   * Limits before a size or dishes are chosen. An item can be sold while one of its sizes can. A set menu opens even if
+   * a dish is unavailable, to show which.
    */
   function offer(item: Item, variantId: string | null = null): SellingLimit[] {
     const single = { itemId: item.id, quantity: 1 }

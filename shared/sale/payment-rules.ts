@@ -17,7 +17,7 @@ export const QUICK_STEPS: readonly number[] = [5_000, 10_000, 20_000, 50_000, 10
 export const CASH_NOTE_STEPS: readonly number[] = [5_000, 10_000, 50_000, 100_000]
 export const SPLIT_MIN = 2
 export const SPLIT_MAX = 8
-/** Payments without money carry no tip, and need no proof. */
+/** Payments without money carry no tip and no proof. */
 export const TIPLESS_TYPES = NO_TIP_TYPES
 export const PROOF_ROW_PHOTOS = 3
 const MAX_PAYER_LENGTH = 40
@@ -37,7 +37,7 @@ export function quickAmounts(due: number, steps: readonly number[] = QUICK_STEPS
   return [...new Set(amounts)].sort((a, b) => a - b)
 }
 
-/** The notes a customer is likely to hand over. */
+/** Up to three amounts that a customer is likely to hand over in notes. */
 export function cashNotes(due: number): number[] {
   const amounts = quickAmounts(due, CASH_NOTE_STEPS)
   return amounts.length > 3 ? [...amounts.slice(0, 1), ...amounts.slice(-2)] : amounts

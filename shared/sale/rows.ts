@@ -78,7 +78,7 @@ export interface SalePayload {
     orders?: Array<{ id: string; lines: Array<Pick<BasketLine, 'id' | 'quantity'>> }>
     /** Dishes that were split off for guests who pay separately. That split may arrive after this sale, too. */
     apart?: Array<Pick<BasketLine, 'id' | 'quantity'>>
-    /** The id of the ticket, if it was deleted in the meantime with everything that these guests paid. */
+    /** The id of the ticket, if somebody deleted it in the meantime with all dishes that these guests paid for. */
     deleted?: string
   }
   number?: string

@@ -77,7 +77,7 @@ export function planSharesBack(
   const knownSurplus = cash ? surplusOf(Math.min(held, expectedPaid)) : 0
   // A till refunds the shares that it took itself first, then those of others.
   const isOwn = ({ deviceId }: TicketPart) => deviceId === trail.deviceId
-  // With a share, the staff lose its tip: where the till had heard of all, those go back last.
+  // If a share is refunded, the staff lose its tip: if the till knew all shares, those with a tip are refunded last.
   const isLast = ({ tip }: TicketPart) => held === expectedPaid && Boolean(tip)
   const ownFirst = parts.toSorted(
     (a, b) => Number(isLast(a)) - Number(isLast(b)) || Number(isOwn(b)) - Number(isOwn(a)),

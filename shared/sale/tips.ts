@@ -147,8 +147,8 @@ function tipsByMethod(state: State, sale: SaleRow): Map<string, number> {
 }
 
 /**
- * Refunds the tips on top of the refund's amount. A void always does; a refund does if it completes the sale and
- * `refundTip` is set. Tips return by their own method if the refund uses it.
+ * Refunds the tips on top of the refund's amount. A void always does; another refund does if it returns the last of the
+ * sale and `refundTip` is set. Tips return by their own method if the refund uses it.
  */
 export function refundTip(
   state: State,

@@ -18,7 +18,7 @@ export const latestBill = (state: Pick<State, 'bills'>, ticketId: string): BillR
 export const billRelease = (state: Pick<State, 'billReleases'>, billId: string): BillRelease | null =>
   rowsWith(state.billReleases, 'billId', billId)[0] ?? null
 
-/** True until the latest bill is released, even if the ticket has changed since. */
+/** True if the guests have a printed bill that wasn't released, even if the ticket has changed since. */
 export function billHeld(state: Pick<State, 'bills' | 'billReleases'>, ticketId: string): boolean {
   const bill = latestBill(state, ticketId)
   return bill !== null && !billRelease(state, bill.id)
@@ -66,11 +66,11 @@ type StoreId = string | null | undefined
 const storeOf = (state: Pick<State, 'stores'>, storeId: StoreId): Partial<Store> =>
   findById(state.stores, storeId || MAIN_STORE) ?? {}
 
-/** Dine-in tickets can be paid only after a bill was printed. */
+/** True if dine-in tickets can be paid only after a bill was printed. */
 export const billRequiredInStore = (state: Pick<State, 'stores'>, storeId: StoreId): boolean =>
   storeOf(state, storeId).billRequiredInStore === true
 
-/** Returned goods are restocked by default. */
+/** True if refunded goods go back into stock unless the cashier says otherwise. */
 export const refundRestockDefault = (state: Pick<State, 'stores'>, storeId: StoreId): boolean =>
   storeOf(state, storeId).refundRestockDefault !== false
 

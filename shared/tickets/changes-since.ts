@@ -39,7 +39,10 @@ export const copyToSend = (ticket: Ticket): PlainObject => ({
 /** Tills may send an empty string or null where the stored row has no value. */
 export const isSameValue = (a: unknown, b: unknown): boolean => isEqualJson(a || null, b || null)
 
-/** Levels below which a field is replaced whole. Two tills may each change another field of one plugin. */
+/**
+ * Levels of a field whose members are merged one by one: two tills may each change another field of one plugin.
+ * Anything deeper is replaced whole.
+ */
 const MERGE_DEPTH: Readonly<Record<string, number>> = { ext: 2 }
 
 function rebaseValue(before: unknown, after: unknown, now: unknown, depth: number): unknown {
@@ -116,7 +119,7 @@ function parseLines(data: PlainObject, path: string, names: PlainObject = data):
   return linesByFirstId(lines, names)
 }
 
-/** Lines that others added after the copy that is being deleted was taken. */
+/** Lines that others have added since a till took the copy that it deletes. */
 export function linesAddedSince(state: State, ticket: Ticket, changedFrom: unknown): BasketLine[] {
   const before = assertPlainObject(changedFrom, 'data.changedFrom')
   return rebaseLines(state, ticket, parseLines(before, 'data.changedFrom'), new Map())

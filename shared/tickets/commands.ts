@@ -19,7 +19,7 @@ import { deletionApproval, voidApproval } from './void-approval.ts'
 /** Cashiers and waiters act in their own name, and may use it in training. */
 const BY_SERVERS = { cashier: 'self', waiter: 'self', practised: true } as const
 
-/** Whoever may send to a station may also change its slips. */
+/** The right to send to a station includes changing its slips. */
 const ON_SLIP = {
   needs: 'kitchen.send',
   ...BY_SERVERS,

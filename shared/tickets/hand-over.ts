@@ -28,8 +28,8 @@ import { sentLines, splitUnsent } from './unsent-lines.ts'
 
 type Destination = Omit<LeftDish, 'key' | 'quantity' | 'told'>
 
-/** Returns how many of a dish to move, at most `most`. */
-type Take = (stationId: string, key: string, most: number) => number
+/** Returns how many of a dish to move, at most `limit`. */
+type Take = (stationId: string, key: string, limit: number) => number
 
 function moveOnSlips(state: State, from: string, destination: Destination, take: Take): void {
   if (!state.kitchenOrders?.length) return
@@ -59,10 +59,10 @@ const dueKey = (stationId: string, key: string): string => `${stationId} ${key}`
 
 /** Spends the budget of each dish over the slips, in their order. */
 function takeWithin(budget: Map<string, number>): Take {
-  return (stationId, key, most) => {
+  return (stationId, key, limit) => {
     const row = dueKey(stationId, key)
     const left = budget.get(row) ?? 0
-    const taking = Math.min(most, left)
+    const taking = Math.min(limit, left)
     budget.set(row, roundQuantity(left - taking))
     return taking
   }
@@ -88,7 +88,7 @@ function takeAsked(received: readonly SentDish[], asked: (key: string, stationId
   return takeWithin(due)
 }
 
-/** Counts dishes without their options, which another station may prepare. */
+/** Returns how many of a dish these lines ask for. Options that another station prepares count like their dish. */
 function countOrdered(state: State, lines: readonly BasketLine[]) {
   const dishes = new Map(slipDishes(state, lines).map(({ key, quantity }) => [key, quantity]))
   return (key: string): number => dishes.get(dishOfKey(key)) ?? 0
@@ -102,7 +102,7 @@ interface Division {
 /**
  * Counts the dishes that leave a ticket, in the words of their slips. A coffee that was sent may have got "no sugar"
  * since, so that no line asks for the one on the slip: it then leaves with the changed line. If either side may own it,
- * it stays.
+ * it stays: guests who pay for a new dish don't take along what was cooked for the others.
  */
 function countLeaving(state: State, received: readonly SentDish[], { gone, kept }: Division): (key: string) => number {
   const sent = countSent(received, ({ key }) => dishOfKey(key))
@@ -144,8 +144,9 @@ function onlySent(state: State, source: Ticket, lines: Division, newId?: string)
 }
 
 /**
- * After a split, the slips of the moved lines follow to the new ticket. If the lines don't record what was sent of
- * them, the moved ones count as sent first.
+ * After a split, the slips note which dishes are for the new ticket now: those that were sent for the moved lines, and
+ * those that no remaining line asks for. If the lines don't record what was sent of them, the moved ones count as sent
+ * first.
  */
 export function moveSentDishes(state: State, source: Ticket, newId: string, lines: Division): void {
   const received = sentDishes(state, source.id)
@@ -182,7 +183,7 @@ export function releasePaidDishes(state: State, ticket: Ticket, saleId: string, 
 
 export function joinSentDishes(state: State, targetId: string, tickets: readonly Ticket[]): void {
   for (const { id } of tickets)
-    if (id !== targetId) moveOnSlips(state, id, { to: targetId }, (_station, _key, most) => most)
+    if (id !== targetId) moveOnSlips(state, id, { to: targetId }, (_station, _key, limit) => limit)
 }
 
 /** The new slips of these stations list the dishes that arrived from other tickets. */

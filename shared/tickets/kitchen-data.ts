@@ -73,7 +73,9 @@ export interface SentPart {
   stationIds: string[]
 }
 
-/** What was sent of a line, and under which ticket: after a split or a merge, no dish is cancelled or sent twice. */
+/**
+ * Counts what was sent of a line, and for which ticket, so that a split or a merge neither cancels nor repeats a dish.
+ */
 export interface SentCounter {
   quantity: number
   ticketId: string

@@ -46,11 +46,11 @@ function toNextOrder(state: State, command: ClientCommand): ClientCommand {
   const id = nextOrder(data.id)
   const { added, removed } = lineChanges(command)
   const open = findById(tickets, id)
-  // A save that only removes dishes of the next order can be applied to that order.
+  // If the next order is open and has all dishes that the save removes, the save is applied to it.
   if (type === 'ticket.save' && open && removed.every((line) => lineById(open.lines, line.id))) {
     return withData(command, { id, ticketId: id })
   }
-  // It removes dishes that have moved to another open ticket: somebody has to decide.
+  // The command removes dishes that have moved to another open ticket: somebody has to decide.
   if (ticketsHolding(state, data.id, removed).length) return command
   if (!added.length) return command
   const lines = type === 'ticket.save' ? added.map(({ discount: _given, ...dish }) => dish) : added
@@ -62,8 +62,9 @@ function toNextOrder(state: State, command: ClientCommand): ClientCommand {
 }
 
 /**
- * The order that opened a table was refused, and a later one opened it instead. Replacing that ticket would lose its
- * dishes, so these are added; the table and guests are kept unless they were set since.
+ * The order that opened a table was refused, and a later one opened it instead. Saved over that ticket, the refused
+ * order would wipe out the later dishes, so its own are added to them. It still names the table and its guests, unless
+ * somebody has done that since.
  */
 function addToOpenTicket(state: State, command: ClientCommand): ClientCommand {
   const { type, data } = command
@@ -87,11 +88,11 @@ export function adaptOrder(state: State, command: ClientCommand, code: string): 
  * Dishes without which the shop would accept the order, such as a cake that sold out. Empty if the order is refused for
  * another reason.
  */
-export function refusedDishes(command: ClientCommand, isTaken: (command: ClientCommand) => boolean): BasketLine[] {
-  if (!ORDER_COMMANDS.includes(command.type) || isTaken(command)) return []
+export function refusedDishes(command: ClientCommand, isAccepted: (command: ClientCommand) => boolean): BasketLine[] {
+  if (!ORDER_COMMANDS.includes(command.type) || isAccepted(command)) return []
   const known = linesOf((command.data.changedFrom ?? {}) as CommandData)
   const added = linesOf(command.data).filter((line) => !lineById(known, line.id))
-  const refused = added.filter((line) => !isTaken(withData(command, { lines: [...known, line] })))
+  const refused = added.filter((line) => !isAccepted(withData(command, { lines: [...known, line] })))
   return refused.length < added.length || known.length ? refused : []
 }
 

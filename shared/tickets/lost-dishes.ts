@@ -183,8 +183,8 @@ export function kitchenVoids(state: State, ticket: Ticket, next: readonly Basket
 }
 
 /**
- * The lines of a ticket after a sale from an older copy: the paid ones, then those that stay open. A paid dish counts
- * as cheaper only if the selling till reduced its price, not if others raised it since.
+ * The lines of a ticket after a sale from an older copy: those that stay open, and the paid ones. A paid dish counts as
+ * cheaper only if the selling till reduced its price, not if others raised it since.
  */
 export function linesAfterSale(state: State, ticket: Ticket, sale: SalePayload): BasketLine[] {
   const { changedFrom, voidReason } = sale

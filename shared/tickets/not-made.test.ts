@@ -15,8 +15,8 @@ const pay = (lines: object[]) =>
 
 /** What whoever serves the tables reads. */
 const read = (state: State, at = NOON) =>
-  dishesNotMade(state, 'main', at).map(({ lines, guests }) => {
-    return `${guests}: ${lines.map(({ quantity, name }) => `${quantity} ${name}`)}`
+  dishesNotMade(state, 'main', at).map(({ lines, guestsId }) => {
+    return `${guestsId}: ${lines.map(({ quantity, name }) => `${quantity} ${name}`)}`
   })
 
 const ordered = run(shop(), save([coffee(2)]), send())

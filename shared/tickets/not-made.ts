@@ -36,7 +36,7 @@ export function stationCancelledAll(state: State, slip: KitchenOrder): boolean {
   return slip.lines.every((line) => stationCancelled(struck, line))
 }
 
-/** How many of a dish were removed from the order since the station's last slip. */
+/** Quantity of a dish that was removed from the order since the station's last slip. */
 function removedSinceSlip(state: State, ticketId: string, stationId: string, key: string): number {
   const lines = findById(state.tickets, ticketId)?.lines ?? []
   const ordered = slipDishes(state, lines).find((dish) => dish.key === dishOfKey(key))?.quantity ?? 0
@@ -44,7 +44,7 @@ function removedSinceSlip(state: State, ticketId: string, stationId: string, key
   return Math.max(0, roundQuantity(made - ordered))
 }
 
-/** How many of an item were refunded, including those in set menus. */
+/** Refunded quantity of an item, including those in set menus. */
 function refundedQuantityOf(state: State, saleId: string, itemId: string): number {
   const refunds = refundedSoFar(state, saleId)
   const sale = refunds.length ? rowById(state.sales, saleId) : undefined
@@ -68,11 +68,11 @@ export function dishesNotMadeOn(state: State, slips: readonly KitchenOrder[], at
   const struck = strikeOut(slips)
   const removedOrRefunded = new Map<string, number>()
   /** Subtracts what was removed or refunded, once over all slips. */
-  function countWanted({ guests, hasPaid }: Party, stationId: string, { key, itemId, quantity }: SlipLine): number {
-    const dish = hasPaid ? `${guests} ${itemId}` : `${guests} ${stationId} ${key}`
+  function countWanted({ guestsId, hasPaid }: Party, stationId: string, { key, itemId, quantity }: SlipLine): number {
+    const dish = hasPaid ? `${guestsId} ${itemId}` : `${guestsId} ${stationId} ${key}`
     const gone =
       removedOrRefunded.get(dish) ??
-      (hasPaid ? refundedQuantityOf(state, guests, itemId) : removedSinceSlip(state, guests, stationId, key))
+      (hasPaid ? refundedQuantityOf(state, guestsId, itemId) : removedSinceSlip(state, guestsId, stationId, key))
     removedOrRefunded.set(dish, Math.max(0, roundQuantity(gone - quantity)))
     return Math.max(0, roundQuantity(quantity - gone))
   }
@@ -84,12 +84,12 @@ export function dishesNotMadeOn(state: State, slips: readonly KitchenOrder[], at
       ...slip,
       lines: linesWithout(slip.lines, struck.quantityOf),
     })) {
-      const { guests, hasPaid } = party
+      const { guestsId, hasPaid } = party
       const quantity = hasPaid && haveLeft ? 0 : countWanted(party, slip.stationId, line)
       if (quantity <= 0) continue
-      const row = rows.get(guests) ?? { slip, lines: [], guests, hasPaid }
+      const row = rows.get(guestsId) ?? { slip, lines: [], guestsId, hasPaid }
       row.lines.push({ ...line, quantity })
-      rows.set(guests, row)
+      rows.set(guestsId, row)
     }
     return [...rows.values()]
   })

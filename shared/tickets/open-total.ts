@@ -8,7 +8,7 @@ import { billHeld, latestBill, ticketBills } from './bills.ts'
 import type { Ticket, TicketPart } from './rows.ts'
 import { ancestors, pricedTicket, ticketKeys } from './ticket-record.ts'
 
-/** Sales accept prices up to `PRICED_WINDOW` old. This leaves guests time to pay before theirs expire. */
+/** Sales accept prices up to `PRICED_WINDOW_MS` old. This leaves guests time to pay before theirs expire. */
 const TIME_TO_PAY_MS = 5 * 60_000
 
 const oldestAt = (now: string) => new Date(Date.parse(now) - PRICED_WINDOW_MS + TIME_TO_PAY_MS).toISOString()
@@ -27,7 +27,10 @@ function billedTicketIds(state: State, ticket: Ticket): string[] {
   return isSplitOff ? ancestors([ticket]) : [id, ...joined]
 }
 
-/** What guests read on paper lately, and when it was so much. A copy says what the first one did, which may be too old for a sale. */
+/**
+ * Totals of the latest printed bills, and the times at whose prices they were printed. Reprints repeat the total of the
+ * first print. If that is too old for a sale, the oldest time that a sale accepts stands for it.
+ */
 const currentBills = (state: State, ticket: Ticket, now: string) =>
   billedTicketIds(state, ticket).flatMap((id) => {
     const last = latestBill(state, id)

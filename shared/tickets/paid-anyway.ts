@@ -58,7 +58,7 @@ function* closingsOfTable({ audit }: State, ticketId: unknown, since: number): G
   }
 }
 
-/** Receipts that closed a table or one that joined it, latest first. */
+/** Receipts of this table, and of tickets that took over dishes from it, latest first. */
 export function* receiptsOfTable(state: State, ticketId: unknown, since: number): Generator<SaleRow> {
   for (const { refId } of closingsOfTable(state, ticketId, since)) {
     const sale = rowById(state.sales, refId)

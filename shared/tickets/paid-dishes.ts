@@ -79,7 +79,7 @@ function startSearch(state: State, tickets: readonly Ticket[], { data, at: paidA
     return { ticket, rows, payable }
   })
   const payable = bills.flatMap((bill) => bill.payable)
-  return { state, sale, due, bills, payable, off: [] as BasketLine[], unheard: [] as BasketLine[] }
+  return { state, sale, due, bills, payable, removed: [] as BasketLine[], unreceived: [] as BasketLine[] }
 }
 
 type Search = ReturnType<typeof startSearch>
@@ -152,12 +152,13 @@ const removedMeanwhile: Step = (search) => {
   const removed = ({ takenOff = {} }: Ticket, name: string) =>
     sum(Object.entries(takenOff), ([id, quantity]) => (isLineOrPart(name, [id]) ? quantity : 0))
   const mostRemoved = (name: string) => Math.max(0, ...search.bills.map(({ ticket }) => removed(ticket, name)))
-  if (copyQuantities(search.sale)) search.off = subtractKnown(search.due, (name) => ({ quantity: mostRemoved(name) }))
+  if (copyQuantities(search.sale))
+    search.removed = subtractKnown(search.due, (name) => ({ quantity: mostRemoved(name) }))
 }
 
 /** Dishes whose order hasn't reached the shop yet. */
 const notYetReceived: Step = (search) => {
-  search.unheard = subtractKnown(search.due, unreceivedDishes(search.state, search.sale.changedFrom))
+  search.unreceived = subtractKnown(search.due, unreceivedDishes(search.state, search.sale.changedFrom))
 }
 
 /** The most certain matches come first. `late-tills.md` explains the order. */
@@ -173,9 +174,9 @@ const STEPS: readonly Step[] = [
 ]
 
 /**
- * Divides the tickets into lines that a sale from an older copy pays and lines that stay. `off` and `unheard` are paid
- * dishes that were removed, or whose order is still to arrive. A dish that isn't found was paid by others: the sale is
- * refused.
+ * Divides the tickets into lines that a sale from an older copy pays and lines that stay. `removed` and `unreceived`
+ * are paid dishes that somebody took off, or whose order is still to arrive. A dish that isn't found was paid by
+ * others: the sale is refused.
  */
 export function findDishes(state: State, tickets: readonly Ticket[], command: Command) {
   const search = startSearch(state, tickets, command)
@@ -195,5 +196,5 @@ export function findDishes(state: State, tickets: readonly Ticket[], command: Co
     })
     return { ticket, kept, gone: linesWithout(ticket.lines, (_, index) => rows[index]?.line.quantity ?? 0) }
   })
-  return { bills, off: search.off, unheard: search.unheard }
+  return { bills, removed: search.removed, unreceived: search.unreceived }
 }

@@ -9,9 +9,9 @@ import { wasOpen } from './ticket-guards.ts'
 
 /** A payment's `ticketId` names an open ticket or a customer's order for another day. */
 
-/** What a payment records of its order. */
+/** Details of its order that a payment records. */
 export interface PaidOrder {
-  /** Its name, or the customer's. */
+  /** Name of the ticket, or of the customer who ordered. */
   table?: string
   /** Tickets that had been split off by then: their guests pay apart. */
   apart?: readonly string[]

@@ -77,7 +77,7 @@ export function ticketDue(state: State, ticketId: string, at = new Date().toISOS
 /** Id of the part of a share that the ticket doesn't owe: if 72.000 were paid for a due of 41.000, that is 31.000. */
 export const surplusId = (shareId: string): string => `${shareId}:over`
 
-/** That surplus as a share of its own. Tip and rounding stay with the original. */
+/** Makes a share of that surplus. Tip and rounding stay with the original. */
 export function surplusShare<Share extends { id: string; clears?: unknown; heldTip?: unknown; tipStaff?: unknown }>(
   share: Share,
   amount: number,
@@ -281,7 +281,7 @@ export function unseeTicketPayment(state: State, command: Command<PartUndoing>):
   const data = allowKeys(command.data, ['paymentId', 'reason', 'shiftId', 'storeId'], 'data')
   const part = assertReturnablePart(state, data.paymentId, (share) => isOrphanedShare(state, share))
   if (!isOnWord(part)) fail('REFUND_METHOD_NOT_REFUNDABLE', `part "${part.id}" stands on nobody's word alone`)
-  // It is subtracted from the shift that counted it, whoever corrects it.
+  // The share is subtracted from the shift that counted it, whoever corrects the mistake.
   const isUncounted = isDrawerOpen(state, part, command.at)
   const shift = resolveRefundShift(state, part, isUncounted, data.shiftId, command.deviceId)
   return append(state, {

@@ -33,7 +33,7 @@ export interface Ticket {
   externalRef?: string
   /** Counts the changes. Missing on tickets from before revisions, which count as 0. */
   revision?: number
-  /** A hash of all commands that changed the ticket: it tells two revisions 3 apart. */
+  /** A hash of all commands that changed the ticket: two tills may each have made a revision 3. */
   version?: string
   updatedBy?: string
   updatedDeviceId?: string
@@ -121,7 +121,7 @@ export interface VoidRow extends Trace {
 }
 
 export const SLIP_STATUSES = ['new', 'preparing', 'ready', 'served', 'cancelled'] as const
-/** Where dishes of a slip went: `to` another ticket, or into a sale. */
+/** Dishes of a slip that went `to` another ticket, or were paid with a sale. */
 export interface LeftDish {
   key: string
   quantity: number

@@ -10,7 +10,7 @@ import { remainingDishes } from './station-picture.ts'
 
 /** Slips with current tables and allergies: guests move, merge tables, or mention an allergy later. */
 
-/** Who waits for a dish: an open ticket, or guests who paid, as the slip recorded them. */
+/** The guests who wait for a dish: their open ticket or, if they have paid, what the slip recorded of them. */
 type Guests = { ticket: Ticket; paid?: undefined } | { ticket?: undefined; paid: LeftDish }
 
 /** Follows dishes from ticket to ticket, as from table 5 to 6 and on to 7. */
@@ -77,7 +77,7 @@ function linesWithGuests(state: State, slip: KitchenOrder, ticketGuests: Guests 
 
 export interface Party {
   /** Id of their open ticket, or of the sale that they paid. */
-  guests: string
+  guestsId: string
   hasPaid: boolean
 }
 
@@ -90,7 +90,7 @@ export function waitingParties(state: State, slip: KitchenOrder): Array<Party & 
     ]
     return shares.flatMap(({ of, quantity: share }) => {
       const id = of?.ticket?.id ?? of?.paid?.saleId ?? slip.saleId
-      return id && share > 0 ? { line: { ...line, quantity: share }, guests: id, hasPaid: !of?.ticket } : []
+      return id && share > 0 ? { line: { ...line, quantity: share }, guestsId: id, hasPaid: !of?.ticket } : []
     })
   })
 }

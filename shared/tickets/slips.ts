@@ -81,7 +81,7 @@ export function assertPrepared(state: State, changes: readonly SlipLine[]): void
 export const soldOut = (state: State, changes: readonly SlipLine[]): SlipLine[] =>
   newDishes(changes).filter((line) => nullIfRefused(() => assertPrepared(state, [line])) === null)
 
-/** Required options, such as how well done. Earlier dishes followed the menu of their time. */
+/** New dishes must have their required options, such as how well done. Earlier ones followed the menu of their time. */
 export function assertChosen(state: State, lines: readonly BasketLine[], changes: readonly SlipLine[]): void {
   const due = new Set(newDishes(changes).map(({ key }) => dishOfKey(key)))
   const isDue = (line: BasketLine) => slipDishes(state, [line]).some(({ key }) => due.has(key))

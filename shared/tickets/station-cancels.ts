@@ -64,7 +64,7 @@ export function cancelDishes(state: State, command: Command<DishesCancelled>): v
     return struck.quantityOf(line) > 0 ? { ...line, quantity: struck.quantityOf(line) } : []
   })
   const { deviceId, actor, createdAt } = slip
-  // Whoever sent the order is notified, so the slip keeps their name.
+  // The slip keeps the name of the member who sent the order, so that they are notified.
   const cancelledSlip = { ...followUpSlip(state, command, slip, cancelled), deviceId, actor, createdAt }
   state.kitchenOrders.push(cancelSlip(cancelledSlip, command))
   replaceRow(state.kitchenOrders, slip, { ...slip, lines })
@@ -81,7 +81,7 @@ export function strikeCancelledDishes(
   lines: readonly BasketLine[],
 ): void {
   const cancelled = dishesNotMadeOn(state, ticketSlips(state, ticket.id), command.at).filter(
-    ({ guests }) => guests === ticket.id,
+    ({ guestsId }) => guestsId === ticket.id,
   )
   if (!cancelled.length) return
   const removed = slipDishes(state, removedLines(ticket.lines, lines))

@@ -7,7 +7,10 @@ import type { KitchenOrder, SlipLine } from './rows.ts'
 import { dishKey, dishOfKey, joinEqualLines, latestSlip, optionsOfKey, slipDishes } from './slips.ts'
 import { slipsMovedTo, slipsOf } from './ticket-slips.ts'
 
-/** What each station has received of a ticket, whether made or not, including dishes that came from other tickets. */
+/**
+ * The dishes of a ticket that each station has received, whether made or not, including those that came from other
+ * tickets.
+ */
 
 /** The snapshot without dishes that moved to other tickets or were paid. */
 export const remainingDishes = ({ snapshot, left = [] }: KitchenOrder): SlipLine[] =>
@@ -58,7 +61,7 @@ export function ticketSlips(state: State, ticketId: string): KitchenOrder[] {
   return slips.length > 1 ? inListOrder(state.kitchenOrders ?? [], slips.flat()) : slips.flat()
 }
 
-/** True if dishes of these slips moved between tickets. */
+/** True if dishes on this station's slips have moved to another ticket or from one, or were paid. */
 export const sharesSlips = (state: State, ticketId: string, stationId: string): boolean =>
   ticketSlips(state, ticketId).some((slip) => slip.stationId === stationId && slip.left?.length)
 

@@ -85,7 +85,7 @@ export function strikeOut(slips: readonly KitchenOrder[]): StruckOut {
 
   /**
    * Strikes out a line on a `board`: its station's or that of a pass. Searches the guests' own slips, then those of the
-   * tickets that their dishes came from.
+   * tickets that their dishes came from, there for as many as came.
    */
   function strikeLine(slip: KitchenOrder, line: SlipLine, board: string): void {
     const { stationId, createdAt } = slip

@@ -79,7 +79,7 @@ export function tablesPaid(state: State, { type, data }: Command): { tables: str
  */
 function payFromOlderCopy(state: State, sale: SaleRow, command: Command, tickets: readonly Ticket[]): void {
   const data = command.data as unknown as SalePayload
-  const { bills, off: removed, unheard: unreceived } = findDishes(state, tickets, command)
+  const { bills, removed, unreceived } = findDishes(state, tickets, command)
   recordSettledDishes(state, command, unreceived)
   recordPaidRemovals(state, sale, command, removed)
   for (const { ticket, kept, gone } of bills) {

@@ -101,7 +101,7 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
   if (!isRebased) assertSavable(state, id, ticket, { expectedRevision, expectedVersion }, command)
   const data = rebaseSave(state, ticket, sent)
   if (isRebased) recordRemovedDishes(state, command)
-  // Two tills removed the rest of the dishes: nothing is left.
+  // Another till removed some of the dishes, and this one the others: nothing is left.
   if (isRebased && !(data.lines as BasketLine[]).length) {
     assertNoParts(state, ticket)
     ticketLineVoid(state, command, ticket, [], voidReason)

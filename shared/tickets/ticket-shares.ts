@@ -6,7 +6,7 @@ import type { State } from '../state/model.ts'
 import type { Ticket, TicketPart } from './rows.ts'
 import { firstId, ticketLineKey } from './ticket-record.ts'
 
-/** Which dishes are paid if guests pay for their own. */
+/** The dishes of a ticket that are paid, if guests pay for their own. */
 
 const MAX_SHARES = 200
 

@@ -7,8 +7,8 @@ import type { Command } from '../state/command.ts'
 import type { HistoryWindow, State } from '../state/model.ts'
 
 /**
- * A card belongs to whoever has its code. That is only shown on the card and on the till that created it: everywhere
- * else, a fingerprint stands for it. Older cards are still stored by their code.
+ * A card belongs to whoever has its code. The code is only shown on the card and on the till that created it:
+ * everywhere else, a fingerprint stands for it. Older cards are still stored by their code.
  */
 
 const CODE_PATTERN = /^[A-Z0-9]{6,16}$/
@@ -50,7 +50,9 @@ export function newCardCode(bytes: unknown): string {
 const refsByCode = new Map<string, string>()
 const MAX_CACHED = 500
 
-/** The fingerprint that stands for a code. The engine answers at once, and a browser's own SHA-256 would have it wait. */
+/**
+ * Returns the fingerprint that stands for a code. The engine can't wait for a browser's SHA-256, which is asynchronous.
+ */
 export function cardRef(code: unknown): string {
   if (typeof code !== 'string' || !CODE_PATTERN.test(code)) {
     return fail('INVALID_CODE', 'a card code is 6-16 capital letters or digits')
@@ -176,7 +178,7 @@ export function resolveCard(state: State, code: unknown): string | null {
   return existing === undefined ? null : cardAccount(existing)
 }
 
-/** What a till sends: the code of an older card, else the fingerprint. */
+/** Tills send the code of an older card, else the fingerprint. */
 export const cardCodeFor = (state: State, code: string): string =>
   isCardCode(code) && cardExists(state, code) ? code : cardRef(code)
 

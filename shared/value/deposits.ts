@@ -98,7 +98,7 @@ export function imputeDeposit(
 const sumOverdrafts = (rows: readonly PaymentRow[], type: string) =>
   sum(rows, (row) => (row.type === type ? row.overdraft : 0))
 
-/** Debt of a sale that a deposit or a balance didn't cover, less its refunds. */
+/** The customer's debt for what their deposit or balance didn't cover of a sale, less refunds. */
 export function overdraftLeft(
   state: State,
   sale: EffectiveSale,
@@ -121,7 +121,7 @@ function refundableByDeposit(state: State, sale: EffectiveSale): Map<string, num
   return pool
 }
 
-/** Returns a refund to the deposits that had paid. The rest reduces the debt that they had left uncovered. */
+/** Returns a refund to the deposits that had paid. The rest reduces the customer's debt for what these didn't cover. */
 export function returnDeposits(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): void {
   const depositRows = rows.filter((row) => row.type === 'deposit')
   if (!depositRows.length) return

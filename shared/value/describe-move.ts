@@ -20,7 +20,10 @@ import { stayIfAmbiguous } from './stays.ts'
 
 const NAMED_GOODS = 3
 
-/** Adds the guest, and the days of the stay if the same guest had the room before. */
+/**
+ * Returns the account's name with its guest, since a room has another one each week, and with the days of the stay if
+ * the same guest had it more than once.
+ */
 export function accountTitle(state: State, id: string | null | undefined): string {
   if (!id) return ''
   const account = findAccount(state, id)

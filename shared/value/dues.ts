@@ -144,7 +144,8 @@ export function computeDues(moves: readonly ReceivableMove[], at: string | null 
   const credits = moves.filter((move) => move.amount < 0 && move.kind !== 'refund' && move.kind !== 'charge')
   const undone = undoneAmounts(moves, credits)
   const byKey = chargesWithRefunds(moves.filter(({ undoes }) => undoes === undefined || !undone.has(undoes)))
-  // Oldest first: receipts that aren't in this copy are already settled, by credits that name no receipt.
+  // Oldest first. The row for receipts that aren't in this copy comes before all others: they are settled, and payments
+  // that name no receipt went there first.
   const rows = [...byKey.values()].sort(oldestFirst)
   const credit = settleCharges(rows, byKey, credits.sort(byTime), undone, onSettled)
   const now = at === null ? 0 : Date.parse(at)

@@ -152,7 +152,7 @@ const spendableValue = (state: State, account: string, at: string) =>
 export const prepaidBalance = (state: State, account: string, at: string): number =>
   spendableValue(state, account, at).stored
 
-/** @public */
+/** Uses left on the account's punch cards. @public */
 export const unitsBalance = (state: State, account: string, at: string): number =>
   spendableValue(state, account, at).units
 

@@ -55,8 +55,8 @@ function unrefundedDebts(
 }
 
 /**
- * Finds who owes a receipt's charge now instead of its own account, and what was written off. `amount` is the part to
- * look for.
+ * Finds who owes a receipt's charge now, and what was written off of it. Of `amount`, the named account's own open debt
+ * counts first: only the rest is looked for elsewhere.
  */
 export function findMovedDebts(
   state: State,

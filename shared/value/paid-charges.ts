@@ -31,8 +31,8 @@ export function amountPaidFor(
 }
 
 /**
- * The part of a refund that exceeds the debt and is paid out, since accounts keep no credit. It is at most the money
- * received for the charge, on this account or on one that took it over.
+ * The part of a refund that exceeds the debt and is handed out: on the account, it would be a credit that nobody pays
+ * out. It is at most the money received for the charge, on this account or on one that took it over.
  */
 export function amountToPayOut(
   state: State,

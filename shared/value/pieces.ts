@@ -51,7 +51,7 @@ const cashAmount = ({ type, payments = [] }: DrawerPiece) =>
 /** Cash received less cash paid out. */
 export const pieceCash = (state: State, shiftId: string): number => sum(piecesInShift(state, shiftId), cashAmount)
 
-/** Amount on the slip of a payment method, with fees. */
+/** Amount that money outside sales adds to the slip of a payment method, with fees. */
 export function pieceMethodAmount(state: State, shiftId: string, methodId: string): number {
   const ofMethod = (row: Pick<PaymentRow, 'methodId' | 'amount' | 'surcharge'>) =>
     row.methodId === methodId ? row.amount + (row.surcharge ?? 0) : 0

@@ -174,8 +174,8 @@ function returnToLots(
 }
 
 /**
- * Returns a refund to the lots that had paid, then reduces the debt that they had left uncovered. The rest becomes
- * store credit, on a new card if requested.
+ * Returns a refund to the lots that had paid, then reduces the customer's debt for what these didn't cover. The rest
+ * becomes store credit, on a new card if requested.
  */
 export function returnPrepaid(
   state: State,

@@ -47,7 +47,7 @@ export interface PrepaidIssue extends MoneyPiece {
   account: string
   customerId?: string
   customerName?: string
-  /** The last digits of a card. Older cards have their `code` instead. */
+  /** The last characters of the card's code. Older cards have their whole `code` instead. */
   last4?: string
   code?: string
   expiresAt: string | null

@@ -110,7 +110,7 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
   const storeId = firstText(row?.storeId, data.storeId, findById(state.tickets, data.ticketId)?.storeId)
   const rounding = data.clears === true ? storeCashRounding(state, storeId ?? MAIN_STORE) : null
   const roundingAmount = cashRoundingFor(requested, [method ?? {}], rounding)
-  // What the guest handed over, including the fee and cash rounding.
+  // Money that the guest handed over, including the fee and cash rounding.
   const handedOver = counted
     ? amountWithExtras(counted)
     : requested + surchargeFor(method, requested) + roundingAmount + toNumber(data.heldTip)

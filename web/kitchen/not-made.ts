@@ -47,20 +47,20 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
     const { activeStore, currentTicket, basket } = page
     const now = client.now()
     const stored = known([state, activeStore, minuteOf(now)], () => dishesNotMade(state, activeStore, now))
-    if (!stored.some(({ guests }) => guests === currentTicket)) return stored
+    if (!stored.some(({ guestsId }) => guestsId === currentTicket)) return stored
     return knownAtHand([stored, JSON.stringify(basket)], () => {
       const tickets = state.tickets.map((row) => (row.id === currentTicket ? { ...row, lines: [...basket] } : row))
       return dishesNotMade({ ...state, tickets }, activeStore, now)
     })
   }
-  const of = (guests: string | null) => rows().filter((row) => row.guests === guests)
+  const of = (guests: string | null) => rows().filter((row) => row.guestsId === guests)
 
   const textOf = ({ slip, lines }: DishesNotMade): string =>
     t('notMade.text', { station: stationLabel(slip), dishes: dishNames(lines) })
 
   function withPlace(row: DishesNotMade): string {
-    const { guests, hasPaid, slip } = row
-    const name = hasPaid ? slip.ticketName : findById(client.state.tickets, guests)?.name
+    const { guestsId, hasPaid, slip } = row
+    const name = hasPaid ? slip.ticketName : findById(client.state.tickets, guestsId)?.name
     return `${ticketTitle(name)} · ${textOf(row)}`
   }
 
@@ -85,8 +85,8 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
   }
 
   /** Sent from here; or paid here, where its money can go back. */
-  const isOwn = ({ slip, guests }: DishesNotMade) =>
-    [slip.deviceId, rowById(client.state.sales, guests)?.deviceId].includes(client.envelope?.deviceId)
+  const isOwn = ({ slip, guestsId }: DishesNotMade) =>
+    [slip.deviceId, rowById(client.state.sales, guestsId)?.deviceId].includes(client.envelope?.deviceId)
 
   /** Nothing moves under the fingers of who rings up: it comes with an empty basket. */
   function banner(): Markup | false {
@@ -94,7 +94,7 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
     if (!page.basket.length) inSight = own.map(({ slip }) => slip.id)
     const [first, ...more] = own.filter(({ slip }) => inSight.includes(slip.id))
     if (!first) return false
-    const open = ghost(t('common.open'), 'not-made', { id: first.guests, small: true })
+    const open = ghost(t('common.open'), 'not-made', { id: first.guestsId, small: true })
     return html`<div class="banner is-error" role="status">${uiIcon('alert')}<span>${withPlace(first)}${more.length > 0 && ` · +${more.length}`}</span>${open}</div>`
   }
 
@@ -104,7 +104,7 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
     for (const { slip } of fresh) told.add(slip.id)
     for (const row of fresh.filter(isOwn)) client.toast(withPlace(row), { error: true })
     // Its guests may be paying for it this very moment.
-    if (deps.payment.isOpen() && fresh.some((row) => row.guests === page.currentTicket)) deps.payment.redraw()
+    if (deps.payment.isOpen() && fresh.some((row) => row.guestsId === page.currentTicket)) deps.payment.redraw()
   }
 
   function open({ dataset: { id = '' } }: HTMLElement): void {
