@@ -3,7 +3,7 @@ import { watchPresses } from '../client/watch-presses.ts'
 import { codeOf } from '../device/failure.ts'
 import { t, tIf } from '../i18n.ts'
 
-/** Calls about accounts: nothing of them is queued, and the server judges every right again. */
+/** Requests about accounts. None is queued, and the server checks every permission again. */
 
 export function failText(error: unknown): string {
   const code = codeOf(error)
@@ -12,7 +12,7 @@ export function failText(error: unknown): string {
 }
 
 export function createAccountCalls(client: Pick<Client, 'page' | 'request' | 'toast'>) {
-  /** Fails with the words that the open sheet shows. */
+  /** Throws an error with the text for the open sheet. */
   async function call<T>(method: string, path: string, body?: object): Promise<T> {
     try {
       return (await client.request(method, `/api/accounts/${path}`, body)) as T
@@ -23,19 +23,19 @@ export function createAccountCalls(client: Pick<Client, 'page' | 'request' | 'to
 
   const get = <T>(path: string) => call<T>('GET', path)
   const post = <T>(path: string, body: object) => call<T>('POST', path, body)
-  const tellFailure = (error: unknown) => client.toast(failText(error), { error: true })
+  const toastFailure = (error: unknown) => client.toast(failText(error), { error: true })
 
-  /** What a sheet is to show; nothing where it can't be read, or whoever asked has gone on meanwhile. */
-  async function toShow<T>(asked: Promise<T>): Promise<T | null> {
-    const goneOn = watchPresses(client.page)
+  /** Null if the request fails, which is reported, or if the user has moved on in the meantime. */
+  async function loadForSheet<T>(request: Promise<T>): Promise<T | null> {
+    const hasMovedOn = watchPresses(client.page)
     try {
-      const found = await asked
-      return goneOn() ? null : found
+      const answer = await request
+      return hasMovedOn() ? null : answer
     } catch (error) {
-      tellFailure(error)
+      toastFailure(error)
       return null
     }
   }
 
-  return { get, post, tellFailure, toShow }
+  return { get, post, toastFailure, loadForSheet }
 }

@@ -10,9 +10,9 @@ import { type Content, joinFacts, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
 import { createAccountCalls } from './account-calls.ts'
-import { TYPED_SECRET } from './password-fields.ts'
+import { SECRET_INPUT_ATTRS } from './password-fields.ts'
 
-/** The owner invites a manager by mail. The link itself is never seen here. */
+/** Invites managers by email, for the owner. The link itself is never shown here. */
 
 interface Invitation {
   staffId: string
@@ -22,8 +22,8 @@ interface Invitation {
   expiresAt?: string
 }
 
-const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
-const STORE_SWITCH = 'inviteStore-'
+const EMAIL_PATTERN = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
+const STORE_SWITCH_PREFIX = 'inviteStore-'
 const LINK_LANGUAGES = [
   { id: 'id', name: 'Bahasa Indonesia' },
   { id: 'en', name: 'English' },
@@ -32,7 +32,7 @@ const LINK_LANGUAGES = [
 type InviteClient = Pick<Client, 'envelope' | 'state' | 'page' | 'role' | 'request' | OpensSheets>
 
 export function createAccountInvites(client: InviteClient) {
-  const { get, post, tellFailure, toShow } = createAccountCalls(client)
+  const { get, post, toastFailure, loadForSheet } = createAccountCalls(client)
   const invitable = () => client.role() === 'owner' && !client.envelope?.demo
 
   function inviteRow(): Content {
@@ -48,11 +48,11 @@ export function createAccountInvites(client: InviteClient) {
 
   const activeStores = () => client.state.stores.filter(isActive)
 
-  function newInvitation(): Markup {
-    const own = { required: true, full: true }
+  function invitationFields(): Markup {
+    const fieldOptions = { required: true, full: true }
     return fieldGroup(t('invite.new'), [
-      field('inviteName', t('invite.name'), '', 'text', own),
-      field('inviteEmail', t('invite.email'), '', 'email', { ...own, attrs: TYPED_SECRET }),
+      field('inviteName', t('invite.name'), '', 'text', fieldOptions),
+      field('inviteEmail', t('invite.email'), '', 'email', { ...fieldOptions, attrs: SECRET_INPUT_ATTRS }),
       field('inviteRole', t('invite.role'), '', 'select', { options: inviteRoles(), help: t('invite.roleHelp') }),
       field('inviteLanguage', t('invite.language'), 'id', 'select', {
         options: LINK_LANGUAGES,
@@ -63,17 +63,17 @@ export function createAccountInvites(client: InviteClient) {
 
   function storeSwitches(): Markup | false {
     const stores = activeStores()
-    const rows = stores.map(({ id, name }) => switchRow({ name: `${STORE_SWITCH}${id}`, label: name || id }))
+    const rows = stores.map(({ id, name }) => switchRow({ name: `${STORE_SWITCH_PREFIX}${id}`, label: name || id }))
     return stores.length > 1 && fieldGroup(t('invite.stores'), rows, { help: t('invite.storesHelp') })
   }
 
   function invitationRow({ staffId, name, email, status, expiresAt }: Invitation): Markup {
-    const until = status === 'pending' && expiresAt && t('invite.until', { date: formatDate(expiresAt) })
+    const expiry = status === 'pending' && expiresAt && t('invite.until', { date: formatDate(expiresAt) })
     return listRow({
       className: 'with-actions',
       avatar: name,
       title: name,
-      subtitle: joinFacts([email, t(`invite.status.${status}` satisfies TextKey), until]),
+      subtitle: joinFacts([email, t(`invite.status.${status}` satisfies TextKey), expiry]),
       trailing: [
         textButton(t('invite.resend'), 'account-invite-resend', { id: staffId, small: true }),
         textButton(t('invite.revoke'), 'account-invite-revoke', { id: staffId, small: true, danger: true }),
@@ -81,17 +81,17 @@ export function createAccountInvites(client: InviteClient) {
     })
   }
 
-  async function invite(form: HTMLFormElement): Promise<void> {
+  async function sendInvitation(form: HTMLFormElement): Promise<void> {
     const values = formValues(form)
     const name = String(values.inviteName ?? '').trim()
     const email = String(values.inviteEmail ?? '').trim()
     if (!name) throw failure('error.INVALID_NAME')
-    if (!EMAIL.test(email)) throw failure('invite.emailInvalid')
-    const storeIds = activeStores().flatMap(({ id }) => (values[`${STORE_SWITCH}${id}`] === true ? id : []))
+    if (!EMAIL_PATTERN.test(email)) throw failure('invite.emailInvalid')
+    const storeIds = activeStores().flatMap(({ id }) => (values[`${STORE_SWITCH_PREFIX}${id}`] === true ? id : []))
     const { inviteRole: role, inviteLanguage: language } = values
-    const goneOn = watchPresses(client.page)
+    const hasMovedOn = watchPresses(client.page)
     await post('invites', { name, email, role, language, storeIds })
-    if (!goneOn()) client.closeModal()
+    if (!hasMovedOn()) client.closeModal()
     client.toast(t('invite.sent', { email }))
     client.render()
   }
@@ -99,31 +99,31 @@ export function createAccountInvites(client: InviteClient) {
   /** @public */
   async function inviteSheet(): Promise<void> {
     if (!invitable()) return void client.toast(t('auth.ownerOnly'), { error: true })
-    const found = await toShow(get<{ invites: Invitation[] }>('invites'))
-    if (!found) return
-    const { invites } = found
+    const answer = await loadForSheet(get<{ invites: Invitation[] }>('invites'))
+    if (!answer) return
+    const { invites } = answer
     const rows = invites.length ? listGroup(invites.map(invitationRow)) : t('invite.none')
-    const body = [newInvitation(), storeSwitches(), fieldGroup(t('invite.pending'), rows)]
-    client.showModal(t('invite.title'), body, invite, { submit: t('invite.send'), name: 'account-invites' })
+    const body = [invitationFields(), storeSwitches(), fieldGroup(t('invite.pending'), rows)]
+    client.showModal(t('invite.title'), body, sendInvitation, { submit: t('invite.send'), name: 'account-invites' })
   }
 
-  async function again(path: string, staffId: string, done: TextKey): Promise<void> {
-    const goneOn = watchPresses(client.page)
+  async function changeInvitation(path: string, staffId: string, doneKey: TextKey): Promise<void> {
+    const hasMovedOn = watchPresses(client.page)
     try {
       await post(path, { staffId })
     } catch (error) {
-      return void tellFailure(error)
+      return void toastFailure(error)
     }
-    client.toast(t(done))
-    if (goneOn()) return
+    client.toast(t(doneKey))
+    if (hasMovedOn()) return
     client.closeModal()
     await inviteSheet()
   }
 
   const actions: ActionTable = {
     'account-invites': inviteSheet,
-    'account-invite-resend': ({ dataset }) => again('invites', dataset.id ?? '', 'invite.resent'),
-    'account-invite-revoke': ({ dataset }) => again('invites/revoke', dataset.id ?? '', 'invite.revoked'),
+    'account-invite-resend': ({ dataset }) => changeInvitation('invites', dataset.id ?? '', 'invite.resent'),
+    'account-invite-revoke': ({ dataset }) => changeInvitation('invites/revoke', dataset.id ?? '', 'invite.revoked'),
   }
   return { inviteRow, inviteSheet, actions }
 }

@@ -2,17 +2,17 @@ import '../ui/styles/index.css'
 import { deviceLanguage, isLanguage, setLanguage, textsComing } from '../i18n.ts'
 import { createAccountPage, createPost } from './account-pages.ts'
 
-/** Starts one of the public account pages; which one, its root element says. */
+/** Starts the public account page that the root element's `data-account-page` names. */
 
-const address = new URL(location.href)
-const token = address.searchParams.get('t') ?? ''
-const asked = address.searchParams.get('lang')
-const language = isLanguage(asked) ? asked : null
-// The token opens an account: it must not stay where others read it, in the address or the history.
-if (token) history.replaceState(null, '', `${address.pathname}${language ? `?lang=${language}` : ''}`)
-const texts = textsComing(setLanguage(language ?? deviceLanguage()))
+const url = new URL(location.href)
+const token = url.searchParams.get('t') ?? ''
+const requestedLanguage = url.searchParams.get('lang')
+const language = isLanguage(requestedLanguage) ? requestedLanguage : null
+// The token opens an account, so it must not stay in the address or the history, where others can read it.
+if (token) history.replaceState(null, '', `${url.pathname}${language ? `?lang=${language}` : ''}`)
+const loadingTexts = textsComing(setLanguage(language ?? deviceLanguage()))
 
 const root = document.getElementById('app') as HTMLElement
 const post = createPost(location.href, (...request) => fetch(...request))
-const home = new URL('../?mode=console', location.href).href
-void Promise.resolve(texts).then(() => createAccountPage({ root, token, post, home }).open())
+const signInUrl = new URL('../?mode=console', location.href).href
+void Promise.resolve(loadingTexts).then(() => createAccountPage({ root, token, post, signInUrl }).open())

@@ -9,15 +9,15 @@ import { notice } from '../ui/states.ts'
 import { brand } from './launch.ts'
 import { accountField, secretField } from './password-fields.ts'
 
-/** The pages that the links in mails lead to. They need no workspace, and store nothing. */
+/** Public account pages, mostly opened from links in emails. They need no workspace and store nothing. */
 
-const KINDS = ['invite', 'reset', 'forgot', 'verify'] as const
-type Kind = (typeof KINDS)[number]
+const PAGE_KINDS = ['invite', 'reset', 'forgot', 'verify'] as const
+type PageKind = (typeof PAGE_KINDS)[number]
 
 type Post = (path: string, body: object) => Promise<PlainObject>
 
-/** The shop server's calls, found from the page's own address. The token travels in their bodies only. */
-export function createPost(page: string, fetch: typeof globalThis.fetch): Post {
+/** Posts to the shop server, whose address follows from the page's. The token is only sent in the body. */
+export function createPost(pageUrl: string, fetch: typeof globalThis.fetch): Post {
   return async (path, body) => {
     const request: RequestInit = {
       method: 'POST',
@@ -25,7 +25,7 @@ export function createPost(page: string, fetch: typeof globalThis.fetch): Post {
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify(body),
     }
-    const response = await askShop(new URL(`../api/${path}`, page).href, request, fetch).catch(() => {
+    const response = await askShop(new URL(`../api/${path}`, pageUrl).href, request, fetch).catch(() => {
       throw failure('accountPage.offline')
     })
     const answer: unknown = await response.json().catch(() => null)
@@ -36,48 +36,48 @@ export function createPost(page: string, fetch: typeof globalThis.fetch): Post {
   }
 }
 
-/** A server's own words never show here: they may tell a stranger something. */
+/** Never shows the server's own message, which may reveal something to a stranger. */
 function failText(error: unknown): string {
   const { key, message } = error as Failure
   return key ? message : (tIf(`error.${codeOf(error)}`) ?? t('accountPage.failed'))
 }
 
-const isDead = (error: unknown) => codeOf(error) === 'TOKEN_INVALID'
+const isTokenInvalid = (error: unknown) => codeOf(error) === 'TOKEN_INVALID'
 
 interface AccountPageDeps {
   root: HTMLElement
-  /** Of the link in the mail. */
+  /** From the link in the email. */
   token: string
   post: Post
-  /** The office's sign-in. */
-  home: string
+  /** Sign-in page of the office. */
+  signInUrl: string
 }
 
-export function createAccountPage({ root, token, post, home }: AccountPageDeps) {
-  const asked = root.dataset.accountPage as Kind
-  const kind = KINDS.includes(asked) ? asked : 'forgot'
-  const text = (part: 'title' | 'intro' | 'submit' | 'doneTitle') => t(`accountPage.${kind}.${part}`)
+export function createAccountPage({ root, token, post, signInUrl }: AccountPageDeps) {
+  const requestedKind = root.dataset.accountPage as PageKind
+  const kind = PAGE_KINDS.includes(requestedKind) ? requestedKind : 'forgot'
+  const pageText = (part: 'title' | 'intro' | 'submit' | 'doneTitle') => t(`accountPage.${kind}.${part}`)
 
-  const toSignIn = () => html`<a class="primary" href="${home}">${t('accountPage.toSignIn')}</a>`
-  const errorLine = (message = '') =>
+  const signInLink = () => html`<a class="primary" href="${signInUrl}">${t('accountPage.toSignIn')}</a>`
+  const errorBox = (message = '') =>
     html`<p id="account-page-error" class="modal-error" role="alert" ${!message && html`hidden`}>${message}</p>`
 
-  function card(title: string, content: Content): void {
+  function showCard(title: string, content: Content): void {
     fill(
       root,
       html`<main class="launch account-page">${brand('Point of Sale')}<section class="panel"><h1>${title}</h1>${content}</section></main>`,
     )
   }
 
-  function deadCard(): void {
-    const again = html`<a href="./forgot">${t('accountPage.askAgain')}</a>`
-    card(text('title'), html`${notice(t('error.TOKEN_INVALID'), 'error')}${again}${toSignIn()}`)
+  function showInvalidLink(): void {
+    const newLink = html`<a href="./forgot">${t('accountPage.askAgain')}</a>`
+    showCard(pageText('title'), html`${notice(t('error.TOKEN_INVALID'), 'error')}${newLink}${signInLink()}`)
   }
 
-  const doneCard = (account = ''): void =>
-    card(text('doneTitle'), html`${notice(t(`accountPage.${kind}.done`, { account }), 'ok')}${toSignIn()}`)
+  const showDone = (account = ''): void =>
+    showCard(pageText('doneTitle'), html`${notice(t(`accountPage.${kind}.done`, { account }), 'ok')}${signInLink()}`)
 
-  function fields(): Content {
+  function formFields(): Content {
     if (kind === 'verify') return ''
     if (kind === 'forgot') return accountField()
     return [
@@ -86,14 +86,14 @@ export function createAccountPage({ root, token, post, home }: AccountPageDeps) 
     ]
   }
 
-  function formCard(): void {
-    const said = html`<div class="launch-said"><p>${text('intro')}</p>${errorLine()}</div>`
-    const form: Markup = html`<form id="account-page-form">${said}${fields()}<button type="submit" class="primary">${text('submit')}</button></form>`
-    const way = kind === 'forgot' && html`<a href="${home}">${t('accountPage.toSignIn')}</a>`
-    card(text('title'), html`${form}${way}`)
+  function showForm(): void {
+    const intro = html`<div class="launch-said"><p>${pageText('intro')}</p>${errorBox()}</div>`
+    const form: Markup = html`<form id="account-page-form">${intro}${formFields()}<button type="submit" class="primary">${pageText('submit')}</button></form>`
+    const backLink = kind === 'forgot' && html`<a href="${signInUrl}">${t('accountPage.toSignIn')}</a>`
+    showCard(pageText('title'), html`${form}${backLink}`)
   }
 
-  async function send(form: HTMLFormElement): Promise<PlainObject> {
+  async function sendForm(form: HTMLFormElement): Promise<PlainObject> {
     const { account, newPassword, confirmPassword } = formValues(form)
     if (kind === 'verify') return post('accounts/verify', { token })
     if (kind === 'forgot') {
@@ -109,35 +109,36 @@ export function createAccountPage({ root, token, post, home }: AccountPageDeps) 
   }
 
   async function submit(form: HTMLFormElement): Promise<void> {
-    const line = form.querySelector<HTMLElement>('#account-page-error')
+    const errorElement = form.querySelector<HTMLElement>('#account-page-error')
     const button = form.querySelector<HTMLButtonElement>('[type="submit"]')
-    if (line) line.hidden = true
+    if (errorElement) errorElement.hidden = true
     if (button) button.disabled = true
     try {
-      const { account } = await send(form)
-      doneCard(typeof account === 'string' ? account : '')
+      const { account } = await sendForm(form)
+      showDone(typeof account === 'string' ? account : '')
     } catch (error) {
-      if (isDead(error)) return deadCard()
-      if (line) Object.assign(line, { textContent: failText(error), hidden: false })
+      if (isTokenInvalid(error)) return showInvalidLink()
+      if (errorElement) Object.assign(errorElement, { textContent: failText(error), hidden: false })
       if (button) button.disabled = false
     }
   }
 
-  /** Loading the page again would not do: the token is in its memory only, and the link would seem dead. */
-  function waitingCard(error: unknown): void {
-    const again = html`<button type="button" class="ghost">${t('boot.retry')}</button>`
-    card(text('title'), html`${errorLine(failText(error))}${again}${toSignIn()}`)
-    root.querySelector('button')?.addEventListener('click', () => void begin(), { once: true })
+  /** Retries without reloading the page: the token is only in memory, so the link would seem invalid. */
+  function showRetry(error: unknown): void {
+    const retryButton = html`<button type="button" class="ghost">${t('boot.retry')}</button>`
+    showCard(pageText('title'), html`${errorBox(failText(error))}${retryButton}${signInLink()}`)
+    root.querySelector('button')?.addEventListener('click', () => void start(), { once: true })
   }
 
-  async function begin(): Promise<void> {
+  async function start(): Promise<void> {
     try {
-      // Whoever has a dead link learns it before typing a password. A mail scanner that opens a page uses nothing up.
+      // Report an invalid link before a password is typed. The check doesn't use up the link: mail scanners open it,
+      // too.
       if (kind === 'invite' || kind === 'reset') await post('accounts/link', { kind, token })
-      formCard()
+      showForm()
     } catch (error) {
-      if (isDead(error)) deadCard()
-      else waitingCard(error)
+      if (isTokenInvalid(error)) showInvalidLink()
+      else showRetry(error)
     }
   }
 
@@ -146,8 +147,8 @@ export function createAccountPage({ root, token, post, home }: AccountPageDeps) 
       event.preventDefault()
       void submit(event.target as HTMLFormElement)
     })
-    if (kind !== 'forgot' && !token) deadCard()
-    else await begin()
+    if (kind !== 'forgot' && !token) showInvalidLink()
+    else await start()
   }
 
   return { open }

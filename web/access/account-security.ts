@@ -10,14 +10,14 @@ import { uiIcon } from '../ui/icons.ts'
 import { chips, listGroup, listRow, statusLine, textButton } from '../ui/kit.ts'
 import { createAccountCalls } from './account-calls.ts'
 import { currentPasswordField } from './password-fields.ts'
-import { codeField, codeSheet, readCode, showRecoveryCodes } from './two-factor.ts'
+import { codeField, codeSheetOptions, readCode, showRecoveryCodes } from './two-factor.ts'
 import { setupBody } from './two-factor-setup.ts'
 
-/** Where an owner or a manager looks after their account, and the owner after everybody's. */
+/** Account security for owners and managers. Owners also manage it for everybody else. */
 
 const POLICIES = ['off', 'owner', 'dashboard'] as const
 
-interface SessionRow {
+interface OpenSession {
   id: string
   agent?: string
   ip?: string
@@ -25,7 +25,7 @@ interface SessionRow {
   current?: boolean
 }
 
-interface MemberRow {
+interface MemberSecurity {
   staffId: string
   name: string
   self?: boolean
@@ -34,9 +34,9 @@ interface MemberRow {
   sessions: number
 }
 
-/** Who tried to get in from one place, and could not. */
-interface FailedRow {
-  /** Empty for a name that nobody has. */
+/** Failed sign-ins from one network, for one account. */
+interface FailedSignIns {
+  /** Empty for unknown names. */
   staffId: string
   agent: string
   ip: string
@@ -45,29 +45,29 @@ interface FailedRow {
 }
 
 interface Overview {
-  /** Absent for the business's key, which is nobody's account. */
+  /** Missing for the owner key, which isn't an account. */
   twoFactor?: { enabled: boolean; required: boolean; recoveryLeft: number }
-  sessions: SessionRow[]
+  sessions: OpenSession[]
   policy: (typeof POLICIES)[number]
-  /** Told to an owner only. */
-  members?: MemberRow[]
-  failed?: FailedRow[]
+  /** For owners only. */
+  members?: MemberSecurity[]
+  failed?: FailedSignIns[]
 }
 
 type SecurityClient = Pick<Client, 'state' | 'envelope' | 'page' | 'role' | 'request' | OpensSheets>
 
 export function createAccountSecurity(client: SecurityClient) {
-  const { get, post, tellFailure, toShow } = createAccountCalls(client)
-  const allowed = () => runsShop(client.role()) && !client.envelope?.demo
+  const { get, post, toastFailure, loadForSheet } = createAccountCalls(client)
+  const canManageSecurity = () => runsShop(client.role()) && !client.envelope?.demo
 
   function securityRow(): Content {
-    if (!allowed()) return ''
+    if (!canManageSecurity()) return ''
     const [title, subtitle] = [t('security.nav'), t('security.navSub')]
     return listRow({ leading: uiIcon('lock'), title, subtitle, action: 'account-security' })
   }
 
-  /** The sign-ins, and what can be done about all of them. */
-  function sessionList(sessions: readonly SessionRow[], staffId?: string, more?: Content): Content {
+  /** `lastRow` is an action for all sessions. */
+  function sessionList(sessions: readonly OpenSession[], staffId?: string, lastRow?: Content): Content {
     if (!sessions.length) return t('security.noSessions')
     const rows = sessions.map(({ id, agent, ip, lastSeenAt, current }) =>
       listRow({
@@ -79,66 +79,66 @@ export function createAccountSecurity(client: SecurityClient) {
           : textButton(t('security.signOut'), 'security-session-end', { id, attrs: { 'data-staff': staffId } }),
       }),
     )
-    return listGroup([rows, more])
+    return listGroup([rows, lastRow])
   }
 
-  const twoFactorState = (on: boolean, subtitle?: string): Markup =>
+  const twoFactorRow = (isEnabled: boolean, subtitle?: string): Markup =>
     listRow({
       leading: uiIcon('lock'),
       title: t('security.twoFactorName'),
       subtitle,
-      trailing: statusLine(t(on ? 'security.on' : 'security.off'), on ? 'ok' : 'off'),
+      trailing: statusLine(t(isEnabled ? 'security.on' : 'security.off'), isEnabled ? 'ok' : 'off'),
     })
 
-  function ownTwoFactor({ enabled, required, recoveryLeft }: NonNullable<Overview['twoFactor']>): Markup {
-    const left = enabled ? t('security.recoveryLeft', { count: recoveryLeft }) : t('security.twoFactorOffSub')
-    const step = (name: 'turnOn' | 'turnOff' | 'newCodes', action: string) =>
+  function ownTwoFactorSection({ enabled, required, recoveryLeft }: NonNullable<Overview['twoFactor']>): Markup {
+    const subtitle = enabled ? t('security.recoveryLeft', { count: recoveryLeft }) : t('security.twoFactorOffSub')
+    const actionRow = (name: 'turnOn' | 'turnOff' | 'newCodes', action: string) =>
       listRow({ title: t(`security.${name}`), subtitle: t(`security.${name}Sub`), action })
-    const steps = enabled
-      ? [step('newCodes', 'security-2fa-recovery'), !required && step('turnOff', 'security-2fa-off')]
-      : step('turnOn', 'security-2fa-on')
+    const actionRows = enabled
+      ? [actionRow('newCodes', 'security-2fa-recovery'), !required && actionRow('turnOff', 'security-2fa-off')]
+      : actionRow('turnOn', 'security-2fa-on')
     const help = t(required ? 'security.requiredHelp' : 'security.twoFactorHelp')
-    return fieldGroup(t('security.twoFactor'), listGroup([twoFactorState(enabled, left), steps]), { help })
+    return fieldGroup(t('security.twoFactor'), listGroup([twoFactorRow(enabled, subtitle), actionRows]), { help })
   }
 
-  function ownSessions(sessions: readonly SessionRow[]): Markup {
-    const others =
+  function ownSessionsSection(sessions: readonly OpenSession[]): Markup {
+    const signOutOthersRow =
       sessions.some((session) => !session.current) &&
       listRow({
         title: t('security.signOutOthers'),
         subtitle: t('security.signOutOthersSub'),
         action: 'security-sessions-others',
       })
-    const list = sessionList(sessions, undefined, others)
+    const list = sessionList(sessions, undefined, signOutOthersRow)
     return fieldGroup(t('security.sessions'), list, { help: t('security.sessionsHelp') })
   }
 
-  function memberState({ twoFactor, required }: MemberRow): string {
+  function twoFactorStatus({ twoFactor, required }: MemberSecurity): string {
     if (twoFactor) return t('security.memberOn')
     return t(required ? 'security.memberMissing' : 'security.memberOff')
   }
 
-  function everybody(policy: Overview['policy'], members: readonly MemberRow[]): Markup[] {
+  function teamSections(policy: Overview['policy'], members: readonly MemberSecurity[]): Markup[] {
     const options = POLICIES.map((id) => ({ id, label: t(`security.policy.${id}`) }))
-    const rule = chips({ label: t('security.policy'), action: 'security-policy', value: policy, options })
+    const policyChips = chips({ label: t('security.policy'), action: 'security-policy', value: policy, options })
     const rows = members
       .filter((member) => !member.self)
       .map((member) =>
         listRow({
           avatar: member.name,
           title: member.name,
-          subtitle: joinFacts([memberState(member), t('security.sessionCount', { count: member.sessions })]),
+          subtitle: joinFacts([twoFactorStatus(member), t('security.sessionCount', { count: member.sessions })]),
           action: 'security-member',
           id: member.staffId,
         }),
       )
     return [
-      fieldGroup(t('security.policy'), rule, { help: t(`security.policyHelp.${policy}`) }),
+      fieldGroup(t('security.policy'), policyChips, { help: t(`security.policyHelp.${policy}`) }),
       fieldGroup(t('security.members'), rows.length ? listGroup(rows) : t('security.noMembers')),
     ]
   }
 
-  function failedSignIns(failed: readonly FailedRow[]): Markup {
+  function failedSignInsSection(failed: readonly FailedSignIns[]): Markup {
     const rows = failed.map(({ staffId, agent, ip, count, at }) =>
       listRow({
         leading: uiIcon('alert'),
@@ -152,37 +152,37 @@ export function createAccountSecurity(client: SecurityClient) {
 
   /** @public */
   async function securitySheet(): Promise<void> {
-    if (!allowed()) return void client.toast(t('auth.ownerOnly'), { error: true })
-    const overview = await toShow(get<Overview>('security'))
+    if (!canManageSecurity()) return void client.toast(t('auth.ownerOnly'), { error: true })
+    const overview = await loadForSheet(get<Overview>('security'))
     if (!overview) return
     const { twoFactor, sessions, policy, members, failed } = overview
-    const own = twoFactor && [ownTwoFactor(twoFactor), ownSessions(sessions)]
-    const body = [own, members && everybody(policy, members), failed && failedSignIns(failed)]
+    const ownSections = twoFactor && [ownTwoFactorSection(twoFactor), ownSessionsSection(sessions)]
+    const body = [ownSections, members && teamSections(policy, members), failed && failedSignInsSection(failed)]
     client.showModal(t('security.title'), body, null, { footer: false, name: 'account-security' })
   }
 
   function showCodes(codes: readonly string[]): void {
-    const done = async () => {
+    const reopenSecurity = async () => {
       client.closeModal()
       await securitySheet()
     }
-    showRecoveryCodes(client, codes, done)
+    showRecoveryCodes(client, codes, reopenSecurity)
   }
 
-  interface Codes {
+  interface RecoveryCodes {
     recoveryCodes: string[]
   }
 
   function confirmSetup({ secret, uri }: { secret: string; uri: string }): void {
     const submit = async (form: HTMLFormElement) => {
-      const { recoveryCodes } = await post<Codes>('2fa/confirm', { code: readCode(form) })
+      const { recoveryCodes } = await post<RecoveryCodes>('2fa/confirm', { code: readCode(form) })
       showCodes(recoveryCodes)
       client.toast(t('security.enabled'))
     }
-    client.showModal(t('security.turnOn'), setupBody(secret, uri), submit, codeSheet('two-factor-setup'))
+    client.showModal(t('security.turnOn'), setupBody(secret, uri), submit, codeSheetOptions('two-factor-setup'))
   }
 
-  function turnOn(): void {
+  function turnOnTwoFactor(): void {
     const body = html`<p>${t('security.passwordFirst')}</p>${currentPasswordField()}`
     const submit = async (form: HTMLFormElement) => {
       const { currentPassword } = formValues(form)
@@ -196,13 +196,13 @@ export function createAccountSecurity(client: SecurityClient) {
 
   function renewCodes(): void {
     const submit = async (form: HTMLFormElement) =>
-      showCodes((await post<Codes>('2fa/recovery', { code: readCode(form) })).recoveryCodes)
+      showCodes((await post<RecoveryCodes>('2fa/recovery', { code: readCode(form) })).recoveryCodes)
     const body = html`<p>${t('security.newCodesIntro')}</p>${codeField()}`
-    const options = { ...codeSheet('two-factor-renew'), submit: t('security.newCodes') }
+    const options = { ...codeSheetOptions('two-factor-renew'), submit: t('security.newCodes') }
     client.showModal(t('security.newCodes'), body, submit, options)
   }
 
-  function turnOff(): void {
+  function turnOffTwoFactor(): void {
     const submit = async (form: HTMLFormElement) => {
       const code = readCode(form)
       await post('2fa/disable', { currentPassword: formValues(form).currentPassword, code })
@@ -215,56 +215,65 @@ export function createAccountSecurity(client: SecurityClient) {
     client.showModal(t('security.turnOff'), body, submit, options)
   }
 
-  /** One tap and done; the sheet then shows how things stand, also when the server refused. */
-  async function atOnce(work: () => Promise<string>, sheet: () => Promise<void>): Promise<void> {
-    const goneOn = watchPresses(client.page)
+  /**
+   * Runs an action without confirmation, then reopens the sheet to show the current state, even if the server refused.
+   */
+  async function runAndReopen(work: () => Promise<string>, openSheet: () => Promise<void>): Promise<void> {
+    const hasMovedOn = watchPresses(client.page)
     try {
       client.toast(await work())
     } catch (error) {
-      tellFailure(error)
+      toastFailure(error)
     }
-    if (goneOn()) return
+    if (hasMovedOn()) return
     client.closeModal()
-    await sheet()
+    await openSheet()
   }
 
-  const said = (asked: Promise<unknown>, done: TextKey) => asked.then(() => t(done))
-  const endedText = ({ ended }: { ended: number }) => t('security.endedCount', { count: ended })
-  const endOthers = async () => endedText(await post('sessions/revoke', { scope: 'others' }))
+  const doneText = (request: Promise<unknown>, doneKey: TextKey) => request.then(() => t(doneKey))
+  const endedCountText = ({ ended }: { ended: number }) => t('security.endedCount', { count: ended })
+  const endOtherSessions = async () => endedCountText(await post('sessions/revoke', { scope: 'others' }))
 
   function endSession({ dataset: { id, staff } }: HTMLElement): Promise<void> {
-    const work = () => said(post('sessions/revoke', { id, ...(staff && { staffId: staff }) }), 'security.ended')
-    return atOnce(work, staff ? () => memberSheet(staff) : securitySheet)
+    const work = () => doneText(post('sessions/revoke', { id, ...(staff && { staffId: staff }) }), 'security.ended')
+    return runAndReopen(work, staff ? () => memberSheet(staff) : securitySheet)
   }
 
   const setPolicy = ({ dataset }: HTMLElement): Promise<void> =>
-    atOnce(() => said(post('2fa/policy', { required: dataset.id }), 'security.policySaved'), securitySheet)
+    runAndReopen(() => doneText(post('2fa/policy', { required: dataset.id }), 'security.policySaved'), securitySheet)
 
   /** @public */
   async function memberSheet(staffId: string): Promise<void> {
-    const sessionsOf = get<Pick<Overview, 'sessions'>>(`sessions?staffId=${encodeURIComponent(staffId)}`)
-    const found = await toShow(Promise.all([sessionsOf, get<Overview>('security')]))
-    if (!found) return
-    const [{ sessions }, { members = [] }] = found
+    const sessionsRequest = get<Pick<Overview, 'sessions'>>(`sessions?staffId=${encodeURIComponent(staffId)}`)
+    const answers = await loadForSheet(Promise.all([sessionsRequest, get<Overview>('security')]))
+    if (!answers) return
+    const [{ sessions }, { members = [] }] = answers
     const { name = staffId, twoFactor = false } = members.find((member) => member.staffId === staffId) ?? {}
-    const step = (title: string, subtitle: string, action: string, icon?: Markup) =>
+    const actionRow = (title: string, subtitle: string, action: string, icon?: Markup) =>
       listRow({ title, subtitle, action, id: staffId, leading: icon })
-    const steps = [
-      sessions.length > 0 && step(t('security.signOutAll'), t('security.signOutAllSub'), 'security-member-signout'),
-      twoFactor && step(t('security.reset'), t('security.resetSub'), 'security-member-reset', uiIcon('alert')),
+    const actionRows = [
+      sessions.length > 0 &&
+        actionRow(t('security.signOutAll'), t('security.signOutAllSub'), 'security-member-signout'),
+      twoFactor && actionRow(t('security.reset'), t('security.resetSub'), 'security-member-reset', uiIcon('alert')),
     ]
     const body = [
-      fieldGroup(t('security.twoFactor'), listGroup(twoFactorState(twoFactor))),
+      fieldGroup(t('security.twoFactor'), listGroup(twoFactorRow(twoFactor))),
       fieldGroup(t('security.sessions'), sessionList(sessions, staffId)),
-      steps.some(Boolean) && fieldGroup('', listGroup(steps)),
+      actionRows.some(Boolean) && fieldGroup('', listGroup(actionRows)),
     ]
     client.showModal(name, body, null, { footer: false, name: 'account-security-member' })
   }
 
-  function confirmed(name: string, title: string, text: string, staffId: string, work: () => Promise<string>): void {
+  function confirmForMember(
+    name: string,
+    title: string,
+    text: string,
+    staffId: string,
+    work: () => Promise<string>,
+  ): void {
     const submit = async () => {
-      const done = await work()
-      client.toast(done)
+      const message = await work()
+      client.toast(message)
       client.closeModal()
       await memberSheet(staffId)
     }
@@ -272,26 +281,26 @@ export function createAccountSecurity(client: SecurityClient) {
   }
 
   function signOutMember({ dataset: { id = '' } }: HTMLElement): void {
-    const work = async () => endedText(await post('sessions/revoke', { staffId: id, scope: 'all' }))
-    confirmed('security-member-signout', t('security.signOutAll'), t('security.signOutAllConfirm'), id, work)
+    const work = async () => endedCountText(await post('sessions/revoke', { staffId: id, scope: 'all' }))
+    confirmForMember('security-member-signout', t('security.signOutAll'), t('security.signOutAllConfirm'), id, work)
   }
 
-  function resetMember({ dataset: { id = '' } }: HTMLElement): void {
-    const work = () => said(post('2fa/reset', { staffId: id }), 'security.resetDone')
-    confirmed('security-member-reset', t('security.reset'), t('security.resetConfirm'), id, work)
+  function resetMemberTwoFactor({ dataset: { id = '' } }: HTMLElement): void {
+    const work = () => doneText(post('2fa/reset', { staffId: id }), 'security.resetDone')
+    confirmForMember('security-member-reset', t('security.reset'), t('security.resetConfirm'), id, work)
   }
 
   const actions: ActionTable = {
     'account-security': securitySheet,
-    'security-2fa-on': turnOn,
+    'security-2fa-on': turnOnTwoFactor,
     'security-2fa-recovery': renewCodes,
-    'security-2fa-off': turnOff,
+    'security-2fa-off': turnOffTwoFactor,
     'security-session-end': endSession,
-    'security-sessions-others': () => atOnce(endOthers, securitySheet),
+    'security-sessions-others': () => runAndReopen(endOtherSessions, securitySheet),
     'security-policy': setPolicy,
     'security-member': ({ dataset }) => memberSheet(dataset.id ?? ''),
     'security-member-signout': signOutMember,
-    'security-member-reset': resetMember,
+    'security-member-reset': resetMemberTwoFactor,
   }
-  return { securityRow, securitySheet, memberSheet, turnOn, actions }
+  return { securityRow, securitySheet, memberSheet, turnOn: turnOnTwoFactor, actions }
 }

@@ -9,15 +9,15 @@ import { groupKey } from './two-factor-setup.ts'
 const principal = { kind: 'staff', staffId: 'ana', deviceId: 'web-1' } as const
 const unauthorised = (code: string) => Object.assign(new Error('401'), { status: 401, code })
 
-function office(more: Partial<Envelope> = {}) {
+function office(fields: Partial<Envelope> = {}) {
   const client = {
-    envelope: { version: 1, state: shop(), outbox: [], deviceId: 'web-1', principal, ...more } as Envelope,
+    envelope: { version: 1, state: shop(), outbox: [], deviceId: 'web-1', principal, ...fields } as Envelope,
   } as unknown as Client
   const account = createConsoleLogin(client, {
     connect: async () => {},
-    home: '',
-    forgotPage: '/console/forgot',
-    bringSetup: () => import('./two-factor-setup.ts'),
+    serverUrl: '',
+    forgotPasswordUrl: '/console/forgot',
+    loadTwoFactorSetup: () => import('./two-factor-setup.ts'),
   })
   return { client, account }
 }

@@ -21,10 +21,13 @@ import {
 } from './password-fields.ts'
 import { hostedServer, PORTAL_URL, signupUrl } from './portal.ts'
 import type { Session } from './session.ts'
-import { codeField, codeSheet, readCode, showRecoveryCodes } from './two-factor.ts'
+import { codeField, codeSheetOptions, readCode, showRecoveryCodes } from './two-factor.ts'
 import type { setupBody } from './two-factor-setup.ts'
 
-/** An owner or a manager opens the office in a browser with an account of their own, until the server ends it. */
+/**
+ * Signs owners and managers in to the office, in a browser, with their own account. The session lasts until the server
+ * ends it.
+ */
 
 export const SESSION_ENDED: readonly string[] = ['SESSION_EXPIRED', 'SESSION_REVOKED', 'SESSION_INVALID']
 
@@ -32,52 +35,50 @@ type AccountClient = Pick<Client, 'envelope' | 'request' | 'persist' | 'sync' | 
 
 interface AccountDeps {
   connect: Session['connect']
-  /** Where the shop's server is. */
-  home: string
-  /** The page that an account's forgotten password leads to. */
-  forgotPage: string
-  bringSetup(): Promise<{ setupBody: typeof setupBody }>
+  serverUrl: string
+  forgotPasswordUrl: string
+  loadTwoFactorSetup(): Promise<{ setupBody: typeof setupBody }>
 }
 
-interface Challenge {
+interface TwoFactorChallenge {
   twoFactor: string
   challenge: string
 }
 
-interface SignInAnswer extends Partial<Challenge> {
+interface SignInAnswer extends Partial<TwoFactorChallenge> {
   principal?: Principal
   recoveryCodes?: string[]
 }
 
 export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
-  let ended: { code: string } | null = null
+  let endReason: { code: string } | null = null
 
-  const blocked = (): boolean => ended !== null && accountSession(client.envelope)
-  const reset = (): void => {
-    ended = null
+  const isSessionEnded = (): boolean => endReason !== null && accountSession(client.envelope)
+  const clearEndReason = (): void => {
+    endReason = null
   }
-  const member = () => findById(client.envelope?.state.staff, client.envelope?.principal?.staffId)
-  const identifier = (): string => member()?.email || member()?.id || ''
+  const signedInMember = () => findById(client.envelope?.state.staff, client.envelope?.principal?.staffId)
+  const identifier = (): string => signedInMember()?.email || signedInMember()?.id || ''
 
-  function section(): Markup {
-    const again = blocked()
-    const account = accountField(again ? identifier() : '', t('consoleLogin.accountHelp'))
+  function signInForm(): Markup {
+    const hasEnded = isSessionEnded()
+    const account = accountField(hasEnded ? identifier() : '', t('consoleLogin.accountHelp'))
     const password = secretField('accountPassword', t('consoleLogin.password'), 'current-password')
     return html`<form id="account-login-form" class="launch-form stack">
-      ${again && notice(t(`error.${ended?.code}` as TextKey), 'warn', { icon: 'lock' })}
+      ${hasEnded && notice(t(`error.${endReason?.code}` as TextKey), 'warn', { icon: 'lock' })}
       <h2>${t('consoleLogin.title')}</h2>
       <p id="account-login-error" class="modal-error" role="alert" hidden></p>
       ${account}${password}
       <button type="submit" class="primary">${t('consoleLogin.submit')}</button>
-      <a href="${deps.forgotPage}">${t('consoleLogin.forgot')}</a>${again && ghost(t('consoleLogin.other'), 'account-other')}
+      <a href="${deps.forgotPasswordUrl}">${t('consoleLogin.forgot')}</a>${hasEnded && ghost(t('consoleLogin.other'), 'account-other')}
     </form>`
   }
 
   const ownerKeyTitle = (): Markup => html`<h2 class="launch-key">${uiIcon('lock')}${t('consoleLogin.ownerKey')}</h2>`
 
-  /** Leads to the platform that gives out shops. One with a server of its own belongs to none. */
+  /** Links to the platform that hosts shops. False for a shop with its own server. */
   const signupLink = (): Markup | false =>
-    hostedServer(deps.home, PORTAL_URL) &&
+    hostedServer(deps.serverUrl, PORTAL_URL) &&
     html`<br><a href="${signupUrl(PORTAL_URL, 'console')}" target="_blank" rel="noopener">${t('consoleLogin.signup')}</a>`
 
   async function resume(principal: Principal): Promise<void> {
@@ -86,19 +87,22 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
     void client.sync(false)
   }
 
-  /** The same member goes on with the workspace that is here. Another one must not inherit work that still waits in it. */
-  async function finish(principal = {} as Principal): Promise<void> {
+  /**
+   * Resumes the workspace on this device if the same member signs in again after the server ended their session. For
+   * anybody else it is replaced, but not before its unsent commands have been sent.
+   */
+  async function finishSignIn(principal = {} as Principal): Promise<void> {
     const { envelope } = client
-    const stored = envelope?.principal
-    const same = stored?.staffId === principal.staffId && stored?.deviceId === principal.deviceId
-    if (blocked() && same) {
-      reset()
+    const previous = envelope?.principal
+    const isSameMember = previous?.staffId === principal.staffId && previous?.deviceId === principal.deviceId
+    if (isSessionEnded() && isSameMember) {
+      clearEndReason()
       await resume(principal)
       return
     }
     if (pendingForServer(envelope)) await client.request('DELETE', '/api/session').catch(() => undefined)
     assertNothingPending(envelope, 'consoleLogin.otherPending')
-    reset()
+    clearEndReason()
     await deps.connect({ signedIn: principal })
   }
 
@@ -116,24 +120,26 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
       return
     }
     client.closeModal()
-    // Two-step verification is on by now, whether or not the workspace opens: the codes show this once.
+    // Two-step verification is on now, even if the workspace can't be opened, and the codes are only shown this once.
     const { recoveryCodes: codes } = answer
-    await finish(answer.principal).finally(() => codes?.length && showRecoveryCodes(client, codes, client.closeModal))
+    await finishSignIn(answer.principal).finally(
+      () => codes?.length && showRecoveryCodes(client, codes, client.closeModal),
+    )
   }
 
-  async function secondStep({ twoFactor, challenge }: Challenge): Promise<void> {
+  async function askSecondFactor({ twoFactor, challenge }: TwoFactorChallenge): Promise<void> {
     let body = html`<p>${t('twoFactor.verifyIntro')}</p>${codeField()}`
     if (twoFactor === 'enroll') {
       const setup = await client.request('POST', '/api/session/account/2fa/setup', { challenge })
       const { secret, uri } = setup as { secret: string; uri: string }
-      const { setupBody } = await deps.bringSetup()
+      const { setupBody } = await deps.loadTwoFactorSetup()
       body = html`<p>${t('twoFactor.enrollIntro')}</p>${setupBody(secret, uri)}`
     }
-    const options = { ...codeSheet('two-factor-step'), kind: 'sheet' } as const
+    const options = { ...codeSheetOptions('two-factor-step'), kind: 'sheet' } as const
     client.showModal(t('twoFactor.stepTitle'), body, (form) => verifyCode(form, challenge), options)
   }
 
-  async function openAccount(account: string, password: string): Promise<SignInAnswer> {
+  async function requestSignIn(account: string, password: string): Promise<SignInAnswer> {
     if (!account) throw failure('consoleLogin.accountRequired')
     if (passwordLength(password) < ACCOUNT_PASSWORD_MIN) throw failure('error.ACCOUNT_PASSWORD_REQUIRED')
     const { envelope } = client
@@ -142,28 +148,31 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
   }
 
   async function signIn(form: HTMLFormElement): Promise<void> {
-    const empty = () => clearField(form, 'accountPassword')
+    const clearPassword = () => clearField(form, 'accountPassword')
     try {
       const { account, accountPassword } = formValues(form)
-      const answer = await openAccount(String(account ?? '').trim(), String(accountPassword ?? ''))
+      const answer = await requestSignIn(String(account ?? '').trim(), String(accountPassword ?? ''))
       if (answer.twoFactor) {
-        empty()
-        await secondStep({ twoFactor: answer.twoFactor, challenge: answer.challenge ?? '' })
+        clearPassword()
+        await askSecondFactor({ twoFactor: answer.twoFactor, challenge: answer.challenge ?? '' })
         return
       }
-      await finish(answer.principal)
+      await finishSignIn(answer.principal)
     } catch (error) {
-      // A password that no server has judged may be right: it stays in its field.
-      if ((error as ServerError).status !== undefined) empty()
+      // Keep a password that the server hasn't checked: it may be right.
+      if ((error as ServerError).status !== undefined) clearPassword()
       throw error
     }
   }
 
-  /** True when this answer of the server ended the account's sign-in: its page must show. The first reason stays. */
+  /**
+   * Records that the server has ended the account's session. True if the sign-in must now be shown. The first reason is
+   * kept.
+   */
   function noteFailure(error: unknown): boolean {
     const { status, code = '' } = error as ServerError
-    if (status !== 401 || ended || !accountSession(client.envelope)) return false
-    ended = { code: SESSION_ENDED.includes(code) ? code : 'SESSION_INVALID' }
+    if (status !== 401 || endReason || !accountSession(client.envelope)) return false
+    endReason = { code: SESSION_ENDED.includes(code) ? code : 'SESSION_INVALID' }
     return true
   }
 
@@ -174,17 +183,17 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
       throw codeOf(error) === 'ACCOUNT_PASSWORD_INVALID' ? failure('consoleLogin.password.wrongCurrent') : error
     }
     client.closeModal()
-    // The server closed every sign-in of the member, this one too.
-    ended = { code: 'SESSION_REVOKED' }
+    // The server has ended all sessions of the member, including this one.
+    endReason = { code: 'SESSION_REVOKED' }
     client.render()
   }
 
   /** @public */
   function passwordEditor(): void {
-    const own = accountSession(client.envelope) ? member() : undefined
-    if (!own) return
+    const ownMember = accountSession(client.envelope) ? signedInMember() : undefined
+    if (!ownMember) return
     const fields = [currentPasswordField(), ...newPasswordFields()]
-    client.showModal(t('consoleLogin.password.title'), fields, (form) => changePassword(form, own.id), {
+    client.showModal(t('consoleLogin.password.title'), fields, (form) => changePassword(form, ownMember.id), {
       kind: 'sheet',
       name: 'own-password',
     })
@@ -192,16 +201,16 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
 
   const actions: ActionTable = { 'own-password': passwordEditor }
   return {
-    section,
+    section: signInForm,
     ownerKeyTitle,
     signupLink,
     signIn,
     passwordEditor,
     noteFailure,
-    blocked,
+    blocked: isSessionEnded,
     identifier,
-    reset,
-    ended: () => ended,
+    reset: clearEndReason,
+    ended: () => endReason,
     actions,
   }
 }

@@ -1,5 +1,4 @@
 import { isActive } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 
-/** Whoever may still work here. */
 export const activeStaff = ({ state }: { state: Pick<State, 'staff'> }) => state.staff.filter(isActive)

@@ -10,7 +10,7 @@ import { createAppSignin } from './app-signin.ts'
 import { hostedServer, knownWorkspace, PORTAL_URL } from './portal.ts'
 import { createServerAccess } from './server-access.ts'
 import type { Connection } from './session.ts'
-import { candidatesOf } from './sign-in-answer.ts'
+import { parseCandidates } from './sign-in-answer.ts'
 
 const PASSWORD = 'correct horse'
 const owner = (pinHash: string | null) => ({
@@ -23,13 +23,13 @@ const owner = (pinHash: string | null) => ({
 
 /** The Android app before it has a server, with a portal that knows one shop. */
 async function app(state: Partial<State> = {}) {
-  const made = createTestShop(state)
-  const office = made.browser()
-  await office('POST /api/session', { token: made.key })
+  const testShop = createTestShop(state)
+  const office = testShop.browser()
+  await office('POST /api/session', { token: testShop.key })
   await office('POST /api/accounts/password', { staffId: 'owner', password: PASSWORD })
 
   const events = new EventTarget()
-  const android = createAndroid({ events, fetch: made.newFetch() })
+  const android = createAndroid({ events, fetch: testShop.newFetch() })
   const bridge = createBridge(android)
   const { request } = createTransport({ bridge, events })
   const sheets: Array<{ name?: string | undefined; submit: SubmitHandler | null }> = []
@@ -54,23 +54,23 @@ async function app(state: Partial<State> = {}) {
   })
   const signIn = (password = PASSWORD) =>
     signin.forms['app-signin-form']?.(fakeForm({ signinEmail: 'w@shop.example', signinPassword: password }))
-  const next = async (values: Record<string, string>) => sheets.at(-1)?.submit?.(fakeForm(values))
-  return { android, bridge, connections, sheets, signin, signIn, next, stored, made }
+  const submitSheet = async (values: Record<string, string>) => sheets.at(-1)?.submit?.(fakeForm(values))
+  return { android, bridge, connections, sheets, signin, signIn, submitSheet, stored, testShop }
 }
 
 test('an owner makes a tablet a till: name it, choose a PIN, done', async () => {
-  const { signIn, next, sheets, connections, stored, made, android, signin } = await app({
+  const { signIn, submitSheet, sheets, connections, stored, testShop, android, signin } = await app({
     staff: [owner(null)] as unknown as State['staff'],
     stores: ['main', 'beach'].map((id) => ({ id, name: id })),
   })
   await signIn()
   signin.actions['app-signin-store']?.({ dataset: { id: 'beach' } } as unknown as HTMLElement)
-  await next({ tillName: 'Bar' })
-  await expect(next({ signinPin: '12a', signinPinConfirm: '12a' })).rejects.toThrow('4 to 8 digits')
-  await next({ signinPin: '4712', signinPinConfirm: '4712' })
+  await submitSheet({ tillName: 'Bar' })
+  await expect(submitSheet({ signinPin: '12a', signinPinConfirm: '12a' })).rejects.toThrow('4 to 8 digits')
+  await submitSheet({ signinPin: '4712', signinPinConfirm: '4712' })
   expect(sheets.map(({ name }) => name)).toEqual(['app-signin-store', 'app-signin-till', 'app-signin-pin'])
   expect(connections).toMatchObject([{ apiUrl: 'http://shop', deviceId: 'android-1' }])
-  expect(made.shop().devices.get('android-1')).toMatchObject({ name: 'Bar', storeId: 'beach' })
+  expect(testShop.shop().devices.get('android-1')).toMatchObject({ name: 'Bar', storeId: 'beach' })
 
   expect([...stored.values()].join()).not.toMatch(new RegExp(`${PASSWORD}|${connections[0]?.token}`))
   const configured = android.calls.filter(([name]) => name === 'configure').map(([, settings]) => settings)
@@ -86,10 +86,10 @@ test('a wrong password opens nothing, and the app is back at its own server', as
 
 test('only workspaces that can be entered count, however the portal words them', () => {
   const flat = { slug: 'bar', ticket: 't', memberName: 'Wayan', stores: [{ id: 1 }, {}] }
-  expect(candidatesOf({ workspaces: [{ slug: 'closed' }, flat] })).toMatchObject([
+  expect(parseCandidates({ workspaces: [{ slug: 'closed' }, flat] })).toMatchObject([
     { workspace: { name: 'bar' }, name: 'Wayan', hasPin: true, stores: [{ id: '1', name: '1' }] },
   ])
-  expect(candidatesOf({ error: 'x' })).toEqual([])
+  expect(parseCandidates({ error: 'x' })).toEqual([])
 })
 
 test('a shop’s own server is told from the platform’s', () => {

@@ -4,13 +4,13 @@ import type { Client } from '../client/client.ts'
 import { formatMoney } from '../i18n.ts'
 import { createApproval } from './approval-sheet.ts'
 
-function approvalOf(operator: string, roleId: string, gone: string[] = []) {
-  const member = (id: string, role: string, more = {}) => ({
+function createTestApproval(operator: string, roleId: string, inactiveIds: string[] = []) {
+  const member = (id: string, role: string, fields = {}) => ({
     id,
     name: id.toUpperCase(),
     role,
-    active: !gone.includes(id),
-    ...more,
+    active: !inactiveIds.includes(id),
+    ...fields,
   })
   const staff = [
     member('wayan', 'owner'),
@@ -40,7 +40,7 @@ function approvalOf(operator: string, roleId: string, gone: string[] = []) {
 
 test('managers of this shop approve, but never for themselves', () => {
   const ids = (operator: string) =>
-    approvalOf(operator, 'manager')
+    createTestApproval(operator, 'manager')
       .approval.approvers()
       .map(({ id }) => id)
   expect(ids('made')).toEqual(['wayan', 'dewi', 'sari'])
@@ -49,20 +49,20 @@ test('managers of this shop approve, but never for themselves', () => {
 })
 
 test('an owner approves at once; without a manager nobody does', async () => {
-  const owner = approvalOf('wayan', 'owner')
+  const owner = createTestApproval('wayan', 'owner')
   const need = { action: 'comp', amount: 5000 } as const
   expect(await owner.approval.ask([need])).toEqual({ staffId: 'wayan', self: true, actions: [need], offline: true })
   expect(owner.notices).toEqual(['Approved by WAYAN'])
 
   const everybody = ['wayan', 'dewi', 'sari']
   const nobody = { code: 'APPROVAL_INVALID' }
-  await expect(approvalOf('made', 'cashier', everybody).approval.ask([need])).rejects.toMatchObject(nobody)
+  await expect(createTestApproval('made', 'cashier', everybody).approval.ask([need])).rejects.toMatchObject(nobody)
   // The business's key acts as "owner", who is nobody on the team.
-  expect(await approvalOf('owner', 'owner', everybody).approval.ask([need])).toMatchObject({ staffId: 'owner' })
+  expect(await createTestApproval('owner', 'owner', everybody).approval.ask([need])).toMatchObject({ staffId: 'owner' })
 })
 
 test('each need says what is approved', () => {
-  const { describe } = approvalOf('made', 'cashier').approval
+  const { describe } = createTestApproval('made', 'cashier').approval
   expect(describe({ action: 'discount', percent: 33.33, limit: 20 })).toBe('Discount of 33,33 % (ceiling 20 %)')
   expect(describe({ action: 'availability' })).toBe('Selling a paused or sold-out item')
   // Also in a blind close: nobody agrees to a sum that they don't know.

@@ -16,11 +16,11 @@ import { notice } from '../ui/states.ts'
 import { createPinLayer } from './pin-layer.ts'
 import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
 
-/** A manager on site types their PIN over whatever the operator was doing, which then goes on. */
+/** A manager approves with their PIN, in a sheet above the operator's work, which then continues. */
 
 /**
- * What passes the operator's ceilings. Two such needs never travel on a command: the till lets a paused item pass, and a manager
- * books the work of somebody who has left.
+ * An action that exceeds the operator's limits. Two kinds are never part of a command: `availability` lets the till
+ * sell a paused item, and `colleague` lets a manager book the work of somebody who has left.
  */
 export interface ApprovalNeed extends PlainObject {
   action: ApprovalAction | 'availability' | 'colleague'
@@ -36,7 +36,7 @@ interface ApprovalDeps extends Pick<StaffGrants, 'verifyStaffPin' | 'hasSealedGr
 export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
   const { askPin, close } = createPinLayer(client, deps.page)
 
-  /** Who may approve in the shop at work: a manager never their own operation. */
+  /** Members who may approve in the active store. Managers can't approve their own actions, but owners can. */
   function approvers(author = client.actor()): Staff[] {
     const { state, page: memory } = client
     return state.staff.filter((member) => {
@@ -46,33 +46,40 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     })
   }
 
-  function describe(need: ApprovalNeed): string {
+  function describeNeed(need: ApprovalNeed): string {
     const { action, percent, limit, name } = need
     if (action === 'colleague') return t('approval.action.colleague', { name: String(name) })
     if (action === 'availability') return t('approval.action.availability')
-    const shown = { percent: formatNumber(percent as number), limit: formatNumber(limit as number) }
-    return approvalActionText(t, (sum) => client.money(Math.abs(sum)), { ...need, action, ...shown })
+    const formatted = { percent: formatNumber(percent as number), limit: formatNumber(limit as number) }
+    return approvalActionText(t, (sum) => client.money(Math.abs(sum)), { ...need, action, ...formatted })
   }
 
-  const approval = (staffId: string, needs: readonly ApprovalNeed[], more: Partial<Approval> = {}): Approval => ({
+  const buildApproval = (
+    staffId: string,
+    needs: readonly ApprovalNeed[],
+    details: Partial<Approval> = {},
+  ): Approval => ({
     staffId,
-    ...more,
+    ...details,
     actions: clone(needs) as Approval['actions'],
     offline: !deps.online(),
   })
 
-  const tellApproved = (staffId: string) =>
+  const toastApproved = (staffId: string) =>
     client.toast(t('approval.approved', { name: staffName(client.state, staffId) }))
 
-  /** Proves the manager; what only they can mend is said in their words. */
-  async function prove(staffId: string, pin: string): Promise<StaffGrant | null> {
-    const demo = opensWithDemoPin(client.envelope)
-    if (staffId && !demo && !deps.online() && !deps.hasSealedGrant(staffId)) {
+  /**
+   * Checks the manager's PIN. Errors about offline access are reworded, since it is the manager who has to sign in
+   * online.
+   */
+  async function verifyManager(staffId: string, pin: string): Promise<StaffGrant | null> {
+    const isDemo = opensWithDemoPin(client.envelope)
+    if (staffId && !isDemo && !deps.online() && !deps.hasSealedGrant(staffId)) {
       throw failure('approval.firstOnline', { code: 'PIN_INPUT' })
     }
     try {
       const grant = await deps.verifyStaffPin(staffId, pin)
-      if (!demo && !grant?.grant) throw failure('approval.firstOnline')
+      if (!isDemo && !grant?.grant) throw failure('approval.firstOnline')
       return grant
     } catch (error) {
       const { key } = error as Failure
@@ -80,34 +87,40 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     }
   }
 
-  const open = (needs: readonly ApprovalNeed[], staff: readonly Staff[], word: string): Promise<Approval> =>
+  const askManager = (needs: readonly ApprovalNeed[], staff: readonly Staff[], warning: string): Promise<Approval> =>
     askPin({
       title: t('approval.title'),
-      why: html`${listGroup(needs.map((need) => listRow({ leading: uiIcon('approvals'), title: describe(need) })))}${word && notice(word, 'warn')}<p class="muted">${t('approval.help')}</p>${
+      reason: html`${listGroup(needs.map((need) => listRow({ leading: uiIcon('approvals'), title: describeNeed(need) })))}${warning && notice(warning, 'warn')}<p class="muted">${t('approval.help')}</p>${
         !deps.online() && notice(t('approval.offline'), 'off')
       }`,
       staff,
       submitLabel: t('approval.approve'),
-      cancelled: () => failure('approval.cancelled', { code: 'APPROVAL_CANCELLED' }),
-      async prove(staffId, pin) {
-        const grant = await prove(staffId, pin)
+      cancelError: () => failure('approval.cancelled', { code: 'APPROVAL_CANCELLED' }),
+      async verify(staffId, pin) {
+        const grant = await verifyManager(staffId, pin)
         return () => {
-          tellApproved(staffId)
-          return approval(staffId, needs, grant ? { grant: grant.grant } : {})
+          toastApproved(staffId)
+          return buildApproval(staffId, needs, grant ? { grant: grant.grant } : {})
         }
       },
     })
 
-  /** Asks for the approval that a command needs; fails when nobody approves. `author` made the command, perhaps before. */
-  async function ask(needs: readonly ApprovalNeed[], author = client.actor(), word = ''): Promise<Approval> {
+  /**
+   * Asks for the approval that a command needs. Throws if nobody gives it. `author` made the command, perhaps earlier.
+   */
+  async function requestApproval(
+    needs: readonly ApprovalNeed[],
+    author = client.actor(),
+    warning = '',
+  ): Promise<Approval> {
     if (author === client.actor() && roleBase(client.state, client.roleId()) === 'owner') {
-      tellApproved(author)
-      return approval(author, needs, { self: true })
+      toastApproved(author)
+      return buildApproval(author, needs, { self: true })
     }
     const staff = approvers(author)
     if (!staff.length) throw failure('approval.noApprover', { code: 'APPROVAL_INVALID' })
-    return open(needs, staff, word)
+    return askManager(needs, staff, warning)
   }
 
-  return { ask, approvers, describe, close, askPin }
+  return { ask: requestApproval, approvers, describe: describeNeed, close, askPin }
 }

@@ -1,15 +1,15 @@
 import { codeInFragment, ENROLL_CODE, enrollCode } from '../../shared/wire/enroll-code.ts'
 
-/** What a new till's camera read, or somebody typed. */
+/** A setup code that was scanned or typed. */
 interface EnrollLink {
-  /** None for a bare code: the device asks its own server. */
+  /** Null for a code without a link: the device asks its own server. */
   apiUrl: string | null
   code: string
 }
 
 export function parseEnrollLink(text: string): EnrollLink | null {
-  const bare = enrollCode(text.trim())
-  if (ENROLL_CODE.test(bare)) return { apiUrl: null, code: bare }
+  const typedCode = enrollCode(text.trim())
+  if (ENROLL_CODE.test(typedCode)) return { apiUrl: null, code: typedCode }
   let url: URL
   try {
     url = new URL(text.trim())

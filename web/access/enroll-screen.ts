@@ -18,36 +18,36 @@ interface SetupCode {
   server?: string
 }
 
-const THIS_COMPUTER = /^http:\/\/(localhost|127\.0\.0\.1|\[::1\])(:|$)/
+const LOCAL_URL = /^http:\/\/(localhost|127\.0\.0\.1|\[::1\])(:|$)/
 
-/** A code that makes one more device a till of this shop: held up to its camera, or typed in. */
+/** Shows a code that makes another device a till of this shop, by scanning or typing it. */
 export function createEnrollScreen(
   client: Pick<Client, 'state' | 'envelope' | 'page' | 'request' | 'showModal'>,
-  /** Where this device reaches the shop server. */
+  /** The shop server's address, as this device reaches it. */
   serverUrl: () => string,
 ) {
   /** @public */
   async function enrollCodeScreen(): Promise<void> {
-    const goneOn = watchPresses(client.page)
-    const made = await askCode(client.page.activeStore)
-    if (!goneOn()) show(made, 'till')
+    const hasMovedOn = watchPresses(client.page)
+    const setupCode = await requestCode(client.page.activeStore)
+    if (!hasMovedOn()) showCode(setupCode, 'till')
   }
 
-  const askCode = (storeId: string, more: object = {}) =>
-    client.request('POST', '/api/devices/enroll-code', { storeId, ...more }) as Promise<SetupCode>
+  const requestCode = (storeId: string, options: object = {}) =>
+    client.request('POST', '/api/devices/enroll-code', { storeId, ...options }) as Promise<SetupCode>
 
-  function show({ code, expiresAt, server }: SetupCode, profile: DeviceProfile): void {
+  function showCode({ code, expiresAt, server }: SetupCode, profile: DeviceProfile): void {
     const storeId = client.page.activeStore
-    let known = profile
-    /** The code stays as it is, unless a device has used it meanwhile. */
-    async function choose(select: HTMLInputElement): Promise<void> {
-      const chosen = explainPurpose(select)
+    let savedProfile = profile
+    /** Keeps the code, unless a device has used it in the meantime. */
+    async function changeProfile(select: HTMLInputElement): Promise<void> {
+      const newProfile = explainPurpose(select)
       try {
-        const made = await askCode(storeId, { code, profile: chosen })
-        if (select.isConnected && made.code !== code) show(made, chosen)
-        known = chosen
+        const setupCode = await requestCode(storeId, { code, profile: newProfile })
+        if (select.isConnected && setupCode.code !== code) showCode(setupCode, newProfile)
+        savedProfile = newProfile
       } catch (error) {
-        select.value = known
+        select.value = savedProfile
         explainPurpose(select)
         throw error
       }
@@ -62,18 +62,18 @@ export function createEnrollScreen(
       }),
       listRow({ leading: uiIcon('link'), title: t('enrollCode.server'), subtitle: base || '—' }),
     ])
-    const staysHere = THIS_COMPUTER.test(base) && notice(t('enrollCode.onlyHere'), 'warn')
+    const localOnlyWarning = LOCAL_URL.test(base) && notice(t('enrollCode.onlyHere'), 'warn')
     const body = html`<div class="enroll-screen stack" data-enroll-code="${code}">
       ${store && html`<p class="enroll-store">${uiIcon('store')}${store}</p>`}
       ${isOwnServer(client.envelope) && purposeField(profile)}${qrSvg(enrollUrl(base, code), { label: t('enrollCode.qrLabel'), className: 'enroll-qr-image' })}
       <p class="enroll-typed">${groupedCode(code)}</p>
       <p class="muted">${t('enrollCode.hint')}</p>
-      ${staysHere}${facts}
+      ${localOnlyWarning}${facts}
     </div>`
     client.showModal(t('enrollCode.title'), body, null, {
       footer: false,
       name: 'enroll-screen',
-      change: [{ on: '[name="profile"]', run: choose }],
+      change: [{ on: '[name="profile"]', run: changeProfile }],
     })
   }
 

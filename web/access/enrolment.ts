@@ -14,11 +14,11 @@ import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { parseEnrollLink } from './enroll-link.ts'
-import { noLongerLent } from './lent-device.ts'
-import { type AppBridge, type EnrollAnswer, enrolled, type ServerAccess, serverKey } from './server-access.ts'
+import { clearLent } from './lent-device.ts'
+import { type AppBridge, type EnrollAnswer, parseEnrollAnswer, type ServerAccess, serverKey } from './server-access.ts'
 import type { Session } from './session.ts'
 
-/** A code from the office makes this device a till, or the till again that it was before it lost its sign-in. */
+/** Makes this device a till with a code from the office, or reconnects a till whose key no longer works. */
 
 type EnrolmentClient = Pick<
   Client,
@@ -35,22 +35,22 @@ export interface EnrolmentDeps {
 
 export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   const { page, bridge, access } = deps
-  let scanArmed = false
-  let linkSeen = false
-  /** The till that a code makes, until it has its shop. */
-  let made: { code: string; deviceId: string; answer?: EnrollAnswer } | undefined
+  let isScanAwaited = false
+  let isLinkRead = false
+  /** An enrolment in progress, kept until the shop's data has been loaded. */
+  let pending: { code: string; deviceId: string; answer?: EnrollAnswer } | undefined
 
-  const workspace = () => client.envelope?.trainingOf ?? client.envelope
+  const realEnvelope = () => client.envelope?.trainingOf ?? client.envelope
 
-  /** The till that this device is, also while somebody practises on it. What it sold and still holds is that till's. */
+  /** The till that this device already is, even during training. Its unsent sales belong to that till. */
   function ownTill(): { deviceId: string; storeId: string | undefined } | undefined {
-    const real = workspace()
-    if (!real || real.demo || real.principal?.kind !== 'device') return undefined
-    return { deviceId: real.deviceId, storeId: real.principal.storeId }
+    const envelope = realEnvelope()
+    if (!envelope || envelope.demo || envelope.principal?.kind !== 'device') return undefined
+    return { deviceId: envelope.deviceId, storeId: envelope.principal.storeId }
   }
 
-  /** The workspace and its queue stay: only the access changes. */
-  async function goOn(token: string, apiUrl?: string): Promise<void> {
+  /** Changes only the key. The workspace and its queue stay. */
+  async function restoreAccess(token: string, apiUrl?: string): Promise<void> {
     await access.open(token, apiUrl)
     await clearMediaCache()
     client.closeModal()
@@ -59,14 +59,17 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     client.render()
   }
 
-  /** The app asks another server than its own, and is back at its own with the answer. */
-  async function askAt(apiUrl: string | undefined, path: string, body: object): Promise<unknown> {
-    const home = access.current()
+  /**
+   * Posts to `apiUrl`. The app can only call the server that it is configured for, so this is changed during the
+   * request.
+   */
+  async function postToServer(apiUrl: string | undefined, path: string, body: object): Promise<unknown> {
+    const ownUrl = access.serverUrl()
     if (apiUrl !== undefined) access.configure({ apiUrl })
     try {
       return await client.request('POST', path, body)
     } finally {
-      if (home && access.current() !== home) access.configure({ apiUrl: home })
+      if (ownUrl && access.serverUrl() !== ownUrl) access.configure({ apiUrl: ownUrl })
     }
   }
 
@@ -75,27 +78,28 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     const code = enrollCode(String(values.code ?? ''))
     if (!ENROLL_CODE.test(code)) throw failure('error.ENROLL_CODE_INVALID')
     const apiUrl = access.native() ? serverKey(values.apiUrl) : undefined
-    const elsewhere = apiUrl !== undefined && apiUrl !== access.current()
-    const till = elsewhere ? undefined : ownTill()
-    if (!till && (apiUrl === undefined || elsewhere)) assertNothingPending(client.envelope)
-    // A code works once, for one device: where the network failed, only what hasn't arrived is asked for again.
-    const newId = () => (access.native() && bridge.config().deviceId) || client.uid()
-    if (made?.code !== code) made = { code, deviceId: till?.deviceId ?? newId() }
-    const { deviceId } = made
+    const isOtherServer = apiUrl !== undefined && apiUrl !== access.serverUrl()
+    const till = isOtherServer ? undefined : ownTill()
+    if (!till && (apiUrl === undefined || isOtherServer)) assertNothingPending(client.envelope)
+    // A code works once, for one device. If the network fails, the next attempt keeps the device id and repeats only
+    // what is missing.
+    const newDeviceId = () => (access.native() && bridge.config().deviceId) || client.uid()
+    if (pending?.code !== code) pending = { code, deviceId: till?.deviceId ?? newDeviceId() }
+    const { deviceId } = pending
     const name = String(values.name ?? '').trim() || t('enroll.defaultName')
-    // Only the shop's own server remembers how a till was called.
-    const body = { code, deviceId, ...till, ...(!(till && isOwnServer(workspace())) && { name }) }
-    const answer = made.answer ?? enrolled(await askAt(apiUrl, '/api/devices/enroll', body))
-    made.answer = answer
+    // Third-party servers don't remember a till's name.
+    const body = { code, deviceId, ...till, ...(!(till && isOwnServer(realEnvelope())) && { name }) }
+    const answer = pending.answer ?? parseEnrollAnswer(await postToServer(apiUrl, '/api/devices/enroll', body))
+    pending.answer = answer
     if (till) {
-      await goOn(answer.token, apiUrl)
-      made = undefined
+      await restoreAccess(answer.token, apiUrl)
+      pending = undefined
       return
     }
     await deps.connect({ apiUrl, token: answer.token, deviceId: answer.deviceId || deviceId })
-    made = undefined
+    pending = undefined
     client.closeModal()
-    // Nobody signs in at a customers' display, and its page says how to go on.
+    // Nobody signs in on a customer display, and its page explains the next step.
     if (client.envelope?.principal?.profile === 'display') return
     const store = nameOfStore(client.state, answer.storeId)
     client.toast(t('enrollCode.done', { store }))
@@ -110,16 +114,16 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
       attrs: html`autocapitalize="characters" autocorrect="off" spellcheck="false"`,
       help: t('enrollCode.codeHelp'),
     })
-    const back = ownTill() !== undefined
-    const more = back
+    const isTill = ownTill() !== undefined
+    const extraFields = isTill
       ? html`${bridge.offers('scanBarcode') && ghost(t('enrollCode.scan'), 'enroll-scan', { icon: 'qr' })}${ghost(t('reconnect.withKey'), 'reconnect')}`
       : field('name', t('enroll.name'), t('enroll.defaultName'), 'text', { required: true, full: true })
     client.showModal(
-      t(back ? 'reconnect.till' : 'enrollCode.enterTitle'),
-      html`${notice(t(back ? 'reconnect.tillNotice' : 'enrollCode.enterNotice'))}${access.addressField(apiUrl || undefined)}${codeField}${more}`,
+      t(isTill ? 'reconnect.till' : 'enrollCode.enterTitle'),
+      html`${notice(t(isTill ? 'reconnect.tillNotice' : 'enrollCode.enterNotice'))}${access.addressField(apiUrl || undefined)}${codeField}${extraFields}`,
       enrol,
       {
-        submit: t(back ? 'reconnect.till' : 'enrollCode.submit'),
+        submit: t(isTill ? 'reconnect.till' : 'enrollCode.submit'),
         cta: true,
         name: 'enroll-code',
         autofocus: '[name="code"]',
@@ -127,17 +131,17 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     )
   }
 
-  /** The app answers later, by an event of the window. @public */
+  /** The app answers later, with an event on the window. @public */
   function enrollScan(): void {
     callApp(bridge, 'scanBarcode', 'scan.unavailable')
-    scanArmed = true
+    isScanAwaited = true
   }
 
-  /** The window's `tobrena-barcode` event: a setup code only while one is awaited. */
+  /** Handles the window's `tobrena-barcode` event. Ignores it if no setup code is awaited. */
   function enrollScanned(event: Event): void {
-    if (!scanArmed) return
-    scanArmed = false
-    // A setup code is no item for the basket.
+    if (!isScanAwaited) return
+    isScanAwaited = false
+    // Otherwise the till would look for an item with this barcode.
     event.stopImmediatePropagation()
     const text = (event as CustomEvent<{ text?: string } | null>).detail?.text
     if (!text) return
@@ -147,20 +151,19 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   }
 
   /**
-   * The code of the enrolment link that this page was opened with, empty when the link has no valid one. It is read
-   * once and leaves the address, so that a reload never brings a used code back.
-   * @public
+   * The code of the enrolment link that opened this page, or empty if the link has no valid one. Read only once, and
+   * removed from the address, so that a reload doesn't bring a used code back. @public
    */
   function enrollLinkCode(): string | undefined {
     const view = page.defaultView
-    if (linkSeen || access.native() || !view) return undefined
-    linkSeen = true
+    if (isLinkRead || access.native() || !view) return undefined
+    isLinkRead = true
     const { search, hash, pathname } = view.location
     if (!new URLSearchParams(search).has('enroll')) return undefined
     try {
       view.history.replaceState(null, '', pathname)
     } catch {
-      // The code works once; what stays in the address opens nothing.
+      // The code works only once, so it may stay in the address.
     }
     return codeInFragment(hash) ?? ''
   }
@@ -172,22 +175,24 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
 
   async function renewAccess(form: HTMLFormElement): Promise<void> {
     const values = formValues(form)
-    const typed = String(values.token ?? '').trim()
+    const key = String(values.token ?? '').trim()
     const apiUrl = access.native() ? serverKey(values.apiUrl) : undefined
-    const elsewhere = apiUrl !== undefined && apiUrl !== access.current()
-    if (elsewhere) assertNothingPending(client.envelope)
-    // A server that somebody else wrote knows no key but the one that signs in.
-    const till = isOwnServer(workspace()) ? ownTill() : undefined
-    // The app can't give back the key that it has: in its place, a mistyped one would lock everybody out of the till.
-    if (!till && apiUrl !== undefined) await askAt(apiUrl, '/api/session', { token: typed })
-    // The key of the whole business only proves who stands here: a till stays one, and doesn't keep it.
+    const isOtherServer = apiUrl !== undefined && apiUrl !== access.serverUrl()
+    if (isOtherServer) assertNothingPending(client.envelope)
+    // Third-party servers can't exchange the owner key for a till's key.
+    const till = isOwnServer(realEnvelope()) ? ownTill() : undefined
+    // The app can't return its current key, so check the new one first: a mistyped key would lock everybody out of the
+    // till.
+    if (!till && apiUrl !== undefined) await postToServer(apiUrl, '/api/session', { token: key })
+    // On a till, the owner key only proves who is here. The till gets its own key in return, and doesn't keep the
+    // owner's.
     const { token } = till
-      ? enrolled(await askAt(apiUrl, '/api/devices/enroll', { ...till, token: typed }))
-      : { token: typed }
-    if (elsewhere) {
+      ? parseEnrollAnswer(await postToServer(apiUrl, '/api/devices/enroll', { ...till, token: key }))
+      : { token: key }
+    if (isOtherServer) {
       await deps.connect({ apiUrl, token, deviceId: till?.deviceId })
       client.closeModal()
-    } else await goOn(token, apiUrl)
+    } else await restoreAccess(token, apiUrl)
   }
 
   function reconnect(): void {
@@ -199,21 +204,21 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     )
   }
 
-  /** Whoever holds the shop's key is the owner: a forgotten PIN, or none, keeps nobody off their own device. */
-  async function ownerReturns(form: HTMLFormElement): Promise<void> {
+  /** Unlocks the owner's own device with the owner key, in case they forgot their PIN or have none. */
+  async function reclaimDevice(form: HTMLFormElement): Promise<void> {
     const token = formText(form, 'token')
-    const apiUrl = access.native() ? access.current() : undefined
-    if (apiUrl !== undefined) await askAt(apiUrl, '/api/session', { token })
+    const apiUrl = access.native() ? access.serverUrl() : undefined
+    if (apiUrl !== undefined) await postToServer(apiUrl, '/api/session', { token })
     await access.open(token, apiUrl)
-    await client.persist(noLongerLent)
+    await client.persist(clearLent)
     client.closeModal()
     client.render()
     void client.sync(false)
   }
 
-  function askOwner(): void {
+  function askOwnerKey(): void {
     const key = access.keyField(t('login.token'), t('lock.ownerKeyHelp'))
-    client.showModal(t('lock.owner'), html`${notice(t('lock.ownerNotice'))}${key}`, ownerReturns, {
+    client.showModal(t('lock.owner'), html`${notice(t('lock.ownerNotice'))}${key}`, reclaimDevice, {
       submit: t('lock.open'),
       cta: true,
       name: 'owner-key',
@@ -222,7 +227,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   }
 
   const actions: ActionTable = {
-    'owner-key': askOwner,
+    'owner-key': askOwnerKey,
     'enroll-scan': enrollScan,
     'enroll-code-entry': () => enrollWithCode(),
     reconnect,

@@ -1,24 +1,25 @@
 import type { Envelope } from '../device/envelope.ts'
 
 /**
- * A device that the owner signed in with the shop's key, and that others work on with their PIN. From then on it asks for a
- * PIN at each start, so that nobody becomes the owner by opening it again.
+ * A lent device was signed in with the owner key, and others work on it with their PIN. It then asks for a PIN at each
+ * start: otherwise, anybody who opens it would act as the owner.
  */
 
-/** The shop's own workspace, also while somebody practises. */
-const realOf = (envelope: Envelope | null) => envelope?.trainingOf ?? envelope
+/** The shop's real workspace, even during training. */
+const realEnvelope = (envelope: Envelope | null) => envelope?.trainingOf ?? envelope
 
 export function isOwnersDevice(envelope: Envelope | null): boolean {
-  const real = realOf(envelope)
+  const real = realEnvelope(envelope)
   return real?.principal?.kind === 'owner' && real.demo !== true
 }
 
-function changed(envelope: Envelope, change: (real: Envelope) => Envelope): Envelope {
-  return envelope.trainingOf ? { ...envelope, trainingOf: change(envelope.trainingOf) } : change(envelope)
+function changeRealEnvelope(envelope: Envelope, update: (real: Envelope) => Envelope): Envelope {
+  return envelope.trainingOf ? { ...envelope, trainingOf: update(envelope.trainingOf) } : update(envelope)
 }
 
-export const lent = (envelope: Envelope): Envelope =>
-  isOwnersDevice(envelope) ? changed(envelope, (real) => ({ ...real, shared: true })) : envelope
+export const markLent = (envelope: Envelope): Envelope =>
+  isOwnersDevice(envelope) ? changeRealEnvelope(envelope, (real) => ({ ...real, shared: true })) : envelope
 
-/** The owner proved with the shop's key that it is theirs alone. */
-export const noLongerLent = (envelope: Envelope): Envelope => changed(envelope, ({ shared: _, ...real }) => real)
+/** For an owner who has just entered the owner key. */
+export const clearLent = (envelope: Envelope): Envelope =>
+  changeRealEnvelope(envelope, ({ shared: _, ...real }) => real)

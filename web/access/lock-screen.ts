@@ -10,32 +10,34 @@ import { brand, languagePicker } from './launch.ts'
 import { pinPadHtml, syncPinPad } from './pin-pad.ts'
 import { redraw } from './redraw.ts'
 
-/** An enrolled till that nobody has opened yet: the team's faces, and a PIN. A till opens with it, so few files draw it. */
+/**
+ * Lock screen of a till: the members and a PIN pad. It is the first screen that a till shows, so it must load few
+ * files.
+ */
 
 export const LOCK_FORM = 'staff-login-form'
 
 interface LockView {
-  /** The rows that it shows. */
   state: Pick<State, 'stores' | 'staff' | 'roles'>
   storeId: string
   network: 'up' | 'down' | 'unknown'
-  /** The shop server no longer knows this till. */
+  /** True if the shop server no longer accepts this till's key. */
   signedOut: boolean
   links: Content
 }
 
 function networkLine({ network, signedOut }: LockView): Markup {
   if (network === 'down') {
-    const short = html`<span class="title-short" aria-hidden="true">${t('shell.offline')}</span>`
-    return statusLine(html`<span class="title-full">${t('lock.offline')}</span>${short}`, 'off')
+    const shortText = html`<span class="title-short" aria-hidden="true">${t('shell.offline')}</span>`
+    return statusLine(html`<span class="title-full">${t('lock.offline')}</span>${shortText}`, 'off')
   }
   if (signedOut) return statusLine(t('lock.signedOut'), 'off', 'signed-out')
   return network === 'up' ? statusLine(t('lock.online')) : statusLine(t('lock.connecting'), 'warn')
 }
 
-function lockScreen({ state, storeId }: LockView): Markup {
+function lockMarkup({ state, storeId }: LockView): Markup {
   const staff = activeStaff({ state })
-  const nobody = empty(t('lock.nobody'), t('lock.nobodyHelp'), {
+  const emptyTeam = empty(t('lock.nobody'), t('lock.nobodyHelp'), {
     icon: 'switch-user',
     action: ghost(t('shell.sync'), 'sync'),
   })
@@ -50,30 +52,32 @@ function lockScreen({ state, storeId }: LockView): Markup {
     <section class="lock-side">${brand(nameOfStore(state, storeId))}<h1>${t('lock.yourTurn')}</h1><p>${t('lock.identify')}</p><div class="lock-network"></div></section>
     <section class="lock-card">
       <div class="lock-head"><h2>${t('lock.locked')}</h2>${languagePicker()}</div>
-      ${staff.length ? html`<p class="muted">${t('lock.attributed')}</p><form id="${LOCK_FORM}" novalidate>${pad}</form>` : nobody}
+      ${staff.length ? html`<p class="muted">${t('lock.attributed')}</p><form id="${LOCK_FORM}" novalidate>${pad}</form>` : emptyTeam}
       <div class="lock-links wrap"></div>
     </section>
   </main>`
 }
 
-const drawn = new WeakMap<Element, string>()
+const drawnMarkup = new WeakMap<Element, string>()
 
-/** What still holds stays under the finger, which may be slow, while a sync ends or the program comes. */
+/**
+ * Redraws only what has changed, so that a slow tap doesn't lose its button when a sync ends or the program has loaded.
+ */
 export function drawLock(root: Element, view: LockView): void {
-  const screen = lockScreen(view)
-  const standing = root.firstElementChild
-  if (!standing || drawn.get(standing) !== screen.text) {
+  const screen = lockMarkup(view)
+  const currentScreen = root.firstElementChild
+  if (!currentScreen || drawnMarkup.get(currentScreen) !== screen.text) {
     redraw(root, screen)
     syncPinPad(root.querySelector('[data-pin-pad]'))
-    drawn.set(root.firstElementChild as Element, screen.text)
+    drawnMarkup.set(root.firstElementChild as Element, screen.text)
   }
-  for (const [selector, part] of [
+  for (const [selector, content] of [
     ['.lock-network', networkLine(view)],
     ['.lock-links', html`${view.links}`],
   ] as const) {
-    const place = root.querySelector(selector) as Element
-    if (drawn.get(place) === part.text) continue
-    fill(place, part)
-    drawn.set(place, part.text)
+    const container = root.querySelector(selector) as Element
+    if (drawnMarkup.get(container) === content.text) continue
+    fill(container, content)
+    drawnMarkup.set(container, content.text)
   }
 }

@@ -14,19 +14,19 @@ import { redraw } from './redraw.ts'
 
 export interface LockDeps {
   page: Document
-  /** What other subjects offer to whoever stands before a locked till. */
+  /** Content from other subjects, such as a button to clock in. */
   lockLinks(): Content
   enrolment: Pick<Enrolment, 'followEnrollLink'>
 }
 
 type LockClient = Pick<Client, 'envelope' | 'state' | 'page' | 'networkDown' | 'isServerOnline'>
 
-/** A device that faces the customers: nobody signs in there. It leads to the page that a till is paired with. */
-function drawDisplayDevice(root: Element, place: string): void {
+/** Shown on a customer display, where nobody signs in. Links to the page that can be paired with a till. */
+function drawDisplayDevice(root: Element, storeName: string): void {
   redraw(
     root,
     html`<main class="lock" data-screen="display-device">
-      <section class="lock-side">${brand(place)}<h1>${t('device.profile.display')}</h1><p>${t('device.profile.display.help')}</p></section>
+      <section class="lock-side">${brand(storeName)}<h1>${t('device.profile.display')}</h1><p>${t('device.profile.display.help')}</p></section>
       <section class="lock-card">
         <div class="lock-head"><h2>${t('device.display.pair')}</h2>${languagePicker()}</div>
         <p>${t('device.display.how')}</p>
@@ -50,15 +50,15 @@ export function createDeviceLock(client: LockClient, deps: LockDeps) {
       drawDisplayDevice(root, nameOfStore(state, storeId))
       return
     }
-    const connection = isOwnersDevice(client.envelope)
+    const connectionButton = isOwnersDevice(client.envelope)
       ? ghost(t('lock.owner'), 'owner-key')
       : signedOut
         ? primary(t('enrollCode.enter'), 'enroll-code-entry')
         : ghost(t('lock.connection'), 'reconnect')
-    const links = html`${deps.lockLinks()}${connection}`
+    const links = html`${deps.lockLinks()}${connectionButton}`
     const network = client.networkDown() ? 'down' : client.isServerOnline() ? 'up' : 'unknown'
     drawLock(root, { state, storeId, network, signedOut, links })
-    // The refusal of a PIN, before the till was connected again.
+    // The error is about a PIN that was typed before the till was connected again.
     if (wasSignedOut && !signedOut) hideFormError(root)
     wasSignedOut = signedOut
     deps.enrolment.followEnrollLink()

@@ -3,7 +3,7 @@ import { createEnrolment, type EnrolmentDeps } from './enrolment.ts'
 import { createLaunch, type LaunchDeps, languagePicker } from './launch.ts'
 import { createDeviceLock, type LockDeps } from './lock.ts'
 
-/** Every page that a device shows before anybody works on it. */
+/** Pages that a device shows before anybody works on it. */
 
 type LoginClient = Parameters<typeof createEnrolment>[0] & Pick<Client, 'page' | 'networkDown' | 'isServerOnline'>
 

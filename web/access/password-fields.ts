@@ -5,22 +5,22 @@ import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 
-/** The fields of every sheet in which an account's password is asked or chosen. */
+/** Fields for sheets that ask for an account's password or set a new one. */
 
-/** The keyboard must not correct what nobody sees. */
-export const TYPED_SECRET = html`autocapitalize="none" spellcheck="false"`
+/** Prevents keyboards from changing what is typed. */
+export const SECRET_INPUT_ATTRS = html`autocapitalize="none" spellcheck="false"`
 
 export const secretField = (name: string, label: string, autocomplete: string, help?: string): Markup =>
-  field(name, label, '', 'password', { required: true, full: true, autocomplete, help, attrs: TYPED_SECRET })
+  field(name, label, '', 'password', { required: true, full: true, autocomplete, help, attrs: SECRET_INPUT_ATTRS })
 
-/** Whom the account belongs to, as they type it. */
+/** Identifies the account by email address, phone number or id. */
 export const accountField = (value = '', help?: string): Markup =>
   field('account', t('consoleLogin.account'), value, 'text', {
     required: true,
     full: true,
     autocomplete: 'username',
     help,
-    attrs: TYPED_SECRET,
+    attrs: SECRET_INPUT_ATTRS,
   })
 
 export const currentPasswordField = (): Markup =>
@@ -31,7 +31,7 @@ export const newPasswordFields = (): Markup[] => [
   secretField('confirmPassword', t('staff.password.confirm'), 'new-password'),
 ]
 
-/** What the sheet sends, once both new ones agree. */
+/** Throws if the new password is too weak or the two entries differ. */
 export function readNewPassword(form: HTMLFormElement): { password: string; currentPassword?: string } {
   const { newPassword, confirmPassword, currentPassword } = formValues(form)
   const password = String(newPassword ?? '')

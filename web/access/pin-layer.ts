@@ -9,23 +9,23 @@ import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { pinPadHtml, retryPin } from './pin-pad.ts'
 
-/** A PIN that is typed over whatever the operator was doing, which then goes on. */
+/** A sheet that asks for a PIN above the operator's work, which then continues. */
 
-interface PinAsked<T> {
+interface PinRequest<T> {
   title: string
-  /** What the PIN is asked for. */
-  why: Content
+  /** Shown above the pad. */
+  reason: Content
   staff: readonly Staff[]
   submitLabel: string
-  /** Throws what shows in the sheet; what it gives runs only while somebody still waits for it. */
-  prove(staffId: string, pin: string): Promise<() => T>
-  cancelled(): Error
+  /** Throws an error to show in the sheet. The function that it returns runs only if the sheet is still open. */
+  verify(staffId: string, pin: string): Promise<() => T>
+  cancelError(): Error
 }
 
-const LAYER = 'approval-root'
+const LAYER_ID = 'approval-root'
 
-/** The page under the sheet hears nothing of what happens here, but for the pad's own keys. */
-function listen(layer: HTMLElement, submit: () => void, cancel: () => void): void {
+/** Hides events from the page below, except clicks on the PIN pad, which the page handles. */
+function addLayerListeners(layer: HTMLElement, submit: () => void, cancel: () => void): void {
   layer.addEventListener('submit', (event) => {
     event.preventDefault()
     event.stopPropagation()
@@ -44,7 +44,7 @@ function listen(layer: HTMLElement, submit: () => void, cancel: () => void): voi
 }
 
 export function createPinLayer(client: Pick<Client, 'state' | 'errorText'>, page: Document) {
-  function sheet({ title, why, staff, submitLabel }: PinAsked<unknown>): Markup {
+  function pinSheet({ title, reason, staff, submitLabel }: PinRequest<unknown>): Markup {
     const pad = pinPadHtml({
       staff,
       selected: staff.length === 1 ? staff[0]?.id : undefined,
@@ -56,38 +56,38 @@ export function createPinLayer(client: Pick<Client, 'state' | 'errorText'>, page
       <section class="modal is-sheet approval-sheet" role="dialog" aria-modal="true" aria-label="${title}">
         <span class="sheet-handle" aria-hidden="true"></span>
         <div class="modal-head"><button type="button" class="icon-button" data-approval-close aria-label="${t('common.cancel')}">${uiIcon('close')}</button><h2>${title}</h2></div>
-        <form novalidate><div class="modal-body">${why}${pad}</div></form>
+        <form novalidate><div class="modal-body">${reason}${pad}</div></form>
       </section>
     </div>`
   }
 
   let cancelOpen: (() => void) | null = null
 
-  /** Whoever waits for the open sheet is told, else their command would wait for ever. */
+  /** Rejects the request of the open sheet, whose command would otherwise wait forever. */
   const close = (): void => cancelOpen?.()
 
-  function askPin<T>(asked: PinAsked<T>): Promise<T> {
+  function askPin<T>(request: PinRequest<T>): Promise<T> {
     close()
-    const before = page.activeElement as HTMLElement | null
+    const previousFocus = page.activeElement as HTMLElement | null
     const layer = page.createElement('div')
-    layer.id = LAYER
-    fill(layer, sheet(asked))
+    layer.id = LAYER_ID
+    fill(layer, pinSheet(request))
     page.body.append(layer)
-    const uncover = blockAllBut(layer)
+    const unblock = blockAllBut(layer)
     const form = layer.querySelector('form') as HTMLFormElement
     const confirm = layer.querySelector('[data-pin-confirm]') as HTMLButtonElement
     form.querySelector<HTMLElement>('[data-pin-input]')?.focus({ preventScroll: true })
 
     return new Promise((resolve, reject) => {
-      const end = () => {
+      const closeLayer = () => {
         cancelOpen = null
         layer.remove()
-        uncover()
-        before?.focus?.({ preventScroll: true })
+        unblock()
+        previousFocus?.focus?.({ preventScroll: true })
       }
       const cancel = () => {
-        end()
-        reject(asked.cancelled())
+        closeLayer()
+        reject(request.cancelError())
       }
 
       async function submit(): Promise<void> {
@@ -96,11 +96,11 @@ export function createPinLayer(client: Pick<Client, 'state' | 'errorText'>, page
         hideFormError(form)
         confirm.disabled = true
         try {
-          const proven = await asked.prove(String(staffId ?? ''), String(pin ?? ''))
-          // Closed while the PIN was checked: the command was refused already.
+          const finish = await request.verify(String(staffId ?? ''), String(pin ?? ''))
+          // Closed while the PIN was checked: the request has already been rejected.
           if (!layer.isConnected) return
-          end()
-          resolve(proven())
+          closeLayer()
+          resolve(finish())
         } catch (error) {
           confirm.disabled = false
           retryPin(form, error)
@@ -109,7 +109,7 @@ export function createPinLayer(client: Pick<Client, 'state' | 'errorText'>, page
       }
 
       cancelOpen = cancel
-      listen(layer, submit, cancel)
+      addLayerListeners(layer, submit, cancel)
     })
   }
 

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import { codeOf } from '../device/failure.ts'
 import { createPinLockout } from './pin-lockout.ts'
 
-const RECORD = 'tobrena-pin-lockout-v1'
+const RECORD_KEY = 'tobrena-pin-lockout-v1'
 
 function device(stored?: string) {
-  const rows = new Map(stored === undefined ? [] : [[RECORD, stored]])
+  const rows = new Map(stored === undefined ? [] : [[RECORD_KEY, stored]])
   const storage = {
     getItem: (key: string) => rows.get(key) ?? null,
     setItem: (key: string, text: string) => void rows.set(key, text),
@@ -20,7 +20,7 @@ function device(stored?: string) {
   return { rows, clock, app, lockout: createPinLockout({ now: () => clock.now, storage, bridge, locks: undefined }) }
 }
 
-const refusal = (attempt: Promise<unknown>) =>
+const outcome = (attempt: Promise<unknown>) =>
   attempt.then(
     () => 'passed',
     (error: Error) => `${codeOf(error)}: ${error.message}`,
@@ -46,10 +46,10 @@ test("a right PIN ends the count of its own member, and nobody else's", async ()
     await lockout.recordPinSuccess('ana')
   }
   await guess(4)
-  expect(await refusal(lockout.checkPinAttempt('boss'))).toBe('passed')
+  expect(await outcome(lockout.checkPinAttempt('boss'))).toBe('passed')
   await guess(1)
-  expect(await refusal(lockout.checkPinAttempt('boss'))).toMatch('PIN_LOCKED')
-  expect(await refusal(lockout.checkPinAttempt('ana'))).toBe('passed')
+  expect(await outcome(lockout.checkPinAttempt('boss'))).toMatch('PIN_LOCKED')
+  expect(await outcome(lockout.checkPinAttempt('ana'))).toBe('passed')
 })
 
 test('a clock set back never shortens a lock, nor do tries during it', async () => {
@@ -57,12 +57,12 @@ test('a clock set back never shortens a lock, nor do tries during it', async () 
   for (let wrong = 1; wrong <= 5; wrong++) await lockout.recordPinFailure()
   clock.now = 10_000
   const locked = 'PIN_LOCKED: Too many wrong PINs. Try again in 20 s.'
-  expect(await refusal(lockout.checkPinAttempt())).toBe(locked)
+  expect(await outcome(lockout.checkPinAttempt())).toBe(locked)
   clock.now = 5_000
-  expect(await refusal(lockout.checkPinAttempt())).toBe(locked)
+  expect(await outcome(lockout.checkPinAttempt())).toBe(locked)
   expect((await lockout.recordPinFailure()).failCount).toBe(5)
   clock.now = 25_000
-  expect(await refusal(lockout.checkPinAttempt())).toBe('passed')
+  expect(await outcome(lockout.checkPinAttempt())).toBe('passed')
 })
 
 test.each([
@@ -72,17 +72,17 @@ test.each([
 ])('an unreadable record %s refuses every PIN and stays', async (stored) => {
   const { rows, lockout } = device(stored)
   const unusable = 'PIN_LOCKOUT_UNAVAILABLE: Cannot save the PIN lock on this device.'
-  expect(await refusal(lockout.checkPinAttempt())).toBe(unusable)
-  expect(await refusal(lockout.recordPinSuccess())).toBe(unusable)
-  expect(rows.get(RECORD)).toBe(stored)
+  expect(await outcome(lockout.checkPinAttempt())).toBe(unusable)
+  expect(await outcome(lockout.recordPinSuccess())).toBe(unusable)
+  expect(rows.get(RECORD_KEY)).toBe(stored)
 })
 
 test('the Android app keeps the count itself', async () => {
   const { app, rows, lockout } = device()
   const record = { ok: true, failCount: 5, lockedUntil: 9, lastSeen: 1, remainingMs: 1_001 }
   app.pinState = () => record
-  expect(await refusal(lockout.checkPinAttempt())).toBe('PIN_LOCKED: Too many wrong PINs. Try again in 2 s.')
-  expect(await refusal(lockout.recordPinFailure())).toMatch('Update the app to protect PINs.')
+  expect(await outcome(lockout.checkPinAttempt())).toBe('PIN_LOCKED: Too many wrong PINs. Try again in 2 s.')
+  expect(await outcome(lockout.recordPinFailure())).toMatch('Update the app to protect PINs.')
   for (const [answer, text] of [
     [null, 'PIN lock is unavailable.'],
     ['not JSON', 'PIN lock is unavailable.'],
@@ -90,7 +90,7 @@ test('the Android app keeps the count itself', async () => {
     [{ ...record, remainingMs: -1 }, 'Invalid PIN lock state.'],
   ]) {
     app.pinState = () => answer
-    expect(await refusal(lockout.checkPinAttempt())).toBe(`PIN_LOCKOUT_UNAVAILABLE: ${text}`)
+    expect(await outcome(lockout.checkPinAttempt())).toBe(`PIN_LOCKOUT_UNAVAILABLE: ${text}`)
   }
   expect(rows.size).toBe(0)
 })

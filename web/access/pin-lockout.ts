@@ -5,22 +5,23 @@ import { createTurns } from '../device/turns.ts'
 import type { TextKey } from '../i18n.ts'
 
 /**
- * One count of wrong PINs for the whole device, whoever types them and on whichever screen, which any right one ends. Those for
- * one member count besides until that member's own is typed: whoever has a PIN can't go on guessing another's with it.
+ * Counts wrong PINs on this device, for all members and screens, until any right PIN is entered. Those for one member
+ * are also counted until that member's own PIN is entered: nobody can reset the count with their own PIN and go on
+ * guessing another's.
  */
 
-const RECORD = 'tobrena-pin-lockout-v1'
-export const PIN_ATTEMPTS = 5
+const RECORD_KEY = 'tobrena-pin-lockout-v1'
+export const MAX_PIN_ATTEMPTS = 5
 const FIRST_LOCK_MS = 30_000
-const LONGEST_LOCK_MS = 600_000
-const MOST_FAILURES = 1_000_000
-const MOST_DOUBLINGS = 10
+const MAX_LOCK_MS = 600_000
+const MAX_FAILURES = 1_000_000
+const MAX_DOUBLINGS = 10
 
 interface LockoutRecord {
   failCount: number
-  /** Epoch milliseconds, as `lastSeen`. */
+  /** Epoch milliseconds, like `lastSeen`. */
   lockedUntil: number
-  /** The last time seen. */
+  /** When the record was last updated. Shows whether the clock was set back since. */
   lastSeen: number
 }
 
@@ -30,21 +31,21 @@ interface PinLock extends LockoutRecord {
 }
 
 type Operation = 'check' | 'failure' | 'success'
-const IN_APP = { check: 'pinState', failure: 'pinFailure', success: 'pinSuccess' } as const
+const APP_CALLS = { check: 'pinState', failure: 'pinFailure', success: 'pinSuccess' } as const
 
 interface LockoutDeps {
   now(): number
   storage: Pick<Storage, 'getItem' | 'setItem'> | undefined
   bridge: Pick<Bridge, 'native' | 'offers' | 'bridgeCall'>
-  /** Shared by the windows of one browser, so that none loses another's count. */
+  /** Shared by all windows of a browser, so that none overwrites another's count. */
   locks: { request(name: string, work: () => Promise<unknown>): Promise<unknown> } | undefined
 }
 
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
 
-function readRecord(value: unknown): LockoutRecord {
+function parseRecord(value: unknown): LockoutRecord {
   const { failCount, lockedUntil, lastSeen } = isPlainObject(value) ? value : {}
-  if (!isCount(failCount) || failCount > MOST_FAILURES || !isCount(lockedUntil) || !isCount(lastSeen)) {
+  if (!isCount(failCount) || failCount > MAX_FAILURES || !isCount(lockedUntil) || !isCount(lastSeen)) {
     throw new Error('Invalid PIN lockout state')
   }
   return { failCount, lockedUntil, lastSeen }
@@ -56,22 +57,24 @@ const withRemaining = (record: LockoutRecord, remainingMs: number): PinLock => (
   remainingSeconds: Math.ceil(remainingMs / 1000),
 })
 
-const lockMs = (failures: number) =>
-  Math.min(LONGEST_LOCK_MS, FIRST_LOCK_MS * 2 ** Math.min(MOST_DOUBLINGS, failures - PIN_ATTEMPTS))
+const lockDurationMs = (failures: number) =>
+  Math.min(MAX_LOCK_MS, FIRST_LOCK_MS * 2 ** Math.min(MAX_DOUBLINGS, failures - MAX_PIN_ATTEMPTS))
 
-/** Setting the clock back shortens no lock, and putting a wrong one right makes none longer. */
-function fromNow(record: LockoutRecord, now: number): LockoutRecord {
+/** Keeps the remaining time of a lock if the clock was set back. */
+function adjustToClock(record: LockoutRecord, nowMs: number): LockoutRecord {
   const { lockedUntil, lastSeen } = record
-  return now < lastSeen ? { ...record, lockedUntil: Math.max(0, now + lockedUntil - lastSeen), lastSeen: now } : record
+  return nowMs < lastSeen
+    ? { ...record, lockedUntil: Math.max(0, nowMs + lockedUntil - lastSeen), lastSeen: nowMs }
+    : record
 }
 
-function counted(before: LockoutRecord, now: number, operation: Operation): LockoutRecord {
-  const record = fromNow(before, now)
-  if (operation === 'success') return { failCount: 0, lockedUntil: 0, lastSeen: now }
-  if (operation === 'check' || record.lockedUntil > now) return { ...record, lastSeen: now }
-  const failCount = Math.min(MOST_FAILURES, record.failCount + 1)
-  const lockedUntil = failCount >= PIN_ATTEMPTS ? now + lockMs(failCount) : record.lockedUntil
-  return { failCount, lockedUntil, lastSeen: now }
+function applyOperation(previous: LockoutRecord, nowMs: number, operation: Operation): LockoutRecord {
+  const record = adjustToClock(previous, nowMs)
+  if (operation === 'success') return { failCount: 0, lockedUntil: 0, lastSeen: nowMs }
+  if (operation === 'check' || record.lockedUntil > nowMs) return { ...record, lastSeen: nowMs }
+  const failCount = Math.min(MAX_FAILURES, record.failCount + 1)
+  const lockedUntil = failCount >= MAX_PIN_ATTEMPTS ? nowMs + lockDurationMs(failCount) : record.lockedUntil
+  return { failCount, lockedUntil, lastSeen: nowMs }
 }
 
 const unavailable = (key: TextKey) => failure(key, { code: 'PIN_LOCKOUT_UNAVAILABLE' })
@@ -79,24 +82,24 @@ const unavailable = (key: TextKey) => failure(key, { code: 'PIN_LOCKOUT_UNAVAILA
 export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
   const turns = createTurns()
 
-  function inBrowser(operation: Operation, name: string): PinLock {
+  function updateInBrowser(operation: Operation, key: string): PinLock {
     try {
       if (!storage) throw new Error('No store for the PIN lockout')
-      const stored = storage.getItem(name)
-      const before = stored === null ? { failCount: 0, lockedUntil: 0, lastSeen: 0 } : readRecord(JSON.parse(stored))
-      const clock = now()
-      if (!isCount(clock)) throw new Error('Invalid clock')
-      const record = counted(before, clock, operation)
-      storage.setItem(name, JSON.stringify(record))
+      const stored = storage.getItem(key)
+      const previous = stored === null ? { failCount: 0, lockedUntil: 0, lastSeen: 0 } : parseRecord(JSON.parse(stored))
+      const nowMs = now()
+      if (!isCount(nowMs)) throw new Error('Invalid clock')
+      const record = applyOperation(previous, nowMs, operation)
+      storage.setItem(key, JSON.stringify(record))
       return withRemaining(record, Math.max(0, record.lockedUntil - record.lastSeen))
     } catch {
-      // A record that cannot be trusted must not open the till by being reset.
+      // An unreadable record must not be reset, since that would end the lock.
       throw unavailable('pin.lockSaveFailed')
     }
   }
 
-  function inApp(operation: Operation): PinLock {
-    const name = IN_APP[operation]
+  function updateInApp(operation: Operation): PinLock {
+    const name = APP_CALLS[operation]
     if (!bridge.offers(name)) throw unavailable('pin.updateApp')
     let answer: unknown
     try {
@@ -107,12 +110,12 @@ export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
     if (!answer || typeof answer === 'string') throw unavailable('pin.lockUnavailable')
     const { ok, error, remainingMs } = answer as { ok?: unknown; error?: unknown; remainingMs?: unknown }
     if (ok === false) {
-      const refused = unavailable('pin.lockUnavailable')
-      if (error) refused.message = String(error)
-      throw refused
+      const refusal = unavailable('pin.lockUnavailable')
+      if (error) refusal.message = String(error)
+      throw refusal
     }
     try {
-      const record = readRecord(answer)
+      const record = parseRecord(answer)
       if (!isCount(remainingMs)) throw new Error('Invalid remaining time')
       return withRemaining(record, remainingMs)
     } catch {
@@ -120,24 +123,25 @@ export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
     }
   }
 
-  function both(operation: Operation, staffId: string): PinLock {
-    const ofDevice = bridge.native() ? inApp(operation) : inBrowser(operation, RECORD)
-    const ofMember = staffId ? inBrowser(operation, `${RECORD}.${staffId}`) : ofDevice
-    const [longer, other] = ofMember.remainingMs > ofDevice.remainingMs ? [ofMember, ofDevice] : [ofDevice, ofMember]
-    return { ...longer, failCount: Math.max(longer.failCount, other.failCount) }
+  function updateLocks(operation: Operation, staffId: string): PinLock {
+    const deviceLock = bridge.native() ? updateInApp(operation) : updateInBrowser(operation, RECORD_KEY)
+    const memberLock = staffId ? updateInBrowser(operation, `${RECORD_KEY}.${staffId}`) : deviceLock
+    const [longerLock, shorterLock] =
+      memberLock.remainingMs > deviceLock.remainingMs ? [memberLock, deviceLock] : [deviceLock, memberLock]
+    return { ...longerLock, failCount: Math.max(longerLock.failCount, shorterLock.failCount) }
   }
 
-  function inTurn(operation: Operation, staffId = ''): Promise<PinLock> {
-    const work = async () => both(operation, staffId)
-    const run = () => (locks ? (locks.request(RECORD, work) as Promise<PinLock>) : work())
+  function runOperation(operation: Operation, staffId = ''): Promise<PinLock> {
+    const work = async () => updateLocks(operation, staffId)
+    const run = () => (locks ? (locks.request(RECORD_KEY, work) as Promise<PinLock>) : work())
     return turns.inTurn(run).catch((error) => {
       throw codeOf(error) === 'PIN_LOCKOUT_UNAVAILABLE' ? error : unavailable('pin.lockInvalid')
     })
   }
 
-  /** Refuses while a lock runs, before a PIN reaches the server or a stored hash. */
+  /** Throws during a lock. Call it before a PIN is sent to the server or compared with a stored hash. */
   async function checkPinAttempt(staffId?: string): Promise<PinLock> {
-    const state = await inTurn('check', staffId)
+    const state = await runOperation('check', staffId)
     if (!state.remainingMs) return state
     const { remainingSeconds: seconds, lockedUntil, failCount } = state
     const facts = { code: 'PIN_LOCKED', remainingSeconds: seconds, lockedUntil, failCount }
@@ -146,8 +150,8 @@ export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
 
   return {
     checkPinAttempt,
-    recordPinFailure: (staffId?: string) => inTurn('failure', staffId),
-    recordPinSuccess: (staffId?: string) => inTurn('success', staffId),
+    recordPinFailure: (staffId?: string) => runOperation('failure', staffId),
+    recordPinSuccess: (staffId?: string) => runOperation('success', staffId),
   }
 }
 

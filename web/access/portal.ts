@@ -3,32 +3,32 @@ import { createNotes, type NoteStore } from '../device/notes.ts'
 import { parsedAddress } from '../ui/web-address.ts'
 import { serverKey as bare } from './server-access.ts'
 
-/** The platform's public server: it finds the workspaces of an account, and opens new ones. */
+/** The portal is the platform's public server. It finds the workspaces of an account and creates new ones. */
 
 export const PORTAL_URL = 'https://tobrena.example'
-const LAST_SIGN_IN = 'tobrena-app-signin'
-const ADDRESS = /^https?:\/\/[^/]/
+const LAST_SIGN_IN_KEY = 'tobrena-app-signin'
+const HTTP_URL = /^https?:\/\/[^/]/
 
 export function portalBase({ portalUrl }: AppConfig): string {
-  const own = bare(portalUrl)
-  return ADDRESS.test(own) ? own : PORTAL_URL
+  const configuredUrl = bare(portalUrl)
+  return HTTP_URL.test(configuredUrl) ? configuredUrl : PORTAL_URL
 }
 
 export const signupUrl = (portal: string, from: 'app' | 'console'): string => `${bare(portal)}/?from=${from}`
 
-/** Names under .example lead nowhere: a build without a platform invites nobody to it. */
+/** False for addresses under .example, which builds without a platform have. */
 export const hasPlatform = (portal: string): boolean => !parsedAddress(portal)?.hostname.endsWith('.example')
 
-/** Whether a shop server is one of the platform's own. */
+/** True if the platform runs this shop server. */
 export function hostedServer(address: string, portal: string): boolean {
   const server = parsedAddress(address)
   return [portal, PORTAL_URL].some((base) => {
-    const home = parsedAddress(base)
-    return server && home && (server.host === home.host || server.hostname.endsWith(`.${home.hostname}`))
+    const platform = parsedAddress(base)
+    return server && platform && (server.host === platform.host || server.hostname.endsWith(`.${platform.hostname}`))
   })
 }
 
-/** Whom this device was last set up for. No password, ticket or key is in it. */
+/** The last sign-in on this device. Must not contain a password, ticket or key. */
 interface LastSignIn {
   email?: string
   apiUrl?: string
@@ -36,15 +36,15 @@ interface LastSignIn {
 }
 
 export const readLastSignIn = (preferences: NoteStore | undefined): LastSignIn =>
-  createNotes(preferences).readRecord<string>(LAST_SIGN_IN)
+  createNotes(preferences).readRecord<string>(LAST_SIGN_IN_KEY)
 
-export function writeLastSignIn(preferences: NoteStore | undefined, last: LastSignIn): void {
-  createNotes(preferences).write(LAST_SIGN_IN, JSON.stringify(last))
+export function writeLastSignIn(preferences: NoteStore | undefined, lastSignIn: LastSignIn): void {
+  createNotes(preferences).write(LAST_SIGN_IN_KEY, JSON.stringify(lastSignIn))
 }
 
-/** The server on which a forgotten password is asked for; empty while none is known. */
+/** Address of the workspace's server, where a forgotten password can be reset. Empty if unknown. */
 export function knownWorkspace({ apiUrl }: LastSignIn, configured: string, portal: string): string {
-  if (ADDRESS.test(bare(apiUrl))) return bare(apiUrl)
-  const [server, home] = [parsedAddress(configured), parsedAddress(portal)]
-  return server && home && server.hostname.endsWith(`.${home.hostname}`) ? bare(configured) : ''
+  if (HTTP_URL.test(bare(apiUrl))) return bare(apiUrl)
+  const [server, platform] = [parsedAddress(configured), parsedAddress(portal)]
+  return server && platform && server.hostname.endsWith(`.${platform.hostname}`) ? bare(configured) : ''
 }

@@ -1,37 +1,37 @@
 import { fill, type Markup } from '../ui/html.ts'
 
-/** These pages are drawn again whenever a sync ends or the network comes and goes: whoever types must not notice. */
+/** Sign-in pages are redrawn after each sync and when the network changes. This must not disturb typing. */
 
 type Field = HTMLInputElement | HTMLSelectElement
 
-const fieldsOf = (root: Element) => [...root.querySelectorAll<Field>('form input[name], form select[name]')]
-const inForm = (field: Element, selector: string) => `#${field.closest('form')?.id ?? ''} ${selector}`
+const formFields = (root: Element) => [...root.querySelectorAll<Field>('form input[name], form select[name]')]
+const selectorInForm = (field: Element, selector: string) => `#${field.closest('form')?.id ?? ''} ${selector}`
 
-/** How to find the control again that has the focus. */
-function focused(root: Element): string | null {
+/** Finds the focused control again after a redraw. Null if no control of a form has the focus. */
+function focusedSelector(root: Element): string | null {
   const control = root.ownerDocument.activeElement as HTMLInputElement | null
   if (!control || !root.contains(control) || !control.closest('form')) return null
   const { pinKey, pinPerson } = control.dataset
-  const marks = { 'data-pin-key': pinKey, 'data-pin-person': pinPerson, name: control.name }
-  const [attribute, value] = Object.entries(marks).find(([, mark]) => mark) ?? []
-  return value ? inForm(control, `[${attribute}="${CSS.escape(value)}"]`) : null
+  const attributes = { 'data-pin-key': pinKey, 'data-pin-person': pinPerson, name: control.name }
+  const [attribute, value] = Object.entries(attributes).find(([, text]) => text) ?? []
+  return value ? selectorInForm(control, `[${attribute}="${CSS.escape(value)}"]`) : null
 }
 
-const screenOf = (root: Element) => (root.firstElementChild as HTMLElement | null)?.dataset.screen
+const screenName = (root: Element) => (root.firstElementChild as HTMLElement | null)?.dataset.screen
 
-/** Fills the page, and puts back what was typed, the refusal that shows, and the focus, if it is the same screen still. */
+/** Fills the page. If it still shows the same screen, restores typed values, the visible error and the focus. */
 export function redraw(root: Element, markup: Markup): void {
-  const typed = fieldsOf(root).map(
-    (field) => [inForm(field, `[name="${CSS.escape(field.name)}"]`), field.value] as const,
+  const typedValues = formFields(root).map(
+    (field) => [selectorInForm(field, `[name="${CSS.escape(field.name)}"]`), field.value] as const,
   )
   const refusals = [...root.querySelectorAll<HTMLElement>('form [role="alert"]:not([hidden])')].map(
     ({ id, textContent }) => [id, textContent] as const,
   )
-  const focus = focused(root)
-  const screen = screenOf(root)
+  const focusSelector = focusedSelector(root)
+  const screen = screenName(root)
   fill(root, markup)
-  if (screenOf(root) !== screen) return
-  for (const [selector, value] of typed) {
+  if (screenName(root) !== screen) return
+  for (const [selector, value] of typedValues) {
     const field = root.querySelector<Field>(selector)
     if (field) field.value = value
   }
@@ -41,5 +41,5 @@ export function redraw(root: Element, markup: Markup): void {
     line.textContent = text
     line.hidden = false
   }
-  if (focus) root.querySelector<HTMLElement>(focus)?.focus({ preventScroll: true })
+  if (focusSelector) root.querySelector<HTMLElement>(focusSelector)?.focus({ preventScroll: true })
 }

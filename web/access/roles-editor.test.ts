@@ -12,8 +12,8 @@ function office(state = shop()) {
   const sheet = { body: '', submit: null as SubmitHandler | null }
   const client = {
     state,
-    async command(type: string, data: PlainObject, more: object) {
-      client.state = run(client.state, command(type, data, more))
+    async command(type: string, data: PlainObject, options: object) {
+      client.state = run(client.state, command(type, data, options))
     },
     showModal(_title: string, body: never, submit: SubmitHandler | null) {
       Object.assign(sheet, { body: html`${body}`.text, submit })
@@ -30,22 +30,22 @@ function office(state = shop()) {
 }
 
 /** Every switch of a role as it stands, with what is changed of it. */
-const switches = (id: string, more: Record<string, string | boolean>) => {
+const switchValues = (id: string, changes: Record<string, string | boolean>) => {
   const rights = DEFAULT_ROLES.find((role) => role.id === id)?.permissions ?? []
-  return { name: '', active: true, ...Object.fromEntries(rights.map((key) => [`permission-${key}`, true])), ...more }
+  return { name: '', active: true, ...Object.fromEntries(rights.map((key) => [`permission-${key}`, true])), ...changes }
 }
 
 test('a right that is switched off asks nobody’s PIN', async () => {
   const { roles, save, role } = office()
   roles.edit('cashier')
-  await save(switches('cashier', { 'permission-sale.refund': false, 'approval-sale.refund': true }))
+  await save(switchValues('cashier', { 'permission-sale.refund': false, 'approval-sale.refund': true }))
   expect(role('cashier')?.permissions).not.toContain('sale.refund')
   expect(role('cashier')?.approvals).toEqual([])
   roles.edit('cashier')
-  await save(switches('cashier', { 'approval-sale.refund': true, limitRefundAmount: '50000' }))
+  await save(switchValues('cashier', { 'approval-sale.refund': true, limitRefundAmount: '50000' }))
   expect(role('cashier')).toMatchObject({ approvals: ['sale.refund'], limits: { refundAmount: 50_000 } })
   roles.edit('cashier')
-  await save(switches('cashier', {}))
+  await save(switchValues('cashier', {}))
   expect(role('cashier')).not.toHaveProperty('limits')
 })
 
@@ -53,7 +53,7 @@ test('a right that another owner took away while the role was open stays away', 
   const { client, roles, save, role } = office()
   roles.edit('waiter')
   await client.command('entity.upsert', { id: 'waiter', permissions: ['ticket.save'] }, { entity: 'roles' })
-  await save(switches('waiter', { 'permission-price.override': true }))
+  await save(switchValues('waiter', { 'permission-price.override': true }))
   expect(role('waiter')?.permissions).toEqual(['ticket.save', 'price.override'])
 })
 
@@ -64,8 +64,8 @@ test('a new role is a copy within the template of its source, and needs a name',
   roles.duplicate('waiter')
   expect(sheet.body).toContain('Waiter (copy)')
   expect(sheet.body).not.toMatch(/permission-(shift.manage|stock.write|reports.view)/)
-  await expect(save(switches('waiter', {}))).rejects.toThrow('Give the role a name.')
-  await save(switches('waiter', { name: 'Terrace' }))
+  await expect(save(switchValues('waiter', {}))).rejects.toThrow('Give the role a name.')
+  await save(switchValues('waiter', { name: 'Terrace' }))
   expect(role('new')).toMatchObject({ name: 'Terrace', base: 'waiter' })
 })
 

@@ -23,29 +23,30 @@ import { type Content, html, joinFacts, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 
-/** The owner's roles: each starts as a copy of another and never goes beyond its template. */
+/** Edits roles. A new one starts as a copy of another, with the same template, which limits its permissions. */
 
-const PERMISSION = 'permission-'
-const APPROVAL = 'approval-'
-const LIMITS = {
+const PERMISSION_PREFIX = 'permission-'
+const APPROVAL_PREFIX = 'approval-'
+const LIMIT_FIELDS = {
   discountPercent: 'limitDiscountPercent',
   compAmount: 'limitCompAmount',
   refundAmount: 'limitRefundAmount',
 } as const
-const MOST_PERCENT = 100
+const MAX_PERCENT = 100
 
 type RolesClient = Pick<Client, 'state' | 'command' | 'roleId' | 'uid' | OpensSheets>
 
-/** No ceiling of its own reads as null, which clears those it had. */
+/** Null if no limit is set: saving it clears the previous limits. */
 export function readLimits(values: Readonly<Record<string, string | boolean>>): RoleLimits | null {
   const limits: RoleLimits = {}
   for (const key of ROLE_LIMIT_KEYS) {
-    const text = String(values[LIMITS[key]] ?? '').trim()
+    const text = String(values[LIMIT_FIELDS[key]] ?? '').trim()
     if (!text) continue
     const value = Number(text)
-    const percent = key === 'discountPercent'
-    if (!Number.isFinite(value) || value < 0 || (percent && value > MOST_PERCENT)) throw failure('roles.limits.invalid')
-    limits[key] = percent ? Math.round(value * 100) / 100 : Math.round(value)
+    const isPercent = key === 'discountPercent'
+    if (!Number.isFinite(value) || value < 0 || (isPercent && value > MAX_PERCENT))
+      throw failure('roles.limits.invalid')
+    limits[key] = isPercent ? Math.round(value * 100) / 100 : Math.round(value)
   }
   return Object.keys(limits).length ? limits : null
 }
@@ -54,7 +55,7 @@ export function createRolesUI(client: RolesClient) {
   const roles = () => roleList(client.state)
   const baseName = ({ base }: Role) => t(`roles.base.${base}`)
 
-  function subtitleOf(role: Role): string {
+  function roleSubtitle(role: Role): string {
     const count = rolePermissions(role).length
     const members = client.state.staff.filter((member) => member.active !== false && member.role === role.id).length
     return joinFacts([
@@ -69,7 +70,7 @@ export function createRolesUI(client: RolesClient) {
     listRow({ avatar: roleLabel(role), title: roleLabel(role), subtitle, action, id: role.id })
 
   function list(): Markup {
-    const rows = roles().map((role) => roleRow(role, subtitleOf(role), 'edit-role'))
+    const rows = roles().map((role) => roleRow(role, roleSubtitle(role), 'edit-role'))
     return html`${notice(t('roles.hint'))}${listGroup(rows)}`
   }
 
@@ -83,23 +84,30 @@ export function createRolesUI(client: RolesClient) {
 
   function permissionSwitches(role: Role, id: PermissionId): Markup {
     const label = t(`permission.${id}`)
-    const on = rolePermissions(role).includes(id)
+    const isGranted = rolePermissions(role).includes(id)
     const approval =
       APPROVABLE.includes(id) &&
-      html`<div class="role-approval" ${!on && html`hidden`}>${switchRow({
-        name: `${APPROVAL}${id}`,
+      html`<div class="role-approval" ${!isGranted && html`hidden`}>${switchRow({
+        name: `${APPROVAL_PREFIX}${id}`,
         label: t('roles.requiresApproval'),
         checked: roleApprovals(role).includes(id),
         attrs: { 'aria-label': t('roles.requiresApprovalFor', { name: label }) },
       })}</div>`
-    const own = { name: `${PERMISSION}${id}`, label, help: tIf(`permission.${id}.help`), checked: on }
-    return html`<div class="role-permission">${switchRow(own)}${approval}</div>`
+    const switchOptions = {
+      name: `${PERMISSION_PREFIX}${id}`,
+      label,
+      help: tIf(`permission.${id}.help`),
+      checked: isGranted,
+    }
+    return html`<div class="role-permission">${switchRow(switchOptions)}${approval}</div>`
   }
 
   function permissionGroups(role: Role): Markup[] {
-    const within: readonly PermissionId[] = BASE_PERMISSIONS[role.base]
+    const basePermissions: readonly PermissionId[] = BASE_PERMISSIONS[role.base]
     return PERMISSION_GROUPS.flatMap((group) => {
-      const ids = PERMISSIONS.filter((row) => row.group === group && within.includes(row.id)).map((row) => row.id)
+      const ids = PERMISSIONS.filter((row) => row.group === group && basePermissions.includes(row.id)).map(
+        (row) => row.id,
+      )
       const rows = ids.map((id) => permissionSwitches(role, id))
       return ids.length ? fieldGroup(t(`roles.group.${group}`), rows) : []
     })
@@ -107,13 +115,13 @@ export function createRolesUI(client: RolesClient) {
 
   function limitFields({ limits = {} }: Role): Markup {
     const fields = ROLE_LIMIT_KEYS.map((key) => {
-      const percent = key === 'discountPercent'
-      return field(LIMITS[key], t(`roles.limits.${key}`), limits[key], 'number', {
+      const isPercent = key === 'discountPercent'
+      return field(LIMIT_FIELDS[key], t(`roles.limits.${key}`), limits[key], 'number', {
         full: true,
         min: 0,
-        ...(percent && { max: MOST_PERCENT }),
-        step: percent ? 0.01 : 1,
-        money: !percent,
+        ...(isPercent && { max: MAX_PERCENT }),
+        step: isPercent ? 0.01 : 1,
+        money: !isPercent,
         placeholder: t('roles.limits.none'),
         help: t(`roles.limits.${key}.help`),
       })
@@ -121,7 +129,7 @@ export function createRolesUI(client: RolesClient) {
     return fieldGroup(t('roles.limits.title'), fields, { help: t('roles.limits.help') })
   }
 
-  function rightsOf(role: Role): Content {
+  function rightsFields(role: Role): Content {
     if (role.id === 'owner') return notice(t('roles.ownerAll'))
     const active = { name: 'active', label: t('common.active'), help: t('roles.activeHelp') }
     return [
@@ -132,56 +140,55 @@ export function createRolesUI(client: RolesClient) {
     ]
   }
 
-  /** The role as the sheet says it should be. */
   function readRole(role: Role, form: HTMLFormElement): PlainObject & { id: string } {
     const values = formValues(form)
-    const owner = role.id === 'owner'
-    // What another owner switched meanwhile stays as they set it.
-    const now = findById(roles(), role.id) ?? role
-    const on = (kind: string, rightsOf: (role: Role) => readonly PermissionId[]) =>
+    const isOwner = role.id === 'owner'
+    // Keep what another owner has changed since the sheet was opened.
+    const currentRole = findById(roles(), role.id) ?? role
+    const readSwitches = (prefix: string, getPermissions: (role: Role) => readonly PermissionId[]) =>
       PERMISSION_IDS.filter((id) => {
-        const ticked = values[`${kind}${id}`] === true
-        return ticked === rightsOf(role).includes(id) ? rightsOf(now).includes(id) : ticked
+        const isTicked = values[`${prefix}${id}`] === true
+        return isTicked === getPermissions(role).includes(id) ? getPermissions(currentRole).includes(id) : isTicked
       })
     const name = String(values.name ?? '').trim()
     if (!name && !isSeededRole(role.id)) throw failure('roles.nameRequired')
-    const permissions = owner ? PERMISSION_IDS : on(PERMISSION, rolePermissions)
+    const permissions = isOwner ? PERMISSION_IDS : readSwitches(PERMISSION_PREFIX, rolePermissions)
     return {
       ...role,
       name,
       permissions,
-      approvals: owner ? [] : on(APPROVAL, roleApprovals).filter((id) => permissions.includes(id)),
-      active: owner || values.active === true,
-      ...(!owner && { limits: readLimits(values) }),
+      approvals: isOwner ? [] : readSwitches(APPROVAL_PREFIX, roleApprovals).filter((id) => permissions.includes(id)),
+      active: isOwner || values.active === true,
+      ...(!isOwner && { limits: readLimits(values) }),
     }
   }
 
-  function editor(role: Role, copy: boolean): void {
-    const seeded = isSeededRole(role.id)
-    const placeholder = seeded ? roleLabel({ id: role.id, name: '' }) : t('roles.namePlaceholder')
-    const more = !copy && [
+  function showEditor(role: Role, isCopy: boolean): void {
+    const isSeeded = isSeededRole(role.id)
+    const placeholder = isSeeded ? roleLabel({ id: role.id, name: '' }) : t('roles.namePlaceholder')
+    const buttons = !isCopy && [
       role.id !== 'owner' && ghost(t('roles.duplicate'), 'duplicate-role', { id: role.id }),
-      !seeded && deleteButton('roles', role.id),
+      !isSeeded && deleteButton('roles', role.id),
     ]
     const body = [
-      field('name', t('common.name'), role.name, 'text', { required: !seeded, full: true, placeholder }),
+      field('name', t('common.name'), role.name, 'text', { required: !isSeeded, full: true, placeholder }),
       listGroup(listRow({ title: t('roles.baseLabel'), subtitle: t('roles.baseHelp'), trailing: baseName(role) })),
-      rightsOf(role),
-      more && html`<div class="sheet-actions">${more}</div>`,
+      rightsFields(role),
+      buttons && html`<div class="sheet-actions">${buttons}</div>`,
     ]
     const submit = async (form: HTMLFormElement) => {
-      await saveEntity(client, 'roles', copy ? undefined : role, readRole(role, form))
+      await saveEntity(client, 'roles', isCopy ? undefined : role, readRole(role, form))
       finishSheet(client, t('roles.saved'))
     }
-    const title = `${t(copy ? 'roles.new' : 'common.edit')} · ${t('roles.label')}`
-    const change = [{ on: `[name^="${PERMISSION}"]`, run: syncApproval }]
+    const title = `${t(isCopy ? 'roles.new' : 'common.edit')} · ${t('roles.label')}`
+    const change = [{ on: `[name^="${PERMISSION_PREFIX}"]`, run: syncApproval }]
     client.showModal(title, body, submit, { name: 'role-editor', change })
   }
 
-  /** The role of that id; without one, a new role begins with what it is copied from. */
+  /** Without an id, asks which role a new one is copied from. */
   function edit(id?: string): void {
     const role = findById(roles(), id)
-    if (role) editor(role, false)
+    if (role) showEditor(role, false)
     else chooseSource()
   }
 
@@ -189,16 +196,16 @@ export function createRolesUI(client: RolesClient) {
     const source = findById(roles(), id)
     if (!source || source.base === 'owner') return
     const name = t('roles.copyName', { name: roleLabel(source) })
-    editor({ ...source, id: client.uid(), name, active: true }, true)
+    showEditor({ ...source, id: client.uid(), name, active: true }, true)
   }
 
-  /** A right that is off asks nobody's PIN. */
+  /** A permission that is off can't require approval. */
   function syncApproval(permission: HTMLInputElement): void {
     const approval = permission.closest('.role-permission')?.querySelector<HTMLElement>('.role-approval')
-    const box = approval?.querySelector('input')
-    if (!approval || !box) return
+    const checkbox = approval?.querySelector('input')
+    if (!approval || !checkbox) return
     approval.hidden = !permission.checked
-    if (!permission.checked) box.checked = false
+    if (!permission.checked) checkbox.checked = false
   }
 
   return {

@@ -19,7 +19,7 @@ import { notice } from '../ui/states.ts'
 import type { ServerAccess } from './server-access.ts'
 import { type SessionWatcher, saveDrafts } from './watchers.ts'
 
-/** A device holds one workspace at a time: how it opens, and how it ends. */
+/** Opens and closes the workspace of a device, which has one at a time. */
 
 type SessionClient = Pick<
   Client,
@@ -30,10 +30,13 @@ export interface SessionDeps {
   access: ServerAccess
   identity: Pick<Identity, 'applyBoundStore' | 'mayDisconnect'>
   resetBasket(): void
-  /** The office's account sign-in, which the server may have ended over a workspace that is still here. */
+  /**
+   * The office's account sign-in. It is blocked if the server has ended the session of a workspace that is still stored
+   * here.
+   */
   account: { blocked(): boolean; reset(): void }
   watchers(): readonly SessionWatcher[]
-  /** Whatever works with a shop's data, the demo's too. */
+  /** Loads the code that works with a shop's data, including the demo's. */
   loadShop(): Promise<{ demoShop(deviceId: string, at: string): State }>
 }
 
@@ -41,20 +44,20 @@ export interface Connection {
   token?: string
   apiUrl?: string | undefined
   deviceId?: string | undefined
-  /** A member whom the server has just signed in: there is no key to send. */
+  /** Set if the server has just signed a member in: then there is no key to send. */
   signedIn?: Principal
 }
 
 export function createSession(client: SessionClient, deps: SessionDeps) {
   const { access, identity } = deps
 
-  function stop(): void {
+  function stopWatchers(): void {
     for (const watcher of deps.watchers()) watcher.stop?.()
   }
   const { page } = client
 
-  /** Nothing of the last workspace stays on the page. */
-  function enter(state?: State, operator?: string): void {
+  /** Clears everything that the page remembers of the previous workspace. */
+  function resetPage(state?: State, operator?: string): void {
     deps.resetBasket()
     enterWorkspace(page, state, operator)
   }
@@ -67,11 +70,11 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     return { ...answer, state: answer.state }
   }
 
-  /** The workspace that the server gives, stored in the place of the last one. */
-  async function replaceWorkspace(connection: Connection, home: string): Promise<Envelope> {
+  /** Loads the server's workspace and stores it in place of the previous one. */
+  async function replaceWorkspace(connection: Connection, previousUrl: string): Promise<Envelope> {
     const answer = await fetchWorkspace(connection)
     const { state, principal = { kind: 'owner' }, catalogVersion, receiptPrefix, etag, shop } = answer
-    stop()
+    stopWatchers()
     const next: Envelope = {
       version: 1,
       state,
@@ -79,38 +82,39 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
       demo: false,
       deviceId: principal.deviceId || connection.deviceId || client.uid(),
       principal,
-      // A till that sells before its first sync must not number its receipts as another does.
+      // Needed before the first sync, so that two tills don't use the same receipt numbers.
       ...omitEmpty({ catalogVersion, pullTag: etag, shop, receiptPrefix }),
       lastSync: client.now(),
     }
-    // The app keeps its device id from shop to shop: work that the last shop refused must not be offered to this one.
-    const elsewhere = client.envelope && access.current() !== home
-    const replaced = (latest: Envelope) => {
+    // The app keeps its device id when it changes shops: commands that the last shop refused must not be offered to
+    // this one.
+    const isOtherServer = client.envelope && access.serverUrl() !== previousUrl
+    const replaceIfSynced = (latest: Envelope) => {
       assertNothingPending(latest)
       return next
     }
-    await client.persist(elsewhere ? replaced : next)
+    await client.persist(isOtherServer ? replaceIfSynced : next)
     return next
   }
 
-  /** Replaces the workspace with the one the server gives; another server or key means other data, never merged. */
+  /** Connects to a server and opens its workspace. The previous one is replaced, never merged. */
   async function connect(connection: Connection): Promise<void> {
     await textsComing(getLanguage())
-    const home = access.current()
-    const { state, principal } = await replaceWorkspace(connection, home).catch((error) => {
-      // The workspace that stays belongs to its own server: its sales must never go to this one.
-      if (client.envelope && access.current() !== home) access.configure({ apiUrl: home })
+    const previousUrl = access.serverUrl()
+    const { state, principal } = await replaceWorkspace(connection, previousUrl).catch((error) => {
+      // The previous workspace stays, and its sales must never go to the new server.
+      if (client.envelope && access.serverUrl() !== previousUrl) access.configure({ apiUrl: previousUrl })
       throw error
     })
-    enter(state, principal?.kind === 'staff' ? principal.staffId : undefined)
+    resetPage(state, principal?.kind === 'staff' ? principal.staffId : undefined)
     identity.applyBoundStore()
     openPage(page, client.homeView())
     client.render()
-    // The first answer has the recent rows only: the others come while somebody begins to sell.
+    // The first answer has only recent rows. The others are loaded while the user can already sell.
     void client.sync(false)
   }
 
-  /** The sign-in form with the workspace's own key. */
+  /** Handles the sign-in form for the owner key. */
   async function login(form: HTMLFormElement): Promise<void> {
     if (deps.account.blocked()) assertNothingPending(client.envelope, 'consoleLogin.otherPending')
     const { apiUrl, token } = formValues(form)
@@ -119,30 +123,30 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
   }
 
   async function startDemo(): Promise<void> {
-    // The texts name the demo's shop. On a slow network they may come after the first page.
+    // The demo's data contains texts, which may still be loading on a slow network.
     await textsComing(getLanguage())
     const { demoShop } = await deps.loadShop()
     // Somebody may have signed in meanwhile.
     if (client.envelope && !client.envelope.demo) throw failure('demo.disconnectFirst')
     const deviceId = client.uid()
     const state = demoShop(deviceId, client.now())
-    stop()
+    stopWatchers()
     await client.persist({ version: 1, state, outbox: [], demo: true, deviceId })
-    enter(state)
+    resetPage(state)
     client.render()
     client.toast(t('demo.ready', { pin: DEMO_PIN }))
   }
 
-  /** Takes the workspace off this device, unless `refuse` objects to the latest copy; the sign-in screen follows. */
-  async function forget(refuse: (latest: Envelope) => void): Promise<void> {
-    stop()
+  /** Removes the workspace from this device, unless `assertRemovable` throws for its latest stored copy. */
+  async function removeWorkspace(assertRemovable: (latest: Envelope) => void): Promise<void> {
+    stopWatchers()
     await clearMediaCache()
     await client.persist((latest) => {
-      refuse(latest)
+      assertRemovable(latest)
       return null
     })
     deps.account.reset()
-    enter()
+    resetPage()
   }
 
   function assertErasable({ demo, outbox, rejected = [] }: Envelope): void {
@@ -157,10 +161,10 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     await saveDrafts(deps.watchers())
     const { envelope } = client
     if (!envelope) return
-    const demo = envelope.demo === true
-    const drafts = Object.keys(envelope.staffDrafts ?? {}).length
-    const waiting = !demo && envelope.outbox.length > 0
-    const body = html`${drafts > 0 && notice(t('logout.drafts', { count: drafts }), 'warn')}<p>${t(waiting ? 'logout.pending' : 'logout.erase')}</p>`
+    const isDemo = envelope.demo === true
+    const draftCount = Object.keys(envelope.staffDrafts ?? {}).length
+    const hasQueue = !isDemo && envelope.outbox.length > 0
+    const body = html`${draftCount > 0 && notice(t('logout.drafts', { count: draftCount }), 'warn')}<p>${t(hasQueue ? 'logout.pending' : 'logout.erase')}</p>`
     const submit = async () => {
       // Another window may have sold something, or signed out, since the question was asked.
       if (client.envelope) {
@@ -168,19 +172,19 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
           assertErasable(latest)
           return latest
         })
-        if (!demo) await access.close()
-        await forget(assertErasable)
+        if (!isDemo) await access.close()
+        await removeWorkspace(assertErasable)
       }
       client.closeModal()
       client.render()
     }
     const options = { kind: 'dialog', submit: t('logout.submit'), danger: true, name: 'logout' } as const
-    client.showModal(t(demo ? 'logout.demoTitle' : 'logout.title'), body, submit, options)
+    client.showModal(t(isDemo ? 'logout.demoTitle' : 'logout.title'), body, submit, options)
   }
 
-  /** From an account that the server signed out to another one. @public */
+  /** Removes the workspace of an account whose session has ended, so that another one can sign in. @public */
   async function leaveAccount(): Promise<void> {
-    await forget((latest) => assertNothingPending(latest, 'consoleLogin.otherPending'))
+    await removeWorkspace((latest) => assertNothingPending(latest, 'consoleLogin.otherPending'))
     client.render()
   }
 

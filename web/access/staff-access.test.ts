@@ -12,7 +12,7 @@ const staff = [
 ]
 const stores = ['main', 'beach'].map((id) => ({ id, name: id, active: true }))
 
-function office(principal: Principal, more: object = {}) {
+function office(principal: Principal, fields: object = {}) {
   const sent: object[] = []
   let submit: SubmitHandler | null = null
   const client = {
@@ -31,7 +31,7 @@ function office(principal: Principal, more: object = {}) {
     closeModal() {},
     render() {},
     toast() {},
-    ...more,
+    ...fields,
   }
   const access = createStaffAccess(client as unknown as Client)
   const rows = (id: string) => {

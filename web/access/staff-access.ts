@@ -25,7 +25,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, statusLine } from '../ui/kit.ts'
 import { currentPasswordField, newPasswordFields, readNewPassword } from './password-fields.ts'
 
-/** What a member may open beyond their main role: another role in some shops, and the office with a password. */
+/** A member's access besides their main role: other roles in some shops, and a password for the office. */
 
 type AccessClient = Pick<Client, 'envelope' | 'state' | 'page' | 'actor' | 'role' | 'command' | 'request' | OpensSheets>
 
@@ -35,83 +35,96 @@ interface PasswordState {
 }
 
 export function createStaffAccess(client: AccessClient) {
-  const baseOf = (member: Staff) => roleBase(client.state, member.role)
-  const saved = (id: string | undefined) => findById(client.state.staff, id)
+  const mainRoleBase = (member: Staff) => roleBase(client.state, member.role)
+  const findMember = (id: string | undefined) => findById(client.state.staff, id)
 
-  /** Who may give a member other roles: an owner, and the business's own key where no till is at work. */
-  function mayGiveRoles(member: Staff): boolean {
-    if (!saved(member.id) || baseOf(member) === 'owner') return false
+  /** True for owners, and for the owner key except on a till. */
+  function canAssignRoles(member: Staff): boolean {
+    if (!findMember(member.id) || mainRoleBase(member) === 'owner') return false
     const { state, envelope, page } = client
     const actor = findById(state.staff, client.actor())
     if (!actor) return envelope?.principal?.kind !== 'device'
     return roleBase(state, staffRole(state, actor, page.activeStore)) === 'owner'
   }
 
-  /** Whose password the viewer may set: anybody's as the owner, or their own, which they prove first. */
+  /**
+   * `self` for members who change their own password, and must enter the current one. `owner` for owners, who may set
+   * anybody's. Null if the user may not set it.
+   */
   function passwordViewer(member: Staff): 'owner' | 'self' | null {
     const { envelope, state } = client
-    const base = baseOf(member)
-    if (!envelope || envelope.demo || !saved(member.id) || !runsShop(base)) return null
+    const base = mainRoleBase(member)
+    if (!envelope || envelope.demo || !findMember(member.id) || !runsShop(base)) return null
     if (envelope.principal?.kind === 'owner') return client.role() === 'owner' ? 'owner' : null
     if (!accountSession(envelope)) return null
-    const viewer = saved(envelope.principal?.staffId)
+    const viewer = findMember(envelope.principal?.staffId)
     if (viewer?.id === member.id) return 'self'
     return roleBase(state, viewer?.role) === 'owner' ? 'owner' : null
   }
 
   function memberShops(member: Staff): Store[] {
-    const own = staffStoreIds(member)
-    const named = staffStoreRoles(member).map(([storeId]) => storeId)
+    const assignedIds = staffStoreIds(member)
+    const roleStoreIds = staffStoreRoles(member).map(([storeId]) => storeId)
     return client.state.stores.filter(({ id, active }) =>
-      own.length ? own.includes(id) : active !== false || named.includes(id),
+      assignedIds.length ? assignedIds.includes(id) : active !== false || roleStoreIds.includes(id),
     )
   }
 
   function rolesSummary(member: Staff): string {
     const shops = memberShops(member)
-    const pairs = staffStoreRoles(member).flatMap(([storeId, role]) => {
+    const storeRoles = staffStoreRoles(member).flatMap(([storeId, role]) => {
       const shop = findById(shops, storeId)
       return shop ? `${shop.name || shop.id}: ${roleName(client.state, role)}` : []
     })
-    return pairs.join(' · ') || t('staff.storeRoles.same', { role: roleName(client.state, member.role) })
+    return storeRoles.join(' · ') || t('staff.storeRoles.same', { role: roleName(client.state, member.role) })
   }
 
-  /** The last rows of a member's sheet: none where the viewer may set neither roles nor a password. */
+  /** Rows at the end of a member's sheet, for users who may change roles or the password. */
   function accessRows(member: Staff): Markup[] {
     const row = (icon: 'store' | 'lock', title: string, subtitle: string, action: string): Markup =>
       fieldGroup(title, listGroup(listRow({ leading: uiIcon(icon), title, subtitle, action, id: member.id })))
-    const roles = client.state.stores.length > 1 && mayGiveRoles(member)
-    const password = passwordViewer(member) !== null
+    const showsRoles = client.state.stores.length > 1 && canAssignRoles(member)
+    const showsPassword = passwordViewer(member) !== null
     return [
-      ...(roles ? [row('store', t('staff.storeRoles.title'), rolesSummary(member), 'store-roles')] : []),
-      ...(password ? [row('lock', t('staff.password.title'), t('staff.password.unknown'), 'account-password')] : []),
+      ...(showsRoles ? [row('store', t('staff.storeRoles.title'), rolesSummary(member), 'store-roles')] : []),
+      ...(showsPassword
+        ? [row('lock', t('staff.password.title'), t('staff.password.unknown'), 'account-password')]
+        : []),
     ]
   }
 
   function editStoreRoles(member: Staff | undefined): void {
-    if (!member || !mayGiveRoles(member)) return
-    const given = new Map(staffStoreRoles(member))
-    const main = { id: '', name: t('staff.storeRoles.default', { role: roleName(client.state, member.role) }) }
-    const others = roleList(client.state)
+    if (!member || !canAssignRoles(member)) return
+    const storeRolesById = new Map(staffStoreRoles(member))
+    const mainRoleOption = {
+      id: '',
+      name: t('staff.storeRoles.default', { role: roleName(client.state, member.role) }),
+    }
+    const roleOptions = roleList(client.state)
       .filter((role) => role.active !== false && role.base !== 'owner')
       .map((role) => ({ id: role.id, name: roleLabel(role) }))
     const shops = memberShops(member)
-    const choices = shops.map(({ id, name }, at) =>
-      field(`storeRole${at}`, name || id, given.get(id) ?? '', 'select', { options: [main, ...others], full: true }),
+    const fields = shops.map(({ id, name }, index) =>
+      field(`storeRole${index}`, name || id, storeRolesById.get(id) ?? '', 'select', {
+        options: [mainRoleOption, ...roleOptions],
+        full: true,
+      }),
     )
     const submit = async (form: HTMLFormElement) => {
       const values = formValues(form)
-      const chosen = shops.flatMap(({ id }, at) => (values[`storeRole${at}`] ? [[id, values[`storeRole${at}`]]] : []))
+      const chosen = shops.flatMap(({ id }, index) =>
+        values[`storeRole${index}`] ? [[id, values[`storeRole${index}`]]] : [],
+      )
       const storeRoles = chosen.length ? Object.fromEntries(chosen) : null
       await client.command('entity.upsert', { id: member.id, storeRoles }, { entity: 'staff' })
       finishSheet(client, t('staff.storeRoles.saved', { name: member.name }))
     }
-    const body = fieldGroup('', choices, { help: t('staff.storeRoles.help') })
+    const body = fieldGroup('', fields, { help: t('staff.storeRoles.help') })
     client.showModal(`${t('staff.storeRoles.title')} · ${member.name}`, body, submit, { name: 'store-roles' })
   }
 
-  /** Only the server knows passwords: without it there is nothing to read or to write. */
-  async function ask<T>(method: string, path: string, body?: object): Promise<T> {
+  /** Throws if offline, since only the server has passwords. */
+  async function callPasswordApi<T>(method: string, path: string, body?: object): Promise<T> {
     try {
       return (await client.request(method, `/api/accounts/password${path}`, body)) as T
     } catch (error) {
@@ -119,13 +132,16 @@ export function createStaffAccess(client: AccessClient) {
     }
   }
 
-  /** Keeps the address by which the member signs in: nobody remembers an id. */
-  async function keepEmail({ id, email: stored = '' }: Staff, email: string): Promise<void> {
+  /**
+   * Saves the email address that the member signs in with. Without one they would need their id, which nobody
+   * remembers.
+   */
+  async function saveEmail({ id, email: stored = '' }: Staff, email: string): Promise<void> {
     if (!email || email === stored) return
-    const taken = client.state.staff.find(
-      (other) => other.id !== id && other.email?.toLowerCase() === email.toLowerCase(),
+    const emailOwner = client.state.staff.find(
+      (member) => member.id !== id && member.email?.toLowerCase() === email.toLowerCase(),
     )
-    if (taken) throw new Error(t('staff.password.emailTaken', { name: taken.name }))
+    if (emailOwner) throw new Error(t('staff.password.emailTaken', { name: emailOwner.name }))
     await client.command('entity.upsert', { id, email }, { entity: 'staff' })
   }
 
@@ -133,13 +149,13 @@ export function createStaffAccess(client: AccessClient) {
     const viewer = member && passwordViewer(member)
     if (!member || !viewer) return
     const { id, name } = member
-    const goneOn = watchPresses(client.page)
-    const { set, updatedAt } = await ask<PasswordState>('GET', `?staffId=${encodeURIComponent(id)}`)
-    if (goneOn()) return
-    const state = set
+    const hasMovedOn = watchPresses(client.page)
+    const { set, updatedAt } = await callPasswordApi<PasswordState>('GET', `?staffId=${encodeURIComponent(id)}`)
+    if (hasMovedOn()) return
+    const status = set
       ? statusLine(t('staff.password.set', { date: formatDate(updatedAt) }))
       : statusLine(t('staff.password.unset'), 'warn')
-    const row = listGroup(listRow({ leading: uiIcon('lock'), title: name, subtitle: state }))
+    const row = listGroup(listRow({ leading: uiIcon('lock'), title: name, subtitle: status }))
     const email = field('email', t('common.email'), member.email, 'email', {
       required: true,
       full: true,
@@ -148,17 +164,17 @@ export function createStaffAccess(client: AccessClient) {
     })
     const body = [
       fieldGroup('', row, { help: t('staff.password.intro') }),
-      // Only an owner may write on the card of a member.
-      (viewer === 'owner' || baseOf(member) === 'owner') && email,
+      // Only owners may change a member's data.
+      (viewer === 'owner' || mainRoleBase(member) === 'owner') && email,
       viewer === 'self' && currentPasswordField(),
       newPasswordFields(),
     ]
     const submit = async (form: HTMLFormElement) => {
-      const leftSheet = watchPresses(client.page)
+      const hasLeftSheet = watchPresses(client.page)
       const password = readNewPassword(form)
-      await keepEmail(member, formText(form, 'email'))
-      await ask('POST', '', { staffId: id, ...password })
-      if (!leftSheet()) client.closeModal()
+      await saveEmail(member, formText(form, 'email'))
+      await callPasswordApi('POST', '', { staffId: id, ...password })
+      if (!hasLeftSheet()) client.closeModal()
       client.render()
       client.toast(t('staff.password.saved', { name }))
     }
@@ -169,8 +185,8 @@ export function createStaffAccess(client: AccessClient) {
     accessRows,
     rolesSummary,
     actions: {
-      'store-roles': ({ dataset }) => editStoreRoles(saved(dataset.id)),
-      'account-password': ({ dataset }) => editPassword(saved(dataset.id)),
+      'store-roles': ({ dataset }) => editStoreRoles(findMember(dataset.id)),
+      'account-password': ({ dataset }) => editPassword(findMember(dataset.id)),
     },
   } satisfies Screen & Record<string, unknown>
 }

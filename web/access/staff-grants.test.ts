@@ -18,7 +18,7 @@ const HOUR = 3_600_000
 let hash: PinHash
 
 /** An enrolled till, and a shop server whose answer each test chooses. */
-function till(more: Partial<Envelope> = {}) {
+function till(fields: Partial<Envelope> = {}) {
   const staff = [
     { id: 'ana', name: 'Ana', role: 'cashier', active: true, ...hash },
     { id: 'budi', name: 'Budi', role: 'cashier', active: true, ...hash, storeIds: ['other'] },
@@ -38,7 +38,7 @@ function till(more: Partial<Envelope> = {}) {
       shop: 'warung',
       outbox: [],
       deviceId: 'till-1',
-      ...more,
+      ...fields,
     } as Envelope,
     get state() {
       return this.envelope.state
@@ -73,7 +73,7 @@ function till(more: Partial<Envelope> = {}) {
   return { client, world, grants, wrongPins }
 }
 
-const answerOf = (attempt: Promise<StaffGrant | null | undefined>) =>
+const outcome = (attempt: Promise<StaffGrant | null | undefined>) =>
   attempt.then(
     (grant) => grant?.grant ?? 'no grant',
     (error: Error) => error.message,
@@ -107,14 +107,14 @@ test('who signed in online signs in offline later, with the same PIN only', asyn
   expect(client.envelope).toMatchObject({ currentStaff: 'ana', sessionLanguageStaff: 'ana' })
 
   world.answer = fails({})
-  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('signed')
+  expect(await outcome(grants.verifyStaffPin('ana', PIN))).toBe('signed')
   world.online = false
-  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('signed')
-  expect(await answerOf(grants.verifyStaffPin('ana', '4321'))).toBe(
+  expect(await outcome(grants.verifyStaffPin('ana', PIN))).toBe('signed')
+  expect(await outcome(grants.verifyStaffPin('ana', '4321'))).toBe(
     'Wrong PIN. 4 attempts left before a temporary lock.',
   )
   world.now = HOUR
-  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('Sign in online again to renew your offline access.')
+  expect(await outcome(grants.verifyStaffPin('ana', PIN))).toBe('Sign in online again to renew your offline access.')
 })
 
 test('a till that is online doesn’t run out: who works there goes on, and opens it offline later', async () => {
@@ -131,7 +131,7 @@ test('a till that is online doesn’t run out: who works there goes on, and open
   world.now = 9 * DAY
   world.online = false
   await grants.renewGrants()
-  expect([world.asked, await answerOf(grants.verifyStaffPin('ana', PIN))]).toEqual([2, 'second.proof'])
+  expect([world.asked, await outcome(grants.verifyStaffPin('ana', PIN))]).toEqual([2, 'second.proof'])
 })
 
 test('a server that says nothing keeps nobody waiting whom this till knows', async () => {
@@ -142,31 +142,31 @@ test('a server that says nothing keeps nobody waiting whom this till knows', asy
     return 0 as never
   })
   world.answer = () => new Promise(() => undefined)
-  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('signed')
+  expect(await outcome(grants.verifyStaffPin('ana', PIN))).toBe('signed')
   expect(waits).toHaveBeenCalledWith(expect.any(Function), 5_000)
   waits.mockRestore()
 })
 
 test('only a wrong PIN counts, and the fifth one stops at the device', async () => {
   const { client, world, grants, wrongPins } = till()
-  expect(await answerOf(grants.verifyStaffPin('gone', PIN))).toBe('Choose a staff member.')
-  expect(await answerOf(grants.verifyStaffPin('ana', '123'))).toBe('Enter a PIN of 4 to 8 digits.')
-  expect(await answerOf(grants.verifyStaffPin('budi', PIN))).toMatch('not assigned')
+  expect(await outcome(grants.verifyStaffPin('gone', PIN))).toBe('Choose a staff member.')
+  expect(await outcome(grants.verifyStaffPin('ana', '123'))).toBe('Enter a PIN of 4 to 8 digits.')
+  expect(await outcome(grants.verifyStaffPin('budi', PIN))).toMatch('not assigned')
   expect(world.asked).toBe(0)
   world.answer = fails({ status: 429, code: 'RATE_LIMIT' })
-  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('refused')
+  expect(await outcome(grants.verifyStaffPin('ana', PIN))).toBe('refused')
   world.answer = fails({})
-  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toMatch('The server cannot be reached.')
+  expect(await outcome(grants.verifyStaffPin('ana', PIN))).toMatch('The server cannot be reached.')
   world.answer = () => ({})
-  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('The server did not authorise this staff member.')
+  expect(await outcome(grants.verifyStaffPin('ana', PIN))).toBe('The server did not authorise this staff member.')
   expect(wrongPins()).toBe(0)
 
   world.answer = fails({ status: 403, code: 'INVALID_PIN' })
-  for (let wrong = 1; wrong <= 4; wrong++) await answerOf(grants.verifyStaffPin('ana', '4321'))
-  expect(await answerOf(grants.verifyStaffPin('ana', '4321'))).toMatch('try again in 30 s.')
+  for (let wrong = 1; wrong <= 4; wrong++) await outcome(grants.verifyStaffPin('ana', '4321'))
+  expect(await outcome(grants.verifyStaffPin('ana', '4321'))).toMatch('try again in 30 s.')
   const { asked } = world
   expect(codeOf(await grants.verifyStaffPin('ana', PIN).catch((error) => error))).toBe('PIN_LOCKED')
-  expect(await answerOf(grants.verifyStaffPin('budi', PIN))).toMatch('not assigned')
+  expect(await outcome(grants.verifyStaffPin('budi', PIN))).toMatch('not assigned')
   expect(world.asked).toBe(asked)
   expect(client.envelope.grants).toBeUndefined()
 })
@@ -177,33 +177,33 @@ test('whoever has no PIN yet reads so, and locks nobody out by guessing', async 
   const staff = [...state.staff, { id: 'new', name: 'Citra', role: 'cashier', active: true }]
   client.envelope = { ...client.envelope, state: { ...state, staff } }
   world.answer = fails({ status: 403, code: 'INVALID_PIN' })
-  expect(await answerOf(grants.verifyStaffPin('new', PIN))).toMatch('no PIN yet')
+  expect(await outcome(grants.verifyStaffPin('new', PIN))).toMatch('no PIN yet')
   expect(wrongPins()).toBe(0)
   // A till that is told nobody's PIN can't know, and leaves nobody to guess for ever.
   client.envelope = { ...client.envelope, state: { ...state, staff: staff.slice(-1) } }
-  await answerOf(grants.verifyStaffPin('new', PIN))
+  await outcome(grants.verifyStaffPin('new', PIN))
   expect(wrongPins()).toBe(1)
 })
 
 test('the demo PIN opens a demo, never a training session over real staff', async () => {
   const demo = till({ demo: true })
-  expect(await answerOf(demo.grants.verifyStaffPin('ana', '8062'))).toBe('no grant')
-  expect(await answerOf(demo.grants.verifyStaffPin('ana', PIN))).toMatch('Wrong PIN.')
+  expect(await outcome(demo.grants.verifyStaffPin('ana', '8062'))).toBe('no grant')
+  expect(await outcome(demo.grants.verifyStaffPin('ana', PIN))).toMatch('Wrong PIN.')
   expect(demo.world.asked).toBe(0)
 
   const training = till({ demo: true, training: { sessionId: 's1', storeId: 'main' } })
   training.world.answer = fails({ status: 403, code: 'INVALID_PIN' })
-  expect(await answerOf(training.grants.verifyStaffPin('ana', '8062'))).toMatch('Wrong PIN.')
+  expect(await outcome(training.grants.verifyStaffPin('ana', '8062'))).toMatch('Wrong PIN.')
 })
 
 test('a till whose clock is a week off says so, and not that the access has expired', async () => {
   const { world, grants } = till()
   const wrong = 'The date on this device is wrong: it shows 9 January 1970'
   world.now = 8 * 24 * HOUR
-  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toMatch(wrong)
+  expect(await outcome(grants.verifyStaffPin('ana', PIN))).toMatch(wrong)
   // Behind, it sells on.
   world.answer = () => ({ grant: 'signed', expiresAt: 22 * 24 * HOUR })
-  expect(await answerOf(grants.verifyStaffPin('ana', PIN))).toBe('signed')
+  expect(await outcome(grants.verifyStaffPin('ana', PIN))).toBe('signed')
   expect([0, -7 * 24 * HOUR].map((error) => clockBanner(error, world.now, []))).toMatchObject([
     false,
     // Whoever reads both knows which is right.

@@ -25,12 +25,15 @@ import {
 } from '../device/pin-crypto.ts'
 import type { ServerError } from '../device/transport.ts'
 import { t } from '../i18n.ts'
-import { isOwnersDevice, lent } from './lent-device.ts'
-import { PIN_ATTEMPTS, type PinLockout } from './pin-lockout.ts'
+import { isOwnersDevice, markLent } from './lent-device.ts'
+import { MAX_PIN_ATTEMPTS, type PinLockout } from './pin-lockout.ts'
 import { PIN_PATTERN } from './pin-pad.ts'
 import { type SessionWatcher, saveDrafts } from './watchers.ts'
 
-/** A member proves who they are with a PIN: to the shop server, or offline to what it left sealed on this device. */
+/**
+ * Checks members' PINs. The shop server answers with a grant, which is stored on this device, encrypted with the PIN:
+ * opening it is the check while offline.
+ */
 
 type GrantClient = Pick<Client, 'envelope' | 'state' | 'page' | 'request' | 'persist' | 'closeModal' | 'toast'>
 
@@ -39,45 +42,48 @@ interface StaffGrantDeps {
   identity: Pick<Identity, 'boundStore'>
   online(): boolean
   now(): number
-  /** By how much this device's clock is ahead of the server's. */
+  /** Milliseconds by which this device's clock is ahead of the server's. */
   clockError(): number
-  /** Ends the wait for a manager's PIN. */
+  /** Closes the sheet that waits for a manager's PIN. */
   cancelApproval(): void
   watchers(): readonly SessionWatcher[]
 }
 
 type GrantAnswer = Partial<Omit<StaffGrant, 'staffId'>>
 
-/** A grant of a week is renewed once a day. */
-const RENEWED_FROM = 6 * DAY_MS
-/** Grants that the server didn't renew are asked for again after an hour: rights may have changed, or the clocks differ. */
-const ASKED_AGAIN = 3_600_000
+/** Grants last a week, so each is renewed after a day. */
+const RENEW_WITHIN_MS = 6 * DAY_MS
+/**
+ * Also the pause before a grant that the server didn't renew is requested again: rights may have changed, or the clocks
+ * differ.
+ */
+const RENEW_INTERVAL_MS = 3_600_000
 
-interface Renewed {
+interface RenewedGrant {
   before: string
   payload: string
   expiresAt: number
 }
 
-/** A cashier with guests waits no longer for a silent server, where a grant that is kept here opens the till too. */
+/** How long a cashier with guests waits for the server if a stored grant can open the till, too. */
 const SERVER_WAIT_MS = 5_000
-/** The same wait, where the server was silent the last time too. */
+/** Used instead if the server didn't answer last time, either. */
 const SILENT_WAIT_MS = 1_000
-/** Waiting tasks are told once the page that the sign-in opened has been drawn. */
+/** Shows the notice about tasks after the page has been drawn. */
 const TASKS_NOTICE_MS = 50
 
-/** Everybody's PIN is known in a demo. A training session is a demo too, but with a real shop's staff. */
+/** The demo's PIN is public. Training also counts as a demo, but with the shop's real members and their PINs. */
 export const opensWithDemoPin = (envelope: Envelope | null): boolean => envelope?.demo === true && !envelope.training
 
 function sealedGrants(envelope: Envelope | null): Record<string, SealedGrant> {
-  const around = envelope?.training ? envelope.trainingOf : undefined
-  return { ...around?.grants, ...envelope?.grants } as Record<string, SealedGrant>
+  const realEnvelope = envelope?.training ? envelope.trainingOf : undefined
+  return { ...realEnvelope?.grants, ...envelope?.grants } as Record<string, SealedGrant>
 }
 
 export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
   const { lockout, now } = deps
 
-  function memberOf(staffId: string): Staff {
+  function requireMember(staffId: string): Staff {
     const member = staffId ? findById(client.state.staff, staffId) : undefined
     if (!member) throw failure('pin.chooseStaff', { code: 'PIN_INPUT' })
     return member
@@ -86,7 +92,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
   async function wrongPin(staffId: string): Promise<never> {
     const { remainingMs, remainingSeconds: seconds, failCount } = await lockout.recordPinFailure(staffId)
     if (remainingMs) throw failure('pin.wrongLocked', { code: 'INVALID_PIN' }, { seconds })
-    const count = Math.max(0, PIN_ATTEMPTS - failCount)
+    const count = Math.max(0, MAX_PIN_ATTEMPTS - failCount)
     throw failure('pin.wrongAttempts', { code: 'INVALID_PIN' }, { count })
   }
 
@@ -102,10 +108,10 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     }
   }
 
-  async function grantedOnline(staffId: string, pin: string): Promise<StaffGrant> {
+  async function openOnlineGrant(staffId: string, pin: string): Promise<StaffGrant> {
     const { grant, expiresAt = 0, rightsVersion = '' } = await requestStaffGrant(staffId, pin)
     if (!grant) throw failure('pin.denied')
-    // By this device's clock, the new grant has expired already: the server would refuse all that is sold.
+    // A new grant that has already expired means that this device's clock is wrong: the server would refuse all sales.
     if (expiresAt <= now()) throw clockFailure(now(), deps.clockError())
     const sealed = { ...(await sealGrant(pin, grant, expiresAt)), ...(rightsVersion && { rightsVersion }) }
     await client.persist((envelope) => ({ ...envelope, grants: { ...envelope.grants, [staffId]: sealed } }))
@@ -116,63 +122,63 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     const sealed = sealedGrants(client.envelope)[staffId]
     if (!sealed?.encrypted) throw failure('pin.firstOnline')
     if (grantExpired(sealed, now())) throw failure('pin.renewOnline')
-    const member = memberOf(staffId)
+    const member = requireMember(staffId)
     if (member.pinHash && member.pinSalt && !(await verifyPin(pin, member))) return wrongPin(staffId)
     const grant = await openGrant(pin, sealed, now()).catch(() => wrongPin(staffId))
     return { staffId, grant, expiresAt: sealed.expiresAt, rightsVersion: sealed.rightsVersion ?? '' }
   }
 
-  /** When an answer takes too long, the till counts as offline until the server is heard again. */
-  async function inTime<T>(answer: Promise<T>): Promise<T> {
+  /** If the answer takes too long, the till counts as offline until the server answers again. */
+  async function withTimeout<T>(answer: Promise<T>): Promise<T> {
     const { page } = client
     let timer: ReturnType<typeof setTimeout> | undefined
-    const silence = new Promise<never>((_resolve, reject) => {
-      const giveUp = () => {
+    const timeout = new Promise<never>((_resolve, reject) => {
+      const failUnreachable = () => {
         markServerUnreachable(page)
         reject(failure('pin.unreachable', { network: true }))
       }
-      timer = setTimeout(giveUp, page.serverUnreachable ? SILENT_WAIT_MS : SERVER_WAIT_MS)
+      timer = setTimeout(failUnreachable, page.serverUnreachable ? SILENT_WAIT_MS : SERVER_WAIT_MS)
     })
     try {
-      return await Promise.race([answer, silence])
+      return await Promise.race([answer, timeout])
     } finally {
       clearTimeout(timer)
     }
   }
 
-  async function granted(staffId: string, pin: string): Promise<StaffGrant> {
+  async function openStaffGrant(staffId: string, pin: string): Promise<StaffGrant> {
     if (!deps.online()) return openOfflineGrant(staffId, pin)
-    const opensOffline = !grantExpired(sealedGrants(client.envelope)[staffId] ?? {}, now())
+    const canOpenOffline = !grantExpired(sealedGrants(client.envelope)[staffId] ?? {}, now())
     try {
-      const answer = grantedOnline(staffId, pin)
-      return await (opensOffline ? inTime(answer) : answer)
+      const onlineGrant = openOnlineGrant(staffId, pin)
+      return await (canOpenOffline ? withTimeout(onlineGrant) : onlineGrant)
     } catch (error) {
-      // Who has no PIN yet can't guess it: five such tries must not lock the till for everybody. A till that knows nobody's PIN
-      // can't tell these apart, and counts every try.
+      // Nobody can guess the PIN of a member who has none: five such attempts must not lock the till for everybody. A
+      // till without any PIN hashes can't tell, and counts every attempt.
       const knowsPins = client.state.staff.some(({ pinHash }) => pinHash)
-      if (codeOf(error) === 'INVALID_PIN' && knowsPins && !memberOf(staffId).pinHash) throw failure('pin.none')
+      if (codeOf(error) === 'INVALID_PIN' && knowsPins && !requireMember(staffId).pinHash) throw failure('pin.none')
       if (codeOf(error) === 'INVALID_PIN') return wrongPin(staffId)
       if (!(error as Failure).network || !sealedGrants(client.envelope)[staffId]) throw error
       return openOfflineGrant(staffId, pin)
     }
   }
 
-  /** The member's grant for this device; none in the demo. It never changes who operates the till. */
+  /** Returns the member's grant for this device, or null in the demo. Doesn't change the operator. */
   async function verifyStaffPin(staffId: string, pin = ''): Promise<StaffGrant | null> {
-    const member = memberOf(staffId)
+    const member = requireMember(staffId)
     if (!PIN_PATTERN.test(pin)) throw failure('pin.format', { code: 'PIN_INPUT' })
     if (!staffInStore(client.state, member, deps.identity.boundStore())) {
       throw failure('error.STAFF_STORE_DENIED', { code: 'STAFF_STORE_DENIED' })
     }
     await lockout.checkPinAttempt(staffId)
     let grant: StaffGrant | null = null
-    if (!opensWithDemoPin(client.envelope)) grant = await granted(staffId, pin)
+    if (!opensWithDemoPin(client.envelope)) grant = await openStaffGrant(staffId, pin)
     else if (pin !== (member.pin || DEMO_PIN)) return wrongPin(staffId)
     await lockout.recordPinSuccess(staffId)
     return grant
   }
 
-  function tellTasks(staffId: string): void {
+  function toastPendingTasks(staffId: string): void {
     const count =
       client.state.staffConfig?.activityLoginAlert === false
         ? 0
@@ -180,95 +186,102 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     if (count) setTimeout(() => client.toast(t('pin.tasksWaiting', { count })), TASKS_NOTICE_MS)
   }
 
-  const WITHOUT_SERVER: ReadonlyArray<string | undefined> = ['pin.firstOnline', 'pin.renewOnline', 'pin.unreachable']
+  const OFFLINE_FAILURES: ReadonlyArray<string | undefined> = ['pin.firstOnline', 'pin.renewOnline', 'pin.unreachable']
 
-  /** The owner's own device opens to their PIN without a grant, also offline: they get it back from others who worked there. */
-  async function ownerHere(staffId: string, pin: string, error: Failure): Promise<StaffGrant> {
-    const member = memberOf(staffId)
+  /**
+   * On their own device, owners need only their PIN and no grant, even offline, to take it back from others who worked
+   * there. Throws `error` for anybody else.
+   */
+  async function verifyOwnerPin(staffId: string, pin: string, error: Failure): Promise<StaffGrant> {
+    const member = requireMember(staffId)
     const isOwner = isOwnersDevice(client.envelope) && roleBase(client.state, member.role) === 'owner'
     if (!isOwner || !member.pinHash) throw error
-    if (!WITHOUT_SERVER.includes(error.key)) throw error
+    if (!OFFLINE_FAILURES.includes(error.key)) throw error
     if (!(await verifyPin(pin, member))) return wrongPin(staffId)
     await lockout.recordPinSuccess(staffId)
     return { staffId, grant: '', expiresAt: Number.POSITIVE_INFINITY, rightsVersion: '' }
   }
 
   /**
-   * Makes the member the operator of this device, in their own language. On a slow network, somebody may have closed the pad or
-   * locked the till before the answer: then a right PIN opens nothing.
+   * Makes the member the operator of this device, in their own language. On a slow network, somebody may close the pad
+   * or lock the till before the answer: then `isAwaited` is false, and a right PIN opens nothing.
    */
   async function authenticateStaff(staffId: string, pin: string, isAwaited: () => boolean): Promise<boolean> {
-    const isOwner = roleBase(client.state, memberOf(staffId).role) === 'owner'
+    const isOwner = roleBase(client.state, requireMember(staffId).role) === 'owner'
     await saveDrafts(deps.watchers())
-    const grant = await verifyStaffPin(staffId, pin).catch((error) => ownerHere(staffId, pin, error))
+    const grant = await verifyStaffPin(staffId, pin).catch((error) => verifyOwnerPin(staffId, pin, error))
     if (!isAwaited()) return false
     await client.persist((envelope) => ({
-      ...(isOwner ? envelope : lent(envelope)),
+      ...(isOwner ? envelope : markLent(envelope)),
       currentStaff: staffId,
       sessionLanguageStaff: staffId,
     }))
     if (!isAwaited()) return false
     signInAs(client.page, staffId, grant)
-    tellTasks(staffId)
+    toastPendingTasks(staffId)
     return true
   }
 
-  /** Drops the grants of members whose rights changed, once a pull has told. */
+  /** Removes the grants of members whose rights were changed. Call it after each sync. */
   async function revokeStaleGrants(): Promise<void> {
     const { envelope, page } = client
     if (!envelope?.state || envelope.demo) return
     const { state, grants = {} } = envelope
-    const stale = (staffId: string, version: unknown) => grantStale(state, staffId, version)
-    const gone = Object.entries(grants)
-      .filter(([staffId, sealed]) => stale(staffId, (sealed as Partial<SealedGrant> | null)?.rightsVersion))
+    const isStale = (staffId: string, version: unknown) => grantStale(state, staffId, version)
+    const staleIds = Object.entries(grants)
+      .filter(([staffId, sealed]) => isStale(staffId, (sealed as Partial<SealedGrant> | null)?.rightsVersion))
       .map(([staffId]) => staffId)
     const { currentGrant } = page
-    if (currentGrant && stale(currentGrant.staffId, currentGrant.rightsVersion || undefined)) {
+    if (currentGrant && isStale(currentGrant.staffId, currentGrant.rightsVersion || undefined)) {
       lockTill(page)
       openOperatorMenu(page, false)
       deps.cancelApproval()
       client.closeModal()
       client.toast(t('error.GRANT_REVOKED'))
     }
-    if (!gone.length) return
-    const without = (grants: Envelope['grants']) =>
-      Object.fromEntries(Object.entries(grants ?? {}).filter(([staffId]) => !gone.includes(staffId)))
+    if (!staleIds.length) return
+    const removeStale = (grants: Envelope['grants']) =>
+      Object.fromEntries(Object.entries(grants ?? {}).filter(([staffId]) => !staleIds.includes(staffId)))
     // A grant that couldn't be removed is refused by the server anyway, and removed at the next sync.
-    await client.persist((latest) => ({ ...latest, grants: without(latest.grants) })).catch(() => undefined)
+    await client.persist((latest) => ({ ...latest, grants: removeStale(latest.grants) })).catch(() => undefined)
   }
 
   let renewedAt = Number.NEGATIVE_INFINITY
 
-  /** Renews the grants on this device while it is online, so that nobody who works there runs out of time. */
+  /** Renews the grants on this device while it is online, so that none expires while somebody works. */
   async function renewGrants(): Promise<void> {
     const { envelope, page } = client
     if (!envelope?.shop || !deps.online() || page.serverUnreachable) return
-    const known = [...Object.values(sealedGrants(envelope)), page.currentGrant].flatMap((one) => one ?? [])
-    const due = known.filter((one) => !grantExpired(one, now()) && one.expiresAt - now() <= RENEWED_FROM)
-    const payloads = new Set(due.map((one) => ('grant' in one ? payloadOf(one.grant) : one.payload)).filter(Boolean))
-    if (!payloads.size || Math.abs(now() - renewedAt) < ASKED_AGAIN) return
+    const allGrants = [...Object.values(sealedGrants(envelope)), page.currentGrant].flatMap((grant) => grant ?? [])
+    const expiring = allGrants.filter(
+      (grant) => !grantExpired(grant, now()) && grant.expiresAt - now() <= RENEW_WITHIN_MS,
+    )
+    const payloads = new Set(
+      expiring.map((grant) => ('grant' in grant ? payloadOf(grant.grant) : grant.payload)).filter(Boolean),
+    )
+    if (!payloads.size || Math.abs(now() - renewedAt) < RENEW_INTERVAL_MS) return
     renewedAt = now()
     const answer = await client.request('POST', '/api/staff/grant/renew', { payloads: [...payloads] })
-    const { grants = [] } = (answer ?? {}) as { grants?: Renewed[] }
-    const later = (payload: string | undefined, expiresAt: number) =>
-      grants.find((one) => one.before === payload && one.expiresAt > expiresAt)
+    const { grants = [] } = (answer ?? {}) as { grants?: RenewedGrant[] }
+    const findRenewed = (payload: string | undefined, expiresAt: number) =>
+      grants.find((renewed) => renewed.before === payload && renewed.expiresAt > expiresAt)
     const { currentGrant } = page
-    const own = currentGrant && later(payloadOf(currentGrant.grant), currentGrant.expiresAt)
-    if (own) {
-      const grant = withPayload(currentGrant.grant, own.payload)
-      signInAs(page, page.currentStaff, { ...currentGrant, grant, expiresAt: own.expiresAt })
+    const renewedCurrent = currentGrant && findRenewed(payloadOf(currentGrant.grant), currentGrant.expiresAt)
+    if (renewedCurrent) {
+      const grant = withPayload(currentGrant.grant, renewedCurrent.payload)
+      signInAs(page, page.currentStaff, { ...currentGrant, grant, expiresAt: renewedCurrent.expiresAt })
     }
     await client.persist((latest) => {
-      const sealed = Object.entries(latest.grants ?? {}).map(([staffId, one]) => {
-        const { payload, expiresAt } = one as SealedGrant
-        const { before: _, ...more } = later(payload, expiresAt) ?? {}
-        return [staffId, { ...(one as SealedGrant), ...more }]
+      const sealed = Object.entries(latest.grants ?? {}).map(([staffId, grant]) => {
+        const { payload, expiresAt } = grant as SealedGrant
+        const { before: _, ...renewedFields } = findRenewed(payload, expiresAt) ?? {}
+        return [staffId, { ...(grant as SealedGrant), ...renewedFields }]
       })
       return { ...latest, grants: Object.fromEntries(sealed) }
     })
   }
 
-  /** Whether the member can prove their PIN here without the server. */
+  /** True if the member's PIN can be checked offline. */
   const hasSealedGrant = (staffId: string): boolean => Boolean(sealedGrants(client.envelope)[staffId])
 
   return { verifyStaffPin, authenticateStaff, revokeStaleGrants, renewGrants, hasSealedGrant }

@@ -16,7 +16,7 @@ import type { PinLayer } from './pin-layer.ts'
 import { pinPadHtml, retryPin } from './pin-pad.ts'
 import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
 
-/** The operator's access has run out: their PIN goes over what they were doing, which then goes on. */
+/** Asks for the operator's PIN after their access has expired. Their work then continues. */
 export const createSignOn =
   (
     client: Pick<Client, 'state' | 'page' | 'actor'>,
@@ -26,23 +26,23 @@ export const createSignOn =
   (): Promise<void> =>
     askPin({
       title: t('syncStatus.resign'),
-      why: html`<p class="muted">${t('app.grantExpired')}</p>`,
+      reason: html`<p class="muted">${t('app.grantExpired')}</p>`,
       staff: client.state.staff.filter(({ id }) => id === client.actor()),
       submitLabel: t('pin.ok'),
-      cancelled: () => failure('app.grantExpired'),
-      async prove(staffId, pin) {
+      cancelError: () => failure('app.grantExpired'),
+      async verify(staffId, pin) {
         const grant = await verifyStaffPin(staffId, pin)
         return () => signInAs(client.page, staffId, grant)
       },
     })
 
-/** The team's faces with the pad, and what happens when one of them has typed their PIN. */
+/** Signs members in with their PIN, on the lock screen or to replace the operator. */
 
 type LoginClient = Pick<Client, 'envelope' | 'state' | 'page' | 'homeView' | OpensSheets>
 
 export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pick<StaffGrants, 'authenticateStaff'>) {
-  /** The owner hands their own device to somebody else: they must know how to come back. */
-  function lending(): Markup | false {
+  /** Tells owners who lend their own device how to get back in. */
+  function lendingNotice(): Markup | false {
     const { envelope, state } = client
     if (!isOwnersDevice(envelope) || envelope?.shared || envelope?.trainingOf) return false
     const hasPin = activeStaff(client).some(({ role, pinHash }) => pinHash && roleBase(state, role) === 'owner')
@@ -55,10 +55,10 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
       submitLabel: t('lock.open'),
       roleName: (role) => roleName(client.state, role),
     })
-    return html`${lending()}${pad}${opensWithDemoPin(client.envelope) && notice(t('pin.demoCode', { pin: DEMO_PIN }))}`
+    return html`${lendingNotice()}${pad}${opensWithDemoPin(client.envelope) && notice(t('pin.demoCode', { pin: DEMO_PIN }))}`
   }
 
-  async function proveMember(form: HTMLFormElement): Promise<boolean> {
+  async function authenticateForm(form: HTMLFormElement): Promise<boolean> {
     const { staffId, pin } = formValues(form)
     try {
       return await authenticateStaff(String(staffId ?? ''), String(pin ?? ''), () => isFormOpen(form))
@@ -70,18 +70,18 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
 
   function switchStaff(): void {
     const submit = async (form: HTMLFormElement) => {
-      if (!(await proveMember(form))) return
+      if (!(await authenticateForm(form))) return
       finishSheet(client, t('lock.connected'))
     }
     const options = { kind: 'sheet', footer: false, name: 'switch-staff', autofocus: '[data-pin-input]' } as const
     client.showModal(t('lock.switchTitle'), staffLoginFields(), submit, options)
   }
 
-  /** The lock screen's form. While it is busy, nothing draws over it. */
+  /** Handles the lock screen's form, which isn't redrawn while it is busy. */
   async function staffLogin(form: HTMLFormElement): Promise<void> {
     form.dataset.busy = '1'
     try {
-      if (!(await proveMember(form))) return
+      if (!(await authenticateForm(form))) return
     } catch (error) {
       form.querySelector<HTMLElement>('[data-pin-input]')?.focus({ preventScroll: true })
       throw error

@@ -10,10 +10,10 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
-import { enrolled, type ServerAccess } from './server-access.ts'
+import { parseEnrollAnswer, type ServerAccess } from './server-access.ts'
 import { type SessionWatcher, saveDrafts } from './watchers.ts'
 
-/** What the owner makes of a device that is signed in: a till of one shop, or a view on another shop. */
+/** Turns a device that the owner has signed in into a till of one shop, or switches it to another shop. */
 
 type SetupClient = Pick<Client, 'envelope' | 'state' | 'page' | 'request' | 'persist' | OpensSheets>
 
@@ -21,7 +21,7 @@ interface TillSetupDeps {
   access: ServerAccess
   identity: Pick<Identity, 'applyBoundStore' | 'boundStore' | 'openStores' | 'chooseStore'>
   watchers(): readonly SessionWatcher[]
-  /** Ends the wait for a manager's PIN. */
+  /** Closes the sheet that waits for a manager's PIN. */
   cancelApproval(): void
 }
 
@@ -36,7 +36,7 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
     const { deviceId } = envelope
     const body = { deviceId, name, storeId: page.activeStore }
     const answer = await client.request('POST', '/api/devices/enroll', body)
-    const { token, storeId = page.activeStore } = enrolled(answer)
+    const { token, storeId = page.activeStore } = parseEnrollAnswer(answer)
     await access.open(token)
     await clearMediaCache()
     await client.persist((latest) => ({
@@ -55,11 +55,11 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
   function enrollDevice(): void {
     if (client.envelope?.demo) throw failure('enroll.demo')
     if (!client.state.staff.some((member) => member.pinHash)) throw failure('enroll.needStaff')
-    const shop = html`<span data-enroll-store="${page.activeStore}">${t('enroll.boundTo')} <b>${storeName(page.activeStore)}</b> ${t('enroll.changeHint')}</span>`
+    const storeNote = html`<span data-enroll-store="${page.activeStore}">${t('enroll.boundTo')} <b>${storeName(page.activeStore)}</b> ${t('enroll.changeHint')}</span>`
     const name = field('name', t('enroll.name'), t('enroll.defaultName'), 'text', { required: true, full: true })
     client.showModal(
       t('enroll.title'),
-      html`${notice(t('enroll.notice'), 'warn')}${notice(shop, 'info', { icon: 'store' })}${name}`,
+      html`${notice(t('enroll.notice'), 'warn')}${notice(storeNote, 'info', { icon: 'store' })}${name}`,
       (form) => enrol(formText(form, 'name')),
       { submit: t('enroll.submit'), cta: true, name: 'enroll-device' },
     )
@@ -67,8 +67,8 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
 
   /** @public */
   function selectStore(): void {
-    const bound = identity.boundStore()
-    if (bound) throw failure('store.boundTo', {}, { name: storeName(bound) })
+    const boundStoreId = identity.boundStore()
+    if (boundStoreId) throw failure('store.boundTo', {}, { name: storeName(boundStoreId) })
     const options = identity.openStores().map(({ id, name }) => ({ id, name: name ?? id }))
     const submit = (form: HTMLFormElement) => {
       if (page.basket.length) throw failure('store.basketBusy')
@@ -80,7 +80,7 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
     client.showModal(t('store.changeTitle'), picker, submit, { kind: 'sheet', name: 'select-store' })
   }
 
-  /** Only a PIN opens an enrolled till again. */
+  /** An enrolled till then opens only with a PIN. */
   async function lockDevice(): Promise<void> {
     cancelApproval()
     await saveDrafts(watchers())

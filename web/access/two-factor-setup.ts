@@ -3,7 +3,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { qrSvg } from '../ui/qr.ts'
 import { codeField } from './two-factor.ts'
 
-/** The first setup of an account's second step. It comes when it is asked for: nobody else who signs in needs a QR code. */
+/** Sets up two-step verification. Loaded only when needed, since other sign-ins don't draw QR codes. */
 
 const KEY_GROUP = /.{1,4}/g
 

@@ -6,35 +6,34 @@ import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 
-/** The second step of an account's sign-in. None of it is ever stored. */
+/** Sheets for the second step of an account's sign-in. Codes are never stored. */
 
 /** Six digits, or a recovery code in two groups of five. */
-const LONGEST_CODE = 11
+const MAX_CODE_LENGTH = 11
 
 export function codeField(help: string = t('twoFactor.codeHelp')): Markup {
-  const attrs = html`maxlength="${LONGEST_CODE}" autocapitalize="characters" spellcheck="false"`
+  const attrs = html`maxlength="${MAX_CODE_LENGTH}" autocapitalize="characters" spellcheck="false"`
   const options = { required: true, full: true, autocomplete: 'one-time-code', help, attrs }
   return field('twoFactorCode', t('twoFactor.code'), '', 'text', options)
 }
 
 export function recoveryBody(codes: readonly string[]): Markup {
-  const rows = codes.map((code, at) => listRow({ leading: at + 1, title: code }))
+  const rows = codes.map((code, index) => listRow({ leading: index + 1, title: code }))
   return html`<p>${t('twoFactor.recoveryIntro')}</p>${listGroup(rows)}<p>${t('twoFactor.recoveryOnce')}</p>`
 }
 
-/** They are shown this once. */
+/** The codes can't be shown again. */
 export const showRecoveryCodes = (
   client: Pick<Client, 'showModal'>,
   codes: readonly string[],
-  saved: SubmitHandler,
+  onSaved: SubmitHandler,
 ): void =>
-  client.showModal(t('twoFactor.recoveryTitle'), recoveryBody(codes), saved, {
+  client.showModal(t('twoFactor.recoveryTitle'), recoveryBody(codes), onSaved, {
     submit: t('twoFactor.recoverySaved'),
     name: 'two-factor-recovery',
   })
 
-/** Of a sheet that asks for a code. */
-export const codeSheet = (name: string) => ({
+export const codeSheetOptions = (name: string) => ({
   name,
   submit: t('twoFactor.verify'),
   autofocus: '[name="twoFactorCode"]',

@@ -1,21 +1,23 @@
-/** What others do when somebody comes or goes, or the workspace does. */
+/** Lets other subjects react to members who sign in or out, and to changes of the workspace. */
 export interface SessionWatcher {
-  /** Somebody else may take over: what is being typed is kept. */
+  /** Saves what is being typed, before another member takes over. */
   saveDrafts?(): Promise<void>
-  /** The page is drawn, whatever workspace is open by now: the shop's own, a demo, practice, or none. It is
-   * idle where nobody works here. */
+  /**
+   * Called after each redraw, in any workspace: the real one, a demo, training or none. `idle` is true if nobody is
+   * signed in.
+   */
   shown?(page: { idle: boolean }): void
-  /** Money came for the order at hand, and no other till knows of it yet. */
+  /** True if money was received for the current order and no other till knows of it yet. */
   holdsMoney?(): boolean
-  /** This workspace is about to go: other tills must not reach it. */
+  /** Called before the workspace is removed or replaced: other tills must not reach it any more. */
   stop?(): void
-  /** A sync is over, however it ended, or another window wrote: the workspace may have changed. */
+  /** Called after each sync, even a failed one, and after writes by another window. */
   afterSync?(): void
-  /** How many tasks wait for a member in the shop at work. */
+  /** Number of tasks that a member has in the active store. */
   pendingTasks?(staffId: string): number
 }
 
-/** A draft that can't be kept stops nobody from leaving. */
+/** Never throws: nobody must be kept from leaving by a draft that can't be saved. */
 export async function saveDrafts(watchers: readonly SessionWatcher[]): Promise<void> {
   await Promise.allSettled(watchers.map(async (watcher) => watcher.saveDrafts?.()))
 }

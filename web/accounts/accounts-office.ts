@@ -219,7 +219,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
       accountantFile(client, deps.document, {
         name: `account-${id}`,
         query: { kind: 'account-entries', accountId: id, storeId: client.page.activeStore },
-        own: () => BYTE_ORDER_MARK + entriesCsv(client.state, id),
+        createLocalTable: () => BYTE_ORDER_MARK + entriesCsv(client.state, id),
       }),
   }
   return { pages: { accounts: renderAccounts }, actions, parts: [receivables, editors] } satisfies Screen

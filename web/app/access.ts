@@ -23,17 +23,17 @@ export function createAccess(core: Core, loadShop: SessionDeps['loadShop']) {
   const connect: Session['connect'] = (connection) => session.connect(connection)
   const account = createConsoleLogin(client, {
     connect,
-    home: globalThis.location?.origin ?? '',
-    forgotPage: `${platform.apiUrl()}/console/forgot`,
-    bringSetup: () => explainLoadError(import('../access/two-factor-setup.ts')),
+    serverUrl: globalThis.location?.origin ?? '',
+    forgotPasswordUrl: `${platform.apiUrl()}/console/forgot`,
+    loadTwoFactorSetup: () => explainLoadError(import('../access/two-factor-setup.ts')),
   })
   const session = createSession(client, { watchers, access, identity, resetBasket, account, loadShop })
 
   const locks = globalThis.navigator?.locks
-  const now = () => Date.parse(client.now())
-  const lockout = createPinLockout({ now, storage: preferences, bridge, locks })
+  const nowMs = () => Date.parse(client.now())
+  const lockout = createPinLockout({ now: nowMs, storage: preferences, bridge, locks })
   extensions.add('banner', () =>
-    clockBanner(platform.transport.clockError(), now(), client.envelope?.state.sales ?? []),
+    clockBanner(platform.transport.clockError(), nowMs(), client.envelope?.state.sales ?? []),
   )
   const unknownAddress = () => addressBanner(platform.transport.unknownAddress())
   extensions.add('banner', unknownAddress)
@@ -43,7 +43,7 @@ export function createAccess(core: Core, loadShop: SessionDeps['loadShop']) {
     lockout,
     identity,
     online,
-    now,
+    now: nowMs,
     clockError: platform.transport.clockError,
     cancelApproval: () => approval.close(),
   })
@@ -66,8 +66,8 @@ export function createAccess(core: Core, loadShop: SessionDeps['loadShop']) {
     ...grants,
     ...login,
     signOn: createSignOn(client, grants, approval),
-    askApproval: (needs: unknown, ...more: [author?: string, word?: string]) =>
-      approval.ask(needs as readonly ApprovalNeed[], ...more),
+    askApproval: (needs: unknown, ...args: [author?: string, word?: string]) =>
+      approval.ask(needs as readonly ApprovalNeed[], ...args),
     closeAll() {
       approval.close()
       client.closeModal()

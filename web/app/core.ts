@@ -222,9 +222,9 @@ export function createCore(platform: Platform, late: LateParts) {
 
   const command: Client['command'] = async (...args) => {
     try {
-      const sent = await dispatcher.command(...args)
-      if (!args[2]?.rehearse) late.queued(sent)
-      return sent
+      const record = await dispatcher.command(...args)
+      if (!args[2]?.rehearse) late.queued(record)
+      return record
     } catch (error) {
       // The error may be due to a change by another window.
       hasMissedWrite = true

@@ -36,7 +36,7 @@ interface Extensions extends Record<UiSlot, SlotRenderer> {
   /** Observes payments from outside the payment sheet. */
   paymentWatcher: PaymentWatcher
   /** Changes the content of the customer display, such as to a payment code. */
-  customerSees: (shown: DisplaySnapshot) => DisplaySnapshot
+  customerSees: (snapshot: DisplaySnapshot) => DisplaySnapshot
   /** Below an open receipt. */
   receipt: (sale: ReceiptRecord) => Content
   /** An action on an open receipt. */

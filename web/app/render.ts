@@ -92,8 +92,8 @@ export function createRender(core: Core, parts: RenderParts) {
   /** Draws a page, or what replaces it in this shop. */
   function drawView(view: string): Markup | undefined {
     const normal = () => parts.screens.draw(view)
-    const other = extensions.at('page').find(({ key }) => key === view)
-    return other ? other.draw(() => normal() ?? noAccessPage()) : normal()
+    const replacement = extensions.at('page').find(({ key }) => key === view)
+    return replacement ? replacement.draw(() => normal() ?? noAccessPage()) : normal()
   }
 
   function content(): Markup {
@@ -148,14 +148,15 @@ export function createRender(core: Core, parts: RenderParts) {
   /** Redrawn rows start unscrolled. Measured in the next frame, after the layout. */
   function revealChosen(): void {
     revealFrame = 0
-    for (const chosen of page.querySelectorAll(CHOSEN_ITEMS)) {
-      const strip = chosen.parentElement as HTMLElement
-      const [place, room] = [chosen.getBoundingClientRect(), strip.getBoundingClientRect()]
-      if (place.left < room.left || place.right > room.right) strip.scrollLeft += place.left - room.left - 12
+    for (const item of page.querySelectorAll(CHOSEN_ITEMS)) {
+      const strip = item.parentElement as HTMLElement
+      const [itemBox, stripBox] = [item.getBoundingClientRect(), strip.getBoundingClientRect()]
+      if (itemBox.left < stripBox.left || itemBox.right > stripBox.right)
+        strip.scrollLeft += itemBox.left - stripBox.left - 12
     }
   }
 
-  const frameOf = (key: string) => ({ state: client.state, key, around: parts.chrome(crossLink()) })
+  const createFrame = (key: string) => ({ state: client.state, key, around: parts.chrome(crossLink()) })
 
   /** Redraws the rest of the page when idle, since a cashier only waits for the basket. */
   function finishWhenIdle(key: string): void {
@@ -163,19 +164,19 @@ export function createRender(core: Core, parts: RenderParts) {
     whenIdle(() => {
       if (!isPartial || frame?.state !== client.envelope?.state) return
       isPartial = false
-      frame = frameOf(key)
+      frame = createFrame(key)
       draw(key, frame.around(content()))
     })
   }
 
-  const filterOf = ({ category, search }: PageMemory) => `${category}|${search}`
-  const keyOf = ({ view, tab }: PageMemory) => `${view}/${tab}`
+  const filterKey = ({ category, search }: PageMemory) => `${category}|${search}`
+  const pageKey = ({ view, tab }: PageMemory) => `${view}/${tab}`
 
   /** True if only the basket has changed since the last drawing. */
   function hasOnlyBasketChanged(): boolean {
     const { page, envelope } = client
     if (page.touchedLine === null || !envelope) return false
-    return frame?.state === envelope.state && frame.key === keyOf(page) && lastFilter === filterOf(page)
+    return frame?.state === envelope.state && frame.key === pageKey(page) && lastFilter === filterKey(page)
   }
 
   return function render(): void {
@@ -202,10 +203,10 @@ export function createRender(core: Core, parts: RenderParts) {
     if (!isHurried) markRoot()
     const restore = parts.keepScroll()
     const { view } = client.page
-    const [key, filter] = [keyOf(client.page), filterOf(client.page)]
+    const [key, filter] = [pageKey(client.page), filterKey(client.page)]
     const pageContent = withTapRender(client.page, isHurried, content)
     if (frame && isHurried) finishWhenIdle(key)
-    else frame = frameOf(key)
+    else frame = createFrame(key)
     draw(key, frame.around(pageContent), filter !== lastFilter)
     lastFilter = filter
     restore()

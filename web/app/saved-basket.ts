@@ -57,24 +57,26 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
   }
 
   /** Saving during a sale would restore its basket. */
-  function freeze(on: boolean): void {
+  function freeze(isFrozen: boolean): void {
     clearTimeout(timer)
-    frozen = on
+    frozen = isFrozen
   }
 
   /** Removes outdated prices, a deleted customer, and lines that another window has sold or saved as a ticket. */
-  function followWorkspace(before: Envelope, next: Envelope): void {
+  function followWorkspace(previous: Envelope, next: Envelope): void {
     if (page.basketCatalogVersion !== next.catalogVersion) unfreezePrices(page)
-    const [knownCustomers, customers] = [before.state.customers, next.state.customers]
+    const [previousCustomers, customers] = [previous.state.customers, next.state.customers]
     const isDeleted =
-      knownCustomers !== customers && findById(knownCustomers, page.customerId) && !findById(customers, page.customerId)
+      previousCustomers !== customers &&
+      findById(previousCustomers, page.customerId) &&
+      !findById(customers, page.customerId)
     if (isDeleted) {
       attachCustomer(page, '')
       schedule()
     }
-    if (frozen || String(next.endedLines ?? '') === String(before.endedLines ?? '')) return
+    if (frozen || String(next.endedLines ?? '') === String(previous.endedLines ?? '')) return
     const revision = ({ state }: Envelope) => findById(state.tickets, page.currentTicket)?.revision
-    const hasTicketChanged = page.currentTicket !== null && revision(before) !== revision(next)
+    const hasTicketChanged = page.currentTicket !== null && revision(previous) !== revision(next)
     const ended = endedLinesIn(next, { ...page, ...(hasTicketChanged && { ticketLines: null }) })
     if (!ended.length) return
     const remaining = page.basket.filter((line) => !ended.includes(line))

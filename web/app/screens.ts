@@ -22,7 +22,7 @@ type FieldEvent = 'input' | 'change' | 'focus'
 const pagePanel = (content: Markup): Markup =>
   html`<main class="main"><section class="panel">${content}</section></main>`
 
-function pluginOf({ plugin, pages = {} }: Screen): PluginId | undefined {
+function findPlugin({ plugin, pages = {} }: Screen): PluginId | undefined {
   const keys = Object.keys(pages)
   const [ofPages, ...otherPlugins] = new Set(keys.map((key) => pageEntry(key)?.plugin))
   if (otherPlugins.length) throw new Error(`One screen draws pages of different plugins: ${keys}`)
@@ -57,8 +57,8 @@ export function createScreens(
 
   const isOn = (plugin: PluginId | undefined) =>
     !plugin || pluginActive(client.envelope?.state ?? {}, plugin, client.page.activeStore)
-  /** One kind of part from all active screens. */
-  const partsOf = <Kind extends keyof Screen>(kind: Kind): Array<NonNullable<Screen[Kind]>> =>
+  /** Collects the parts of one kind from all active screens. */
+  const activeParts = <Kind extends keyof Screen>(kind: Kind): Array<NonNullable<Screen[Kind]>> =>
     entries.flatMap(({ screen, plugin }) => (screen[kind] && isOn(plugin) ? [screen[kind]] : []))
 
   function addPage(key: string, draw: () => Markup): void {
@@ -68,9 +68,9 @@ export function createScreens(
 
   function add(screen: Screen, outer?: PluginId): void {
     const { pages = {}, actions = {}, forms = {}, parts = [] } = screen
-    const plugin = pluginOf(screen) ?? outer
+    const plugin = findPlugin(screen) ?? outer
     for (const [key, draw] of Object.entries(pages)) addPage(key, draw)
-    const duplicate = Object.keys(forms).find((id) => entries.some((other) => other.screen.forms?.[id]))
+    const duplicate = Object.keys(forms).find((id) => entries.some((entry) => entry.screen.forms?.[id]))
     if (duplicate) throw new Error(`Form of two screens: ${duplicate}`)
     if (plugin) registry.register(plugin, actions, { pluginId: plugin, legacyAliases: true })
     else registry.register('core', actions)
@@ -124,11 +124,11 @@ export function createScreens(
 
   /** Loads the late screen that handles an action. Returns errors if none does. */
   function loadForAction(name: string): Promise<unknown[]> {
-    const found = new Promise<[]>((resolve) => {
+    const registered = new Promise<[]>((resolve) => {
       const check = () => registry.has(name) && resolve([])
       for (const load of lateLoaders) load().then(check, check)
     })
-    return Promise.race([found, loadAll()])
+    return Promise.race([registered, loadAll()])
   }
 
   /** Runs a button's action. Its screen may not be loaded yet, because other pages have such buttons, too. */
@@ -178,9 +178,9 @@ export function createScreens(
     answers: registry.has,
     draw,
     shows: (key: string) => pages.has(key),
-    form: (id: string): SubmitHandler | undefined => partsOf('forms').find((forms) => forms[id])?.[id],
-    fields: (type: FieldEvent): readonly FieldListener[] => partsOf(type).flat(),
-    enter: (): readonly EnterListener[] => partsOf('enter').flat(),
+    form: (id: string): SubmitHandler | undefined => activeParts('forms').find((forms) => forms[id])?.[id],
+    fields: (type: FieldEvent): readonly FieldListener[] => activeParts(type).flat(),
+    enter: (): readonly EnterListener[] => activeParts('enter').flat(),
   }
 }
 

@@ -9,7 +9,7 @@ interface Node {
 }
 
 /** The index of the action argument, by function. */
-const ACTION_PLACE: Readonly<Record<string, number>> = {
+const ACTION_ARGUMENT: Readonly<Record<string, number>> = {
   dataAttr: 0,
   primary: 1,
   ghost: 1,
@@ -18,31 +18,31 @@ const ACTION_PLACE: Readonly<Record<string, number>> = {
 }
 
 /** Follows conditional expressions, too. */
-function literalsOf(node: Node | undefined): string[] {
+function stringLiterals(node: Node | undefined): string[] {
   if (node?.type === 'Literal') return typeof node.value === 'string' ? [node.value] : []
   if (node?.type !== 'ConditionalExpression') return []
-  return [node.consequent, node.alternate].flatMap((side) => literalsOf(side as Node))
+  return [node.consequent, node.alternate].flatMap((side) => stringLiterals(side as Node))
 }
 
-function namedBy(node: Node): string[] {
+function actionsInNode(node: Node): string[] {
   const { type, callee, key, value } = node as { type: string } & Record<string, Node>
   if (type === 'CallExpression') {
-    const place = ACTION_PLACE[String(callee?.name)]
-    return place === undefined ? [] : literalsOf((node.arguments as Node[])[place])
+    const index = ACTION_ARGUMENT[String(callee?.name)]
+    return index === undefined ? [] : stringLiterals((node.arguments as Node[])[index])
   }
-  if (type === 'Property') return key?.name === 'action' || key?.value === 'data-action' ? literalsOf(value) : []
+  if (type === 'Property') return key?.name === 'action' || key?.value === 'data-action' ? stringLiterals(value) : []
   if (type !== 'TemplateElement') return []
   return [...String(value?.raw).matchAll(/data-action="([\w-]+)"/g)].map(([, name = '']) => name)
 }
 
-function namesIn(node: unknown): string[] {
+function collectActions(node: unknown): string[] {
   if (typeof node !== 'object' || node === null) return []
-  return [...namedBy(node as Node), ...Object.values(node).flatMap(namesIn)]
+  return [...actionsInNode(node as Node), ...Object.values(node).flatMap(collectActions)]
 }
 
 export function buttonNames(): Set<string> {
   const web = new URL('..', import.meta.url)
   const files = readdirSync(web, { recursive: true, encoding: 'utf8' }).filter((name) => /(?<!\.test)\.ts$/.test(name))
   const trees = files.map((name) => parseSync(name, readFileSync(new URL(name, web), 'utf8')).program)
-  return new Set(trees.flatMap(namesIn))
+  return new Set(trees.flatMap(collectActions))
 }

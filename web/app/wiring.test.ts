@@ -8,7 +8,7 @@ import { createMemoryStorage } from '../device/store/memory-storage.ts'
 import { DICTIONARIES } from '../locales/dictionaries.ts'
 import { createOnboarding, type FirstRunDeps } from '../setup/first-run.ts'
 import { type Host, navigationKeys } from '../shell/pages.ts'
-import { openPage, pageWith } from '../ui/fake-page.ts'
+import { pageWith, stubGlobalPage } from '../ui/fake-page.ts'
 import { html } from '../ui/html.ts'
 import type { Platform } from './core.ts'
 import { buttonNames } from './test-button-names.ts'
@@ -17,7 +17,7 @@ import { createApp } from './wiring.ts'
 /** The whole client on the demo shop, with the code of every screen and every plugin on. */
 async function openDemo(host: Host = 'app') {
   const page = pageWith(html`<div id="app"></div>`)
-  openPage(page)
+  stubGlobalPage(page)
   // Kept after the test, since a page may still draw a late report.
   Object.assign(globalThis, { requestAnimationFrame: () => 0, cancelAnimationFrame: () => undefined })
   const platform = {

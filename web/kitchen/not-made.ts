@@ -9,7 +9,7 @@ import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
-import { createMemo, minuteOf } from '../ui/memo.ts'
+import { createMemo, toMinute } from '../ui/memo.ts'
 import { notice } from '../ui/states.ts'
 import { dishNames, stationLabel, ticketTitle } from './slip-words.ts'
 
@@ -46,7 +46,7 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
     const { state } = client
     const { activeStore, currentTicket, basket } = page
     const now = client.now()
-    const stored = known([state, activeStore, minuteOf(now)], () => dishesNotMade(state, activeStore, now))
+    const stored = known([state, activeStore, toMinute(now)], () => dishesNotMade(state, activeStore, now))
     if (!stored.some(({ guestsId }) => guestsId === currentTicket)) return stored
     return knownAtHand([stored, JSON.stringify(basket)], () => {
       const tickets = state.tickets.map((row) => (row.id === currentTicket ? { ...row, lines: [...basket] } : row))

@@ -27,7 +27,7 @@ import { type SyncingClient, syncBriefly } from '../client/sync-briefly.ts'
 import { bookedText } from '../device/refused/similar-slip-texts.ts'
 import { t } from '../i18n.ts'
 import type { PspTold } from '../plugins/psp/qris.ts'
-import type { AskedPayment, FollowedPayment, PaymentCallbacks, PaySheet } from '../shell/pay-sheet.ts'
+import type { FollowedPayment, PaymentCallbacks, PaySheet, RequestedPayment } from '../shell/pay-sheet.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
@@ -47,7 +47,7 @@ export interface ProviderDeps {
   psp: {
     /** Preloads the code's screen, in case the network drops. */
     warm(): void
-    pay(body: AskedPayment, told: PspTold, saved: unknown): Promise<void>
+    pay(body: RequestedPayment, told: PspTold, saved: unknown): Promise<void>
   }
   /** Ids of payments for this table at other tills that the cashier was warned of. */
   knows(): readonly string[]
@@ -82,7 +82,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
   function requestPayment(
     row: PayRow,
     session: PaySession,
-    body: AskedPayment,
+    body: RequestedPayment,
     onPaid: () => unknown = sheet.confirm,
   ): void {
     const method = findById(session.methods, row.methodId)

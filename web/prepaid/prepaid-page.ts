@@ -154,7 +154,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
     return accountantFile(client, deps.document, {
       name: `prepaid-${which}-${dayOf(at)}`,
       query: { kind: 'prepaid-file', rows: which, storeId, at },
-      own: () => prepaidCsv(state, { storeId, at, moves: which === 'moves', storeName }),
+      createLocalTable: () => prepaidCsv(state, { storeId, at, moves: which === 'moves', storeName }),
     })
   }
 

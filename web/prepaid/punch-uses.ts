@@ -11,7 +11,7 @@ import { spliceLines } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
-import { createMemo, minuteOf } from '../ui/memo.ts'
+import { createMemo, toMinute } from '../ui/memo.ts'
 import type { CardSheet } from './card-sheet.ts'
 
 /**
@@ -70,7 +70,7 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
 
   /** A basket is priced many times a tap: its cards are looked up again once the shop, the customer or the minute is another. */
   const offers = (): Offers =>
-    known([client.state, page.customerId, minuteOf(client.now())], () => ({
+    known([client.state, page.customerId, toMinute(client.now())], () => ({
       cards: ownCards(),
       vouchers: serviceVouchers(),
     }))

@@ -18,9 +18,9 @@ type FileClient = ReportReader & Pick<Client, 'state' | 'request'>
 export async function accountantFile(
   client: FileClient,
   document: Document,
-  { name, query, own }: { name: string; query: Record<string, string>; own(): string },
+  { name, query, createLocalTable }: { name: string; query: Record<string, string>; createLocalTable(): string },
 ): Promise<void> {
-  const save = (text: string, since = '') => download(document, `${name}${since}.csv`, text, 'text/csv;charset=utf-8')
+  const save = (text: string, suffix = '') => download(document, `${name}${suffix}.csv`, text, 'text/csv;charset=utf-8')
   if (await isServerUpToDate(client)) {
     try {
       const answer = await client.request('GET', withParams('/api/reports', query))
@@ -30,7 +30,7 @@ export async function accountantFile(
     }
   }
   const from = String(client.state.history?.from ?? '')
-  if (!partialHistory(client.state)) return save(own())
+  if (!partialHistory(client.state)) return save(createLocalTable())
   const note = csv([[t('history.fileSince', { date: formatDate(from, { dateStyle: 'long' }) })]])
-  save(`${own().trimEnd()}\r\n${note.slice(1)}`, `-${t('history.since')}-${dayOf(from)}`)
+  save(`${createLocalTable().trimEnd()}\r\n${note.slice(1)}`, `-${t('history.since')}-${dayOf(from)}`)
 }

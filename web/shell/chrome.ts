@@ -48,7 +48,7 @@ interface ChromeDeps {
 
 type ChromeClient = Pick<Client, 'page' | 'envelope' | 'state' | 'networkDown' | 'isServerOnline'>
 
-const currentAttribute = (on: boolean) => on && html`aria-current="page"`
+const currentAttribute = (isCurrent: boolean) => isCurrent && html`aria-current="page"`
 /** Style sheets pick the short name where space is limited. */
 const responsiveName = (full: string, short: string): Content =>
   short === full
@@ -103,7 +103,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
   /** Members who signed in with an account can't be switched by PIN. */
   function sidebarOperator(): Markup {
     const { name, role } = operator()
-    const nameAndRole = (more: Content) => html`${avatar(name)}<span>${name}<small>${role}${more}</small></span>`
+    const nameAndRole = (suffix: Content) => html`${avatar(name)}<span>${name}<small>${role}${suffix}</small></span>`
     if (identity.isAccountSession()) return html`<div class="sidebar-operator">${nameAndRole('')}</div>`
     return html`<button type="button" class="sidebar-operator" data-action="switch-staff">${nameAndRole(` · ${t('shell.change')}`)}</button>`
   }
@@ -281,18 +281,23 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     const store = findById(state.stores, page.activeStore) ?? state.stores[0]
     const storeName = store?.name ?? t('common.store')
     const classNames = classes('layout', page.navOpen && 'nav-open', sync.offline && 'is-offline')
-    const beside = [
+    const sidebarPieces = [
       html`<div class="mobile-nav-shade" data-action="toggle-nav"></div>`,
       sidebar(entries, sync, storeName, link),
     ]
-    const above = [
+    const headerPieces = [
       topbar(sync, storeName),
       fleet.notice() || PLACEHOLDER,
       html`<div class="banners">${banners()}</div>`,
       subnav(entries) || PLACEHOLDER,
     ]
-    const below = tabBar() || PLACEHOLDER
+    const footer = tabBar() || PLACEHOLDER
     return (content) =>
-      live('div', { class: classNames }, beside, live('div', { class: 'workspace' }, above, content, below))
+      live(
+        'div',
+        { class: classNames },
+        sidebarPieces,
+        live('div', { class: 'workspace' }, headerPieces, content, footer),
+      )
   }
 }

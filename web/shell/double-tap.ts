@@ -16,7 +16,7 @@ interface TapTarget {
   rows: number
 }
 
-function tapTargetOf(target: Element | null): TapTarget {
+function findTapTarget(target: Element | null): TapTarget {
   // Tapping a table row presses its button.
   const control =
     target?.closest<HTMLElement>('[data-action], button') ??
@@ -34,10 +34,10 @@ const isUnrepeatable = ({ control }: TapTarget) =>
   control?.getAttribute('type') === 'submit' || UNREPEATABLE.test(control?.dataset.action ?? '')
 
 /** A removed row moves the next one under the finger, and the next step of a form has the same button. */
-const hasChanged = (now: TapTarget, before: TapTarget): boolean =>
-  now.signature !== before.signature ||
-  now.rows < before.rows ||
-  (isUnrepeatable(now) && now.control !== before.control)
+const hasChanged = (current: TapTarget, previous: TapTarget): boolean =>
+  current.signature !== previous.signature ||
+  current.rows < previous.rows ||
+  (isUnrepeatable(current) && current.control !== previous.control)
 
 /**
  * Drops taps on content that has just appeared. A sheet opens with its button where the tapped one was, so a nervous
@@ -46,14 +46,14 @@ const hasChanged = (now: TapTarget, before: TapTarget): boolean =>
  */
 export function ignoreStrayTaps(page: Document, { isMoving }: Pick<Motion, 'isMoving'>): void {
   let lastTap = { x: Number.NaN, y: Number.NaN }
-  let lastTarget = tapTargetOf(null)
+  let lastTarget = findTapTarget(null)
   let changedAt = Number.NEGATIVE_INFINITY
   /** The page has changed but isn't painted yet. */
   let isDrawing = false
   /** Click events have no `pointerType` before Safari 18.2 and Firefox 128. */
   let isTouch = false
 
-  const currentTarget = () => tapTargetOf(page.elementFromPoint(lastTap.x, lastTap.y))
+  const currentTarget = () => findTapTarget(page.elementFromPoint(lastTap.x, lastTap.y))
 
   function checkTarget(): void {
     isDrawing = isMoving()
@@ -114,7 +114,7 @@ export function ignoreStrayTaps(page: Document, { isMoving }: Pick<Motion, 'isMo
         return
       }
       lastTap = { x: event.clientX, y: event.clientY }
-      lastTarget = tapTargetOf(event.target as Element)
+      lastTarget = findTapTarget(event.target as Element)
       changedAt = isUnrepeatable(lastTarget) ? event.timeStamp : Number.NEGATIVE_INFINITY
       // Ticking a box may reveal others by style alone, which no observer reports.
       scheduleCheck()

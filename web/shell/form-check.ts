@@ -8,7 +8,7 @@ import { webAddress } from '../ui/web-address.ts'
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 
-function labelOf(field: Field): string {
+function fieldLabel(field: Field): string {
   const labelText = field.id && field.ownerDocument.querySelector(`label[for="${CSS.escape(field.id)}"]`)?.textContent
   const label =
     labelText || field.getAttribute('aria-label') || field.closest('.field')?.querySelector('label')?.textContent
@@ -16,7 +16,7 @@ function labelOf(field: Field): string {
 }
 
 export function validationText(element: Field): string {
-  const field = labelOf(element)
+  const field = fieldLabel(element)
   const limit = (name: 'min' | 'max') => formatNumber(Number(element.getAttribute(name)))
   if (element.validity.valueMissing) return t('form.required', { field })
   const fault = isNumberField(element) ? numberFault(element) : null
@@ -94,14 +94,14 @@ function focusInvalid(field: Field): void {
 
 /** Falls back to a notice if the form was closed or redrawn. */
 export function showFormError(form: ParentNode, error: unknown, client: Pick<Client, 'errorText' | 'showError'>): void {
-  const find = (name: string) =>
+  const findField = (name: string) =>
     form.querySelector<Field>(`[name="${CSS.escape(name)}"], [data-col="${CSS.escape(name)}"]`)
-  let invalid = error instanceof FieldError ? find(error.field) : null
-  const nameOf = (name: string) => {
-    invalid = find(name)
-    return invalid ? labelOf(invalid) : undefined
+  let invalid = error instanceof FieldError ? findField(error.field) : null
+  const findLabel = (name: string) => {
+    invalid = findField(name)
+    return invalid ? fieldLabel(invalid) : undefined
   }
-  if (!showInForm(form, client.errorText(error, nameOf))) client.showError(error)
+  if (!showInForm(form, client.errorText(error, findLabel))) client.showError(error)
   else if (invalid) focusInvalid(invalid)
 }
 

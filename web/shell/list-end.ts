@@ -5,8 +5,8 @@ import { html, type Markup } from '../ui/html.ts'
 import { showMore } from '../ui/states.ts'
 
 /** "Show more", or after the last row how many days this device stores. */
-export function listEnd(state: State, list: ListName, total = 0, shown = total): Markup | '' {
+export function listEnd(state: State, list: ListName, total = 0, visibleCount = total): Markup | '' {
   const days = knownDays(state, list)
-  if (total > shown || days === null) return showMore(total, shown)
+  if (total > visibleCount || days === null) return showMore(total, visibleCount)
   return html`<p class="muted list-end">${t('history.keeps', { count: days })}</p>`
 }

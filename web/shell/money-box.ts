@@ -82,23 +82,25 @@ export function resendWarning(row: RejectedRow): string | null {
 /** Shows the money of a refused command, and the ways to settle it. */
 export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
   const { money, time, rest } = tools
-  const taken = moneyTaken(row)
+  const takenMoney = moneyTaken(row)
   const choice = (how: MoneyResolution['how'], text: TextKey = `money.${how}`) =>
     ghost(t(text), 'sync-money-resolve', { id: row.id, attrs: { 'data-how': how } })
-  if (!taken) {
+  if (!takenMoney) {
     // The charge was for a room that had checked out. Its guest may have paid at the desk.
     const isCharge = row.code === 'ACCOUNT_CLOSED' && row.command.type === 'sale.complete' && !row.resolution
     const paid = isCharge && html`<div class="ways wrap">${choice('repaid', 'documents.billHeld')}</div>`
     return html`${paid}${providerBox(row, tools)}`
   }
   if (isDrawerOnly(row)) {
-    return drawerBox(row, time, t('money.moved', { cash: signedMoney(taken.cash, money) }), CASH_WORDS)
+    return drawerBox(row, time, t('money.moved', { cash: signedMoney(takenMoney.cash, money) }), CASH_WORDS)
   }
-  if (taken.amount <= 0) {
+  if (takenMoney.amount <= 0) {
     const refundText =
-      taken.amount < 0 && t('money.given', { amount: money(-taken.amount), method: paymentMethodsText(row, tools) })
+      takenMoney.amount < 0 &&
+      t('money.given', { amount: money(-takenMoney.amount), method: paymentMethodsText(row, tools) })
     // Refunding excess shares may take more cash from the drawer than the sale brought.
-    const cashText = taken.cash < taken.amount && t('money.moved', { cash: signedMoney(taken.cash, money) })
+    const cashText =
+      takenMoney.cash < takenMoney.amount && t('money.moved', { cash: signedMoney(takenMoney.cash, money) })
     return drawerBox(row, time, [refundText, cashText].filter(Boolean).join('. '), REFUND_WORDS)
   }
   if (row.resolution) {
@@ -106,17 +108,17 @@ export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
     const text = t(how === 'returned' ? 'money.resolvedReturned' : 'money.resolvedRepaid', { time: time(at) })
     return html`<div class="money-box" data-resolved="${how}">${statusLine(text, 'ok')}</div>`
   }
-  const proof = [taken.reference, taken.payer].filter(Boolean).join(' · ')
+  const proof = [takenMoney.reference, takenMoney.payer].filter(Boolean).join(' · ')
   // Money at the bank may be returned in cash, which lowers the expected drawer.
-  const ways = taken.amount > taken.cash && [
-    ghost(t('payBack.cash', { amount: money(taken.amount) }), 'sync-money-cash', { id: row.id }),
+  const ways = takenMoney.amount > takenMoney.cash && [
+    ghost(t('payBack.cash', { amount: money(takenMoney.amount) }), 'sync-money-cash', { id: row.id }),
     rest > 0 && ghost(t('payBack.cash', { amount: money(rest) }), 'sync-money-rest', { id: row.id }),
     choice('returned', 'money.returnedOther'),
   ]
   return html`<div class="money-box">
-    ${statusLine(t('money.taken', { amount: money(taken.amount), method: paymentMethodsText(row, tools) }), 'warn')}
+    ${statusLine(t('money.taken', { amount: money(takenMoney.amount), method: paymentMethodsText(row, tools) }), 'warn')}
     ${proof && html`<p class="money-proof">${proof}</p>`}
-    ${taken.cash < 0 && html`<p>${t('money.moved', { cash: signedMoney(taken.cash, money) })}</p>`}
+    ${takenMoney.cash < 0 && html`<p>${t('money.moved', { cash: signedMoney(takenMoney.cash, money) })}</p>`}
     <p>${t('money.toResolve')}</p>
     <div class="ways wrap">${ways || choice('returned')}${choice('repaid')}</div>
   </div>${providerBox(row, tools)}`

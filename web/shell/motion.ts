@@ -65,10 +65,10 @@ export function createMotion(page: Document) {
   function apply(entry: Entry): void {
     const { frames, animations, selector = '', duration = DURATION.enter, easing = DECELERATE, stagger = 0 } = entry
     const [first] = animations.values()
-    const all = entry.pick?.() ?? find(selector)
-    for (const [place, element] of all.slice(0, entry.max).entries()) {
+    const elements = entry.pick?.() ?? find(selector)
+    for (const [index, element] of elements.slice(0, entry.max).entries()) {
       if (animations.has(element)) continue
-      const animation = play(element, frames, { duration, easing, delay: place * stagger, fill: 'backwards' })
+      const animation = play(element, frames, { duration, easing, delay: index * stagger, fill: 'backwards' })
       // A redrawn element continues where the old one was. An animation before its first frame has no start time yet,
       // and copying that would freeze this one.
       if (first?.startTime) animation.startTime = first.startTime
@@ -154,7 +154,7 @@ export function createMotion(page: Document) {
     enter('page', [from, {}], { selector: '#app .settings-detail', duration: DURATION.pane })
   }
 
-  /** All elements after the first row of tabs. */
+  /** Elements after the first row of tabs. */
   function underTabs(): Element[] {
     const elements: Element[] = []
     const main = page.querySelector('#app .main')
@@ -184,12 +184,12 @@ export function createMotion(page: Document) {
     const sidebar = page.querySelector('#app > .layout > .sidebar')
     if (!sidebar || !canAnimate() || page.defaultView?.getComputedStyle(sidebar).position !== 'fixed') return
     const options = { duration: DURATION.exit, easing: ACCELERATE }
-    const animateOut = (element: Element, seen: Keyframe, gone: Keyframe) =>
+    const animateOut = (element: Element, startFrame: Keyframe, endFrame: Keyframe) =>
       play(
         element,
         [
-          { pointerEvents: 'none', ...seen },
-          { pointerEvents: 'none', ...seen, ...gone },
+          { pointerEvents: 'none', ...startFrame },
+          { pointerEvents: 'none', ...startFrame, ...endFrame },
         ],
         options,
       )

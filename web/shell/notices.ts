@@ -127,7 +127,7 @@ export function createNotices(
     // The last one is in front. Errors stay there.
     host.insertBefore(notice, options.error ? null : host.querySelector('.error-toast'))
     // Always keep the new notice: it may be about money to return.
-    while (host.childElementCount > MAX_NOTICES) [...host.children].find((other) => other !== notice)?.remove()
+    while (host.childElementCount > MAX_NOTICES) [...host.children].find((oldNotice) => oldNotice !== notice)?.remove()
     positionNotices()
     watchTitle()
     const time = options.duration ?? (options.error ? ERROR_MS : action ? ACTION_MS : PLAIN_MS)

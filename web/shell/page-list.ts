@@ -6,7 +6,7 @@ import type { State } from '../../shared/state/model.ts'
 import type { TextKey } from '../i18n.ts'
 import type { IconName } from '../ui/icons.ts'
 
-/** All pages of the client, with access rules and navigation order. */
+/** Lists the pages of the client, with access rules and navigation order. */
 
 export const SURFACES = ['app', 'dashboard', 'both'] as const
 type Surface = (typeof SURFACES)[number]
@@ -29,13 +29,13 @@ export interface NavEntry {
   readonly opens?: string
 }
 
-/** Its texts are `nav.<key>` and `nav.short.<key>`. */
+/** The page's texts are `nav.<key>` and `nav.short.<key>`. */
 interface PageRow extends NavEntry {
   /** Position in the sidebar, which also decides on the group. */
   readonly sidebar: number
   /** Pages of a family share a sidebar entry, named by `nav.family.<family>`. */
   readonly family?: FamilyOf<TextKey> & IconName
-  /** One of these is enough. Null if the role alone decides. Owners need none. */
+  /** Any of these permissions is enough. Null if the role alone decides. Owners need none. */
   readonly needs: readonly PermissionId[] | null
   /** Roles whose start page this is. */
   readonly home?: readonly RoleBase[]

@@ -18,10 +18,12 @@ interface PageEntry extends NavEntry {
 }
 
 /** Typed so that a page without its texts doesn't compile. */
-const titleOf = (key: PageKey): TextKey => `nav.${key}`
-const shortOf = (key: PageKey): TextKey => `nav.short.${key}`
+const titleKey = (key: PageKey): TextKey => `nav.${key}`
+const shortTitleKey = (key: PageKey): TextKey => `nav.short.${key}`
 
-const ROUTABLE = PAGE_ROWS.map((row) => Object.freeze({ ...row, title: titleOf(row.key), short: shortOf(row.key) }))
+const ROUTABLE = PAGE_ROWS.map((row) =>
+  Object.freeze({ ...row, title: titleKey(row.key), short: shortTitleKey(row.key) }),
+)
 /** In navigation order. The review tab opens another entry's page and has no title of its own. */
 export const PAGES: readonly PageEntry[] = Object.freeze([...ROUTABLE, REVIEW_TAB])
 
@@ -82,7 +84,7 @@ export function roleViews(state: State | null): Map<string, string[]> {
 }
 
 type MenuPage = (typeof IN_SIDEBAR)[number]
-const familyOf = ({ key, family }: MenuPage): string => family ?? key
+const familyId = ({ key, family }: MenuPage): string => family ?? key
 
 /** A sidebar entry with one or several pages. */
 export interface NavFamily {
@@ -94,8 +96,8 @@ export interface NavFamily {
 }
 
 export function navFamilies(): NavFamily[] {
-  return [...new Set(IN_SIDEBAR.map(familyOf))].map((id) => {
-    const pages = IN_SIDEBAR.filter((page) => familyOf(page) === id)
+  return [...new Set(IN_SIDEBAR.map(familyId))].map((id) => {
+    const pages = IN_SIDEBAR.filter((page) => familyId(page) === id)
     const [{ sidebar, family, title, icon }] = pages as [MenuPage]
     const picture = family ?? icon ?? id
     return { id, icon: picture, group: groupAt(sidebar), title: family ? `nav.family.${family}` : title, pages }

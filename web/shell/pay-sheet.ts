@@ -21,7 +21,7 @@ export interface FollowedPayment {
   paid: boolean
 }
 
-export type AskedPayment = Omit<AttemptStart, 'id'> & { id?: string }
+export type RequestedPayment = Omit<AttemptStart, 'id'> & { id?: string }
 
 export interface PaymentCallbacks {
   /** Completes the sale. The screen stays open until then. */
@@ -182,14 +182,22 @@ export function createPaySheet(page: Document, way: PayWay) {
   }
 
   /** Requests the money and then completes the sale. With an id, resumes an earlier request. */
-  async function pay(asked: AskedPayment, told: PaymentCallbacks, saved?: unknown): Promise<void> {
+  async function pay(request: RequestedPayment, callbacks: PaymentCallbacks, saved?: unknown): Promise<void> {
     close()
-    const body: AttemptStart = { id: newAttemptId(), ...asked }
-    const again = asked.id !== undefined
+    const body: AttemptStart = { id: newAttemptId(), ...request }
+    const isResumed = request.id !== undefined
     // Keep the attempt: the customer may have seen its code.
-    const resumed = { again, shown: again, attempt: again ? placeholder(body) : null }
+    const resumed = { again: isResumed, shown: isResumed, attempt: isResumed ? placeholder(body) : null }
     const heardAt = Date.now()
-    const payment = { body, intent: {}, paid: false, heardAt, told, saved, ...resumed } as unknown as OpenPayment
+    const payment = {
+      body,
+      intent: {},
+      paid: false,
+      heardAt,
+      told: callbacks,
+      saved,
+      ...resumed,
+    } as unknown as OpenPayment
     payment.screen = openPayScreen(page, way.view(payment), {
       mark: way.mark,
       act,
@@ -199,7 +207,7 @@ export function createPaySheet(page: Document, way: PayWay) {
     })
     open = payment
     way.changed?.()
-    if (way.online() || again) await startAttempt(payment)
+    if (way.online() || isResumed) await startAttempt(payment)
   }
 
   return {

@@ -4,7 +4,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { BACK_BUTTON, openLayer } from './layer.ts'
 
-/** Some phones open the gallery at once, without offering the camera. */
+/** The user is asked first, since some phones open the gallery without offering the camera. */
 type PhotoSource = 'camera' | 'files'
 
 /** Returns null if the user cancels. */

@@ -86,7 +86,7 @@ interface Advice {
 
 interface RefundNote {
   text: string
-  /** All money was refunded, so the table's state no longer matters. */
+  /** True if all money was refunded, so that the table's state no longer matters. */
   isPast: boolean
 }
 
@@ -96,9 +96,9 @@ export function ownRefundNote(
   row: RejectedRow,
 ): RefundNote | null {
   const refused = envelope?.rejected ?? []
-  const isOpen = !row.resolution && refused.some((other) => isRefundOf(row, other))
+  const isOpen = !row.resolution && refused.some((refusal) => isRefundOf(row, refusal))
   if (isOpen) return { text: t('syncStatus.takenRefused'), isPast: false }
-  const refundedAmount = -sum(refused, (back) => (isRefundOf(back, row) ? moneyTaken(back)?.amount : 0))
+  const refundedAmount = -sum(refused, (refusal) => (isRefundOf(refusal, row) ? moneyTaken(refusal)?.amount : 0))
   const isPast = TABLE_CODES.includes(row.code) && refundedAmount >= (moneyTaken(row)?.amount ?? 0)
   return refundedAmount > 0 ? { text: t('syncStatus.refundedHere', { amount: money(refundedAmount) }), isPast } : null
 }
@@ -120,12 +120,12 @@ export function createRefusalAdvice({ money }: Pick<Client, 'money'>) {
   function paymentAdvice(state: State, row: RejectedRow): string {
     const { command, part } = row
     const adviceText = (
-      about: 'shareLeft' | 'shareAlone' | 'paidElsewhere' | 'collectAt' | 'collectNowhere',
+      topic: 'shareLeft' | 'shareAlone' | 'paidElsewhere' | 'collectAt' | 'collectNowhere',
       facts = {},
     ) => {
       const { amount, resolved } = moneyTaken(row) ?? { amount: 0 }
-      const todo = amount > 0 && !resolved && (compareText(state, row, money) || t(`syncStatus.${about}.money`))
-      return [t(`syncStatus.${about}`, facts), todo].filter(Boolean).join(' ')
+      const todo = amount > 0 && !resolved && (compareText(state, row, money) || t(`syncStatus.${topic}.money`))
+      return [t(`syncStatus.${topic}`, facts), todo].filter(Boolean).join(' ')
     }
     if (part) return adviceText(row.code === 'UNKNOWN_TICKET' ? 'shareAlone' : 'shareLeft')
     const duplicate = findDuplicateReceipt(state, command)

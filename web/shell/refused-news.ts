@@ -24,15 +24,15 @@ export function createRefusedNews(
 
   /** Empty if no money was taken. `closed` names the table if the till has closed it. */
   function refusalText(row: RejectedRow, closed?: string): string {
-    const taken = moneyTaken(row)
-    if (!taken) return ''
+    const takenMoney = moneyTaken(row)
+    if (!takenMoney) return ''
     const { state, money } = client
     const { command } = row
     const table = tableNamed(state, command.data) ?? row.table ?? customerNameIn(state, command.data) ?? closed
-    const amount = money(Math.abs(taken.amount || taken.cash))
+    const amount = money(Math.abs(takenMoney.amount || takenMoney.cash))
     // Shares have no dishes to find a receipt by.
     const isClosed = row.part && !ticketsWith(state, command.data.ticketId).length
-    if (taken.amount > 0 && ((table && isClosed) || findDuplicateReceipt(state, command))) {
+    if (takenMoney.amount > 0 && ((table && isClosed) || findDuplicateReceipt(state, command))) {
       const method = paymentMethodsText(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
       return t(similarSlip(state, row.command) ? 'money.compareSlips' : 'money.paidTwice', {
         table: table ?? t('common.openTicket'),
@@ -58,7 +58,7 @@ export function createRefusedNews(
 
   /** Announces each refusal once. */
   function announceNew(): void {
-    for (const row of unsettled().filter((each) => !announcedIds.has(each.id) && !isFollowed(each))) {
+    for (const row of unsettled().filter((refusal) => !announcedIds.has(refusal.id) && !isFollowed(refusal))) {
       announcedIds.add(row.id)
       client.toast(refusalText(row), { error: true, ...openAction() })
     }
@@ -69,9 +69,9 @@ export function createRefusedNews(
    * up.
    */
   function banner(): Markup | false {
-    const taken = unsettled().filter((row) => !isDrawerOnly(row) && Number(moneyTaken(row)?.amount) > 0)
-    if (!client.page.basket.length) shownIds = taken.map(({ id }) => id)
-    const rows = taken.filter(({ id }) => shownIds.includes(id))
+    const payments = unsettled().filter((row) => !isDrawerOnly(row) && Number(moneyTaken(row)?.amount) > 0)
+    if (!client.page.basket.length) shownIds = payments.map(({ id }) => id)
+    const rows = payments.filter(({ id }) => shownIds.includes(id))
     const [first] = rows
     if (!first) return false
     const amount = client.money(sum(rows, (row) => moneyTaken(row)?.amount ?? 0))

@@ -93,12 +93,12 @@ export function createRefusedRow(client: RowClient) {
     ].filter(Boolean)
     const name = staffName(state, command.actor)
     const details = [timeText(command.at ?? at), name, code].filter(Boolean).join(' · ')
-    const nameOf = (methodId: string) => methodName(state, { methodId })
-    const who = { name }
+    const findMethodName = (methodId: string) => methodName(state, { methodId })
+    const placeholders = { name }
     const takeOverReason =
-      (hasLeft(state, row) && t('syncStatus.hasLeft', who)) ||
-      (hasNoDrawer(client, row) && t('syncStatus.hasNoDrawer', who)) ||
-      (DENIED_CODES.includes(code) && t('syncStatus.notAllowed', who))
+      (hasLeft(state, row) && t('syncStatus.hasLeft', placeholders)) ||
+      (hasNoDrawer(client, row) && t('syncStatus.hasNoDrawer', placeholders)) ||
+      (DENIED_CODES.includes(code) && t('syncStatus.notAllowed', placeholders))
     const advice = adviceOn(state, row)
     const refunded = ownRefundNote(client, row)
     const waitingFor = client.envelope && waitText(createWaitReasons(client.envelope, client.now())(row))
@@ -122,7 +122,7 @@ export function createRefusedRow(client: RowClient) {
       ${reason && html`<p>${reason}</p>`}
       ${refunded && html`<p>${refunded.text}</p>`}
       ${waitingFor && html`<p>${waitingFor}</p>`}
-      ${moneyBox(row, { money: client.money, methodName: nameOf, time: timeText, rest: totalOf(restOfRefusal(state, row)) })}
+      ${moneyBox(row, { money: client.money, methodName: findMethodName, time: timeText, rest: totalOf(restOfRefusal(state, row)) })}
       <div class="ways wrap">${mainActions()}${!advice?.receipt && retryButton}</div>
     </article>`
   }

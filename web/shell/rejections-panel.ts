@@ -14,7 +14,7 @@ type PanelClient = Pick<Client, 'envelope' | 'page' | 'request' | 'render' | 'er
 export function createRejectionsPanel(client: PanelClient, online: () => boolean) {
   const rejectionList = createRejectionList(client)
 
-  const stateOf = ({ accepted, settled }: RefusalRow): Markup => {
+  const stateTag = ({ accepted, settled }: RefusalRow): Markup => {
     if (accepted) return tag(t('syncStatus.consoleAccepted'))
     return settled ? tag(t(`money.${settled}`)) : tag(t('syncStatus.consolePending'), 'orange')
   }
@@ -29,7 +29,7 @@ export function createRejectionsPanel(client: PanelClient, online: () => boolean
       subtitle: html`<span class="refusal-reason">${client.errorText(refusal)}</span><br>${formatDate(row.at || row.rejectedAt)} · ${device}`,
       trailing: html`<span class="amount">${amount === null ? '—' : client.money(amount)}</span>${
         !!cash && html`<small>${t('syncStatus.consoleCash', { amount: client.money(cash) })}</small>`
-      }${stateOf(row)}`,
+      }${stateTag(row)}`,
       attrs: { 'data-refusal': commandId, 'data-code': code },
     })
   }

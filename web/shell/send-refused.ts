@@ -56,7 +56,7 @@ export interface SenderDeps {
   askApproval(needs: unknown, author: string): Promise<Approval>
   askReason: AskReason
   /** Pays money out of the drawer. */
-  payOut(given: CashPayout): void
+  payOut(payout: CashPayout): void
 }
 
 export function createRefusedSender(
@@ -65,7 +65,7 @@ export function createRefusedSender(
   sheet: { show(): void; syncAndShow(): Promise<void> },
 ) {
   const findRefusal = (id: string | undefined) => client.envelope?.rejected?.find((row) => row.id === id)
-  const authorOf = ({ command }: RejectedRow) => findById(client.state.staff, command.actor)
+  const findAuthor = ({ command }: RejectedRow) => findById(client.state.staff, command.actor)
 
   /** Syncs first, because the commands have to fit the shop's current state. */
   async function sendAgain(
@@ -85,17 +85,17 @@ export function createRefusedSender(
     await sheet.syncAndShow()
   }
 
-  /** All of the author's commands that need a new PIN, in their order. */
+  /** The author's commands that need a new PIN, in their order. */
   function unsignedIds({ id, command: { actor } }: RejectedRow): string[] {
     const isUnsigned = (row: RejectedRow) =>
       row.command.actor === actor && RESIGN_CODES.includes(row.code) && !isSettled(row)
     return (client.envelope?.rejected ?? []).flatMap((row) => (row.id === id || isUnsigned(row) ? row.id : []))
   }
 
-  /** One PIN sends all of a member's offline commands again, which a change of permissions had refused. */
+  /** Sends all of a member's offline commands again with one PIN, after a change of permissions had refused them. */
   function resignRejected(id: string): void {
     const row = findRefusal(id)
-    const author = row && authorOf(row)
+    const author = row && findAuthor(row)
     if (!author) return
     client.showModal(
       t('syncStatus.resignTitle'),
@@ -117,14 +117,14 @@ export function createRefusedSender(
   }
 
   /** Lets a manager book commands in their own name if the author has left or has no drawer. */
-  async function takeOver(row: RejectedRow): Promise<void> {
+  async function takeOverCommands(row: RejectedRow): Promise<void> {
     const { actor } = row.command
     const name = staffName(client.state, actor)
     const { staffId, grant } = await askApproval([{ action: 'colleague', name }], actor)
-    const isSameAuthor = (other: RejectedRow) =>
-      other.command.actor === actor && isForManager(client, other) && !isSettled(other)
-    const ids = (client.envelope?.rejected ?? []).flatMap((other) =>
-      other.id === row.id || isSameAuthor(other) ? other.id : [],
+    const needsTakeOver = (refusal: RejectedRow) =>
+      refusal.command.actor === actor && isForManager(client, refusal) && !isSettled(refusal)
+    const ids = (client.envelope?.rejected ?? []).flatMap((refusal) =>
+      refusal.id === row.id || needsTakeOver(refusal) ? refusal.id : [],
     )
     const { state, page } = client
     const isOwner = roleBase(state, staffRole(state, findById(state.staff, staffId), page.activeStore)) === 'owner'
@@ -161,7 +161,7 @@ export function createRefusedSender(
 
   function retryRejected(id: string): unknown {
     const row = findRefusal(id)
-    if (row && isForManager(client, row)) return takeOver(row)
+    if (row && isForManager(client, row)) return takeOverCommands(row)
     if (row?.code === 'REASON_REQUIRED') return giveReason(row)
     const { data } = row?.command ?? {}
     const order = row?.code === 'DELIVERY_RECEIVED' && rowById(client.state.documents, data?.purchaseId)
@@ -207,20 +207,20 @@ export function createRefusedSender(
   /** Returns a card or code payment in cash: all of it, or the part that no similar slip accounts for. */
   function payOutMoney({ dataset: { id = '', action } }: HTMLElement): void {
     const row = findRefusal(id)
-    const taken = row && moneyTaken(row)
-    if (!taken) return
+    const takenMoney = row && moneyTaken(row)
+    if (!takenMoney) return
     const { state, money } = client
     const isRest = action === 'sync-money-rest'
     const paymentRows = isRest ? restOfRefusal(state, row) : amountsByMethod(state, row)
-    const reasonParts = [t('payStatus.resolution.refunded'), row.table ?? taken.payer, row.command.data.number]
+    const reasonParts = [t('payStatus.resolution.refunded'), row.table ?? takenMoney.payer, row.command.data.number]
     const methods = paymentMethodsText(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
-    const slip = [methods, taken.reference].filter(Boolean).join(' ')
+    const slip = [methods, takenMoney.reference].filter(Boolean).join(' ')
     payOut({
-      amount: isRest ? totalOf(paymentRows) : taken.amount,
+      amount: isRest ? totalOf(paymentRows) : takenMoney.amount,
       reason: reasonParts.filter(Boolean).join(' · '),
       moneyId: id,
       // Money that arrived without an open shift belongs to none.
-      ...(taken.shiftId && { came: paymentRows, cameIn: taken.shiftId }),
+      ...(takenMoney.shiftId && { came: paymentRows, cameIn: takenMoney.shiftId }),
       word: t('payBack.word', { name: staffName(state, row.command.actor), what: slip }),
       // Checked again, since the money may now pay for later dishes of the table.
       isOwed: async () =>

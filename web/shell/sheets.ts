@@ -34,12 +34,12 @@ interface OpenSheet {
 
 export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' | 'modalIn' | 'modalOut'>) {
   /** The topmost sheet is last. */
-  const open: OpenSheet[] = []
+  const sheetStack: OpenSheet[] = []
   /** The page element to focus again after the last sheet closes. */
   let opener: HTMLElement | null = null
   let isPageCovered = false
   const layer = () => page.getElementById('modal-root') as HTMLElement
-  const top = () => open.at(-1)
+  const top = () => sheetStack.at(-1)
 
   const focusedElement = (selector: string): HTMLElement | null =>
     page.activeElement?.matches(selector) ? (page.activeElement as HTMLElement) : null
@@ -94,7 +94,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     // Code also changes fields, which doesn't count. For lists and date fields, events from code stand for the user's
     // changes.
     if ((isField && !event.isTrusted && !isDateField(element)) || element.matches(DISPOSABLE_FIELDS)) return
-    open.find(({ backdrop }) => backdrop?.contains(element))?.touched.add(element)
+    sheetStack.find(({ backdrop }) => backdrop?.contains(element))?.touched.add(element)
   }
 
   const isUnsaved = (element: Element): boolean =>
@@ -109,7 +109,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     (redrawn ||
       [...touched].some((element) => isUnsaved(element) && !(options.safeToLeave === 'choices' && isChoice(element))))
 
-  const hasUnsaved = () => open.some(hasUnsavedChanges)
+  const hasUnsaved = () => sheetStack.some(hasUnsavedChanges)
 
   function markSaved(): void {
     const sheet = top()
@@ -120,7 +120,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
 
   // ---------- coming and going ----------
 
-  function sheetMarkup(title: string, body: Content, options: SheetOptions, over: boolean): Markup {
+  function sheetMarkup(title: string, body: Content, options: SheetOptions, isOnTop: boolean): Markup {
     const { kind = 'page', cta, danger, wide, footer } = options
     const classNames = [wide && 'wide', cta && 'cta']
     const submit = options.submit ?? t('common.save')
@@ -131,7 +131,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
         : html`<button type="button" class="text-button" data-action="close-modal">${options.cancel ?? t('common.cancel')}</button>${options.footerContent}
         <button type="submit" class="primary${danger && ' danger'}" ${options.disabled && html`disabled`}>${options.amount === undefined ? submit : labelWithAmount(submit, options.amount)}</button>`
     const foot = buttons && html`<div class="modal-footer">${buttons}</div>`
-    return html`<div class="${classes('modal-backdrop', `is-${kind}`, over && 'is-over', options.nonModal && 'is-aside')}">
+    return html`<div class="${classes('modal-backdrop', `is-${kind}`, isOnTop && 'is-over', options.nonModal && 'is-aside')}">
         <section class="${classes('modal', `is-${kind}`, ...classNames)}" role="dialog" aria-modal="${String(!options.nonModal)}" aria-label="${title}">
           <span class="sheet-handle" aria-hidden="true"></span>
           <div class="modal-head">
@@ -162,39 +162,39 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     body: Content,
     handler: SubmitHandler | null,
     options: SheetOptions,
-    over: boolean,
+    isOnTop: boolean,
   ): void {
     const previous = top()
     const coversPage = !options.nonModal
     if (coversPage !== (previous !== undefined && !previous.options.nonModal)) coverPage(coversPage)
     motion.dropLeaving()
     // A redrawn sheet keeps its scroll position and focus.
-    const isRedraw = previous?.title === title && !over
+    const isRedraw = previous?.title === title && !isOnTop
     const redrawn = isRedraw && hasUnsavedChanges(previous)
     const focused = page.activeElement as HTMLElement | null
     const focusedId = isRedraw && previous.backdrop?.contains(focused) ? focused?.id : ''
     const scrolled = isRedraw ? previous.backdrop?.querySelector('.modal-body')?.scrollTop : 0
     const container = page.createElement('div')
-    fill(container, sheetMarkup(title, body, options, over || (options.kind === 'dialog' && open.length > 1)))
+    fill(container, sheetMarkup(title, body, options, isOnTop || (options.kind === 'dialog' && sheetStack.length > 1)))
     const backdrop = container.firstElementChild as HTMLElement
     let closed: OpenSheet[] = []
-    if (over && previous) {
+    if (isOnTop && previous) {
       setInactive(previous, true)
       previous.focused = previous.backdrop?.contains(focused) ? focused : null
-    } else if (options.kind === 'dialog' && open.length > 1) {
-      closed = open.splice(-1)
+    } else if (options.kind === 'dialog' && sheetStack.length > 1) {
+      closed = sheetStack.splice(-1)
       previous?.backdrop?.remove()
     } else {
-      closed = open.splice(0)
+      closed = sheetStack.splice(0)
       layer().replaceChildren()
     }
     // The topmost sheet comes first, so that selectors find it.
     layer().prepend(backdrop)
-    open.push({ title, handler, options, backdrop, touched: new Set(), redrawn, focused: null })
+    sheetStack.push({ title, handler, options, backdrop, touched: new Set(), redrawn, focused: null })
     if (focusedId) page.getElementById(focusedId)?.focus({ preventScroll: true })
     if (scrolled) backdrop.querySelector('.modal-body')?.scrollTo(0, scrolled)
     if (!isRedraw) {
-      motion.modalIn(backdrop, { replacing: previous !== undefined && !over })
+      motion.modalIn(backdrop, { replacing: previous !== undefined && !isOnTop })
       notifyClosed(closed)
     }
     setTimeout(() => {
@@ -215,7 +215,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   }
 
   function closeModal(): void {
-    const closed = open.splice(0)
+    const closed = sheetStack.splice(0)
     const backdrop = closed.at(-1)?.backdrop
     if (backdrop) motion.modalOut(backdrop)
     layer().replaceChildren()
@@ -224,7 +224,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   }
 
   function backToSheet(): void {
-    const closed = open.splice(-1)
+    const closed = sheetStack.splice(-1)
     const backdrop = closed[0]?.backdrop
     if (backdrop) motion.modalOut(backdrop)
     backdrop?.remove()
@@ -242,8 +242,8 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const ownQuestion = sheet?.options.leaveQuestion?.()
     if (sheet && (ownQuestion || (!hasAsked && hasUnsavedChanges(sheet)))) {
       const discard = () => {
-        open.pop()?.backdrop?.remove()
-        if (open.length > 1) backToSheet()
+        sheetStack.pop()?.backdrop?.remove()
+        if (sheetStack.length > 1) backToSheet()
         else closeModal()
       }
       const { title, text, leave, stay } = ownQuestion ??
@@ -260,7 +260,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
         { kind: 'dialog', danger: true, submit: leave, cancel: stay },
         true,
       )
-    } else if (open.length > 1) backToSheet()
+    } else if (sheetStack.length > 1) backToSheet()
     else closeModal()
   }
 

@@ -29,20 +29,20 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
 
   function navigate(view: string, tab = ''): void {
     if (!client.canView(view)) throw new Error(t(isTill() ? 'action.roleDenied' : 'error.DEVICE_PROFILE_FORBIDDEN'))
-    const before = { ...memory }
+    const previous = { ...memory }
     openPage(memory, view, tab)
     client.render()
     // Show the local data first.
     if (SHARED_PAGES.includes(view)) afterPaint(() => client.sync(false), PAINT_DELAY_MS)
-    if (before.navOpen) motion.navOut()
-    if (memory.view !== before.view) motion.pageIn()
+    if (previous.navOpen) motion.navOut()
+    if (memory.view !== previous.view) motion.pageIn()
   }
 
   const goTo =
     (tab = '') =>
     ({ dataset }: HTMLElement): void => {
-      const leave = () => navigate(dataset.id ?? '', tab)
-      if (!guardSettings(leave)) leave()
+      const proceed = () => navigate(dataset.id ?? '', tab)
+      if (!guardSettings(proceed)) proceed()
     }
 
   function toggleNav(open = !memory.navOpen): void {
@@ -84,13 +84,13 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
       navigate('settings', tab)
       return
     }
-    const leave = () => {
+    const proceed = () => {
       const animate = tab !== memory.tab && tabMotion(button)
       openTab(memory, tab)
       client.render()
       if (animate) animate()
     }
-    if (tab === memory.tab || !guardSettings(leave)) leave()
+    if (tab === memory.tab || !guardSettings(proceed)) proceed()
   }
 
   function search({ value }: HTMLInputElement): void {

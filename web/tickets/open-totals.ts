@@ -1,7 +1,7 @@
 import { openTotal } from '../../shared/tickets/open-total.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import type { Client } from '../client/client.ts'
-import { createMemo, minuteOf } from '../ui/memo.ts'
+import { createMemo, toMinute } from '../ui/memo.ts'
 
 /** Totals of the open tickets, cached for each state and minute because several lists show them. */
 export function createOpenTotals(client: Pick<Client, 'state' | 'page' | 'now'>) {
@@ -10,7 +10,7 @@ export function createOpenTotals(client: Pick<Client, 'state' | 'page' | 'now'>)
   return function ticketTotal(ticket: Ticket): number {
     const { state, page } = client
     const now = client.now()
-    const totals = cachedTotals([state, page.activeStore, minuteOf(now)], () => new Map())
+    const totals = cachedTotals([state, page.activeStore, toMinute(now)], () => new Map())
     const total = totals.get(ticket) ?? openTotal(state, ticket, page.activeStore, now)
     totals.set(ticket, total)
     return total

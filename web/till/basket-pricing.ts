@@ -25,7 +25,7 @@ import {
 import type { Client } from '../client/client.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
-import { createMemo, minuteOf } from '../ui/memo.ts'
+import { createMemo, toMinute } from '../ui/memo.ts'
 import { changedOrder } from './ordering.ts'
 import type { TillPriceContext } from './tiles.ts'
 
@@ -230,7 +230,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     }
     try {
       if (!isBasket) return calculateSale(state, payload, { at: client.now() })
-      const minute = payload.pricedAt ? '' : minuteOf(client.now())
+      const minute = payload.pricedAt ? '' : toMinute(client.now())
       const price = () => (payload.pricedAt ? priceAt(payload.pricedAt) : priceAsBilled(priceAt))
       return saleMemo([state, page.basketCatalog, JSON.stringify(payload), minute], price)
     } catch (error) {

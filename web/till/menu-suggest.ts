@@ -9,7 +9,7 @@ import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { type Content, html } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { createMemo, minuteOf } from '../ui/memo.ts'
+import { createMemo, toMinute } from '../ui/memo.ts'
 import type { Basket } from './basket.ts'
 
 /** Offers to convert the basket to a set menu if that is cheaper for the guest. */
@@ -41,7 +41,7 @@ export function createMenuSuggestUI(client: SuggestClient, { basket, scheduleCar
     const priced = basket.catalogState()
     if (!isEnabled(priced)) return NO_CANDIDATES
     const at = client.now()
-    return memo([priced, JSON.stringify(basket.salePayload()), minuteOf(at)], () =>
+    return memo([priced, JSON.stringify(basket.salePayload()), toMinute(at)], () =>
       menuCandidates(priced, page.basket, {
         storeId: page.activeStore,
         at,

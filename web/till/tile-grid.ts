@@ -11,7 +11,7 @@ import { formatNumber, getLanguage } from '../i18n.ts'
 import { type Content, classes, html, joinFacts, type Markup } from '../ui/html.ts'
 import { initialsTile, type TileStyle, tileTint } from '../ui/item-tile.ts'
 import { live } from '../ui/live.ts'
-import { createMemo, minuteOf } from '../ui/memo.ts'
+import { createMemo, toMinute } from '../ui/memo.ts'
 import { createReservedCount } from '../ui/reserved.ts'
 import type { Basket } from './basket.ts'
 import type { TillPreferences } from './preferences.ts'
@@ -61,7 +61,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     const state = basket.tileState()
     const priceContext = basket.tillPriceContext()
     const { at } = priceContext
-    const inputs = { ...priceContext, at: minuteOf(at), ordering: page.ordering !== null }
+    const inputs = { ...priceContext, at: toMinute(at), ordering: page.ordering !== null }
     return memo([client.state, state, getLanguage(), preferences.tileColorMode(), JSON.stringify(inputs)], () => {
       const promotions = runningPromotions(state, { at, storeId: page.activeStore })
       return { state, price: tilePricer(state, priceContext), promotions, tiles: new Map() }

@@ -46,14 +46,14 @@ function shareCell(value: number, highest: number): Markup {
 export function columnTable<Row>({ caption, columns, rows, money, bar, action, id }: ColumnTable<Row>): Markup {
   const highest = bar ? Math.max(1, ...rows.map((row) => Math.abs(bar(row)))) : 1
 
-  function textOf(row: Row, { value, type }: Column<Row>): string {
+  function cellText(row: Row, { value, type }: Column<Row>): string {
     const cellValue = value(row)
     if (type === 'text') return String(cellValue ?? '')
     return type === 'money' ? money(Number(cellValue ?? 0)) : formatNumber(Number(cellValue ?? 0))
   }
 
   const cell = (row: Row) => (column: Column<Row>, index: number) => {
-    const text = textOf(row, column)
+    const text = cellText(row, column)
     if (index === 0) return html`<th scope="row" data-cell="title">${text}</th>`
     const isNumeric = isFigureColumn(column)
     const attrs = attributes({
@@ -82,7 +82,7 @@ export function columnTable<Row>({ caption, columns, rows, money, bar, action, i
   return html`<div class="table-wrap as-cards dense" ${focusAttributes}><table><caption class="visually-hidden">${caption}</caption><thead>${head}</thead><tbody>${body}</tbody></table></div>`
 }
 
-/** One of the key figures above a table. */
+/** A key figure above a table. */
 export interface Figure {
   label: Content
   value: Content

@@ -23,7 +23,7 @@ export function facet({ title, help, always }: Facet, content: Content): Markup 
  */
 export const SHOWN_WHEN_FOLDED = { 'data-tells': true }
 
-function summaryOf(control: HTMLInputElement | HTMLSelectElement): string {
+function controlSummary(control: HTMLInputElement | HTMLSelectElement): string {
   if (control.closest('[hidden]')) return ''
   if (control instanceof HTMLSelectElement) return control.value && (control.selectedOptions[0]?.text ?? '')
   if (control.type !== 'checkbox') return control.value.trim()
@@ -37,7 +37,7 @@ function summaryOf(control: HTMLInputElement | HTMLSelectElement): string {
 export function updateFacetNotes(form: HTMLElement): void {
   for (const section of form.querySelectorAll<HTMLElement>('.facet')) {
     const controls = section.querySelectorAll<HTMLInputElement>('[data-tells]')
-    const summary = [...new Set([...controls].map(summaryOf))].filter(Boolean).join(', ')
+    const summary = [...new Set([...controls].map(controlSummary))].filter(Boolean).join(', ')
     const note = section.querySelector('.facet-note')
     if (note && note.textContent !== summary) note.textContent = summary
     if ('always' in section.dataset) continue

@@ -10,16 +10,16 @@ export function pageWith(markup?: Markup): Document {
 }
 
 type Global = Window & typeof globalThis
-const windowOf = (page: Document) => page.defaultView as Global
+const pageWindow = (page: Document) => page.defaultView as Global
 
-/** What the program asks of its window is that of this page, until the next file of tests. */
-export function openPage(page: Document): void {
-  const { Event, MutationObserver } = windowOf(page)
+/** Makes the page the global `document`, until the next test file. */
+export function stubGlobalPage(page: Document): void {
+  const { Event, MutationObserver } = pageWindow(page)
   for (const [name, value] of Object.entries({ document: page, Event, MutationObserver })) vi.stubGlobal(name, value)
 }
 
-/** Tells an element of an event, as a browser would, and whether somebody has taken it over. */
+/** Dispatches an event as a browser would. True if a listener prevented its default action. */
 export function fire(element: Element, type: string): boolean {
-  const { Event } = windowOf(element.ownerDocument)
+  const { Event } = pageWindow(element.ownerDocument)
   return !element.dispatchEvent(new Event(type, { bubbles: true, cancelable: true }))
 }

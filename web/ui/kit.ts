@@ -191,8 +191,8 @@ export const listGroup = (rows: Content, className = ''): Markup =>
 export const summaryRow = (label: Content, amount: Content, className = ''): Markup =>
   html`<div class="${classes('summary-row', className)}"><span>${label}</span><span class="amount">${amount}</span></div>`
 
-export const panel = (title: string, content: Content, more?: Content): Markup =>
-  html`<section class="panel"><header class="panel-head"><h2>${title}</h2>${more}</header>${content}</section>`
+export const panel = (title: string, content: Content, headContent?: Content): Markup =>
+  html`<section class="panel"><header class="panel-head"><h2>${title}</h2>${headContent}</header>${content}</section>`
 
 /** A large figure with a label, and a line on its change. */
 export const stat = (label: Content, value: Content, foot?: Content): Markup =>

@@ -17,21 +17,21 @@ export class LiveMarkup extends Markup {
     this.rows = rows
     // Created on demand: most pieces are never written again.
     let text: string | undefined
-    const get = () => {
+    const getText = () => {
       text ??= `<${tag} ${attributes(attrs)}>${this.children.map((child) => child.text).join('')}</${tag}>`
       return text
     }
-    Object.defineProperty(this, 'text', { get })
+    Object.defineProperty(this, 'text', { get: getText })
   }
 
-  /** One element each. */
+  /** Every child is exactly one element. */
   get children(): readonly Markup[] {
     if (typeof this.rows === 'function') this.rows = this.rows()
     return this.rows
   }
 }
 
-/** Each markup must be exactly one element. */
+/** Every markup must be exactly one element. */
 export type Piece = Markup | false | null | undefined | '' | readonly Piece[]
 
 /** Always true for live markup, whose text isn't created just to find out. */
@@ -45,7 +45,7 @@ function flatten(pieces: readonly Piece[]): Markup[] {
   })
 }
 
-/** Each child must be exactly one element. */
+/** Every child must be exactly one element. */
 export const live = (tag: string, attrs: Attributes, ...children: readonly Piece[]): LiveMarkup =>
   new LiveMarkup(tag, attrs, flatten(children))
 
@@ -64,7 +64,7 @@ export interface Size {
 interface Space {
   readonly width: number
   readonly height: number
-  left: number
+  screensLeft: number
 }
 
 /** A list whose rows beyond the first screens are drawn later. */
@@ -85,11 +85,11 @@ class LongList extends LiveMarkup {
     this.first = (page) => {
       const room = size.beside ? { ...page } : page
       // Leaves room for some rows in a low window, as above a phone's keyboard.
-      room.left -= Math.min((size.above ?? 0) / room.height, room.left / 2)
+      room.screensLeft -= Math.min((size.above ?? 0) / room.height, room.screensLeft / 2)
       const share = 1 / rowsPerScreen(room, size)
       const rows: Markup[] = []
-      for (let index = 0; index < count && room.left > 0; index++) {
-        room.left -= share
+      for (let index = 0; index < count && room.screensLeft > 0; index++) {
+        room.screensLeft -= share
         rows.push(firstScreens(rowAt(index), room))
       }
       const isComplete = rows.length === count && rows.every((row, index) => row === drawn[index])
@@ -131,7 +131,7 @@ export function createSpaceMeter(view: Window | null | undefined): (screens: num
   })
   return (screens) => {
     measured ??= pageSize(view ?? LARGEST_WINDOW)
-    return { ...measured, left: screens }
+    return { ...measured, screensLeft: screens }
   }
 }
 

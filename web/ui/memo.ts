@@ -8,4 +8,4 @@ export function createMemo<Made>() {
 }
 
 /** A memo input for values that change with the time of day. */
-export const minuteOf = (instant: string): string => instant.slice(0, 16)
+export const toMinute = (instant: string): string => instant.slice(0, 16)

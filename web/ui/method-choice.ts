@@ -3,7 +3,7 @@ import { t } from '../i18n.ts'
 import { attributes, html, type Markup } from './html.ts'
 import { payIcon } from './icons.ts'
 
-/** All payment methods as buttons, with the first one chosen. The line below shows its fee. */
+/** Payment methods as buttons, with the first one chosen. The line below shows the fee of the chosen one. */
 export function methodChoice(
   name: string,
   methods: ReadonlyArray<Pick<PaymentMethod, 'id' | 'name' | 'type'>>,

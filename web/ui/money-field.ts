@@ -19,7 +19,7 @@ export const moneyKeyboard = (): 'numeric' | 'decimal' =>
 
 const symbols = new Map<string, string>()
 
-function symbolOf(code: string, locale: string): string {
+function findSymbol(code: string, locale: string): string {
   try {
     const options = { style: 'currency', currency: code, currencyDisplay: 'narrowSymbol' } as const
     const parts = new Intl.NumberFormat(locale, options).formatToParts(0)
@@ -31,7 +31,7 @@ function symbolOf(code: string, locale: string): string {
 
 export function currencySymbol(code: string | null | undefined = currency()): string {
   const locale = getLanguage() === 'id' ? 'id-ID' : 'en-US'
-  return getOrCreate(symbols, `${locale} ${code}`, () => symbolOf(code || 'IDR', locale))
+  return getOrCreate(symbols, `${locale} ${code}`, () => findSymbol(code || 'IDR', locale))
 }
 
 const PLAIN_NUMBER = /^(-?)(\d*)(?:(\.)(\d*))?$/

@@ -4,12 +4,12 @@ const CONTROLS = 'input:not([type="hidden"], [type="search"]), select, textarea'
 type Control = HTMLInputElement
 
 const isVisible = ({ disabled, offsetParent }: Control): boolean => !disabled && offsetParent !== null
-const controlsOf = ({ form }: Control, selector: string): Control[] => [
+const controlsInForm = ({ form }: Control, selector: string): Control[] => [
   ...(form?.querySelectorAll<Control>(selector) ?? []),
 ]
 
 const nextField = (field: Control): Control | undefined => {
-  const fields = controlsOf(field, TEXT_FIELDS)
+  const fields = controlsInForm(field, TEXT_FIELDS)
   return fields.slice(fields.indexOf(field) + 1).find(isVisible)
 }
 
@@ -28,7 +28,7 @@ export function focusNextField(field: HTMLInputElement): boolean {
  */
 export function handleEnter(field: HTMLInputElement, takesScans: boolean): boolean {
   const isLast = !nextField(field)
-  const isOnlyControl = controlsOf(field, CONTROLS).filter(isVisible).length === 1
+  const isOnlyControl = controlsInForm(field, CONTROLS).filter(isVisible).length === 1
   if (isOnlyControl || (isLast && field.type === 'password')) return false
   const submit = field.form?.querySelector<HTMLElement>('[type="submit"]')
   // The Enter after the next scanned code would press it.

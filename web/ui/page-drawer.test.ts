@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { openPage, pageWith } from './fake-page.ts'
+import { pageWith, stubGlobalPage } from './fake-page.ts'
 import { html, type Markup } from './html.ts'
 import { live, longList } from './live.ts'
 import { createPageDrawer, updatePiece } from './page-drawer.ts'
@@ -109,7 +109,7 @@ test('what somebody typed stays when its piece is drawn anew, also in another pl
   const page = drawn()
   const drawPage = createPageDrawer(() => page)
   const note = () => page.querySelector('#note')
-  openPage(page.ownerDocument)
+  stubGlobalPage(page.ownerDocument)
   const field = (count: number) => html`<label>${count}<input id="note"></label>`
   drawPage('stock', live('main', {}, field(1), html`<p>1</p>`, html`<p>2</p>`))
   Object.assign(note() as Element, { value: 'two boxes', defaultValue: '' })

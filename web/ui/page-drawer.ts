@@ -10,7 +10,7 @@ import { updateTexts } from './update-texts.ts'
 let drawnKey = ''
 
 /** Throws if a piece isn't exactly one element, because the rest would be lost. */
-function elementsOf(pieces: readonly Markup[], page: Document): readonly Element[] {
+function parseElements(pieces: readonly Markup[], page: Document): readonly Element[] {
   const template = page.createElement('template')
   fill(template, html`${pieces}`)
   const elements = [...template.content.children]
@@ -21,7 +21,7 @@ function elementsOf(pieces: readonly Markup[], page: Document): readonly Element
   return elements
 }
 
-const elementOf = (markup: Markup, page: Document): Element => elementsOf([markup], page)[0] as Element
+const parseElement = (markup: Markup, page: Document): Element => parseElements([markup], page)[0] as Element
 
 /** Fields with typed text that this update removes; null if another page opens. */
 let removedFields: TypedField[] | null = null
@@ -47,7 +47,7 @@ function updateOrReplace(element: Element, next: Element): void {
 
 function replace(element: Element, next: Markup): void {
   collectTyped(element)
-  updateOrReplace(element, elementOf(next, element.ownerDocument))
+  updateOrReplace(element, parseElement(next, element.ownerDocument))
 }
 
 /** Parses all pieces as one text, which is faster than many short ones. */
@@ -55,71 +55,81 @@ function replaceAll(pieces: ReadonlyMap<Element, Markup>, page: Document): void 
   if (!pieces.size) return
   // Collect from all before replacing any: a new radio button unchecks the others of its group.
   for (const element of pieces.keys()) collectTyped(element)
-  const elements = elementsOf([...pieces.values()], page)
+  const elements = parseElements([...pieces.values()], page)
   for (const [index, element] of [...pieces.keys()].entries()) updateOrReplace(element, elements[index] as Element)
 }
 
-function setAttributes(element: Element, before: Attributes, after: Attributes): void {
-  if (before instanceof Markup || after instanceof Markup) return
-  for (const name of Object.keys(before)) {
-    if (after[name] == null || after[name] === false) element.removeAttribute(name)
+function setAttributes(element: Element, oldAttrs: Attributes, newAttrs: Attributes): void {
+  if (oldAttrs instanceof Markup || newAttrs instanceof Markup) return
+  for (const name of Object.keys(oldAttrs)) {
+    if (newAttrs[name] == null || newAttrs[name] === false) element.removeAttribute(name)
   }
-  for (const [name, value] of Object.entries(after)) {
-    if (value == null || value === false || value === before[name]) continue
+  for (const [name, value] of Object.entries(newAttrs)) {
+    if (value == null || value === false || value === oldAttrs[name]) continue
     element.setAttribute(name, value === true ? '' : `${value}`)
   }
 }
 
-function updateChildren(element: Element, before: readonly Markup[], after: readonly Markup[]): void {
-  if (before.length === after.length) {
+function updateChildren(element: Element, oldPieces: readonly Markup[], newPieces: readonly Markup[]): void {
+  if (oldPieces.length === newPieces.length) {
     // Skip unchanged pieces without looking up their elements: there may be hundreds of tiles.
     const replaced = new Map<Element, Markup>()
-    for (const [index, newMarkup] of after.entries()) {
-      const oldMarkup = before[index] as Markup
+    for (const [index, newMarkup] of newPieces.entries()) {
+      const oldMarkup = oldPieces[index] as Markup
       if (oldMarkup !== newMarkup) updatePiece(element.children[index] as Element, oldMarkup, newMarkup, replaced)
     }
     replaceAll(replaced, element.ownerDocument)
     return
   }
   const elements = [...element.children]
-  const shorter = Math.min(before.length, after.length)
+  const shorter = Math.min(oldPieces.length, newPieces.length)
   const isSameMarkup = (a: Markup | undefined, b: Markup | undefined) => a === b || a?.text === b?.text
   let tail = 0
-  while (tail < shorter && isSameMarkup(before.at(-1 - tail), after.at(-1 - tail))) tail++
-  const [oldEnd, newEnd] = [before.length - tail, after.length - tail]
+  while (tail < shorter && isSameMarkup(oldPieces.at(-1 - tail), newPieces.at(-1 - tail))) tail++
+  const [oldEnd, newEnd] = [oldPieces.length - tail, newPieces.length - tail]
   const nextSibling = elements[oldEnd] ?? null
   for (let index = 0; index < Math.max(oldEnd, newEnd); index++) {
-    const [oldMarkup, newMarkup, child] = [before[index], after[index], elements[index]]
+    const [oldMarkup, newMarkup, child] = [oldPieces[index], newPieces[index], elements[index]]
     if (index >= newEnd) {
       collectTyped(child)
       child?.remove()
-    } else if (index >= oldEnd) element.insertBefore(elementOf(newMarkup as Markup, element.ownerDocument), nextSibling)
+    } else if (index >= oldEnd)
+      element.insertBefore(parseElement(newMarkup as Markup, element.ownerDocument), nextSibling)
     else updatePiece(child as Element, oldMarkup as Markup, newMarkup as Markup)
   }
 }
 
-const tabOf = ({ attrs }: LiveMarkup) => (attrs instanceof Markup ? undefined : attrs['data-page'])
+const tabName = ({ attrs }: LiveMarkup) => (attrs instanceof Markup ? undefined : attrs['data-page'])
 
 /** True for another page, and for another tab named by `data-page`: their scroll position isn't kept. */
-const startsAtTop = (before: LiveMarkup, after: LiveMarkup): boolean =>
-  (isPageChange && after.tag === 'main') || tabOf(before) !== tabOf(after)
+const startsAtTop = (oldMarkup: LiveMarkup, newMarkup: LiveMarkup): boolean =>
+  (isPageChange && newMarkup.tag === 'main') || tabName(oldMarkup) !== tabName(newMarkup)
 
-/** Updates an element that was drawn from `before`. Adds it to `replaced` instead if it has to be drawn again. */
-export function updatePiece(element: Element, before: Markup, after: Markup, replaced?: Map<Element, Markup>): void {
-  if (before === after) return
-  if (!(before instanceof LiveMarkup && after instanceof LiveMarkup)) {
-    if (before.text === after.text || updateTexts(element, before, after)) return
-    if (replaced) replaced.set(element, after)
-    else replace(element, after)
+/** Updates an element that was drawn from `oldMarkup`. Adds it to `replaced` instead if it has to be drawn again. */
+export function updatePiece(
+  element: Element,
+  oldMarkup: Markup,
+  newMarkup: Markup,
+  replaced?: Map<Element, Markup>,
+): void {
+  if (oldMarkup === newMarkup) return
+  if (!(oldMarkup instanceof LiveMarkup && newMarkup instanceof LiveMarkup)) {
+    if (oldMarkup.text === newMarkup.text || updateTexts(element, oldMarkup, newMarkup)) return
+    if (replaced) replaced.set(element, newMarkup)
+    else replace(element, newMarkup)
     return
   }
   // Other code may have added children, or this is another page.
-  if (before.tag !== after.tag || startsAtTop(before, after) || element.childElementCount !== before.children.length) {
-    replace(element, after)
+  if (
+    oldMarkup.tag !== newMarkup.tag ||
+    startsAtTop(oldMarkup, newMarkup) ||
+    element.childElementCount !== oldMarkup.children.length
+  ) {
+    replace(element, newMarkup)
     return
   }
-  setAttributes(element, before.attrs, after.attrs)
-  updateChildren(element, before.children, after.children)
+  setAttributes(element, oldMarkup.attrs, newMarkup.attrs)
+  updateChildren(element, oldMarkup.children, newMarkup.children)
 }
 
 /** After the next paint, and within 200 ms, since the user may scroll. */
@@ -147,7 +157,7 @@ function afterPauseOrScroll(view: Window | null | undefined, work: () => void): 
 const SCREENS_PER_STEP = 3
 
 /** Keys are `page` or `page/tab`. */
-const pageOf = (key = '') => key.split('/', 1)[0]
+const pageName = (key = '') => key.split('/', 1)[0]
 
 interface DrawnPage {
   key: string
@@ -186,7 +196,7 @@ export function createPageDrawer(root: () => Element) {
     next?.()
   }
 
-  function partOf(markup: Markup, screens: number): Markup {
+  function limitToScreens(markup: Markup, screens: number): Markup {
     if (screens === Infinity) return markup
     spaceFor ??= createSpaceMeter(root().ownerDocument.defaultView)
     return firstScreens(markup, spaceFor(screens))
@@ -197,7 +207,7 @@ export function createPageDrawer(root: () => Element) {
     // Another page, or the lock screen, may have replaced it.
     if (last !== drawn || !drawn.element.isConnected) return
     drawn.screens += SCREENS_PER_STEP
-    const next = partOf(markup, drawn.screens)
+    const next = limitToScreens(markup, drawn.screens)
     updatePage(next)
     drawn.markup = next
     if (next === markup) drawn.screens = Infinity
@@ -218,8 +228,8 @@ export function createPageDrawer(root: () => Element) {
     const isOtherKey = last?.key !== key
     const typedFields: TypedField[] = []
     const screens = isOtherKey || isSearch ? 1 : (last?.screens ?? 1)
-    const first = partOf(markup, screens)
-    updatePage(first, isOtherKey ? null : typedFields, pageOf(last?.key) !== pageOf(key))
+    const first = limitToScreens(markup, screens)
+    updatePage(first, isOtherKey ? null : typedFields, pageName(last?.key) !== pageName(key))
     const element = root().firstElementChild as Element
     const drawn = { key, markup: first, element, screens: first === markup ? Infinity : screens }
     last = drawn

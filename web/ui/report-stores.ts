@@ -3,15 +3,19 @@ import { t } from '../i18n.ts'
 import { chips } from './kit.ts'
 
 /** The stores whose reports a member may read. */
-export function reportStores(stores: readonly Store[], storeAllowed: (storeId: string) => boolean, all: string) {
+export function reportStores(
+  stores: readonly Store[],
+  storeAllowed: (storeId: string) => boolean,
+  allStoresId: string,
+) {
   const readsAll = stores.every(({ id }) => storeAllowed(id))
   return {
     reads: (storeId: string | undefined): storeId is string =>
-      storeId === all ? readsAll : stores.some(({ id }) => id === storeId && storeAllowed(id)),
+      storeId === allStoresId ? readsAll : stores.some(({ id }) => id === storeId && storeAllowed(id)),
     /** Includes a closed store only while it is shown. */
-    options: (shown: string) => [
-      ...(readsAll ? [{ id: all, name: t('reports.allStores') }] : []),
-      ...stores.filter(({ id, active }) => storeAllowed(id) && (active !== false || id === shown)),
+    options: (shownStoreId: string) => [
+      ...(readsAll ? [{ id: allStoresId, name: t('reports.allStores') }] : []),
+      ...stores.filter(({ id, active }) => storeAllowed(id) && (active !== false || id === shownStoreId)),
     ],
   }
 }

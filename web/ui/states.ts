@@ -61,8 +61,8 @@ export const pageSearch = (placeholder: string): Markup =>
   html`<div class="toolbar" data-page-search>${searchBox('', placeholder)}</div>`
 
 /** Empty if all rows are drawn. */
-export function showMore(total: number, shown: number): Markup | '' {
-  if (total <= shown) return ''
-  const next = textButton(t('list.showMore', { count: Math.min(PAGE_SIZE, total - shown) }), 'show-more')
-  return html`<div class="show-more"><span class="muted">${t('list.ofTotal', { shown, total })}</span>${next}</div>`
+export function showMore(total: number, visibleCount: number): Markup | '' {
+  if (total <= visibleCount) return ''
+  const next = textButton(t('list.showMore', { count: Math.min(PAGE_SIZE, total - visibleCount) }), 'show-more')
+  return html`<div class="show-more"><span class="muted">${t('list.ofTotal', { shown: visibleCount, total })}</span>${next}</div>`
 }

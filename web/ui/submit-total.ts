@@ -30,7 +30,7 @@ export function createSubmitTotal(
     }
     setSubmitAmount(form, total > 0 ? money(total) : '')
   }
-  const on = fields.map(({ amount, method }) => `[name="${amount}"], [name="${method}"]`).join(', ')
-  const input: readonly SheetListener[] = [{ on, run: ({ form }) => updateTotal(form) }]
+  const selector = fields.map(({ amount, method }) => `[name="${amount}"], [name="${method}"]`).join(', ')
+  const input: readonly SheetListener[] = [{ on: selector, run: ({ form }) => updateTotal(form) }]
   return { updateTotal, input }
 }

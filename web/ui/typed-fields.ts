@@ -24,11 +24,8 @@ export function isEdited(field: FieldElement): boolean {
 }
 
 /** Choices must have the same value, too. Some fields have no name and are matched by their position. */
-export const isSameField = (field: HTMLInputElement, other: HTMLInputElement): boolean =>
-  other.id === field.id &&
-  other.name === field.name &&
-  other.type === field.type &&
-  (!isChoice(field) || other.value === field.value)
+export const isSameField = (a: HTMLInputElement, b: HTMLInputElement): boolean =>
+  b.id === a.id && b.name === a.name && b.type === a.type && (!isChoice(a) || b.value === a.value)
 
 const findSameField = (
   field: HTMLInputElement,

@@ -18,12 +18,12 @@ export function createEquipment({ client, platform }: Core, { slipsHere, scanned
   const hardware = createHardware(client, { bridge, page, preferences, onChange: () => showPrints(), scanned })
   const printers = createPrinters(client, hardware, bridge.offers)
   const prints = createPrintRows(hardware, () => (client.envelope ? slipsHere().length : 0))
-  let toCheck = 0
+  let checkCount = 0
   /** Redraws only if the number of prints to check changes, since each print passes through several states. */
   function showPrints(): void {
-    const before = toCheck
-    toCheck = prints.attentionCount()
-    if (client.envelope && (toCheck !== before || client.page.view === 'printjobs')) client.render()
+    const previousCount = checkCount
+    checkCount = prints.attentionCount()
+    if (client.envelope && (checkCount !== previousCount || client.page.view === 'printjobs')) client.render()
   }
   const now = () => Date.parse(client.now())
   const fleet = createFleet(client, {

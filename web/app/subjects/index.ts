@@ -1,4 +1,4 @@
-/** Each subject wires its own screens. The till is created first and passed to all of them. */
+/** Subjects wire their own screens. The till is created first and passed to all of them. */
 export { accounts } from './accounts.ts'
 export { customers } from './customers.ts'
 export { display } from './display.ts'

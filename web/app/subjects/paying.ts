@@ -73,7 +73,7 @@ export function createPaying({ client, platform, extensions, slots, identity }: 
     requireBill: papers.bills.requireBill,
     openSplit: split.openSplit,
     extras: () => extensions.at('payment'),
-    showReceipt: (id, done) => receipts.showReceipt(id, done),
+    showReceipt: (id, onClose) => receipts.showReceipt(id, onClose),
     printSale: receipts.printReceipt,
     view: createPayView(document),
   })

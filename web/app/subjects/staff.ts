@@ -7,7 +7,7 @@ import type { Till } from './till.ts'
 
 type ReviewedTransfer = Awaited<ReturnType<Parameters<typeof createStaffUI>[1]['reviewTransfer']>>
 
-/** The same page as in the settings, where the code for its buttons is loaded separately. */
+/** The settings have this page, too, but load the code for its buttons separately. */
 async function teamPage(client: Core['client']) {
   const [{ createStaffAccess }, { createRolesUI }, { createTeamPage }] = await Promise.all([
     import('../../access/staff-access.ts'),

@@ -49,11 +49,11 @@ function createOfficeLoader(core: Core, till: Till) {
       throw error
     }
   })
-  return { load, now: () => office, failed: () => failed }
+  return { load, current: () => office, failed: () => failed }
 }
 
 const loaders = new WeakMap<Core, ReturnType<typeof createOfficeLoader>>()
-function loaderOf(core: Core, till: Till) {
+function getOfficeLoader(core: Core, till: Till) {
   const loader = loaders.get(core) ?? createOfficeLoader(core, till)
   loaders.set(core, loader)
   return loader
@@ -62,7 +62,7 @@ function loaderOf(core: Core, till: Till) {
 export const trade: Subject = {
   start(core, till) {
     const { client, extensions } = core
-    const office = loaderOf(core, till)
+    const office = getOfficeLoader(core, till)
     const ways = createTradeUI(client)
     const home = createTradeHome(client, till.shifts)
     /** True while the till is shown instead of the home page. */
@@ -104,8 +104,8 @@ export const trade: Subject = {
         isShown: () => true,
         show: () => undefined,
         draw(normal) {
-          const { load, now, failed } = office
-          const loaded = now()
+          const { load, current, failed } = office
+          const loaded = current()
           if (loaded) return loaded.renderOverview()
           // The usual page explains the error and offers to retry.
           if (failed()) return normal()
@@ -128,5 +128,5 @@ export const trade: Subject = {
     const actions = { 'trade-home': goHome, 'trade-sale': () => client.navigate('pos') }
     return [{ plugin: 'trade', actions }] satisfies Screen[]
   },
-  lateScreens: (core, till) => [whenOpened([], async () => (await loaderOf(core, till).load()).screen)],
+  lateScreens: (core, till) => [whenOpened([], async () => (await getOfficeLoader(core, till).load()).screen)],
 }

@@ -5,11 +5,11 @@ import { createAttemptRequests, type RequestDeps } from '../../device/attempt-re
 import { getLanguage, type TextKey, t } from '../../i18n.ts'
 import type { PayScreen, PayStep } from '../../shell/pay-screen.ts'
 import {
-  type AskedPayment,
   createPaySheet,
   type FollowedPayment,
   type PaymentCallbacks,
   type PayWay,
+  type RequestedPayment,
 } from '../../shell/pay-sheet.ts'
 import { methodName } from '../../ui/method-name.ts'
 import { qrSvg } from '../../ui/qr.ts'
@@ -139,7 +139,7 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
     setTimeout(tick, SECOND)
   }
 
-  function pay(body: AskedPayment, told: PspTold, saved?: unknown): Promise<void> {
+  function pay(body: RequestedPayment, told: PspTold, saved?: unknown): Promise<void> {
     fallBack = told.onFallback
     const onSucceeded = (payment: FollowedPayment) => told.onSucceeded(payment, pspReference(payment.intent))
     const isTicking = sheet.current() !== null
