@@ -16,7 +16,7 @@ import {
 import { engagementReception } from '../orders/reception.ts'
 import { assertPluginActive, commandStore } from '../plugins/switches.ts'
 import { runHooks } from '../schemas/hooks.ts'
-import { toldChange } from '../setup/told-changes.ts'
+import { describeChange } from '../setup/told-changes.ts'
 import { initializeStaffState } from '../staff/config.ts'
 import { APPROVAL_ACTIONS, type Approval, type ApprovalAction, type Command } from '../state/command.ts'
 import { type CommandEntry, findCommand } from '../state/command-table.ts'
@@ -111,7 +111,7 @@ function applyTo(state: State, record: unknown, copyOf: (state: State) => State)
   engagementReception(next, command)
 
   const audit = auditRow(command, entry)
-  const auditData = toldChange(state, next, command) ?? tablesPaid(state, command)
+  const auditData = describeChange(state, next, command) ?? tablesPaid(state, command)
   if (auditData) audit.data = { ...auditData }
   next.audit ??= []
   next.audit.push(audit)

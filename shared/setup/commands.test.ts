@@ -9,7 +9,7 @@ import { saved, upsert } from '../testing/entities.ts'
 import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
 
 const remove = (entity: string, id: string) => command('entity.delete', { id }, { entity })
-const importOf = (entity: string, rows: unknown[]) => command('entity.import', { entity, rows })
+const importCommand = (entity: string, rows: unknown[]) => command('entity.import', { entity, rows })
 const ids = (rows: ReadonlyArray<{ id: string }> | undefined) => rows?.map((row) => row.id)
 
 test('keeps the time of creation, and gives seeded rows none', () => {
@@ -52,8 +52,8 @@ test('an item’s opening stock may be one number, at the main store', () => {
 test('an import is written whole or not at all', () => {
   const hot = { id: 'hot', name: 'Hot drinks' }
   const cold = { id: 'cold', name: 'Cold drinks' }
-  expect(ids(run(shop(), importOf('categories', [hot, cold])).categories)).toEqual(['hot', 'cold'])
-  const refused = (rows: unknown[]) => refusal(() => run(shop(), importOf('categories', rows)))
+  expect(ids(run(shop(), importCommand('categories', [hot, cold])).categories)).toEqual(['hot', 'cold'])
+  const refused = (rows: unknown[]) => refusal(() => run(shop(), importCommand('categories', rows)))
   expect(refused([hot, hot])).toBe('DUPLICATE: Duplicate import id')
   expect(refused([hot, { id: 'cold' }])).toBe('REQUIRED_FIELD: data.name is required')
   expect(refused([hot, 'cold'])).toBe('INVALID_TYPE: data must be an object')
@@ -122,12 +122,12 @@ test('a category stays while a card that is sold, or that a customer has left, p
     upsert('customers', { id: 'budi', name: 'Budi' }),
     ...['cuts', 'hair'].map((id) => upsert('categories', { id, name: id })),
   )
-  const left = (...before: object[]) =>
+  const refusalAfter = (...before: object[]) =>
     refusal(() => ids(run(state, ...before, remove('categories', 'cuts')).categories))
-  expect(left(card('cuts'))).toContain('still pays for')
-  expect(left(card('cuts'), bought, card('hair'))).toContain('prepaid value left')
-  expect(left(earning(true))).toContain('a commission is paid')
-  expect(left(card('cuts'), card('hair'), earning(true), earning(false))).toBe('passed: ["hair"]')
+  expect(refusalAfter(card('cuts'))).toContain('still pays for')
+  expect(refusalAfter(card('cuts'), bought, card('hair'))).toContain('prepaid value left')
+  expect(refusalAfter(earning(true))).toContain('a commission is paid')
+  expect(refusalAfter(card('cuts'), card('hair'), earning(true), earning(false))).toBe('passed: ["hair"]')
 })
 
 test('a shop older than promotions and choice groups can still delete', () => {
@@ -161,9 +161,9 @@ test('a size that is on its way to another shop stays until it arrived', () => {
   const sent = run(shop({ items: [hat], stores }), command('document.save', parcel))
   const removal = upsert('items', { id: 'hat', variants: sizes.slice(1) })
   expect(refusal(() => run(sent, removal))).toBe('DELETE_BLOCKED: pending documents contain this variant')
-  const back = run(sent, command('document.save', { id: 'd1', status: 'cancelled' }))
+  const returned = run(sent, command('document.save', { id: 'd1', status: 'cancelled' }))
   const asked = command('document.save', { ...parcel, id: 'd2', type: 'transfer_request', status: 'received' })
-  expect(refusal(() => run(back, asked, removal))).toMatch(/^VARIANT_HAS_STOCK/)
+  expect(refusal(() => run(returned, asked, removal))).toMatch(/^VARIANT_HAS_STOCK/)
 })
 
 test('a member whose tasks are all finished may leave', () => {

@@ -21,7 +21,7 @@ import { accountBalance } from '../value/ledger.ts'
 import { customerPrepaid, lotLiability, prepaidLots } from '../value/lots.ts'
 import { COLLECTIONS, deletionBlocker, type FindRow, normalizeEntityUpsert } from './upsert.ts'
 
-/** A customer who owes, or holds money of theirs with the shop, stays. */
+/** Keeps customers who owe money, or whose money the shop holds. */
 function customerBlocker(state: State, id: string, at: string): string | null {
   if (accountBalance(state, id) !== 0) return 'the customer account still has a balance'
   const holdsLots = customerPrepaid(state, id, at).lots.some((lot) => lot.remaining > 0)
@@ -29,12 +29,12 @@ function customerBlocker(state: State, id: string, at: string): string | null {
   return customerValueBlocker(state, id)
 }
 
-/** Without their category, cards that customers have left would pay for nothing, and commissions nobody. */
+/** Without the category, remaining prepaid value would pay for nothing, and its commission rule would never apply. */
 function categoryBlocker(state: State, id: string, at: string): string | null {
-  const names = (targets?: { categoryIds: readonly string[] }) => targets?.categoryIds.includes(id) ?? false
-  if (prepaidLots(state, { at }).some((lot) => names(lot.eligible) && lotLiability(lot) > 0))
+  const targetsCategory = (targets?: { categoryIds: readonly string[] }) => targets?.categoryIds.includes(id) ?? false
+  if (prepaidLots(state, { at }).some((lot) => targetsCategory(lot.eligible) && lotLiability(lot) > 0))
     return 'customers have prepaid value left for this category'
-  const earns = currentRules(state).some((rule) => rule.active && names(rule))
+  const earns = currentRules(state).some((rule) => rule.active && targetsCategory(rule))
   return earns ? 'a commission is paid for this category' : null
 }
 
@@ -43,17 +43,20 @@ const VALUE_BLOCKERS: Readonly<Record<string, typeof customerBlocker>> = {
   categories: categoryBlocker,
 }
 
-/** Looked up at each write: the first write of a seeded collection replaces its list. */
-function rowsIn(state: State, collection: string): EntityRow[] {
+/**
+ * Creates the list if the shop has none. Call it again for each write: the first write of a seeded collection replaces
+ * its list.
+ */
+function ensureRows(state: State, collection: string): EntityRow[] {
   const collections = state as unknown as Record<string, EntityRow[]>
   collections[collection] ??= collection === 'reasons' ? clone([...DEFAULT_REASONS]) : []
   return collections[collection]
 }
 
-/** What an order type accepts names no method that is gone: it couldn't be saved again. */
-function forgetMethod({ orderTypes = [] }: State, id: string): void {
+/** An order type that accepts a deleted payment method couldn't be saved again. */
+function removeMethodFromOrderTypes({ orderTypes = [] }: State, id: string): void {
   for (const type of orderTypes.filter((row) => row.paymentMethodIds?.includes(id))) {
-    editRow(orderTypes, type).paymentMethodIds = type.paymentMethodIds?.filter((other) => other !== id) ?? []
+    editRow(orderTypes, type).paymentMethodIds = type.paymentMethodIds?.filter((methodId) => methodId !== id) ?? []
   }
 }
 
@@ -62,14 +65,14 @@ function deleteRow(state: State, collection: string, command: Command): void {
   const reason =
     deletionBlocker(state, collection, id, command.at) ?? VALUE_BLOCKERS[collection]?.(state, id, command.at)
   if (reason) fail('DELETE_BLOCKED', reason)
-  const rows = rowsIn(state, collection)
+  const rows = ensureRows(state, collection)
   for (let index = rows.length - 1; index >= 0; index--) if (rows[index]?.id === id) rows.splice(index, 1)
-  if (collection === 'paymentMethods') forgetMethod(state, id)
+  if (collection === 'paymentMethods') removeMethodFromOrderTypes(state, id)
 }
 
 function upsertRow(state: State, collection: string, data: unknown, command: Command, find: FindRow = findById): void {
   const row = normalizeEntityUpsert(state, collection, data, { ...command }, find)
-  const rows = rowsIn(state, collection)
+  const rows = ensureRows(state, collection)
   const stored = find(rows, row.id)
   if (stored) rows[rows.indexOf(stored)] = row
   else rows.push(row)
@@ -77,33 +80,33 @@ function upsertRow(state: State, collection: string, data: unknown, command: Com
 
 function importRows(state: State, collection: string, command: Command): void {
   const { rows } = allowKeys(command.data, ['entity', 'rows'], 'data')
-  const seen = new Set<unknown>()
+  const seenIds = new Set<unknown>()
   for (const row of assertArray(rows, 'data.rows', { min: 1, max: MAX_IMPORT_ROWS })) {
     const { id } = assertPlainObject(row, 'data')
-    if (seen.has(id)) fail('DUPLICATE', 'Duplicate import id')
-    seen.add(id)
+    if (seenIds.has(id)) fail('DUPLICATE', 'Duplicate import id')
+    seenIds.add(id)
     upsertRow(state, collection, row, command, rowById)
   }
 }
 
-/** Writes the configuration of the shop: one row, one deletion, or a whole import that succeeds or fails as one. */
-const writes =
+/** Handles a command that writes one of the writable collections. An import succeeds or fails as a whole. */
+const entityHandler =
   <Data>(write: (state: State, collection: string, command: Command) => void): Handler<Data> =>
   (state, command: Command) => {
     const collection = writtenEntity(command.entity, command.data) as string
     if (!COLLECTIONS.includes(collection)) fail('UNKNOWN_ENTITY', 'Unknown writable collection')
-    rowsIn(state, collection)
+    ensureRows(state, collection)
     write(state, collection, command)
   }
 
-/** What a form sends of a row: null gives a field its default back. */
+/** The fields of a row that a form changes: null resets one to its default. */
 type Change<Row> = { [Field in keyof Row]?: (Field extends 'ext' ? Record<string, object | null> : Row[Field]) | null }
-type RowsOf<List> = NonNullable<List> extends ReadonlyArray<infer Row> ? Row : never
+type RowOf<List> = NonNullable<List> extends ReadonlyArray<infer Row> ? Row : never
 
-/** A row of any list that the entity commands write; the command names which. */
-export type RowChange = { [Name in WritableCollection]: Change<RowsOf<State[Name]>> }[WritableCollection] & {
+/** A change of one row, in the collection that the command names. */
+export type RowChange = { [Name in WritableCollection]: Change<RowOf<State[Name]>> }[WritableCollection] & {
   id: string
-  /** What the form that was opened knew of the lists in it: what others added since stays. */
+  /** The lists inside the row as the form had loaded them: entries that others have added since stay. */
   known?: unknown
   /** Opening stock of an item, at the main store. */
   stock?: number | null
@@ -116,23 +119,23 @@ interface RowImport {
 
 type SettingsChange = Change<Omit<Settings, 'plugins'>>
 
-const stockOfOwnShops = inOwnShops(openingShops)
+const refuseOtherShopsStock = inOwnShops(openingShops)
 
-/** The permission is that of the collection. */
-const entity = {
+/** Each collection has its own permission, so the commands need none. */
+const ENTITY_ACCESS = {
   needs: null,
   cashier: nothingElse,
   shops: anyShop,
-  refuses: (sending: Sending) => (sending.entity === 'items' ? stockOfOwnShops(sending) : null),
+  refuses: (sending: Sending) => (sending.entity === 'items' ? refuseOtherShopsStock(sending) : null),
 } as const
 
 export const ENTITY_COMMANDS = {
   'entity.upsert': {
-    run: writes<RowChange>((state, name, command) => upsertRow(state, name, command.data, command)),
-    ...entity,
+    run: entityHandler<RowChange>((state, name, command) => upsertRow(state, name, command.data, command)),
+    ...ENTITY_ACCESS,
   },
-  'entity.delete': { run: writes<{ id: string }>(deleteRow), ...entity },
-  'entity.import': { run: writes<RowImport>(importRows), ...entity },
+  'entity.delete': { run: entityHandler<{ id: string }>(deleteRow), ...ENTITY_ACCESS },
+  'entity.import': { run: entityHandler<RowImport>(importRows), ...ENTITY_ACCESS },
   'settings.update': {
     run: (state, command: Command<SettingsChange>) => {
       state.settings = normalizeSettings(state, command.data)

@@ -9,17 +9,17 @@ import { ENTITY_SCHEMAS } from './entity-schemas.ts'
 import { type PlanCommand, planUpsert } from './plan.ts'
 
 /**
- * Writes rows in an order that the engine accepts. What names a row that is still to come waits for it, a field of its
- * own accord or, where the row can't be without that field, the row; so an import that stopped goes on when sent again.
+ * Plans writes in an order that the engine accepts. A field that refers to a row still to come is written after that
+ * row; if the field is required, its whole row waits. So an import that stopped midway can be sent again.
  */
 
-interface Write {
+interface PlannedWrite {
   area: RowArea
   row: ConfigRow
   isNew: boolean
 }
 
-const importOf = (rows: ConfigRow[]): PlanCommand => ({
+const planItemImport = (rows: ConfigRow[]): PlanCommand => ({
   type: 'entity.import',
   entity: 'items',
   data: { entity: 'items', rows },
@@ -27,84 +27,85 @@ const importOf = (rows: ConfigRow[]): PlanCommand => ({
   ref: rows.map(({ id }) => id).join(','),
 })
 
-/** Ingredients before the dishes that are made of them. */
+/** Sorts ingredients before the dishes that contain them. */
 function ingredientsFirst(rows: readonly ConfigRow[]): ConfigRow[] {
   const byId = new Map(rows.map((row) => [row.id, row]))
-  const placed = new Set<ConfigRow>()
-  const place = (row: ConfigRow | undefined, within: readonly ConfigRow[]): void => {
-    if (!row || placed.has(row) || within.includes(row)) return
+  const sorted = new Set<ConfigRow>()
+  const visit = (row: ConfigRow | undefined, ancestors: readonly ConfigRow[]): void => {
+    if (!row || sorted.has(row) || ancestors.includes(row)) return
     for (const [field, value] of Object.entries(row)) {
       for (const [collection, id] of referencesIn('items', field, value)) {
-        if (collection === 'items') place(byId.get(id), [...within, row])
+        if (collection === 'items') visit(byId.get(id), [...ancestors, row])
       }
     }
-    placed.add(row)
+    sorted.add(row)
   }
-  for (const row of rows) place(row, [])
-  return [...placed]
+  for (const row of rows) visit(row, [])
+  return [...sorted]
 }
 
-export function createWriter(state: State) {
+export function createCommandPlanner(state: State) {
   const commands: PlanCommand[] = []
-  const known = new Map<string, Set<string>>()
-  const waiting: Write[] = []
+  const idsByCollection = new Map<string, Set<string>>()
+  const postponed: PlannedWrite[] = []
 
-  function idsOf(collection: string): Set<string> {
-    const ids = known.get(collection) ?? new Set(currentRows(state, collection as RowArea).map(({ id }) => id))
-    known.set(collection, ids)
+  function existingIds(collection: string): Set<string> {
+    const ids =
+      idsByCollection.get(collection) ?? new Set(currentRows(state, collection as RowArea).map(({ id }) => id))
+    idsByCollection.set(collection, ids)
     return ids
   }
 
-  const waits = ({ area, row }: Write, field: string) =>
-    referencesIn(area, field, row[field]).some(([collection, id]) => !idsOf(collection).has(id))
+  const refersToMissing = ({ area, row }: PlannedWrite, field: string) =>
+    referencesIn(area, field, row[field]).some(([collection, id]) => !existingIds(collection).has(id))
 
-  /** The part of the row that can be written now; the rest is kept for later. */
-  function ready(write: Write): ConfigRow | null {
+  /** Returns the part of the row that can be written now, if any, and postpones the rest. */
+  function takeWritable(write: PlannedWrite): ConfigRow | null {
     const { area, row, isNew } = write
-    const late = Object.keys(row).filter((field) => waits(write, field))
+    const postponedFields = Object.keys(row).filter((field) => refersToMissing(write, field))
     const fields = ENTITY_SCHEMAS[area]?.fields ?? {}
-    if (isNew && late.some((field) => hasOwn(fields, field) && fields[field]?.required)) {
-      waiting.push(write)
+    if (isNew && postponedFields.some((field) => hasOwn(fields, field) && fields[field]?.required)) {
+      postponed.push(write)
       return null
     }
-    const now: ConfigRow = { ...row }
-    const later: ConfigRow = { id: row.id }
-    for (const field of late) {
-      later[field] = row[field]
-      delete now[field]
+    const writable: ConfigRow = { ...row }
+    const postponedRow: ConfigRow = { id: row.id }
+    for (const field of postponedFields) {
+      postponedRow[field] = row[field]
+      delete writable[field]
     }
-    if (late.length) waiting.push({ area, row: later, isNew: false })
-    if (isNew) idsOf(area).add(row.id)
-    return isNew || Object.keys(now).length > 1 ? now : null
+    if (postponedFields.length) postponed.push({ area, row: postponedRow, isNew: false })
+    if (isNew) existingIds(area).add(row.id)
+    return isNew || Object.keys(writable).length > 1 ? writable : null
   }
 
-  /** Items go out together, in as few commands as carry them. */
-  function writeAll(writes: readonly Write[]): void {
+  /** Sends items together, in as few commands as possible. */
+  function planWrites(writes: readonly PlannedWrite[]): void {
     const items: ConfigRow[] = []
     for (const write of writes) {
-      const row = ready(write)
+      const row = takeWritable(write)
       if (row && write.area === 'items') items.push(row)
       else if (row) commands.push(planUpsert(write.area, row))
     }
-    commands.push(...importBatches(items).map(importOf))
+    commands.push(...importBatches(items).map(planItemImport))
   }
 
   return {
     commands,
     add: (area: RowArea, rows: readonly ConfigRow[]) =>
-      writeAll((area === 'items' ? ingredientsFirst(rows) : rows).map((row) => ({ area, row, isNew: true }))),
+      planWrites((area === 'items' ? ingredientsFirst(rows) : rows).map((row) => ({ area, row, isNew: true }))),
     change(area: RowArea, row: ConfigRow) {
-      const now = ready({ area, row, isNew: false })
-      if (now) commands.push(planUpsert(area, now))
+      const writable = takeWritable({ area, row, isNew: false })
+      if (writable) commands.push(planUpsert(area, writable))
     },
-    /** Writes what had to wait, now that everything else is there. */
+    /** Plans the postponed writes, now that all other rows exist. */
     finish() {
-      for (let written = -1; waiting.length && written < commands.length; ) {
-        written = commands.length
-        writeAll(waiting.splice(0))
+      for (let plannedCount = -1; postponed.length && plannedCount < commands.length; ) {
+        plannedCount = commands.length
+        planWrites(postponed.splice(0))
       }
-      // What is left names itself in a circle: the engine says what is wrong with it.
-      commands.push(...waiting.map(({ area, row }) => planUpsert(area, row)))
+      // The remaining rows refer to each other in a circle: the engine will refuse them with a reason.
+      commands.push(...postponed.map(({ area, row }) => planUpsert(area, row)))
     },
   }
 }

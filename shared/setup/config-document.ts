@@ -13,7 +13,7 @@ export const CONFIG_FORMAT = 'tobrena-config/v1'
 export const CONFIG_VERSION = 1
 const ROW_MAX = 10_000
 
-/** What a row refers to comes before it. */
+/** Ordered so that most rows come after those that they refer to. */
 export const CONFIG_COLLECTIONS = [
   'stores',
   'paymentMethods',
@@ -72,28 +72,31 @@ function refuse(detail: string): never {
 }
 
 function assertVersion({ format, version }: PlainObject): void {
-  const named = typeof format === 'string' ? /^tobrena-config\/v(\d+)$/.exec(format)?.[1] : undefined
-  if (Number(named) === CONFIG_VERSION && (version === undefined || version === CONFIG_VERSION)) return
-  fail('CONFIG_VERSION_UNSUPPORTED', `format ${format} (version ${version ?? named ?? '?'}) is not ${CONFIG_FORMAT}`)
+  const formatVersion = typeof format === 'string' ? /^tobrena-config\/v(\d+)$/.exec(format)?.[1] : undefined
+  if (Number(formatVersion) === CONFIG_VERSION && (version === undefined || version === CONFIG_VERSION)) return
+  fail(
+    'CONFIG_VERSION_UNSUPPORTED',
+    `format ${format} (version ${version ?? formatVersion ?? '?'}) is not ${CONFIG_FORMAT}`,
+  )
 }
 
-/** Plugins and stores are named by id there, which may read like anything. */
+/** Keys are ids of plugins or stores there, and may look like a guarded key. */
 const isKeyedById = (path: string) => /^pluginConfig\.([^.]+\.stores\.)?$/.test(path)
 
-function assertGuardedKeys(doc: PlainObject): void {
-  const found = findGuardedKey(doc, ['secret', 'price, plan or offer'], isKeyedById)
-  if (found) refuse(`${found.path}: no ${found.kind} in a configuration`)
+function assertNoGuardedKeys(doc: PlainObject): void {
+  const guarded = findGuardedKey(doc, ['secret', 'price, plan or offer'], isKeyedById)
+  if (guarded) refuse(`${guarded.path}: no ${guarded.kind} in a configuration`)
 }
 
 function assertRows(value: unknown, area: string, key = 'id'): PlainObject[] {
   const rows = value ?? []
   if (!Array.isArray(rows) || rows.length > ROW_MAX) refuse(`${area}: a list is expected`)
-  const seen = new Set<unknown>()
+  const seenIds = new Set<unknown>()
   return rows.map((row) => {
     const id = isPlainObject(row) ? row[key] : undefined
     if (typeof id !== 'string' || !id || id.length > 64) refuse(`${area}: each row needs a ${key}`)
-    if (seen.has(id)) refuse(`${area}: duplicate ${id}`)
-    seen.add(id)
+    if (seenIds.has(id)) refuse(`${area}: duplicate ${id}`)
+    seenIds.add(id)
     return row as PlainObject
   })
 }
@@ -130,13 +133,13 @@ function assertPlugins({ plugins = [], pluginConfig = {} }: PlainObject): void {
   }
 }
 
-/** The file as a configuration, or a refusal. Values are judged by the engine, when their command runs. */
+/** Checks the structure alone: the engine validates values when their commands run. */
 export function validateConfig(value: unknown): ConfigDocument {
   if (!isPlainObject(value)) return refuse('an object is expected')
   assertVersion(value)
   const unknown = Object.keys(value).find((key) => !TOP_KEYS.includes(key))
   if (unknown !== undefined) refuse(`${unknown} is not a configuration field`)
-  assertGuardedKeys(value)
+  assertNoGuardedKeys(value)
   for (const collection of CONFIG_COLLECTIONS) assertEntityRows(value[collection], collection)
   for (const role of assertRows(value.roles, 'roles')) {
     const key = Object.keys(role).find((name) => !ROLE_KEYS.includes(name))
@@ -155,7 +158,6 @@ export function validateConfig(value: unknown): ConfigDocument {
   return value as unknown as ConfigDocument
 }
 
-/** A file as somebody chose it. */
 export function parseConfigFile(text: string): ConfigDocument {
   let value: unknown
   try {

@@ -24,7 +24,7 @@ import {
 import { ENTITY_SCHEMAS } from './entity-schemas.ts'
 import { isSecretKey } from './guarded-keys.ts'
 
-/** What stays with its shop: on every row, then in each collection. */
+/** Fields that never leave their shop: in all collections (`*`), then in each. */
 export const DROPPED_FIELDS: Readonly<Record<string, readonly string[]>> = {
   '*': ['createdAt', 'updatedAt', 'createdBy', 'ext'],
   stores: ['address', 'phone', 'taxRegistration', 'digestRecipients', 'favorites'],
@@ -33,14 +33,14 @@ export const DROPPED_FIELDS: Readonly<Record<string, readonly string[]>> = {
   items: ['cost', 'stockByStore', 'supplierId', 'reorder', 'image'],
 }
 
-/** Lists inside a row whose members keep their costs and stock here too. */
+/** Lists inside rows whose entries have costs and stock, which aren't exported either. */
 export const INNER_LISTS: Readonly<Record<string, readonly string[]>> = {
   modifierGroups: ['options'],
   items: ['variants', 'modifiers'],
 }
-export const INNER_DROPPED: readonly string[] = ['cost', 'stock', 'stockByStore']
+export const INNER_DROPPED_FIELDS: readonly string[] = ['cost', 'stock', 'stockByStore']
 
-/** The rows of one area as the shop has them, seeded ones included. */
+/** The shop's rows of one area; the default rows if it has stored none. */
 export function currentRows(state: State, area: ConfigCollection | 'items'): readonly ConfigRow[] {
   const lists = {
     paymentMethods: () => state.paymentMethods ?? PAYMENT_PRESETS,
@@ -53,28 +53,30 @@ export function currentRows(state: State, area: ConfigCollection | 'items'): rea
   return rows ?? []
 }
 
-const innerRow = (row: unknown) =>
-  isPlainObject(row) ? Object.fromEntries(Object.entries(row).filter(([key]) => !INNER_DROPPED.includes(key))) : row
+const stripInnerRow = (row: unknown) =>
+  isPlainObject(row)
+    ? Object.fromEntries(Object.entries(row).filter(([key]) => !INNER_DROPPED_FIELDS.includes(key)))
+    : row
 
-/** A row as a file carries it: known fields alone, each with the value that it has where the row names none. */
+/** Keeps the fields that a file may contain, and fills in the defaults of missing ones. */
 export function strip(area: string, row: ConfigRow): ConfigRow {
   const fields = ENTITY_SCHEMAS[area]?.fields ?? {}
   const dropped = [...(DROPPED_FIELDS['*'] ?? []), ...(DROPPED_FIELDS[area] ?? [])]
-  const kept = (key: string) => hasOwn(fields, key) && !dropped.includes(key) && !isSecretKey(key)
+  const isExported = (key: string) => hasOwn(fields, key) && !dropped.includes(key) && !isSecretKey(key)
   const copy: ConfigRow = { id: row.id }
   for (const [key, value] of Object.entries(row)) {
-    if (!kept(key) || value === undefined) continue
-    const inner = INNER_LISTS[area]?.includes(key) && Array.isArray(value)
-    copy[key] = clone(inner ? value.map(innerRow) : value)
+    if (!isExported(key) || value === undefined) continue
+    const hasInnerRows = INNER_LISTS[area]?.includes(key) && Array.isArray(value)
+    copy[key] = clone(hasInnerRows ? value.map(stripInnerRow) : value)
   }
   for (const [key, field] of Object.entries(fields)) {
-    if (kept(key) && !hasOwn(copy, key) && field.default !== undefined) copy[key] = clone(field.default)
+    if (isExported(key) && !hasOwn(copy, key) && field.default !== undefined) copy[key] = clone(field.default)
   }
   return copy
 }
 
-/** Rows limited to stores, as one store sees them: those that reach it, limited to it. */
-function inStore(rows: readonly ConfigRow[], storeId: string | null): ConfigRow[] {
+/** Keeps the rows that apply to a store, and limits them to it. */
+function limitToStore(rows: readonly ConfigRow[], storeId: string | null): ConfigRow[] {
   if (storeId === null) return [...rows]
   return rows.flatMap((row) => {
     const storeIds = row.storeIds as string[] | undefined
@@ -83,20 +85,30 @@ function inStore(rows: readonly ConfigRow[], storeId: string | null): ConfigRow[
   })
 }
 
-/** Whether another shop may take the value over: what identifies this one, or tells what was done here, stays. */
+/**
+ * False for settings that stay with their shop: tax numbers, and those marked as secret, such as what was already done
+ * there.
+ */
 export function exportableSetting(id: string, key: string): boolean {
   const settings = findLoadedPlugin(id)?.manifest.settings ?? {}
   if (!hasOwn(settings, key) || settings[key]?.secret) return false
   return !isSecretKey(key) && !/npwp|nitku|taxid|tax_id/i.test(key)
 }
 
-function pluginEntry(state: State, { id, manifest }: LoadedPlugin, storeIds: readonly string[]): PluginConfigEntry {
-  const exportable = (values: PlainObject, keys = Object.keys(values)) =>
+function exportPluginConfig(
+  state: State,
+  { id, manifest }: LoadedPlugin,
+  storeIds: readonly string[],
+): PluginConfigEntry {
+  const exportableValues = (values: PlainObject, keys = Object.keys(values)) =>
     Object.fromEntries(keys.filter((key) => exportableSetting(id, key)).map((key) => [key, clone(values[key])]))
-  const config = exportable(state.settings.plugins?.[id]?.config ?? {})
+  const config = exportableValues(state.settings.plugins?.[id]?.config ?? {})
   const overrides = storeIds.map(
     (storeId) =>
-      [storeId, exportable(pluginConfig(state, manifest, storeId), pluginStoreOverrides(state, id, storeId))] as const,
+      [
+        storeId,
+        exportableValues(pluginConfig(state, manifest, storeId), pluginStoreOverrides(state, id, storeId)),
+      ] as const,
   )
   const stores = overrides.filter(([, values]) => Object.keys(values).length)
   return {
@@ -105,8 +117,8 @@ function pluginEntry(state: State, { id, manifest }: LoadedPlugin, storeIds: rea
   }
 }
 
-/** What a role may do, as it holds today and not as it was written. */
-export function permissionsOf(role: Role): Omit<PermissionLine, 'role'> {
+/** With the defaults that apply today, which a stored role may lack. */
+export function effectiveRights(role: Role): Omit<PermissionLine, 'role'> {
   return {
     permissions: [...rolePermissions(role)],
     approvals: [...roleApprovals(role)],
@@ -126,12 +138,12 @@ export function exportConfig(
   const stores = currentRows(state, 'stores').filter((store) => storeId === null || store.id === storeId)
   if (storeId !== null && !stores.length) fail('UNKNOWN_STORE', `exportConfig: unknown store ${storeId}`)
   const storeIds = stores.map((store) => store.id)
-  const rows = (area: ConfigCollection | 'items') => currentRows(state, area).map((row) => strip(area, row))
-  const entries = loadedPlugins().map((plugin) => [plugin.id, pluginEntry(state, plugin, storeIds)] as const)
+  const exportRows = (area: ConfigCollection | 'items') => currentRows(state, area).map((row) => strip(area, row))
+  const entries = loadedPlugins().map((plugin) => [plugin.id, exportPluginConfig(state, plugin, storeIds)] as const)
   const roles = roleList(state)
-  const changed = (role: Role) => {
+  const isChanged = (role: Role) => {
     const seed = findById(DEFAULT_ROLES, role.id)
-    return !seed || !isEqualJson(permissionsOf(role), permissionsOf(seed))
+    return !seed || !isEqualJson(effectiveRights(role), effectiveRights(seed))
   }
   return {
     format: CONFIG_FORMAT,
@@ -143,19 +155,19 @@ export function exportConfig(
       .filter((plugin) => plugin.stores.length),
     pluginConfig: Object.fromEntries(entries.filter(([, entry]) => Object.keys(entry).length)),
     stores: stores.map((row) => strip('stores', row)),
-    paymentMethods: rows('paymentMethods'),
-    taxes: inStore(rows('taxes'), storeId),
-    modifierGroups: rows('modifierGroups'),
-    categories: rows('categories'),
-    stations: rows('stations'),
-    reasons: rows('reasons'),
-    orderTypes: inStore(rows('orderTypes'), storeId),
+    paymentMethods: exportRows('paymentMethods'),
+    taxes: limitToStore(exportRows('taxes'), storeId),
+    modifierGroups: exportRows('modifierGroups'),
+    categories: exportRows('categories'),
+    stations: exportRows('stations'),
+    reasons: exportRows('reasons'),
+    orderTypes: limitToStore(exportRows('orderTypes'), storeId),
     roles: roles
       .filter(({ id }) => !isSeededRole(id))
       .map(({ id, name, base, active }) => ({ id, name: name ?? '', base, active: active !== false })),
     permissions: roles
-      .filter((role) => role.base !== 'owner' && changed(role))
-      .map((role) => ({ role: role.id, ...permissionsOf(role) })),
-    ...(catalogue && { catalogue: { items: rows('items') } }),
+      .filter((role) => role.base !== 'owner' && isChanged(role))
+      .map((role) => ({ role: role.id, ...effectiveRights(role) })),
+    ...(catalogue && { catalogue: { items: exportRows('items') } }),
   }
 }

@@ -11,9 +11,16 @@ import { DEFAULT_ROLES, roleList } from '../schemas/role-rights.ts'
 import type { Role } from '../schemas/roles.ts'
 import { DEFAULT_STATIONS } from '../schemas/stations.ts'
 import type { State } from '../state/model.ts'
-import { createWriter } from './config-commands.ts'
+import { createCommandPlanner } from './config-commands.ts'
 import { CONFIG_COLLECTIONS, type ConfigDocument, type ConfigRow, validateConfig } from './config-document.ts'
-import { currentRows, exportableSetting, INNER_DROPPED, INNER_LISTS, permissionsOf, strip } from './config-export.ts'
+import {
+  currentRows,
+  effectiveRights,
+  exportableSetting,
+  INNER_DROPPED_FIELDS,
+  INNER_LISTS,
+  strip,
+} from './config-export.ts'
 import {
   incomingPermissions,
   incomingRoles,
@@ -24,16 +31,19 @@ import {
 } from './config-incoming.ts'
 import { ENTITY_SCHEMAS } from './entity-schemas.ts'
 import { type IgnoredEntry, type PlanCommand, planUpsert } from './plan.ts'
-import { givenByProfile } from './profile.ts'
+import { createProfileValueCheck } from './profile.ts'
 import { profilePlan } from './profile-plan.ts'
 
-/** What a configuration changes in this shop, and the commands that do it. What the owner changed here is kept. */
+/**
+ * Compares a configuration with this shop, and plans the commands that apply it. Changes that the owner made here stay,
+ * unless overwriting them is confirmed.
+ */
 
 export const DIFF_AREAS = [...CONFIG_COLLECTIONS, 'roles', 'permissions', 'plugin', 'config', 'items'] as const
 
 export interface DiffEntry extends IgnoredEntry {
   fields?: string[]
-  /** The shop changed it itself, so the file replaces it only where that is confirmed. */
+  /** The shop has changed this itself: the file replaces it only if that is confirmed. */
   local?: true
 }
 
@@ -44,7 +54,7 @@ export interface ConfigDiff {
   ignored: DiffEntry[]
 }
 
-interface WalkOptions {
+interface PlanOptions {
   /** Confirms every local change, or those of these keys, `<area>:<ref>`. */
   overwrite?: true | readonly string[]
   /** The language of a starting profile's texts. */
@@ -58,10 +68,10 @@ const roleRow = (role: Role): ConfigRow => ({
   name: role.name ?? '',
   base: role.base,
   active: role.active !== false,
-  ...permissionsOf(role),
+  ...effectiveRights(role),
 })
 
-const SEEDS: Readonly<Record<string, readonly object[]>> = {
+const DEFAULT_ROWS: Readonly<Record<string, readonly object[]>> = {
   paymentMethods: PAYMENT_PRESETS,
   stations: DEFAULT_STATIONS,
   reasons: DEFAULT_REASONS,
@@ -69,108 +79,113 @@ const SEEDS: Readonly<Record<string, readonly object[]>> = {
   permissions: DEFAULT_ROLES.map(roleRow),
 }
 
-/** The file's value with what it never carries: the costs that variants and options have here. */
-function withOwnCosts(area: string, field: string, value: unknown, stored: unknown): unknown {
+/** Adds the stored costs and stock of variants and options, which a file never contains. */
+function withStoredCosts(area: string, field: string, value: unknown, stored: unknown): unknown {
   if (!INNER_LISTS[area]?.includes(field) || !Array.isArray(value) || !Array.isArray(stored)) return value
   return value.map((entry) => {
-    const own = isPlainObject(entry) ? findById(stored, entry.id) : undefined
-    const kept = Object.entries(own ?? {}).filter(([key]) => INNER_DROPPED.includes(key))
-    return own ? { ...entry, ...Object.fromEntries(kept) } : entry
+    const storedEntry = isPlainObject(entry) ? findById(stored, entry.id) : undefined
+    const costs = Object.entries(storedEntry ?? {}).filter(([key]) => INNER_DROPPED_FIELDS.includes(key))
+    return storedEntry ? { ...entry, ...Object.fromEntries(costs) } : entry
   })
 }
 
-function configWalk(state: State, value: unknown, storeId: string | null, overwrite: WalkOptions['overwrite']) {
+function planConfig(state: State, value: unknown, storeId: string | null, overwrite: PlanOptions['overwrite']) {
   const doc = validateConfig(value)
   if (storeId !== null && !findById(state.stores, storeId)) {
     fail('UNKNOWN_STORE', `configPlan: unknown store ${storeId}`)
   }
-  const isGiven = givenByProfile(state.settings.businessType)
+  const isProfileValue = createProfileValueCheck(state.settings.businessType)
   const diff: ConfigDiff = { add: [], change: [], same: [], ignored: [] }
   const held: DiffEntry[] = []
-  const writer = createWriter(state)
+  const planner = createCommandPlanner(state)
   const stores = mapStores(state, doc, storeId)
   const incoming = incomingRows(state, doc, storeId, stores)
   const ignoredIn = (area: string) => incoming.ignored.filter((entry) => entry.area === area)
 
-  /** Notes a change, and says whether it may be written. */
-  function changes(entry: DiffEntry, local: boolean): boolean {
-    const noted: DiffEntry = { ...entry, ...(local && { local: true }) }
-    diff.change.push(noted)
-    const confirmed = overwrite === true || overwrite?.includes(`${entry.area}:${entry.ref}`)
-    if (!local || confirmed) return true
-    held.push(noted)
+  /** Adds a change to the diff. Returns false if it still needs a confirmation. */
+  function recordChange(entry: DiffEntry, isLocal: boolean): boolean {
+    const recorded: DiffEntry = { ...entry, ...(isLocal && { local: true }) }
+    diff.change.push(recorded)
+    const isConfirmed = overwrite === true || overwrite?.includes(`${entry.area}:${entry.ref}`)
+    if (!isLocal || isConfirmed) return true
+    held.push(recorded)
     return false
   }
 
-  /** Compares the rows of one area with those here, and returns the new ones. */
+  /**
+   * Compares the rows of one area with the shop's. Calls `write` for changes that need no confirmation, and returns the
+   * new rows.
+   */
   function compareRows(
     area: string,
     rows: readonly ConfigRow[],
     current: readonly ConfigRow[],
-    seen: (row: ConfigRow) => ConfigRow,
+    normalize: (row: ConfigRow) => ConfigRow,
     write: (row: ConfigRow) => void,
   ): ConfigRow[] {
-    const here = new Map(current.map((row) => [row.id, row]))
+    const currentById = new Map(current.map((row) => [row.id, row]))
     const added: ConfigRow[] = []
     for (const row of rows) {
       const entry = { area, ref: row.id }
-      const stored = here.get(row.id)
+      const stored = currentById.get(row.id)
       if (!stored) {
         diff.add.push(entry)
         added.push(row)
         continue
       }
-      const now = seen(stored)
-      const kept = ['id', ...(KEPT_ON_CHANGE[area] ?? [])]
-      const fields = Object.keys(row).filter((key) => !kept.includes(key) && !isEqualJson(now[key], row[key]))
+      const normalized = normalize(stored)
+      const ignoredKeys = ['id', ...(KEPT_ON_CHANGE[area] ?? [])]
+      const fields = Object.keys(row).filter(
+        (key) => !ignoredKeys.includes(key) && !isEqualJson(normalized[key], row[key]),
+      )
       if (!fields.length) {
         diff.same.push(entry)
         continue
       }
-      const seed = findById(SEEDS[area] as ConfigRow[] | undefined, row.id)
-      const defaults = ENTITY_SCHEMAS[area]?.fields ?? {}
-      const isOwn = (key: string) =>
+      const defaultRow = findById(DEFAULT_ROWS[area] as ConfigRow[] | undefined, row.id)
+      const schemaFields = ENTITY_SCHEMAS[area]?.fields ?? {}
+      const isChangedHere = (key: string) =>
         hasOwn(stored, key) &&
-        !isEqualJson(now[key], defaults[key]?.default) &&
-        !(seed && isEqualJson(now[key], seed[key])) &&
-        !isGiven(area, row.id, key, now[key])
-      if (!changes({ ...entry, fields }, fields.some(isOwn))) continue
+        !isEqualJson(normalized[key], schemaFields[key]?.default) &&
+        !(defaultRow && isEqualJson(normalized[key], defaultRow[key])) &&
+        !isProfileValue(area, row.id, key, normalized[key])
+      if (!recordChange({ ...entry, fields }, fields.some(isChangedHere))) continue
       write({
         id: row.id,
-        ...Object.fromEntries(fields.map((key) => [key, withOwnCosts(area, key, row[key], stored[key])])),
+        ...Object.fromEntries(fields.map((key) => [key, withStoredCosts(area, key, row[key], stored[key])])),
       })
     }
     return added
   }
 
-  function walkRows(area: RowArea): void {
+  function planRows(area: RowArea): void {
     diff.ignored.push(...ignoredIn(area))
-    const change = (row: ConfigRow) => writer.change(area, row)
+    const change = (row: ConfigRow) => planner.change(area, row)
     const added = compareRows(area, incoming.rows[area], currentRows(state, area), (row) => strip(area, row), change)
-    writer.add(area, added)
+    planner.add(area, added)
   }
 
-  function walkRoles(area: 'roles' | 'permissions', rows: readonly ConfigRow[]): void {
-    const write = (row: ConfigRow) => writer.commands.push(planUpsert('roles', row, area))
-    const own = roleList(state).map(roleRow)
-    for (const row of compareRows(area, rows, own, (role) => role, write)) write(row)
+  function planRoles(area: 'roles' | 'permissions', rows: readonly ConfigRow[]): void {
+    const write = (row: ConfigRow) => planner.commands.push(planUpsert('roles', row, area))
+    const currentRoles = roleList(state).map(roleRow)
+    for (const row of compareRows(area, rows, currentRoles, (role) => role, write)) write(row)
   }
 
-  for (const area of CONFIG_COLLECTIONS) walkRows(area)
-  walkRoles('roles', incomingRoles(doc))
+  for (const area of CONFIG_COLLECTIONS) planRows(area)
+  planRoles('roles', incomingRoles(doc))
   if (doc.permissions?.some(({ role }) => role === 'owner')) {
     diff.ignored.push({ area: 'permissions', ref: 'owner', reason: 'owner' })
   }
-  walkRoles('permissions', incomingPermissions(doc))
-  const plugins = { state, doc, storeId, stores, diff, changes, commands: writer.commands }
-  walkPlugins(plugins)
-  walkSettings(plugins)
-  walkRows('items')
-  writer.finish()
-  return { diff, held, commands: writer.commands }
+  planRoles('permissions', incomingPermissions(doc))
+  const plugins = { state, doc, storeId, stores, diff, changes: recordChange, commands: planner.commands }
+  planPlugins(plugins)
+  planSettings(plugins)
+  planRows('items')
+  planner.finish()
+  return { diff, held, commands: planner.commands }
 }
 
-interface PluginWalk {
+interface PluginPlanContext {
   state: State
   doc: ConfigDocument
   storeId: string | null
@@ -180,12 +195,12 @@ interface PluginWalk {
   commands: PlanCommand[]
 }
 
-/** Switches on what is on in the file; a plugin is never switched off. */
-function walkPlugins({ state, doc, stores, diff, commands }: PluginWalk): void {
-  const listed = doc.plugins ?? []
-  const known = loadedPlugins().flatMap(({ id }) => listed.filter((row) => row.id === id))
-  for (const { id, stores: named } of known) {
-    for (const storeId of new Set(named.flatMap((store) => stores.of(store) ?? []))) {
+/** Enables the plugins of the file, and never disables one. */
+function planPlugins({ state, doc, stores, diff, commands }: PluginPlanContext): void {
+  const filePlugins = doc.plugins ?? []
+  const knownPlugins = loadedPlugins().flatMap(({ id }) => filePlugins.filter((row) => row.id === id))
+  for (const { id, stores: fileStoreIds } of knownPlugins) {
+    for (const storeId of new Set(fileStoreIds.flatMap((store) => stores.targetFor(store) ?? []))) {
       const entry = { area: 'plugin', ref: `${id}@${storeId}` }
       if (pluginActive(state, id, storeId)) {
         diff.same.push(entry)
@@ -195,62 +210,62 @@ function walkPlugins({ state, doc, stores, diff, commands }: PluginWalk): void {
       commands.push({ type: 'plugins.enable', data: { id, storeId }, ...entry })
     }
   }
-  const unknown = listed.filter(({ id }) => !findLoadedPlugin(id))
+  const unknown = filePlugins.filter(({ id }) => !findLoadedPlugin(id))
   diff.ignored.push(...unknown.map(({ id }): DiffEntry => ({ area: 'plugin', ref: id, reason: 'unknown' })))
 }
 
-function walkSettings({ state, doc, storeId, stores, diff, changes, commands }: PluginWalk): void {
-  const source = stores.pairs[0]?.[0]
+function planSettings({ state, doc, storeId, stores, diff, changes: recordChange, commands }: PluginPlanContext): void {
+  const sourceStoreId = stores.pairs[0]?.[0]
   for (const [id, entry] of Object.entries(doc.pluginConfig ?? {})) {
     const manifest = findLoadedPlugin(id)?.manifest
     if (!manifest?.settings) {
       diff.ignored.push({ area: 'config', ref: id, reason: 'unknown' })
       continue
     }
-    /** The common values as they will be, which a store without its own takes over. */
-    const common: PlainObject = pluginConfig(state, manifest)
-    /** Neither the default nor what an earlier run of this import has written. */
+    /** The shop-wide values after the import, which apply to stores without an override. */
+    const sharedValues: PlainObject = pluginConfig(state, manifest)
+    /** Somebody chose the value: it is neither the default nor the file's, which an earlier run may have written. */
     const isChosen = (key: string) => {
       const value = pluginConfig(state, manifest)[key]
       return !isEqualJson(value, manifest.settings?.[key]?.default) && !isEqualJson(value, entry.config?.[key])
     }
 
-    const plan = (key: string, value: unknown, store: string | null) => {
+    const planSetting = (key: string, value: unknown, store: string | null) => {
       if (!exportableSetting(id, key)) {
         diff.ignored.push({ area: 'config', ref: `${id}.${key}`, reason: 'setting' })
         return
       }
       const ref = `${id}.${key}${store === null ? '' : `@${store}`}`
-      const own = store !== null && pluginStoreOverrides(state, id, store).includes(key)
-      if (isEqualJson(own ? pluginConfig(state, manifest, store)[key] : common[key], value)) {
+      const hasOverride = store !== null && pluginStoreOverrides(state, id, store).includes(key)
+      if (isEqualJson(hasOverride ? pluginConfig(state, manifest, store)[key] : sharedValues[key], value)) {
         diff.same.push({ area: 'config', ref })
         return
       }
-      if (!changes({ area: 'config', ref, fields: [key] }, own || isChosen(key))) return
-      if (store === null) common[key] = value
+      if (!recordChange({ area: 'config', ref, fields: [key] }, hasOverride || isChosen(key))) return
+      if (store === null) sharedValues[key] = value
       const data = { id, config: { [key]: value }, ...(store !== null && { storeId: store }) }
       commands.push({ type: 'plugins.configure', data, area: 'config', ref })
     }
-    const isShared = (key: string) => settingScope(id, key) === 'shop'
+    const isShopWide = (key: string) => settingScope(id, key) === 'shop'
 
     if (storeId === null) {
-      for (const [key, value] of Object.entries(entry.config ?? {})) plan(key, value, null)
+      for (const [key, value] of Object.entries(entry.config ?? {})) planSetting(key, value, null)
       for (const [store, values] of Object.entries(entry.stores ?? {})) {
-        const target = stores.of(store)
+        const target = stores.targetFor(store)
         if (target === undefined) diff.ignored.push({ area: 'config', ref: `${id}@${store}`, reason: 'store' })
-        else for (const [key, value] of Object.entries(values)) if (!isShared(key)) plan(key, value, target)
+        else for (const [key, value] of Object.entries(values)) if (!isShopWide(key)) planSetting(key, value, target)
       }
-    } else if (source !== undefined) {
-      const values: PlainObject = { ...entry.config, ...entry.stores?.[source] }
-      for (const [key, value] of Object.entries(values)) plan(key, value, isShared(key) ? null : storeId)
+    } else if (sourceStoreId !== undefined) {
+      const values: PlainObject = { ...entry.config, ...entry.stores?.[sourceStoreId] }
+      for (const [key, value] of Object.entries(values)) planSetting(key, value, isShopWide(key) ? null : storeId)
     }
   }
 }
 
-/** A starting profile, handed over in place of a configuration, plans what it sets in one store. */
-function walk(state: State, doc: unknown, storeId: string | null, { overwrite, lang }: WalkOptions) {
+/** Compares and plans in one pass. Also accepts a starting profile in place of a configuration, for one store. */
+function walk(state: State, doc: unknown, storeId: string | null, { overwrite, lang }: PlanOptions) {
   if (!isPlainObject(doc) || 'format' in doc || typeof doc.businessType !== 'string') {
-    return configWalk(state, doc, storeId, overwrite)
+    return planConfig(state, doc, storeId, overwrite)
   }
   const plan = profilePlan(state, doc, storeId ?? state.stores[0]?.id ?? '', lang ? { lang } : {})
   const add = plan.commands.map(({ area, ref }) => ({ area, ref }))
@@ -261,18 +276,18 @@ export function configDiff(
   state: State,
   doc: unknown,
   storeId: string | null = null,
-  options: WalkOptions = {},
+  options: PlanOptions = {},
 ): ConfigDiff {
   return walk(state, doc, storeId, options).diff
 }
 
-/** The commands for the state of this moment; whoever applies them later plans again. */
-export function configPlan(state: State, doc: unknown, storeId: string | null = null, options: WalkOptions = {}) {
+/** The commands fit the current state only: plan again before applying them later. */
+export function configPlan(state: State, doc: unknown, storeId: string | null = null, options: PlanOptions = {}) {
   const { commands, held, diff } = walk(state, doc, storeId, options)
   return { commands, held, ignored: diff.ignored }
 }
 
-/** The entries of a diff gathered by area, for a preview. */
+/** Groups the entries of a diff by area, for a preview. */
 export function diffByArea(diff: ConfigDiff): Array<[area: string, entries: ConfigDiff]> {
   const areas = new Map<string, ConfigDiff>()
   for (const kind of ['add', 'change', 'same', 'ignored'] as const) {
@@ -282,6 +297,6 @@ export function diffByArea(diff: ConfigDiff): Array<[area: string, entries: Conf
       areas.set(entry.area, entries)
     }
   }
-  const place = (area: string) => (DIFF_AREAS as readonly string[]).indexOf(area) + 1 || DIFF_AREAS.length + 1
-  return [...areas].sort(([one], [other]) => place(one) - place(other))
+  const areaPosition = (area: string) => (DIFF_AREAS as readonly string[]).indexOf(area) + 1 || DIFF_AREAS.length + 1
+  return [...areas].sort(([a], [b]) => areaPosition(a) - areaPosition(b))
 }

@@ -1,89 +1,93 @@
 import { isPlainObject, objectsIn, type PlainObject } from '../core/validate.ts'
 
 /**
- * Which fields of a row name rows of other lists: a plan writes each after what it names, and leaves out what names
- * nothing. The values come from a file and may be anything.
+ * Fields that refer to other rows: a plan writes a row after those that it refers to, and leaves out references to
+ * missing rows. The values come from a file and may be of any type.
  */
 
-type Named = readonly [collection: string, id: string]
+type RowReference = readonly [collection: string, id: string]
 type Exists = (collection: string, id: string) => boolean
 
-interface Reference {
-  names(value: unknown): Named[]
-  /** What is left of it without the rows that aren't there; without this, nothing is. */
-  without?(value: unknown, exists: Exists): unknown
-  /** The row means something else without it, so it isn't taken over at all. */
-  needed?: true
+interface FieldReferences {
+  find(value: unknown): RowReference[]
+  /** Returns the value without references to missing rows. A field without this function is dropped whole. */
+  removeMissing?(value: unknown, exists: Exists): unknown
+  /** Without this field the row would mean something else, so the whole row is left out. */
+  isEssential?: true
 }
 
 const idsIn = (value: unknown): string[] =>
   (Array.isArray(value) ? value : [value]).filter((id): id is string => typeof id === 'string' && id !== '')
 
-const ids = (collection: string, value: unknown) => idsIn(value).map((id): Named => [collection, id])
-const one = (collection: string): Reference => ({ names: (value) => ids(collection, value) })
-const many = (collection: string): Reference => ({
-  names: (value) => ids(collection, value),
-  without: (value, exists) => idsIn(value).filter((id) => exists(collection, id)),
+const idReferences = (collection: string, value: unknown) => idsIn(value).map((id): RowReference => [collection, id])
+const singleReference = (collection: string): FieldReferences => ({ find: (value) => idReferences(collection, value) })
+const referenceList = (collection: string): FieldReferences => ({
+  find: (value) => idReferences(collection, value),
+  removeMissing: (value, exists) => idsIn(value).filter((id) => exists(collection, id)),
 })
-const itemsOf = (rows: readonly PlainObject[]) => rows.flatMap((row) => ids('items', row.itemId))
-const ingredientOf = ({ ingredient }: PlainObject) => (isPlainObject(ingredient) ? itemsOf([ingredient]) : [])
+const itemReferences = (rows: readonly PlainObject[]) => rows.flatMap((row) => idReferences('items', row.itemId))
+const ingredientReferences = ({ ingredient }: PlainObject) =>
+  isPlainObject(ingredient) ? itemReferences([ingredient]) : []
 
-const REFERENCES: Readonly<Record<string, Readonly<Record<string, Reference>>>> = {
-  stores: { replenishFrom: one('stores') },
+const REFERENCES: Readonly<Record<string, Readonly<Record<string, FieldReferences>>>> = {
+  stores: { replenishFrom: singleReference('stores') },
   modifierGroups: {
     options: {
-      names: (value) => objectsIn(value).flatMap(ingredientOf),
-      without: (value, exists) =>
+      find: (value) => objectsIn(value).flatMap(ingredientReferences),
+      removeMissing: (value, exists) =>
         objectsIn(value).map((option) => {
           const { ingredient, ...rest } = option
-          return ingredientOf(option).every(([collection, id]) => exists(collection, id)) ? option : rest
+          return ingredientReferences(option).every(([collection, id]) => exists(collection, id)) ? option : rest
         }),
     },
-    stationIds: many('stations'),
+    stationIds: referenceList('stations'),
   },
-  categories: { modifierGroupIds: many('modifierGroups') },
-  stations: { replaces: one('stations') },
-  orderTypes: { paymentMethodIds: many('paymentMethods') },
+  categories: { modifierGroupIds: referenceList('modifierGroups') },
+  stations: { replaces: singleReference('stations') },
+  orderTypes: { paymentMethodIds: referenceList('paymentMethods') },
   items: {
-    categoryId: one('categories'),
-    modifierGroupIds: many('modifierGroups'),
-    taxIds: many('taxes'),
-    components: { names: (value) => itemsOf(objectsIn(value)) },
+    categoryId: singleReference('categories'),
+    modifierGroupIds: referenceList('modifierGroups'),
+    taxIds: referenceList('taxes'),
+    components: { find: (value) => itemReferences(objectsIn(value)) },
     menu: {
-      names: (value) =>
-        objectsIn(isPlainObject(value) && value.steps).flatMap((step) => itemsOf(objectsIn(step.choices))),
-      needed: true,
+      find: (value) =>
+        objectsIn(isPlainObject(value) && value.steps).flatMap((step) => itemReferences(objectsIn(step.choices))),
+      isEssential: true,
     },
     value: {
-      names: (value) => {
+      find: (value) => {
         const targets = isPlainObject(value) && isPlainObject(value.targets) ? value.targets : {}
-        return [...ids('items', targets.itemIds), ...ids('categories', targets.categoryIds)]
+        return [...idReferences('items', targets.itemIds), ...idReferences('categories', targets.categoryIds)]
       },
-      needed: true,
+      isEssential: true,
     },
   },
 }
 
-export function referencesIn(area: string, field: string, value: unknown): Named[] {
-  return REFERENCES[area]?.[field]?.names(value) ?? []
+export function referencesIn(area: string, field: string, value: unknown): RowReference[] {
+  return REFERENCES[area]?.[field]?.find(value) ?? []
 }
 
-/** The row without what names nothing, and the fields that lost something; `null` when it can't do without. */
+/**
+ * Removes references to missing rows. The row is null if it makes no sense without them; `unresolved` names the fields
+ * that had any.
+ */
 export function resolveRow<T extends PlainObject>(
   area: string,
   row: T,
   exists: Exists,
-): { row: T | null; lost: string[] } {
-  const lost = Object.keys(row).filter((field) =>
+): { row: T | null; unresolved: string[] } {
+  const unresolved = Object.keys(row).filter((field) =>
     referencesIn(area, field, row[field]).some(([collection, id]) => !exists(collection, id)),
   )
   const rest: PlainObject = { ...row }
-  for (const field of lost) {
+  for (const field of unresolved) {
     const reference = REFERENCES[area]?.[field]
-    if (reference?.needed) return { row: null, lost: [field] }
-    const value = reference?.without?.(row[field], exists)
+    if (reference?.isEssential) return { row: null, unresolved: [field] }
+    const value = reference?.removeMissing?.(row[field], exists)
     if (value === undefined) delete rest[field]
     else rest[field] = value
   }
-  return { row: rest as T, lost }
+  return { row: rest as T, unresolved }
 }

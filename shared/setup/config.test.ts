@@ -12,7 +12,7 @@ const configure = (id: string, config: object, storeId?: string) =>
   command('plugins.configure', { id, config, ...(storeId && { storeId }) })
 
 /** A shop in two places, whose rows name each other in every way that they can. */
-const ours: State = run(
+const sourceShop: State = run(
   createState({ demo: true }),
   upsert('stores', { id: 'salt-house', name: 'Salt House', replenishFrom: 'warehouse' }),
   upsert('stores', { id: 'main', replenishFrom: 'salt-house', address: 'Jl. Raya 1', proofTags: ['QRIS'] }),
@@ -62,19 +62,19 @@ const ours: State = run(
 )
 
 const file = (options: Parameters<typeof exportConfig>[1] = {}): ConfigDocument =>
-  deepFreeze(validateConfig(JSON.parse(JSON.stringify(exportConfig(ours, { catalogue: true, ...options })))))
+  deepFreeze(validateConfig(JSON.parse(JSON.stringify(exportConfig(sourceShop, { catalogue: true, ...options })))))
 const refs = (rows: ReadonlyArray<{ area: string; ref: string; field?: string; reason?: string }>) =>
   rows.map(({ area, ref, field, reason }) => [area, ref, field ?? reason].filter(Boolean).join(' '))
-const leftToDo = (state: State, doc: ConfigDocument, storeId: string | null = null) => {
+const remainingChanges = (state: State, doc: ConfigDocument, storeId: string | null = null) => {
   const { commands, held } = configPlan(state, doc, storeId)
   return refs([...commands, ...held])
 }
 
 describe('a shop’s own file', () => {
   test.each([null, 'main', 'salt-house'])('changes nothing there (store %s)', (storeId) => {
-    const diff = configDiff(ours, file({ storeId }), storeId)
+    const diff = configDiff(sourceShop, file({ storeId }), storeId)
     expect(refs([...diff.add, ...diff.change])).toEqual([])
-    expect(leftToDo(ours, file({ storeId }), storeId)).toEqual([])
+    expect(remainingChanges(sourceShop, file({ storeId }), storeId)).toEqual([])
   })
 
   test('carries no cost, stock, address or fiscal number, nor what was done in this shop', () => {
@@ -95,7 +95,7 @@ describe('a shop’s own file', () => {
 describe('opening another shop', () => {
   test('gives it all that the first has, after which nothing is left to do', () => {
     const state = applyPlan(createState(), configPlan(createState(), file()).commands)
-    expect(leftToDo(state, file())).toEqual([])
+    expect(remainingChanges(state, file())).toEqual([])
     const again = exportConfig(state, { catalogue: true })
     expect(again.catalogue?.items?.find(({ id }) => id === 'latte')).toEqual(
       file().catalogue?.items?.find(({ id }) => id === 'latte'),
@@ -109,12 +109,12 @@ describe('opening another shop', () => {
 
   test('leaves out a surcharge that no new method may have', () => {
     const older = { id: 'edc', name: 'EDC', type: 'card' as const, surchargePercent: 2 }
-    const shop = { ...ours, paymentMethods: [older] }
+    const shop = { ...sourceShop, paymentMethods: [older] }
     const doc = validateConfig(JSON.parse(JSON.stringify(exportConfig(shop))))
-    expect(leftToDo(shop, doc)).toEqual([])
+    expect(remainingChanges(shop, doc)).toEqual([])
     const { commands, ignored } = configPlan(createState(), doc)
     expect(refs(ignored)).toContain('paymentMethods edc surchargePercent')
-    expect(leftToDo(applyPlan(createState(), commands), doc)).toEqual([])
+    expect(remainingChanges(applyPlan(createState(), commands), doc)).toEqual([])
   })
 
   test('goes on wherever it stopped', () => {
@@ -122,7 +122,7 @@ describe('opening another shop', () => {
     let state = createState()
     for (const next of commands) {
       state = applyPlan(state, [next])
-      expect(leftToDo(applyPlan(state, configPlan(state, file()).commands), file())).toEqual([])
+      expect(remainingChanges(applyPlan(state, configPlan(state, file()).commands), file())).toEqual([])
     }
   })
 
@@ -134,7 +134,7 @@ describe('opening another shop', () => {
     expect(state.taxes.find(({ id }) => id === 'salt')?.storeIds).toEqual(['main'])
     expect(state.items.find(({ id }) => id === 'latte')?.availability).toEqual({ storeIds: ['main'] })
     expect(state.stores).toHaveLength(1)
-    expect(leftToDo(state, doc, 'main')).toEqual([])
+    expect(remainingChanges(state, doc, 'main')).toEqual([])
   })
 
   test('takes a large catalogue in as many imports as it needs', () => {
@@ -153,12 +153,12 @@ describe('opening another shop', () => {
     const { catalogue: _items, ...doc } = file()
     const plan = configPlan(createState(), doc)
     expect(refs(plan.ignored)).toEqual(['modifierGroups milk options'])
-    expect(leftToDo(applyPlan(createState(), plan.commands), doc)).toEqual([])
+    expect(remainingChanges(applyPlan(createState(), plan.commands), doc)).toEqual([])
   })
 })
 
 describe('what the shop changed itself', () => {
-  const theirs = run(
+  const changedShop = run(
     createState(),
     upsert('paymentMethods', { id: 'transfer', name: 'Bank BCA' }),
     upsert('roles', { id: 'cashier', permissions: ['ticket.save'] }),
@@ -167,7 +167,7 @@ describe('what the shop changed itself', () => {
   )
 
   test('is kept, until the file is confirmed for it', () => {
-    const plan = configPlan(theirs, file())
+    const plan = configPlan(changedShop, file())
     const keys = [
       'paymentMethods:transfer',
       'permissions:cashier',
@@ -176,19 +176,19 @@ describe('what the shop changed itself', () => {
       'items:shirt',
     ]
     expect(plan.held.map(({ area, ref }) => `${area}:${ref}`)).toEqual(keys)
-    const kept = applyPlan(theirs, plan.commands)
+    const kept = applyPlan(changedShop, plan.commands)
     expect(kept.items.find(({ id }) => id === 'shirt')?.name).toBe('Kaos')
     const taken = applyPlan(kept, configPlan(kept, file(), null, { overwrite: keys }).commands)
     expect(taken.items.find(({ id }) => id === 'shirt')).toMatchObject({
       name: 'Shirt',
       variants: [{ id: 's', name: 'S', price: 90_000, cost: 7 }],
     })
-    expect(leftToDo(taken, file())).toEqual([])
+    expect(remainingChanges(taken, file())).toEqual([])
   })
 
   test('a store taken from one store’s file goes on sharing what it shares', () => {
     const doc = file({ storeId: 'salt-house' })
-    const state = applyPlan(ours, configPlan(ours, doc, 'main', { overwrite: true }).commands)
+    const state = applyPlan(sourceShop, configPlan(sourceShop, doc, 'main', { overwrite: true }).commands)
     expect(state.taxes.find(({ id }) => id === 'salt')?.storeIds).toEqual(['salt-house', 'main'])
   })
 })

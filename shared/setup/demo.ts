@@ -54,10 +54,10 @@ const ITEMS = [
   ['fruit', 40_000, 15_000, 'food', '\u{1F96D}'],
 ] as const
 
-/** One item can be tried with a barcode scanner. */
+/** Lets a prospect try a barcode scanner. */
 const WATER_BARCODE = '5901234123457'
 
-const member = (id: string, name: string): Staff => ({ id, name, role: id, pin: DEMO_PIN, active: true })
+const staffMember = (id: string, name: string): Staff => ({ id, name, role: id, pin: DEMO_PIN, active: true })
 
 /** Turns a new business into the demo's, with names as the device gives them. */
 export function demoWorkspace(state: State, labels: DemoLabels): State {
@@ -110,6 +110,6 @@ export function demoWorkspace(state: State, labels: DemoLabels): State {
         active: true,
       },
     ],
-    staff: [member('owner', 'Owner'), member('cashier', 'Cashier'), member('stock', 'Stock')],
+    staff: [staffMember('owner', 'Owner'), staffMember('cashier', 'Cashier'), staffMember('stock', 'Stock')],
   }
 }

@@ -33,11 +33,11 @@ function finalizeStore(store: Store, { id, existing, context }: FinalizeOptions<
 
 /** An order tax is computed on top of the whole order: it can be part of a price only through the store's own mode. */
 function finalizeTax(tax: Tax): Tax {
-  const orderTax = tax.kind === 'order' || tax.kind === 'pb1'
-  if (orderTax && tax.included) {
+  const isOrderTax = tax.kind === 'order' || tax.kind === 'pb1'
+  if (isOrderTax && tax.included) {
     fail('PB1_INCLUDED', 'An order tax is never included on its own: set the store prices to include taxes')
   }
-  if (!orderTax && (tax.taxClass || tax.storeIds)) {
+  if (!isOrderTax && (tax.taxClass || tax.storeIds)) {
     fail('INVALID_TAX', 'Only an order tax targets a fiscal class or stores')
   }
   return tax
@@ -50,11 +50,11 @@ function finalizeReason(reason: Reason): Reason {
 }
 
 function finalizeStation(station: Station, { id, path, context }: FinalizeOptions<Station>): Station {
-  const others = stationList(context.state).filter((other) => other.id !== id)
-  if (station.active === false && !others.some(isActive)) {
+  const otherStations = stationList(context.state).filter((row) => row.id !== id)
+  if (station.active === false && !otherStations.some(isActive)) {
     fail('LAST_STATION', `${path}: at least one active station must remain`)
   }
-  assertStationRules(station, { id, path, stations: others })
+  assertStationRules(station, { id, path, stations: otherStations })
   return station
 }
 
@@ -64,8 +64,8 @@ function finalizePaymentMethod(method: PaymentMethod, { existing }: FinalizeOpti
     fail('INVALID_SURCHARGE', `data.surchargePercent: ${method.type} payments cannot carry a surcharge${detail}`)
   if (!method.surchargePercent) return method
   if (method.type === 'cash' || method.type === 'account') refuse('')
-  const kept = existing?.type === method.type && existing.surchargePercent === method.surchargePercent
-  if (REGULATED_SURCHARGE_TYPES.includes(method.type) && !kept) {
+  const isUnchanged = existing?.type === method.type && existing.surchargePercent === method.surchargePercent
+  if (REGULATED_SURCHARGE_TYPES.includes(method.type) && !isUnchanged) {
     refuse(' to the customer (PBI 23/6/PBI/2021 art. 52)')
   }
   return method

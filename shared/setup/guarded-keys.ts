@@ -1,14 +1,14 @@
-/** Keys that no file about the setup of a shop may carry, wherever they stand. */
+/** Keys that setup files must not contain, at any depth. */
 
-/** What this very program is sold for stays out of files that shops pass on. */
+/** Plans and prices of this product stay out of files that shops pass on. */
 const COMMERCIAL =
   /(?<![a-z])(plan|offer|offre|abonnement|subscription|tier|billing|licence|license|tarif|forfait)(?![a-z])/i
 
 const SECRET = /secret|token|passw|credential|signing|otp|recovery|salt|(api|private)_?key|^pin$|^pin_/i
-const SECRET_AS_WRITTEN = /^pin[A-Z]|[a-z]Key$|_key$/
+const SECRET_CASE_SENSITIVE = /^pin[A-Z]|[a-z]Key$|_key$/
 
 export function isSecretKey(key: string): boolean {
-  return SECRET.test(key) || SECRET_AS_WRITTEN.test(key)
+  return SECRET.test(key) || SECRET_CASE_SENSITIVE.test(key)
 }
 
 type GuardedKind = 'secret' | 'price, plan or offer'
@@ -18,7 +18,10 @@ function guardedKind(key: string): GuardedKind | null {
   return COMMERCIAL.test(key) ? 'price, plan or offer' : null
 }
 
-/** The first key, in document order, of one of these kinds; ids that serve as keys are not judged. */
+/**
+ * Finds the first key of these kinds, in document order. `isKeyedById` tells which objects have ids as keys, which
+ * aren't checked.
+ */
 export function findGuardedKey(
   value: unknown,
   kinds: readonly GuardedKind[],
@@ -29,8 +32,8 @@ export function findGuardedKey(
   for (const [key, member] of Object.entries(value)) {
     const kind = isKeyedById(path) ? null : guardedKind(key)
     if (kind && kinds.includes(kind)) return { path: path + key, kind }
-    const found = findGuardedKey(member, kinds, isKeyedById, `${path}${key}.`)
-    if (found) return found
+    const guarded = findGuardedKey(member, kinds, isKeyedById, `${path}${key}.`)
+    if (guarded) return guarded
   }
   return null
 }

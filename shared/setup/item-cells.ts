@@ -5,7 +5,7 @@ import type { Item, Variant } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { amountHint, booleanHint, quantityHint } from './import-hints.ts'
 
-/** What the cells of a file of items mean, column by column. */
+/** Reads and validates the cells of an item file, column by column. */
 
 export type ImportFault =
   | 'csv.needRows'
@@ -36,53 +36,53 @@ export type ImportFault =
   | 'csv.codeUsedAt'
   | 'csv.codeUsedOther'
 
-/** `category` is a name. `stock` is another till's: one figure an item. */
+/** `category` holds a name. `stock` comes from other tills' exports, and holds one figure per item. */
 export type ImportColumn = ItemColumn | 'category' | 'stock'
 
 export const refuseImport = (key: ImportFault, values: Record<string, string | number> = {}): never => {
   throw new Fault(key, values)
 }
 
-/** A cell that can't be read, with how to write it where that is plain. */
+/** An unreadable cell, with a suggestion how to write it. */
 export class CellFault extends Fault<ImportFault> {
-  readonly cell: { typed: string; write: string }
+  readonly cell: { typed: string; suggestion: string }
 
-  constructor(fault: ImportFault, key: string, typed: string, write: string) {
+  constructor(fault: ImportFault, key: string, typed: string, suggestion: string) {
     super(fault, { key })
-    this.cell = { typed, write }
+    this.cell = { typed, suggestion }
   }
 }
 
-function refuseCell(fault: ImportFault, key: string, typed: string, write: string | undefined): never {
-  if (write === undefined) return refuseImport(fault, { key })
-  throw new CellFault(fault, key, typed, write)
+function refuseCell(fault: ImportFault, key: string, typed: string, suggestion: string | undefined): never {
+  if (suggestion === undefined) return refuseImport(fault, { key })
+  throw new CellFault(fault, key, typed, suggestion)
 }
 
-/** What a cell is read with, besides its own text. */
-export interface CellReading {
-  /** The whole row, as it was typed. */
+/** What readers may need besides the text of their cell. */
+export interface CellContext {
+  /** All cells of the row, as text. */
   cells: Partial<Record<ImportColumn, string>>
-  /** What the columns before it ask for. */
+  /** The values read so far. */
   row: PlainObject
-  /** The item as the shop has it; a new one has none. */
+  /** Undefined for a new item. */
   stored: Item | undefined
-  /** With the categories that the file made so far. */
+  /** Includes the categories that the file has created so far. */
   state: State
-  /** Where the stock of another till's file lies. */
+  /** The store whose stock the `stock` column gives. */
   storeId: string
   corrected: boolean
   uid(): string
-  /** The category of that name, made where there is none. */
+  /** Returns the category's id, and creates the category if it is missing. */
   categoryNamed(name: string): string
-  /** The item keeps the stock that it has, whatever the file says. */
+  /** Counts an existing item whose stock in the file is ignored. */
   keepStock(): void
 }
 
-/** Gives what the cell asks for, and `undefined` where it asks for nothing. */
-type Reader = (cell: string, reading: CellReading, column: string) => unknown
+/** Returns the value to write, or `undefined` to leave the field as it is. */
+type Reader = (cell: string, reading: CellContext, column: string) => unknown
 
-/** Digits alone: 1.000 is a thousand to some and one to others. */
-function readAmount(cell: string, { corrected }: CellReading, key: string): number {
+/** Only digits are certain: 1.000 is a thousand to some and one to others. */
+function readAmount(cell: string, { corrected }: CellContext, key: string): number {
   const hint = /^\d*$/.test(cell) ? cell : amountHint(cell)
   return hint === cell || (corrected && hint) ? Number(hint) : refuseCell('csv.amount', key, cell, hint)
 }
@@ -93,18 +93,18 @@ export function truthy(cell: string, key: string, corrected = false): boolean {
   return ['false', '0', 'non'].includes(text) ? false : refuseCell('csv.boolean', key, cell, booleanHint(cell))
 }
 
-/** A spreadsheet shows a long number so, and saves what it shows: the code is lost. */
-const SHORTENED = /^\d([.,]\d+)?E\+\d+$/i
+/** Spreadsheets save a long barcode as "8.99123E+12": its digits are lost. */
+const SCIENTIFIC_NOTATION = /^\d([.,]\d+)?E\+\d+$/i
 
 function readCode(cell: string): string {
-  return SHORTENED.test(cell) ? refuseImport('csv.codeShortened', { value: cell }) : cell
+  return SCIENTIFIC_NOTATION.test(cell) ? refuseImport('csv.codeShortened', { value: cell }) : cell
 }
 
-const readSwitch: Reader = (cell, { corrected }, key) => (cell ? truthy(cell, key, corrected) : undefined)
+const readBoolean: Reader = (cell, { corrected }, key) => (cell ? truthy(cell, key, corrected) : undefined)
 
 function readCategory(
   _cell: string,
-  { cells: { category, categoryId }, state, categoryNamed }: CellReading,
+  { cells: { category, categoryId }, state, categoryNamed }: CellContext,
 ): string | null {
   if (category && categoryId) refuseImport('csv.categoryBoth')
   if (category) return categoryNamed(category)
@@ -123,21 +123,21 @@ function readJson(cell: string, fault: ImportFault): unknown {
 const isAmount = (value: unknown) => Number.isSafeInteger(value) && (value as number) >= 0
 const isQuantity = (value: unknown) => typeof value === 'number' && value >= 0
 
-function readVariants(cell: string, { row, stored, uid }: CellReading): unknown[] {
+function readVariants(cell: string, { row, stored, uid }: CellContext): unknown[] {
   if (!cell) return []
   const variants = readJson(cell, 'csv.variantsJson')
   if (!Array.isArray(variants)) return refuseImport('csv.variantsArray')
   return variants.map((variant: unknown) => {
     if (!isPlainObject(variant)) return refuseImport('csv.variantObject')
-    const settled = { ...variant, price: variant.price ?? row.price ?? stored?.price ?? 0 }
-    if (!isAmount(settled.price)) refuseImport('csv.variantPrice', { name: String(variant.name ?? '?') })
-    const known = stored?.variants?.find(({ name }) => name === variant.name)
-    return { ...settled, id: variant.id ?? known?.id ?? uid() }
+    const priced = { ...variant, price: variant.price ?? row.price ?? stored?.price ?? 0 }
+    if (!isAmount(priced.price)) refuseImport('csv.variantPrice', { name: String(variant.name ?? '?') })
+    const existing = stored?.variants?.find(({ name }) => name === variant.name)
+    return { ...priced, id: variant.id ?? existing?.id ?? uid() }
   })
 }
 
-/** The shop went on selling while the file was edited: what an item has is adjusted, never imported. */
-function readStock(cell: string, { row, stored, state, keepStock }: CellReading): unknown {
+/** Sets the stock of new items only: the shop went on selling while the file was edited. */
+function readStock(cell: string, { row, stored, state, keepStock }: CellContext): unknown {
   if (!cell) return undefined
   if (stored) return keepStock()
   const stock = readJson(cell, 'csv.stockJson')
@@ -156,16 +156,16 @@ function readStock(cell: string, { row, stored, state, keepStock }: CellReading)
   return stock
 }
 
-function readFigure(cell: string, { row, stored, storeId, keepStock }: CellReading): unknown {
+function readStockFigure(cell: string, { row, stored, storeId, keepStock }: CellContext): unknown {
   if (!cell) return undefined
   const quantity = quantityHint(cell) ?? refuseImport('csv.quantity', { value: cell })
   if (stored) return keepStock()
-  // Nails of which 22.5 kg are there are sold by the kilo: the till asks how many.
+  // If 22.5 kg of nails are in stock, they are sold by weight.
   if (!Number.isInteger(quantity)) row.soldByWeight = true
   return { [storeId]: quantity }
 }
 
-/** The columns in the order in which they are judged: a variant without a price has its item's. */
+/** In reading order: the price comes before the variants, which take it if they have none. */
 export const READERS: Readonly<Record<Exclude<ImportColumn, 'id'>, Reader>> = {
   name: (cell) => cell,
   price: readAmount,
@@ -174,10 +174,10 @@ export const READERS: Readonly<Record<Exclude<ImportColumn, 'id'>, Reader>> = {
   categoryId: readCategory,
   sku: readCode,
   barcode: readCode,
-  trackStock: readSwitch,
-  variablePrice: readSwitch,
-  active: readSwitch,
+  trackStock: readBoolean,
+  variablePrice: readBoolean,
+  active: readBoolean,
   variants: readVariants,
   stockByStore: readStock,
-  stock: readFigure,
+  stock: readStockFigure,
 }

@@ -47,9 +47,9 @@ const problems = (text: string, state?: State) =>
   })
 const imported = (state: State, text: string) => {
   const { rows, categories } = read(text, state)
-  const of = (entity: string, list: unknown[]) =>
+  const importCommands = (entity: string, list: unknown[]) =>
     list.length ? [command('entity.import', { entity, rows: list }, { entity, at: LATER })] : []
-  return run(state, ...of('categories', categories), ...of('items', rows))
+  return run(state, ...importCommands('categories', categories), ...importCommands('items', rows))
 }
 
 describe('an exported file', () => {
@@ -166,7 +166,7 @@ test('five thousand rows go out as one command; more than that in parts', () => 
 })
 
 test('what can’t be read is told with how to write it, and a name that exists before it doubles', () => {
-  const cells = (text: string) => read(text).errors.map(({ cell }) => cell?.write)
+  const cells = (text: string) => read(text).errors.map(({ cell }) => cell?.suggestion)
   const amounts = ['18.000', 'Rp 18.000,00', '18rb', '1,5k', '18.5', 'tanya', 'IDR 1,250,000']
   expect(cells(csv([['name', 'price'], ...amounts.map((amount) => ['a', amount])]))).toEqual([
     ...['18000', '18000', '18000', '1500', undefined, undefined, '1250000'],

@@ -11,20 +11,20 @@ import { importBatches } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { guessColumns, headingHints } from './import-hints.ts'
-import { CellFault, type CellReading, type ImportColumn, READERS, refuseImport } from './item-cells.ts'
+import { type CellContext, CellFault, type ImportColumn, READERS, refuseImport } from './item-cells.ts'
 import { normalizeEntityUpsert } from './upsert.ts'
 
 /**
- * Reads a file of items and judges each row as the engine will. A row sends what it changes and no more: thousands fit in
- * one command, and what others changed meanwhile stays.
+ * Reads a file of items, and validates each row as the engine will. Only changed fields are sent: thousands of rows fit
+ * in one command, and what others changed in the meantime stays.
  */
 
 const COLUMNS: readonly string[] = [...ITEM_COLUMNS, 'category']
-const MAX_ID = 160
-/** In the order in which they are judged. */
+const MAX_ID_LENGTH = 160
+/** In reading order. */
 const READ_COLUMNS = Object.keys(READERS) as ReadonlyArray<keyof typeof READERS>
-/** The members that columns of other names fill. */
-const FIELDS: Partial<Record<ImportColumn, string>> = { category: 'categoryId', stock: 'stockByStore' }
+/** The item's fields, if named differently from their columns. */
+const FIELD_BY_COLUMN: Partial<Record<ImportColumn, string>> = { category: 'categoryId', stock: 'stockByStore' }
 
 interface ImportError {
   row: number
@@ -34,37 +34,37 @@ interface ImportError {
 }
 
 export interface ItemImport {
-  /** What the accepted rows change, ready for `entity.import`; a row that changes nothing isn't sent. */
+  /** The changes of the accepted rows, ready for `entity.import`, without rows that change nothing. */
   rows: Array<PlainObject & { id: string }>
-  /** The items of the accepted rows as they will be. */
+  /** The accepted items as they will be after the import. */
   items: Item[]
   errors: ImportError[]
-  /** The rows read, refused ones too. */
+  /** Rows in the file, including refused ones. */
   count: number
   categories: Array<{ id: string; name: string }>
-  /** Items that keep the stock they have, though the file says another. */
+  /** Existing items whose stock in the file is ignored. */
   stockKept: number
-  /** New items that bear the name of one that exists, or of an earlier row. */
+  /** Names of new items that an existing item or an earlier row already has. */
   namesakes: string[]
 }
 
 interface ImportOptions {
-  /** Draws the ids of new items, variants and categories. */
+  /** Creates ids for new items, variants and categories. */
   uid(): string
   at: string
-  /** Takes headings and cells as the hints read them, for somebody who looks over what comes of it. */
+  /** Applies the hints instead of refusing the cell or heading. Only for imports that somebody checks afterwards. */
   corrected?: boolean
-  /** Where the stock of another till's file lies. */
+  /** The store whose stock the `stock` column gives. */
   storeId?: string
 }
 
-/** What to leave out of a row: a heading that reads like no column. */
-const SKIPPED = ''
+/** Stands for a heading that resembles no column. */
+const SKIPPED_COLUMN = ''
 
 function readHeader(header: readonly string[], corrected: boolean): ImportColumn[] {
-  const typed = header.map((name) => name.trim())
-  const names = corrected ? guessColumns(typed, COLUMNS).map((name) => name ?? SKIPPED) : typed
-  const columns = names.filter((name) => !corrected || name !== SKIPPED)
+  const headings = header.map((name) => name.trim())
+  const names = corrected ? guessColumns(headings, COLUMNS).map((name) => name ?? SKIPPED_COLUMN) : headings
+  const columns = names.filter((name) => !corrected || name !== SKIPPED_COLUMN)
   if (new Set(columns).size < columns.length) refuseImport('csv.duplicateHeaders')
   if (!names.includes('name') || !names.includes('price')) {
     refuseImport('csv.requiredColumns', { columns: headingHints(names, COLUMNS) })
@@ -74,53 +74,56 @@ function readHeader(header: readonly string[], corrected: boolean): ImportColumn
   return names as ImportColumn[]
 }
 
-const plainName = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase()
+const normalizedName = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase()
 
-/** The shop with the categories that the file names first: each is made once. */
-function withCategories(state: State, uid: () => string) {
+/** Finds categories by name, and creates each missing one once, in a copy of the state (`shop`). */
+function createCategoryLookup(state: State, uid: () => string) {
   const shop: State = { ...state, categories: [...state.categories] }
-  const made: Category[] = []
+  const newCategories: Category[] = []
   const ids = new Map(state.categories.map(({ id, name }) => [name.trim().toLowerCase(), id]))
 
   function categoryNamed(name: string): string {
-    const known = ids.get(name.toLowerCase())
-    if (known !== undefined) return known
+    const existingId = ids.get(name.toLowerCase())
+    if (existingId !== undefined) return existingId
     const taxClass = usualClass(state)
     const category: Category = { id: uid(), name, ...(taxClass && { taxClass }) }
     shop.categories.push(category)
-    made.push(category)
+    newCategories.push(category)
     ids.set(name.toLowerCase(), category.id)
     return category.id
   }
 
-  return { shop, made, categoryNamed }
+  return { shop, newCategories, categoryNamed }
 }
 
-/** A code names one item; those that an item had already are not asked about. */
-function createCodes(items: State['items']) {
-  const holders = new Map<string, string>()
+/** Finds codes that two items would share. Codes that an item already had are accepted. */
+function createCodeIndex(items: State['items']) {
+  const itemIdByCode = new Map<string, string>()
   for (const item of items) {
-    for (const { code } of codesOf(item)) if (!holders.has(code)) holders.set(code, item.id)
+    for (const { code } of codesOf(item)) if (!itemIdByCode.has(code)) itemIdByCode.set(code, item.id)
   }
-  const usedAt = new Map<string, number>()
+  const lineByCode = new Map<string, number>()
 
-  /** Refuses what another item has, else gives the codes. */
-  function freeCodes(item: Item, stored: Item | undefined): ItemCode[] {
-    const own = stored ? codesOf(stored).map(({ code }) => code) : []
+  /** Returns the codes of the item. */
+  function assertCodesFree(item: Item, stored: Item | undefined): ItemCode[] {
+    const storedCodes = stored ? codesOf(stored).map(({ code }) => code) : []
     const codes = codesOf(item)
     for (const { key, code } of codes) {
-      if (own.includes(code)) continue
-      const line = usedAt.get(code)
+      if (storedCodes.includes(code)) continue
+      const line = lineByCode.get(code)
       if (line !== undefined) refuseImport('csv.codeUsedAt', { key, value: code, line })
-      if ((holders.get(code) ?? item.id) !== item.id) refuseImport('csv.codeUsedOther', { key, value: code })
+      if ((itemIdByCode.get(code) ?? item.id) !== item.id) refuseImport('csv.codeUsedOther', { key, value: code })
     }
     return codes
   }
 
-  return { freeCodes, usedAt }
+  return { assertCodesFree, lineByCode }
 }
 
-/** Reads a whole file, or refuses it; what is wrong with single rows is listed with their number, the header being 1. */
+/**
+ * Throws if the file as a whole is unusable. Faulty rows are listed in `errors` with their row number; the header is
+ * row 1.
+ */
 export function itemImport(
   text: string,
   state: State,
@@ -129,13 +132,13 @@ export function itemImport(
   const [header = [], ...records] = parseCSV(text)
   if (!records.length) refuseImport('csv.needRows')
   const columns = readHeader(header, corrected)
-  const { shop, made, categoryNamed } = withCategories(state, uid)
-  const codes = createCodes(state.items)
-  const names = new Set(state.items.filter((item) => !item.deleted).map(({ name }) => plainName(name)))
-  const usedIds = new Map<string, number>()
+  const { shop, newCategories, categoryNamed } = createCategoryLookup(state, uid)
+  const codeIndex = createCodeIndex(state.items)
+  const names = new Set(state.items.filter((item) => !item.deleted).map(({ name }) => normalizedName(name)))
+  const lineById = new Map<string, number>()
   const taxesOf = usualTaxes(state)
-  /** Dishes stand without a figure among goods that have one: they aren't counted. */
-  const countsAll =
+  /** False if new items without a stock figure aren't counted, like dishes among goods. */
+  const countsUnlisted =
     !columns.includes('stock') &&
     (columns.includes('trackStock') || columns.includes('stockByStore') || countsStock(state))
   const result: ItemImport = {
@@ -143,7 +146,7 @@ export function itemImport(
     items: [],
     errors: [],
     count: records.length,
-    categories: made,
+    categories: newCategories,
     stockKept: 0,
     namesakes: [],
   }
@@ -151,34 +154,34 @@ export function itemImport(
     result.stockKept += 1
   }
 
-  /** What the row asks for. A cell that still reads as the export wrote it asks for nothing. */
+  /** Returns the fields to write. A cell that is still as it was exported changes nothing. */
   function readRow(record: readonly string[]): PlainObject & { id: string } {
     if (record.length !== columns.length) {
       refuseImport('csv.columnCount', { count: record.length, expected: columns.length })
     }
     const texts = record.map(unescapeFormulas)
-    const cells: CellReading['cells'] = Object.fromEntries(
+    const cells: CellContext['cells'] = Object.fromEntries(
       columns.map((column, index) => [column, texts[index]?.trim()]),
     )
     const stored = rowById(state.items, cells.id)
-    const isTouched = (column: ImportColumn): boolean => {
-      const place = columns.indexOf(column)
-      if (place < 0) return false
-      if (column === 'stock') return !(cells.stockByStore && isTouched('stockByStore'))
-      return !stored || column === 'category' || String(itemCell(stored, column)) !== texts[place]
+    const isChanged = (column: ImportColumn): boolean => {
+      const index = columns.indexOf(column)
+      if (index < 0) return false
+      if (column === 'stock') return !(cells.stockByStore && isChanged('stockByStore'))
+      return !stored || column === 'category' || String(itemCell(stored, column)) !== texts[index]
     }
     if (!cells.name) refuseImport('csv.nameRequired')
     const id = cells.id || uid()
-    if (id.length > MAX_ID) refuseImport('csv.idTooLong')
+    if (id.length > MAX_ID_LENGTH) refuseImport('csv.idTooLong')
 
     const row: PlainObject & { id: string } = { id }
-    const reading = { cells, row, stored, state: shop, storeId, corrected, uid, categoryNamed, keepStock }
-    for (const column of READ_COLUMNS.filter(isTouched)) {
-      const value = READERS[column](cells[column] ?? '', reading, column)
-      if (value !== undefined) row[FIELDS[column] ?? column] = value
+    const context = { cells, row, stored, state: shop, storeId, corrected, uid, categoryNamed, keepStock }
+    for (const column of READ_COLUMNS.filter(isChanged)) {
+      const value = READERS[column](cells[column] ?? '', context, column)
+      if (value !== undefined) row[FIELD_BY_COLUMN[column] ?? column] = value
     }
     if (stored) return row
-    if (!countsAll && !row.stockByStore) row.trackStock ??= false
+    if (!countsUnlisted && !row.stockByStore) row.trackStock ??= false
     const taxIds = taxesOf(row as Partial<Item>)
     return taxIds.length ? { ...row, taxIds } : row
   }
@@ -186,14 +189,14 @@ export function itemImport(
   function acceptRow(record: readonly string[], line: number): void {
     const row = readRow(record)
     const stored = rowById(state.items, row.id)
-    const usedAt = usedIds.get(row.id)
-    if (usedAt !== undefined) refuseImport('csv.idUsed', { id: row.id, line: usedAt })
-    const own = codes.freeCodes({ ...stored, ...row } as Item, stored)
+    const earlierLine = lineById.get(row.id)
+    if (earlierLine !== undefined) refuseImport('csv.idUsed', { id: row.id, line: earlierLine })
+    const itemCodes = codeIndex.assertCodesFree({ ...stored, ...row } as Item, stored)
     const item = normalizeEntityUpsert(shop, 'items', row, { at }, rowById) as unknown as Item
-    usedIds.set(row.id, line)
-    if (!stored && names.has(plainName(item.name))) result.namesakes.push(item.name)
-    names.add(plainName(item.name))
-    for (const { code } of own) codes.usedAt.set(code, line)
+    lineById.set(row.id, line)
+    if (!stored && names.has(normalizedName(item.name))) result.namesakes.push(item.name)
+    names.add(normalizedName(item.name))
+    for (const { code } of itemCodes) codeIndex.lineByCode.set(code, line)
     const changes = changedFields(ITEM_FIELDS, stored, row)
     if (!stored || Object.keys(changes).length > 1) result.rows.push(changes)
     result.items.push(item)
@@ -207,7 +210,7 @@ export function itemImport(
       result.errors.push({ row: index + 2, error, ...(error instanceof CellFault && { cell: error.cell }) })
     }
   }
-  const [batch = [], ...more] = importBatches(result.rows)
-  if (more.length && !result.errors.length) refuseImport('csv.tooMany', { count: batch.length })
+  const [batch = [], ...otherBatches] = importBatches(result.rows)
+  if (otherBatches.length && !result.errors.length) refuseImport('csv.tooMany', { count: batch.length })
   return result
 }

@@ -77,8 +77,8 @@ export interface DraftSummary {
   low: number
 }
 
-/** A page in a PDF, and not its list of pages. */
+/** Matches a page, but not `/Type /Pages`, the list of pages. */
 const PDF_PAGE = /\/Type\s*\/Page(?=[\s/<>[\](){}%]|$)/g
 
-/** How many pages a PDF has, from its bytes as text. */
+/** Counts the pages of a PDF, whose bytes were decoded as text. */
 export const pdfPageCount = (text: string): number => (text.match(PDF_PAGE) ?? []).length

@@ -1,8 +1,8 @@
 import type { ErrorCode } from '../core/errors.ts'
 
-/** Reads the values of a menu that somebody else transcribed: any of them may be missing, or of another kind. */
+/** Reads values of a transcribed menu: any of them may be missing, or of another type. */
 
-/** A menu that can't be used as a whole; the server answers it with the same status. */
+/** The menu can't be used at all. The server answers with this status. */
 export class MenuError extends Error {
   readonly code: ErrorCode
   readonly status = 422
@@ -26,23 +26,25 @@ export function cleanText(value: unknown, max: number): string {
     .slice(0, max)
 }
 
-export function listOf(value: unknown, what: string, max: number): unknown[] {
+export function readList(value: unknown, name: string, max: number): unknown[] {
   const list = value ?? []
-  if (!Array.isArray(list)) return refuseMenu(`${what} must be an array`)
-  if (list.length > max) refuseMenu(`${what}: at most ${max}`)
+  if (!Array.isArray(list)) return refuseMenu(`${name} must be an array`)
+  if (list.length > max) refuseMenu(`${name}: at most ${max}`)
   return list
 }
 
-/** How sure the reader was, from 0 to 1. */
-export function scoreOf(value: unknown): number {
+/** From 0 to 1. A missing score counts as certain. */
+export function readConfidence(value: unknown): number {
   return typeof value === 'number' && Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : 1
 }
 
-export function pageOf(value: unknown): number | undefined {
+export function readPageNumber(value: unknown): number | undefined {
   return Number.isInteger(value) && (value as number) >= 0 && (value as number) <= 99 ? (value as number) : undefined
 }
 
-/** What two ways of writing one name have in common. A name in another script has none, and matches nothing. */
+/**
+ * Drops case, accents and punctuation, to compare names. A name in another script becomes empty, and matches nothing.
+ */
 export function normName(value: unknown): string {
   return String(value ?? '')
     .normalize('NFKD')

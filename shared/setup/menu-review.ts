@@ -4,35 +4,35 @@ import type { Trace } from '../state/command.ts'
 import type { DraftCategory, DraftGroup, DraftItem, DraftSummary, MenuDraft } from './menu-document.ts'
 import { cleanText, MenuError, refuseMenu } from './menu-reading.ts'
 
-/** Judges a reviewed menu, and turns it into the commands that create it. */
+/** Validates a reviewed menu, and turns it into the commands that create it. */
 
-type Reviewed = Pick<MenuDraft, 'categories' | 'items' | 'groups'>
+type ReviewedMenu = Pick<MenuDraft, 'categories' | 'items' | 'groups'>
 
 export interface DraftProblem {
   key: string
   code: ErrorCode
 }
 
-const isWritten = ({ include, action }: DraftItem) => include && (action === 'create' || action === 'update')
+const isImported = ({ include, action }: DraftItem) => include && (action === 'create' || action === 'update')
 const isPrice = (price: unknown) =>
   Number.isSafeInteger(price) && (price as number) >= 0 && (price as number) <= MAX_MONEY
 
-/** What the written lines use of the categories and choices. */
-function used({ categories, items, groups }: Reviewed): { categories: DraftCategory[]; groups: DraftGroup[] } {
-  const written = items.filter(isWritten)
+/** The categories and option groups of the lines that are imported. */
+function usedParts({ categories, items, groups }: ReviewedMenu): { categories: DraftCategory[]; groups: DraftGroup[] } {
+  const imported = items.filter(isImported)
   return {
-    categories: categories.filter(({ key }) => written.some((item) => item.categoryKey === key)),
-    groups: groups.filter(({ key }) => written.some((item) => item.groupKeys.includes(key))),
+    categories: categories.filter(({ key }) => imported.some((item) => item.categoryKey === key)),
+    groups: groups.filter(({ key }) => imported.some((item) => item.groupKeys.includes(key))),
   }
 }
 
-export function draftSummary(draft: Reviewed): DraftSummary {
-  const written = draft.items.filter(isWritten)
-  const { categories, groups } = used(draft)
+export function draftSummary(draft: ReviewedMenu): DraftSummary {
+  const imported = draft.items.filter(isImported)
+  const { categories, groups } = usedParts(draft)
   return {
-    items: written.length,
-    create: written.filter(({ action }) => action === 'create').length,
-    update: written.filter(({ action }) => action === 'update').length,
+    items: imported.length,
+    create: imported.filter(({ action }) => action === 'create').length,
+    update: imported.filter(({ action }) => action === 'update').length,
     unchanged: draft.items.filter(({ action }) => action === 'unchanged').length,
     skipped: draft.items.filter(({ include, action }) => !include || action === 'skip').length,
     categories: categories.filter(({ action }) => action === 'create').length,
@@ -42,7 +42,7 @@ export function draftSummary(draft: Reviewed): DraftSummary {
 }
 
 function lineProblem(item: DraftItem, categories: readonly DraftCategory[]): ErrorCode | null {
-  // An unreadable price is judged anew: entering one mends the line.
+  // The owner may have entered a missing name or price since.
   if (item.error && item.error !== 'IMPORT_PRICE_UNREADABLE' && !(item.error === 'IMPORT_NAME_MISSING' && item.name)) {
     return item.error
   }
@@ -52,36 +52,36 @@ function lineProblem(item: DraftItem, categories: readonly DraftCategory[]): Err
   return categories.some(({ key }) => key === item.categoryKey) ? null : 'IMPORT_DRAFT_INVALID'
 }
 
-/** What stands in the way of creating the menu; nothing when it may go ahead. */
-export function validateDraft({ categories, items, groups }: Reviewed): DraftProblem[] {
-  const written = items.filter(isWritten)
-  const lines = written.flatMap((item): DraftProblem[] => {
+/** Lists the problems that prevent creating the menu. */
+export function validateDraft({ categories, items, groups }: ReviewedMenu): DraftProblem[] {
+  const imported = items.filter(isImported)
+  const lines = imported.flatMap((item): DraftProblem[] => {
     const code = lineProblem(item, categories)
     return code ? [{ key: item.key, code }] : []
   })
   const unpriced = groups
     .filter(({ options }) => options.some(({ price }) => !isPrice(price)))
-    .flatMap(({ itemKeys }) => itemKeys.filter((key) => written.some((item) => item.key === key)))
+    .flatMap(({ itemKeys }) => itemKeys.filter((key) => imported.some((item) => item.key === key)))
   return [...lines, ...unpriced.map((key) => ({ key, code: 'IMPORT_PRICE_UNREADABLE' as const }))]
 }
 
-function sortedKeys(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(sortedKeys)
+function sortKeys(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(sortKeys)
   if (typeof value !== 'object' || value === null) return value
-  const entries = Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1))
-  return Object.fromEntries(entries.map(([key, member]) => [key, sortedKeys(member)]))
+  const entries = Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1))
+  return Object.fromEntries(entries.map(([key, member]) => [key, sortKeys(member)]))
 }
 
-/** Eight digits that tell two contents apart, whatever the order of their keys. */
+/** A hash of eight hexadecimal digits, which ignores the order of keys. */
 export function contentTag(value: unknown): string {
   let hash = 0x811c9dc5
-  for (const character of JSON.stringify(sortedKeys(value))) {
+  for (const character of JSON.stringify(sortKeys(value))) {
     hash = Math.imul(hash ^ (character.codePointAt(0) ?? 0), 0x01000193)
   }
   return (hash >>> 0).toString(16).padStart(8, '0')
 }
 
-/** What the ids of one import's rows begin with. */
+/** The common prefix of all ids that an import creates. */
 export function importPrefix(jobId: unknown): string {
   if (typeof jobId !== 'string' || !/^[a-z0-9]{4,24}$/.test(jobId)) {
     throw new MenuError('IMPORT_JOB_UNKNOWN', 'Invalid import job id')
@@ -106,30 +106,30 @@ interface DraftOptions {
 const MAX_TAGS = 20
 
 /**
- * The commands that create a reviewed menu. Rows are named by their place and commands by their content: created again,
- * nothing doubles, and a corrected line changes its own row.
+ * The commands that create a reviewed menu. Row ids come from the position and command ids from the content: running
+ * them again duplicates nothing, and a corrected line changes its own row.
  */
 export function draftCommands(
-  draft: Reviewed,
+  draft: ReviewedMenu,
   { jobId, at, actor = 'owner', deviceId = 'console' }: DraftOptions,
 ): DraftRecord[] {
   const problems = validateDraft(draft)
   if (problems.length) refuseMenu(`${problems.length} line(s) to fix before creating`)
   const prefix = importPrefix(jobId)
   const records: DraftRecord[] = []
-  const record = (entity: DraftRecord['entity'], place: string, data: DraftRecord['data']) => {
-    const id = `${prefix}-${place}-${contentTag({ entity, data })}`
+  const addRecord = (entity: DraftRecord['entity'], position: string, data: DraftRecord['data']) => {
+    const id = `${prefix}-${position}-${contentTag({ entity, data })}`
     records.push({ id, type: 'entity.upsert', entity, data, actor, deviceId, at })
   }
-  /** The id of each category and group, by its key: a new one's, or that of the shop's own. */
+  /** Ids of the new and existing categories and groups, by their key in the draft. */
   const ids = new Map<string, string>()
-  const { categories, groups } = used(draft)
+  const { categories, groups } = usedParts(draft)
 
   for (const { key, name, action, existingId } of categories) {
     const index = draft.categories.findIndex((category) => category.key === key)
     const id = action === 'existing' && existingId ? existingId : `${prefix}-cat-${index}`
     ids.set(key, id)
-    if (id !== existingId) record('categories', `cat-${index}`, { id, name: cleanText(name, 120), sortOrder: index })
+    if (id !== existingId) addRecord('categories', `cat-${index}`, { id, name: cleanText(name, 120), sortOrder: index })
   }
   for (const group of groups) {
     const { key, name, selection, min, max, action, existingId } = group
@@ -142,15 +142,15 @@ export function draftCommands(
       name: cleanText(option.name, 120),
       price: option.price,
     }))
-    record('modifierGroups', `grp-${index}`, { id, name: cleanText(name, 80), selection, min, max, options })
+    addRecord('modifierGroups', `grp-${index}`, { id, name: cleanText(name, 80), selection, min, max, options })
   }
-  for (const item of draft.items.filter(isWritten)) {
-    const place = `item-${item.line}`
+  for (const item of draft.items.filter(isImported)) {
+    const position = `item-${item.line}`
     if (item.action === 'update' && item.existingId) {
-      record('items', place, { id: item.existingId, price: item.price })
+      addRecord('items', position, { id: item.existingId, price: item.price })
       continue
     }
-    const id = `${prefix}-${place}`
+    const id = `${prefix}-${position}`
     const description = cleanText(item.description, 1000)
     const variants = item.variants.map(({ name, price }, index) => ({
       id: `${id}-v${index}`,
@@ -158,7 +158,7 @@ export function draftCommands(
       price,
     }))
     const modifierGroupIds = [...new Set(item.groupKeys.flatMap((key) => ids.get(key) ?? []))]
-    record('items', place, {
+    addRecord('items', position, {
       id,
       name: cleanText(item.name, 120),
       categoryId: ids.get(item.categoryKey),

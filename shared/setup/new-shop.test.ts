@@ -23,11 +23,11 @@ test('a new business holds what every reader expects, and nothing of a feature i
 })
 
 test('two new businesses share no row', () => {
-  const [one, other] = [createState(), createState()]
-  Object.assign(one.paymentMethods[0]!, { name: 'Tunai' })
-  one.settings.cashDenominations.pop()
-  expect(other.paymentMethods[0]?.name).toBe('Cash')
-  expect(other.settings.cashDenominations).toHaveLength(10)
+  const [a, b] = [createState(), createState()]
+  Object.assign(a.paymentMethods[0]!, { name: 'Tunai' })
+  a.settings.cashDenominations.pop()
+  expect(b.paymentMethods[0]?.name).toBe('Cash')
+  expect(b.settings.cashDenominations).toHaveLength(10)
 })
 
 test('the demo speaks the device’s language, and falls back where a name is missing', () => {

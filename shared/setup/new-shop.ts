@@ -51,15 +51,15 @@ export function createState({ demo = false, labels = {} }: CreateStateOptions = 
   return demo ? demoWorkspace(state, labels) : state
 }
 
-/** A stored copy as this version reads it: every list that an older version didn't have starts as a new shop's does. */
-export function wholeState(stored: PlainObject): State {
-  const fresh = createState()
+/** Fills in what a state stored by an older version lacks, as in a new shop. */
+export function completeState(stored: PlainObject): State {
+  const newState = createState()
   const isList = (name: string) => {
-    // A device reads its long lists when they are asked for, and this is no reason to.
+    // A device loads long lists in getters: don't call them.
     const { get, value } = Object.getOwnPropertyDescriptor(stored, name) ?? {}
     return get !== undefined || Array.isArray(value)
   }
-  const missing = Object.entries(fresh).filter(([name, rows]) => Array.isArray(rows) && !isList(name))
-  if (!missing.length && Object.keys(fresh).every((name) => name in stored)) return stored as State
-  return { ...fresh, ...stored, ...Object.fromEntries(missing) }
+  const missing = Object.entries(newState).filter(([name, rows]) => Array.isArray(rows) && !isList(name))
+  if (!missing.length && Object.keys(newState).every((name) => name in stored)) return stored as State
+  return { ...newState, ...stored, ...Object.fromEntries(missing) }
 }

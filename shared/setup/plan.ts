@@ -1,13 +1,13 @@
 import type { PlainObject } from '../core/validate.ts'
 
-/** Setting up a shop writes nothing of its own: it plans ordinary commands, which pass every check as any other. */
+/** Setup is planned as ordinary commands, which pass the same checks as any other. */
 
 export interface PlanCommand {
   type: 'entity.upsert' | 'entity.import' | 'plugins.enable' | 'plugins.configure'
   data: PlainObject
   /** The collection that an entity command writes. */
   entity?: string
-  /** What part of the setup it belongs to, and the row or setting that it is about. */
+  /** The part of the setup that `ref`, a row or setting, belongs to. */
   area: string
   ref: string
 }

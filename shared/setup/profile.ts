@@ -11,13 +11,16 @@ import lodging from './profiles/lodging.json' with { type: 'json' }
 import restaurant from './profiles/restaurant.json' with { type: 'json' }
 import retail from './profiles/retail.json' with { type: 'json' }
 
-/** What a kind of business starts with: plugins, proofs of payment and order types. Never a price, never a role. */
+/**
+ * The setup that each kind of business starts with: plugins, payment methods and order types. A profile never sets
+ * prices or roles.
+ */
 
 export const PROFILE_IDS = ['cafe', 'restaurant', 'retail', 'lodging', 'activities'] as const
 export type ProfileId = (typeof PROFILE_IDS)[number]
 export type BusinessType = Exclude<Settings['businessType'], ''>
 
-/** One text, or one for each language, English at least. */
+/** One text for all languages, or one for each, at least in English. */
 export type ByLanguage = string | Readonly<Record<string, string>>
 
 interface NamedRow extends PlainObject {
@@ -50,28 +53,28 @@ const PROFILE_KEYS = [
 ]
 const BUSINESS_TYPES: readonly unknown[] = ['shop', 'cafe', 'villa_shop'] satisfies BusinessType[]
 export const TAGS_MAX = 30
-const TAG_LENGTH = 40
+const MAX_TAG_LENGTH = 40
 
-const isTag = (tag: unknown) => typeof tag === 'string' && tag.trim() !== '' && tag.length <= TAG_LENGTH
+const isTag = (tag: unknown) => typeof tag === 'string' && tag.trim() !== '' && tag.length <= MAX_TAG_LENGTH
 const isTagList = (tags: unknown) => Array.isArray(tags) && tags.length <= TAGS_MAX && tags.every(isTag)
 
-/** The profile itself, or an error that says what is wrong with it. */
+/** Throws an error that names the first fault. */
 export function validateProfile(value: unknown): Profile {
   if (!isPlainObject(value)) throw new Error('profile: an object is expected')
   const refuse = (detail: string): never => {
     throw new Error(`profile ${value.id || '?'}: ${detail}`)
   }
-  const assertKeys = (row: PlainObject, known: readonly string[], where = '') => {
-    const unknown = Object.keys(row).find((key) => !known.includes(key))
-    if (unknown !== undefined) refuse(`${where}.${unknown} is not a profile field`)
+  const assertKeys = (row: PlainObject, allowed: readonly string[], path = '') => {
+    const unknown = Object.keys(row).find((key) => !allowed.includes(key))
+    if (unknown !== undefined) refuse(`${path}.${unknown} is not a profile field`)
   }
 
   assertKeys(value, PROFILE_KEYS)
   if (!PROFILE_IDS.includes(value.id as ProfileId)) refuse('unknown id')
   if (value.version !== 1) refuse('version must be 1')
   if (!BUSINESS_TYPES.includes(value.businessType)) refuse('businessType')
-  const commercial = findGuardedKey(value, ['price, plan or offer'])
-  if (commercial) refuse(`${commercial.path}: no ${commercial.kind} in a profile`)
+  const guarded = findGuardedKey(value, ['price, plan or offer'])
+  if (guarded) refuse(`${guarded.path}: no ${guarded.kind} in a profile`)
 
   for (const row of objectsIn(value.plugins)) {
     assertKeys(row, ['id', 'config'], 'plugins[]')
@@ -101,13 +104,13 @@ export function validateProfile(value: unknown): Profile {
   return value as unknown as Profile
 }
 
-/** The delivered profiles, in the order in which they are offered. */
+/** In the order in which they are offered. */
 export function loadProfiles(): Profile[] {
   return [cafe, restaurant, retail, lodging, activities].map(validateProfile)
 }
 
-/** Tells what the starting profiles of a kind of business write: a value that nobody in the shop chose. */
-export function givenByProfile(type: Settings['businessType']) {
+/** Returns a test for values that a starting profile has written, so nobody in the shop chose them. */
+export function createProfileValueCheck(type: Settings['businessType']) {
   const profiles = loadProfiles().filter(({ businessType }) => businessType === type)
   return (area: string, id: string, key: string, value: unknown): boolean =>
     profiles.some(({ store, paymentMethods, orderTypes }) => {

@@ -3,59 +3,63 @@ import { rowsOf } from '../schemas/fields.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 
-/** What a change of the setup did, as the log keeps it: "Kopi latte: 30,000 to 35,000". */
-export interface ToldChange {
-  /** The size, where it isn't the row itself. */
+/** A changed value as the audit log stores it. Shown as "Kopi latte: 30,000 to 35,000". */
+export interface LoggedChange {
+  /** The size that changed, if it isn't the item itself. */
   of?: string
   field: string
   from: string | number | boolean | null
   to: string | number | boolean | null
 }
 
-export interface ToldEntity {
+export interface LoggedEntity {
   name?: string
-  changes?: ToldChange[]
+  changes?: LoggedChange[]
 }
 
-/** What an owner looks for. A PIN, an address or a photo has no place in a log. */
-const FIELDS = ['name', 'price', 'cost', 'rate', 'value', 'active'] as const
-const MOST = 10
+/** PINs, addresses and photos must not get into the log. */
+const LOGGED_FIELDS = ['name', 'price', 'cost', 'rate', 'value', 'active'] as const
+const MAX_CHANGES = 10
 
-type Value = ToldChange['from']
+type Value = LoggedChange['from']
 
 const plainValue = (row: PlainObject, field: string): Value => {
   const value = row[field]
   return typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean' ? value : null
 }
 
-const differences = (before: PlainObject, after: PlainObject, of?: string): ToldChange[] =>
-  FIELDS.map((field) => ({
+const compareFields = (previous: PlainObject, current: PlainObject, of?: string): LoggedChange[] =>
+  LOGGED_FIELDS.map((field) => ({
     ...(of && { of }),
     field,
-    from: plainValue(before, field),
-    to: plainValue(after, field),
+    from: plainValue(previous, field),
+    to: plainValue(current, field),
   })).filter(({ from, to }) => from !== to && !(from === null && to === true))
 
-interface Named extends PlainObject {
+interface NamedRow extends PlainObject {
   id: string
   name?: string
-  variants?: Named[]
+  variants?: NamedRow[]
 }
 
-function ofRow(before: Named, after: Named): ToldChange[] {
-  const sizes = (after.variants ?? []).flatMap((size) => {
-    const was = findById(before.variants, size.id)
-    return was ? differences(was, size, size.name ?? '') : []
+function compareRows(previous: NamedRow, current: NamedRow): LoggedChange[] {
+  const sizes = (current.variants ?? []).flatMap((size) => {
+    const previousSize = findById(previous.variants, size.id)
+    return previousSize ? compareFields(previousSize, size, size.name ?? '') : []
   })
-  return [...differences(before, after), ...sizes]
+  return [...compareFields(previous, current), ...sizes]
 }
 
-/** Nothing for what is no change of the setup. */
-export function toldChange(before: State, after: State, { type, entity, data }: Command): ToldEntity | null {
+/** Null if the command changes no setup, or nothing worth logging. */
+export function describeChange(
+  previousState: State,
+  currentState: State,
+  { type, entity, data }: Command,
+): LoggedEntity | null {
   if (!entity || (type !== 'entity.upsert' && type !== 'entity.delete')) return null
-  const rowIn = (state: State) => findById(rowsOf<Named>({ ...state }, String(entity)), data.id)
-  const [was, is] = [rowIn(before), rowIn(after)]
-  const name = was?.name || is?.name
-  const changes = was && is ? ofRow(was, is).slice(0, MOST) : []
+  const rowIn = (state: State) => findById(rowsOf<NamedRow>({ ...state }, String(entity)), data.id)
+  const [previous, current] = [rowIn(previousState), rowIn(currentState)]
+  const name = previous?.name || current?.name
+  const changes = previous && current ? compareRows(previous, current).slice(0, MAX_CHANGES) : []
   return name || changes.length ? { ...(name && { name }), ...(changes.length && { changes }) } : null
 }

@@ -21,8 +21,8 @@ const SEEDERS: Readonly<Record<string, (state: State) => unknown>> = {
   orderTypes: seedOrderTypes,
 }
 
-/** Opening stock may be given as one number: it lies at the main store. */
-function stockAlias(data: PlainObject): PlainObject {
+/** Accepts opening stock as one number, for the main store. */
+function expandStock(data: PlainObject): PlainObject {
   const { stock, ...rest } = data
   if (stock === undefined || stock === null) return data
   if (rest.stockByStore !== undefined && rest.stockByStore !== null) {
@@ -31,10 +31,10 @@ function stockAlias(data: PlainObject): PlainObject {
   return { ...rest, stockByStore: { main: stock } }
 }
 
-/** One that indexes the rows pays only where thousands are written at once. */
+/** An indexed search pays off only if thousands of rows are written at once. */
 export type FindRow = (rows: readonly EntityRow[], id: string) => EntityRow | undefined
 
-/** The row to store for one upsert: what the input changes, over what is stored, judged as a whole. */
+/** Merges the input into the stored row, and validates the result as a whole. */
 export function normalizeEntityUpsert(
   state: State,
   collection: string,
@@ -47,12 +47,12 @@ export function normalizeEntityUpsert(
     return fail('UNKNOWN_ENTITY', `entity "${collection}" cannot be written`)
   }
   const path = 'data'
-  const given = assertPlainObject(input, path)
-  const id = assertId(given.id, 'data.id')
+  const inputRow = assertPlainObject(input, path)
+  const id = assertId(inputRow.id, 'data.id')
   SEEDERS[collection]?.(state)
   const existing = find(rowsOf<EntityRow>(state, collection), id)
-  const changes = withOthersRows(given, existing, path)
-  const data = collection === 'items' ? stockAlias(changes) : changes
+  const changes = withOthersRows(inputRow, existing, path)
+  const data = collection === 'items' ? expandStock(changes) : changes
   const context = { state, command: { ...command, data } }
   const validated = validateRecord(data, schema.fields, path, context, existing)
   const record = schema.finalize?.(validated, { data, existing, context, id, path }) ?? validated
@@ -61,14 +61,14 @@ export function normalizeEntityUpsert(
   return { id, ...record, ...(createdAt !== undefined && { createdAt }), updatedAt: command.at }
 }
 
-const FINISHED_TASK: ReadonlyArray<Task['status']> = ['done', 'completed', 'cancelled']
+const FINISHED_STATUSES: ReadonlyArray<Task['status']> = ['done', 'completed', 'cancelled']
 
-/** Why a row may not be deleted, in words for people; null when it may. */
+/** The reason why a row can't be deleted, in words for people, or null. */
 export function deletionBlocker(state: State, collection: string, id: string, at = ''): string | null {
   if (Array.isArray((state as PlainObject)[collection])) SEEDERS[collection]?.(state)
   const record = findById(rowsOf(state, collection), id)
   if (!record) return `unknown ${collection} "${id}"`
-  const isOpenTask = (task: Task) => !task.completedAt && !FINISHED_TASK.includes(task.status)
+  const isOpenTask = (task: Task) => !task.completedAt && !FINISHED_STATUSES.includes(task.status)
   const reason = removalBlocker(state, collection, id, record, {
     openShifts: state.shifts.filter((shift) => shift.status === 'open'),
     openDocuments: state.documents.filter((row) => !row.stockApplied && row.status !== 'rejected'),

@@ -1,7 +1,7 @@
 import { omitEmpty } from '../core/json.ts'
 import { applyDiff, type JsonDiff } from '../core/json-diff.ts'
 import { isPlainObject, objectsIn, type PlainObject } from '../core/validate.ts'
-import { wholeState } from '../setup/new-shop.ts'
+import { completeState } from '../setup/new-shop.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { Principal } from './principal.ts'
@@ -108,7 +108,7 @@ export function readPull(answer: unknown, last: PulledState | null = null): Pull
   const prefix = nonEmptyText(body.receiptPrefix) ?? ''
   return {
     notModified: body.notModified === true,
-    state: Array.isArray(state.items) && state.settings !== null ? wholeState(state) : null,
+    state: Array.isArray(state.items) && state.settings !== null ? completeState(state) : null,
     ...omitEmpty({
       principal: isPlainObject(body.principal) && (body.principal as Principal),
       catalogVersion: nonEmptyText(body.catalogVersion),

@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { wholeState } from '../../shared/setup/new-shop.ts'
+import { completeState } from '../../shared/setup/new-shop.ts'
 import { currentOrderId } from '../client/basket.ts'
 import { markNetworkRestored, setPageKept } from '../client/network.ts'
 import { openPage } from '../client/on-screen.ts'
@@ -39,7 +39,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
   const root = () => platform.page.getElementById('app') as HTMLElement
 
   function restore(stored: Envelope): void {
-    const state = wholeState(stored.state)
+    const state = completeState(stored.state)
     open({ ...stored, state, outbox: stored.outbox ?? [] })
     enterWorkspace(page, state, stored.currentStaff || undefined)
     const savedStore = findById(state.stores, identity.savedStore())

@@ -4,42 +4,42 @@ import { t } from '../i18n.ts'
 import { validationText } from '../shell/form-check.ts'
 import { isNumberField, numberFault } from '../ui/number-field.ts'
 
-/** Controls that hold a rule of the shop: each change is sent by itself, and a refused one is taken back. */
+/** Settings without a Save button: each change is sent at once, and undone if it is refused. */
 
-/** What the page was drawn with. */
-export function putBack(field: HTMLInputElement): void {
+/** Restores the value that the page was drawn with. */
+export function resetField(field: HTMLInputElement): void {
   const { options } = field as unknown as Partial<HTMLSelectElement>
   if (options) for (const option of options) option.selected = option.defaultSelected
   else if (field.type === 'checkbox') field.checked = field.defaultChecked
   else field.value = field.defaultValue
 }
 
-/** A limit that the field itself states is told by the name of the field. */
-function assertWithin(field: HTMLInputElement): void {
+/** The error names the field and its limit. */
+function assertValid(field: HTMLInputElement): void {
   const isWrong = isNumberField(field) && numberFault(field) !== null
   if (isWrong || field.validity.valueMissing) throw new Error(validationText(field))
 }
 
-/** One change after the other: the next one builds on what the last has stored. */
+/** Sends changes one after the other, since each builds on what the last one has stored. */
 export const { inTurn } = createTurns()
 
-/** What a control said when it was changed; the page may be drawn anew before its turn comes. */
-export type Said = Readonly<Pick<HTMLInputElement, 'type' | 'checked' | 'value'>>
+/** The state of a control when it was changed: the page may be redrawn before the change is sent. */
+export type ControlValue = Readonly<Pick<HTMLInputElement, 'type' | 'checked' | 'value'>>
 
 export type AtOnceClient = Pick<Client, 'render' | 'toast'>
 
 export async function applyAtOnce(
   client: AtOnceClient,
   field: HTMLInputElement,
-  send: (said: Said) => Promise<unknown>,
+  send: (snapshot: ControlValue) => Promise<unknown>,
 ): Promise<void> {
-  const said = { type: field.type, checked: field.checked, value: field.value }
+  const snapshot = { type: field.type, checked: field.checked, value: field.value }
   try {
-    assertWithin(field)
-    await inTurn(() => send(said))
+    assertValid(field)
+    await inTurn(() => send(snapshot))
   } finally {
-    // What was accepted is drawn anew, and may read otherwise than it was typed.
-    putBack(field)
+    // An accepted value is redrawn below, and may be written differently than it was typed.
+    resetField(field)
   }
   client.render()
   client.toast(t('settings.applied'))

@@ -15,12 +15,12 @@ import { searchBox } from '../ui/states.ts'
 import { activeStores } from './plugin-changes.ts'
 import type { SettingsKey, SettingsPage } from './settings-page.ts'
 
-/** One page of short cuts to what shapes the shop, each with how it stands, found by any word that one thinks of. */
+/** A searchable page of shortcuts to the shop's setup, each with its current state. */
 
 interface Card<Id = CardId> {
   id: Id
   icon: IconName
-  /** Either what it does, or the page that it opens, with the part of it to bring into view. */
+  /** Cards either run an action, or open a page and scroll to a block on it. */
   action?: string
   page?: SettingsKey
   block?: string
@@ -45,7 +45,7 @@ const CARDS = {
 } as const satisfies Record<string, readonly Card<string>[]>
 
 type CardId = (typeof CARDS)[keyof typeof CARDS][number]['id']
-const ALL: readonly Card[] = Object.values(CARDS).flat()
+const ALL_CARDS: readonly Card[] = Object.values(CARDS).flat()
 
 const fold = (text: string): string =>
   text
@@ -53,7 +53,7 @@ const fold = (text: string): string =>
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase()
 
-/** Every word of the search occurs in it, whatever the accents. */
+/** True if `haystack`, which must be folded, contains every word of the search. */
 export const matches = (haystack: string, search: string): boolean =>
   fold(search)
     .split(/\s+/)
@@ -66,22 +66,22 @@ interface CustomizationDeps {
 
 export function createCustomizationUI(client: Pick<Client, 'state' | 'render'>, deps: CustomizationDeps) {
   let search = ''
-  /** Empty: all of them. */
+  /** Empty for all stores. */
   let chosenStore = ''
 
   const stores = (): readonly Store[] =>
     activeStores(client.state).filter(({ id }) => !chosenStore || id === chosenStore)
 
-  function pluginsState(): string {
+  function pluginsSummary(): string {
     const { state } = client
     const activeIn = (id: string) => stores().filter((store) => pluginActive(state, id, store.id))
-    const on = loadedPlugins().filter(({ id }) => activeIn(id).length > 0)
-    const own = on.filter(({ id }) =>
+    const enabled = loadedPlugins().filter(({ id }) => activeIn(id).length > 0)
+    const customized = enabled.filter(({ id }) =>
       activeIn(id).some((store) => pluginStoreOverrides(state, id, store.id).length > 0),
     )
     const texts = [
-      t('cus.plugins.active', { count: on.length }),
-      own.length && t('cus.plugins.own', { count: own.length }),
+      t('cus.plugins.active', { count: enabled.length }),
+      customized.length && t('cus.plugins.own', { count: customized.length }),
     ]
     return texts.filter(Boolean).join(' · ')
   }
@@ -90,15 +90,15 @@ export function createCustomizationUI(client: Pick<Client, 'state' | 'render'>, 
     profiles: () => t('cus.profiles.state'),
     configExport: () => t('cus.configExport.state'),
     configImport: () => t('cus.configImport.state'),
-    plugins: pluginsState,
+    plugins: pluginsSummary,
     receipt() {
       const { receiptLanguage } = client.state.settings
       return isLanguage(receiptLanguage) ? LANGUAGE_NAMES[receiptLanguage] : t('lang.device')
     },
     taxes() {
-      const here = ({ storeIds }: { storeIds?: string[] }) =>
+      const appliesToStores = ({ storeIds }: { storeIds?: string[] }) =>
         !storeIds?.length || stores().some(({ id }) => storeIds.includes(id))
-      const count = client.state.taxes.filter((tax) => isOrderTax(tax) && isActive(tax) && here(tax)).length
+      const count = client.state.taxes.filter((tax) => isOrderTax(tax) && isActive(tax) && appliesToStores(tax)).length
       return count ? t('cus.taxes.active', { count }) : t('cus.taxes.none')
     },
     stock() {
@@ -107,8 +107,10 @@ export function createCustomizationUI(client: Pick<Client, 'state' | 'render'>, 
     },
     paymentMethods: () => t('office.sub.methods', { count: client.state.paymentMethods.filter(isActive).length }),
     proofPhoto() {
-      const asks = client.state.paymentMethods.filter((one) => isActive(one) && one.proofPhoto === 'required')
-      return asks.length ? t('cus.proof.required', { count: asks.length }) : t('cus.proof.none')
+      const methods = client.state.paymentMethods.filter(
+        (method) => isActive(method) && method.proofPhoto === 'required',
+      )
+      return methods.length ? t('cus.proof.required', { count: methods.length }) : t('cus.proof.none')
     },
     proofTags() {
       const tags = new Set(stores().flatMap(({ proofTags = [] }) => proofTags))
@@ -130,54 +132,59 @@ export function createCustomizationUI(client: Pick<Client, 'state' | 'render'>, 
     })
   }
 
-  function group(key: keyof typeof CARDS): Markup {
+  function cardGroup(key: keyof typeof CARDS): Markup {
     const cards: readonly Card[] = CARDS[key]
     const rows = cards.map(cardRow)
-    const none = rows.every((row) => /^<button[^>]* hidden/.test(row.text))
-    return fieldGroup(t(`cus.group.${key}`), listGroup(rows), { attrs: { 'data-cus-group': key, hidden: none } })
+    const isEmpty = rows.every((row) => /^<button[^>]* hidden/.test(row.text))
+    return fieldGroup(t(`cus.group.${key}`), listGroup(rows), { attrs: { 'data-cus-group': key, hidden: isEmpty } })
   }
 
   function storeChips(): Markup | false {
-    const all = activeStores(client.state)
-    if (!all.some(({ id }) => id === chosenStore)) chosenStore = ''
-    if (all.length < 2) return false
+    const allStores = activeStores(client.state)
+    if (!allStores.some(({ id }) => id === chosenStore)) chosenStore = ''
+    if (allStores.length < 2) return false
     return chips({
       label: t('cus.store'),
       action: 'custom-store',
       value: chosenStore,
-      options: [{ id: '', label: t('plugins.allStores') }, ...all.map(({ id, name }) => ({ id, label: name || id }))],
+      options: [
+        { id: '', label: t('plugins.allStores') },
+        ...allStores.map(({ id, name }) => ({ id, label: name || id })),
+      ],
     })
   }
 
   function body(): Content {
     const shops = storeChips()
-    const groups = [group('shop'), group('checkout')]
-    const none = ALL.every(({ id }) => !matches(fold(`${t(`cus.${id}.title`)} ${t(`cus.${id}.keywords`)}`), search))
+    const groups = [cardGroup('shop'), cardGroup('checkout')]
+    const isEmpty = ALL_CARDS.every(
+      ({ id }) => !matches(fold(`${t(`cus.${id}.title`)} ${t(`cus.${id}.keywords`)}`), search),
+    )
     return [
       html`<p class="muted">${t('cus.help')}</p>`,
       searchBox(search, t('cus.search'), 'cusSearch'),
       shops,
       groups,
-      html`<p class="muted" data-cus-empty ${attributes({ hidden: !none })}>${t('cus.empty')}</p>`,
+      html`<p class="muted" data-cus-empty ${attributes({ hidden: !isEmpty })}>${t('cus.empty')}</p>`,
     ]
   }
 
-  /** Nothing is drawn again: the field keeps its caret. */
-  function filter({ value }: HTMLInputElement): void {
+  /** Hides cards without redrawing the page, so that the search field keeps its caret. */
+  function filterCards({ value }: HTMLInputElement): void {
     search = value
     const { document } = deps
     const cards = [...document.querySelectorAll<HTMLElement>('[data-cus-card]')]
     for (const card of cards) card.hidden = !matches(card.dataset.cusCard ?? '', search)
-    for (const one of document.querySelectorAll<HTMLElement>('[data-cus-group]')) {
-      one.hidden = !one.querySelector('[data-cus-card]:not([hidden])')
+    for (const section of document.querySelectorAll<HTMLElement>('[data-cus-group]')) {
+      section.hidden = !section.querySelector('[data-cus-card]:not([hidden])')
     }
-    const nothing = document.querySelector<HTMLElement>('[data-cus-empty]')
-    if (nothing) nothing.hidden = cards.some((card) => !card.hidden)
+    const emptyNote = document.querySelector<HTMLElement>('[data-cus-empty]')
+    if (emptyNote) emptyNote.hidden = cards.some((card) => !card.hidden)
   }
 
-  /** As a tap on the page's own row: what wasn't saved is asked about there. */
-  function go({ dataset }: HTMLElement): void {
-    const card = ALL.find(({ id }) => id === dataset.id)
+  /** Clicks the page's own row, which asks about unsaved changes first. */
+  function openCard({ dataset }: HTMLElement): void {
+    const card = ALL_CARDS.find(({ id }) => id === dataset.id)
     if (!card?.page) return
     deps.document.querySelector<HTMLElement>(`.settings-nav [data-action="tab"][data-id="${card.page}"]`)?.click()
     const { block } = card
@@ -195,7 +202,7 @@ export function createCustomizationUI(client: Pick<Client, 'state' | 'render'>, 
     summary: () => t('cus.sub'),
     body,
   }
-  const input: readonly FieldListener[] = [{ in: 'page:settings', on: '#cusSearch', run: filter }]
-  return { page, input, actions: { 'custom-go': go, 'custom-store': chooseStore } } satisfies Screen &
+  const input: readonly FieldListener[] = [{ in: 'page:settings', on: '#cusSearch', run: filterCards }]
+  return { page, input, actions: { 'custom-go': openCard, 'custom-store': chooseStore } } satisfies Screen &
     Record<string, unknown>
 }

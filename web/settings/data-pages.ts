@@ -16,24 +16,24 @@ import { type ListColumn, rowCells, table } from '../ui/tables.ts'
 import { changeLines } from './log-changes.ts'
 import type { SettingsPage } from './settings-page.ts'
 
-/** What this device has sent and what the shop has done: where an owner looks when something seems missing. */
+/** The pages for synchronisation and for the audit log, where an owner looks if something seems missing. */
 
 const SHOWN_COMMANDS = 20
 const SHOWN_AUDIT = 100
 
 interface DataDeps {
-  /** Parts of other screens about this device's work and its neighbours, in order; each decides whether it shows. */
+  /** Panels of other screens, in order. Each may be empty. */
   panels: readonly (() => Content)[]
-  /** How the owner calls another device. */
+  /** The name that the owner gave another device. */
   deviceName(id: string): string | undefined
 }
 
 type DataClient = Pick<Client, 'envelope' | 'state' | 'page' | 'role' | 'errorText' | 'money' | 'now'>
 
 export function createDataPages(client: DataClient, deps: DataDeps) {
-  const waiting = () => pendingCount(client.envelope?.outbox ?? [])
+  const unsentCount = () => pendingCount(client.envelope?.outbox ?? [])
 
-  function toDo(): Markup {
+  function syncActions(): Markup {
     const { demo, principal } = client.envelope ?? {}
     const row = (icon: IconName, title: string, action: string) => listRow({ leading: uiIcon(icon), title, action })
     return listGroup([
@@ -48,7 +48,7 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
     ])
   }
 
-  function body(): Content {
+  function syncBody(): Content {
     const { demo, lastSync, outbox = [], conflicts = [] } = client.envelope ?? {}
     const { lastError } = client.page
     const unsent = [...outbox]
@@ -60,13 +60,13 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
       fieldGroup(
         t('settings.sync.title'),
         listGroup([
-          listRow({ title: t('settings.sync.pending'), trailing: formatNumber(waiting()) }),
+          listRow({ title: t('settings.sync.pending'), trailing: formatNumber(unsentCount()) }),
           listRow({ title: t('settings.sync.last'), trailing: formatDate(lastSync) }),
         ]),
       ),
       !!lastError && notice(lastError, 'error'),
       demo && notice(t('settings.sync.demo')),
-      toDo(),
+      syncActions(),
       rows.length > 0 && listGroup(rows),
       deps.panels.map((panel) => panel()),
     ]
@@ -78,23 +78,23 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
     summary: () =>
       client.envelope?.demo
         ? t('office.sub.demo')
-        : `${t('settings.sync.pending')}${t('common.colon')}${formatNumber(waiting())}`,
-    body,
+        : `${t('settings.sync.pending')}${t('common.colon')}${formatNumber(unsentCount())}`,
+    body: syncBody,
   }
 
   const audit: SettingsPage = {
     icon: 'audit',
     title: () => t('settings.tab.audit'),
     body() {
-      const device = (id: string) =>
+      const deviceLabel = (id: string) =>
         id === client.envelope?.deviceId
           ? t('settings.audit.thisOne')
           : (deps.deviceName(id) ?? t('settings.audit.another'))
-      // This device knows only some of what was done on older days.
+      // This device has only part of the log of older days.
       const days = knownDays(client.state, 'audit')
       const since = days ? dayWindow(shiftDay(localDay(Date.parse(client.now())), 1 - days)).from : ''
-      const shown = client.state.audit.slice(-SHOWN_AUDIT).reverse()
-      const rest = shown.findIndex(({ at }) => at < since)
+      const shownRows = client.state.audit.slice(-SHOWN_AUDIT).reverse()
+      const olderIndex = shownRows.findIndex(({ at }) => at < since)
       const columns: readonly ListColumn<AuditRow>[] = [
         {
           label: t('common.date'),
@@ -111,11 +111,12 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
           label: t('settings.audit.device'),
           named: true,
           className: 'log-device',
-          cell: ({ deviceId }) => (deviceId && deviceId !== 'server' ? device(deviceId) : '—'),
+          cell: ({ deviceId }) => (deviceId && deviceId !== 'server' ? deviceLabel(deviceId) : '—'),
         },
       ]
       const sinceRow = html`<tr><td colspan="${columns.length}" class="muted"><small>${t('settings.audit.since', { date: formatDate(since, { dateStyle: 'medium' }) })}</small></td></tr>`
-      const rows = rest < 0 ? shown : [...shown.slice(0, rest), null, ...shown.slice(rest)]
+      const rows =
+        olderIndex < 0 ? shownRows : [...shownRows.slice(0, olderIndex), null, ...shownRows.slice(olderIndex)]
       return table(columns, rows, (row) => (row ? html`<tr>${rowCells(columns, row)}</tr>` : sinceRow))
     },
   }

@@ -10,36 +10,36 @@ import { appBar, listGroup, listRow } from '../ui/kit.ts'
 import type { SettingsForm } from './settings-form.ts'
 import type { SettingsPage } from './settings-page.ts'
 
-/** "This device": its printer, and what else hangs on it. */
+/** The page "This device": its printer, connected hardware and training. */
 
 interface DevicePageDeps extends SettingsForm {
   bridge: Pick<Bridge, 'native' | 'bridgeCall'>
   printer: SettingsPage
-  /** Rows of other screens about what prints here; each decides whether it shows. */
+  /** Rows of other screens about printing. Each may be empty. */
   stationRows: readonly (() => Content)[]
-  /** Practising on this till, for whoever may start it. */
+  /** Starts training. Empty for staff who may not. */
   trainingRow(): Content
-  more(): Content
+  pluginContent(): Content
 }
 
 export function createDevicePage(client: Pick<Client, 'state' | 'role' | 'canView'>, deps: DevicePageDeps) {
   const { bridge, printer } = deps
 
-  /** The app prints by itself too, and has to know where. */
-  function tellApp(): void {
+  /** The native app also prints by itself, so it needs the printer settings. */
+  function configureApp(): void {
     if (bridge.native())
       bridge.bridgeCall('configure', JSON.stringify({ printer: printerConfig(client.state.settings) }))
   }
 
-  function stations(): Markup | false {
-    const prints =
+  function stationGroup(): Markup | false {
+    const printJobsRow =
       client.canView('printjobs') &&
       listRow({ leading: uiIcon('printjobs'), title: t('nav.printjobs'), action: 'navigate', id: 'printjobs' })
-    const rows = [...deps.stationRows.map((row) => row()), prints].filter(Boolean)
+    const rows = [...deps.stationRows.map((row) => row()), printJobsRow].filter(Boolean)
     return rows.length > 0 && fieldGroup(t('device.group.stations'), listGroup(rows))
   }
 
-  function training(): Markup | false {
+  function trainingGroup(): Markup | false {
     const row = deps.trainingRow()
     return Boolean(row) && listGroup(row)
   }
@@ -48,7 +48,7 @@ export function createDevicePage(client: Pick<Client, 'state' | 'role' | 'canVie
     const save = client.role() === 'owner' && html`<button type="submit" class="primary">${t('common.save')}</button>`
     return html`<main class="main"><form id="printer-form" data-settings-form="printers" novalidate>
       ${save && appBar({ title: printer.title(), actions: save })}
-      <div class="settings-body">${printer.body()}${stations()}${training()}${deps.more()}</div>
+      <div class="settings-body">${printer.body()}${stationGroup()}${trainingGroup()}${deps.pluginContent()}</div>
     </form></main>`
   }
 
@@ -57,7 +57,7 @@ export function createDevicePage(client: Pick<Client, 'state' | 'role' | 'canVie
     forms: {
       async 'printer-form'(form) {
         await deps.save(form)
-        tellApp()
+        configureApp()
       },
     },
     change: [
@@ -66,7 +66,7 @@ export function createDevicePage(client: Pick<Client, 'state' | 'role' | 'canVie
         on: '[data-settings-apply]',
         async run(field) {
           await deps.applySetting(field)
-          tellApp()
+          configureApp()
         },
       },
     ],

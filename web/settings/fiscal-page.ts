@@ -16,68 +16,68 @@ import type { Content, Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
 import { tickRows } from '../ui/tick-rows.ts'
-import { applyAtOnce, type Said } from './at-once.ts'
+import { applyAtOnce, type ControlValue } from './at-once.ts'
 import type { SettingsPage } from './settings-page.ts'
-import { storeAtWork } from './store-rules.ts'
+import { activeStore } from './store-rules.ts'
 
-/** What a receipt adds to the prices of the menu, and what the tax office wants to know. */
+/** Settings for taxes, the service charge and the store's tax registration. */
 
-const REGISTRATION = ['npwpd', 'nitku'] as const
-const LONGEST_NUMBER = 40
+const REGISTRATION_KEYS = ['npwpd', 'nitku'] as const
+const MAX_NUMBER_LENGTH = 40
 
 type FiscalClient = Pick<Client, 'state' | 'page' | 'command' | 'roleId' | 'money' | OpensSheets>
 
-const joined = (parts: readonly (string | false | undefined)[]) => parts.filter(Boolean).join(' · ')
+const joinParts = (parts: readonly (string | false | undefined)[]) => parts.filter(Boolean).join(' · ')
 
-/** Whoever has a class keeps one. */
+/** Only a category without a class may stay without one. */
 function classChoices(current: string | undefined): Choice[] {
   const classes = TAX_CLASSES.map((id) => ({ id, name: t(`tax.class.${id}`) }))
   return current ? classes : [{ id: '', name: t('fiscal.classNone') }, ...classes]
 }
 
 interface FiscalDeps {
-  /** The usual charges of a café, in one tap. */
+  /** Offers the usual charges of a café. */
   chargesPresetPanel(): Markup
 }
 
 export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: FiscalDeps) {
-  const inStore = ({ storeIds }: Tax, id: string) => !storeIds?.length || storeIds.includes(id)
+  const appliesInStore = ({ storeIds }: Tax, id: string) => !storeIds?.length || storeIds.includes(id)
 
-  /** Prices are taken to include a tax that nobody set up. */
-  function taxIsMissing(storeId: string): boolean {
+  /** True if there are taxable categories or a service charge, but the store has no active order tax. */
+  function isTaxMissing(storeId: string): boolean {
     const { taxes, categories } = client.state
-    if (taxes.some((tax) => isOrderTax(tax) && tax.active !== false && inStore(tax, storeId))) return false
+    if (taxes.some((tax) => isOrderTax(tax) && tax.active !== false && appliesInStore(tax, storeId))) return false
     const taxed = categories.some(({ taxClass }) => taxClass && taxClass !== 'exempt')
-    return taxed || Number(storeAtWork(client).serviceChargeRate) > 0
+    return taxed || Number(activeStore(client).serviceChargeRate) > 0
   }
 
   function fiscalPreviewRows(storeId: string): Content {
     const { amount = 0, none, all } = fiscalPreview(client.state, storeId) ?? {}
     if (!none || !all) return false
-    const included = storeAtWork(client).pricesInclude === 'all'
-    const words = (split: object) =>
+    const isIncluded = activeStore(client).pricesInclude === 'all'
+    const amounts = (split: object) =>
       Object.fromEntries(Object.entries({ price: amount, ...split }).map(([key, sum]) => [key, client.money(sum)]))
     const current = tag(t('fiscal.preview.current'), 'green')
     return listGroup([
       listRow({
         title: t('fiscal.preview.added'),
-        subtitle: t('fiscal.preview.addedBody', words(none)),
-        trailing: !included && current,
+        subtitle: t('fiscal.preview.addedBody', amounts(none)),
+        trailing: !isIncluded && current,
       }),
       listRow({
         title: t('fiscal.preview.included'),
-        subtitle: t('fiscal.preview.includedBody', words(all)),
-        trailing: included && current,
+        subtitle: t('fiscal.preview.includedBody', amounts(all)),
+        trailing: isIncluded && current,
       }),
     ])
   }
 
   function storeGroup(): Markup {
-    const store = storeAtWork(client)
-    const number = (key: 'npwpd' | 'nitku', help?: string) =>
+    const store = activeStore(client)
+    const registrationField = (key: 'npwpd' | 'nitku', help?: string) =>
       field(key, t(`fiscal.${key}`), store.taxRegistration?.[key], 'text', {
         help,
-        attrs: { 'data-store-fiscal': key, maxlength: LONGEST_NUMBER },
+        attrs: { 'data-store-fiscal': key, maxlength: MAX_NUMBER_LENGTH },
       })
     return fieldGroup(t('fiscal.storeGroup', { store: store.name || store.id }), [
       field('serviceChargeRate', t('charges.storeRate'), storeServiceRate(store), 'number', {
@@ -96,8 +96,8 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
         attrs: { 'data-store-fiscal': 'pricesInclude' },
       }),
       fiscalPreviewRows(store.id),
-      number('npwpd'),
-      number('nitku', t('fiscal.registrationHelp')),
+      registrationField('npwpd'),
+      registrationField('nitku', t('fiscal.registrationHelp')),
     ])
   }
 
@@ -106,7 +106,7 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
     const shops = storeIds.map((shop) => nameOfStore(client.state, shop)).join(', ')
     return listRow({
       title: `${name} ${formatNumber(rate)}%`,
-      subtitle: joined([
+      subtitle: joinParts([
         taxClass ? t(`tax.class.${taxClass}`) : t('fiscal.classNone'),
         receiptLabel,
         shops || t('fiscal.allStores'),
@@ -127,7 +127,7 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
       }),
     )
     return [
-      taxIsMissing(storeAtWork(client).id) && notice(t('fiscal.noRegionalTax'), 'warn'),
+      isTaxMissing(activeStore(client).id) && notice(t('fiscal.noRegionalTax'), 'warn'),
       storeGroup(),
       !rows.length && chargesPresetPanel(),
       fieldGroup(t('fiscal.taxesGroup'), rows.length ? listGroup(rows) : notice(t('fiscal.noTaxes')), {
@@ -142,22 +142,24 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
   const page: SettingsPage = {
     icon: 'fiscal',
     title: () => t('fiscal.title'),
-    summary: () => t(storeAtWork(client).pricesInclude === 'all' ? 'fiscal.sub.included' : 'fiscal.sub.added'),
+    summary: () => t(activeStore(client).pricesInclude === 'all' ? 'fiscal.sub.included' : 'fiscal.sub.added'),
     body,
   }
 
-  function storeChange(key: string | undefined, { checked, value }: Said): object {
+  function storeChange(key: string | undefined, { checked, value }: ControlValue): object {
     if (key === 'pricesInclude') return { pricesInclude: checked ? 'all' : 'none' }
     if (key === 'serviceChargeRate') return { serviceChargeRate: Number(value) }
-    const named = REGISTRATION.find((one) => one === key)
-    return named ? { taxRegistration: { ...storeAtWork(client).taxRegistration, [named]: value.trim() } } : {}
+    const registrationKey = REGISTRATION_KEYS.find((id) => id === key)
+    return registrationKey
+      ? { taxRegistration: { ...activeStore(client).taxRegistration, [registrationKey]: value.trim() } }
+      : {}
   }
 
   async function applyStore(control: HTMLInputElement): Promise<void> {
     const store = findById(client.state.stores, client.page.activeStore)
     if (!store) return
-    await applyAtOnce(client, control, (said) => {
-      const changes = storeChange(control.dataset.storeFiscal, said)
+    await applyAtOnce(client, control, (input) => {
+      const changes = storeChange(control.dataset.storeFiscal, input)
       return client.command('entity.upsert', { id: store.id, ...changes }, { entity: 'stores' })
     })
   }
@@ -175,19 +177,19 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
     const tax = findById(client.state.taxes, id)
     if (!tax) throw new Error(t('error.UNKNOWN_REFERENCE', { detail: id ?? '' }))
     const { stores } = client.state
-    const several = stores.length > 1
-    const own = stores.map(({ id: storeId }) => storeId).filter((storeId) => inStore(tax, storeId))
-    const shops = tickRows('storeIds', stores, own)
+    const hasSeveralStores = stores.length > 1
+    const taxStoreIds = stores.map(({ id: storeId }) => storeId).filter((storeId) => appliesInStore(tax, storeId))
+    const storeRows = tickRows('storeIds', stores, taxStoreIds)
     const save = async (form: HTMLFormElement) => {
       const { taxClass, receiptLabel, active } = formValues(form)
-      const picked = checkedValues(form, 'storeIds')
-      if (several && !picked.length) throw new FieldError('storeIds', t('fiscal.pickStore'))
+      const chosenIds = checkedValues(form, 'storeIds')
+      if (hasSeveralStores && !chosenIds.length) throw new FieldError('storeIds', t('fiscal.pickStore'))
       await saveEntity(client, 'taxes', tax, {
         id: tax.id,
         active,
         receiptLabel: String(receiptLabel).trim(),
-        // All of them means those to come as well.
-        storeIds: picked.length < stores.length ? picked : [],
+        // An empty list stands for all stores, including future ones.
+        storeIds: chosenIds.length < stores.length ? chosenIds : [],
         ...(taxClass && { taxClass }),
       })
       finishSheet(client, t('settings.applied'))
@@ -206,7 +208,7 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
           full: true,
           attrs: { maxlength: 80 },
         }),
-        several && fieldGroup(t('fiscal.taxStores'), shops, { help: t('fiscal.taxStoresHelp') }),
+        hasSeveralStores && fieldGroup(t('fiscal.taxStores'), storeRows, { help: t('fiscal.taxStoresHelp') }),
       ],
       save,
       { name: 'fiscal-tax' },

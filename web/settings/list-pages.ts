@@ -6,16 +6,16 @@ import type { Content, Markup } from '../ui/html.ts'
 import { primary } from '../ui/kit.ts'
 import type { SettingsPage } from './settings-page.ts'
 
-/** Lists of the shop's setup that other screens draw and edit. */
+/** Settings pages around lists that other screens draw and edit. */
 
 interface ListDeps {
   entityTable(entity: string): Markup
-  /** What stands over the list of payment methods. */
+  /** Shown above the list of payment methods. */
   paymentHead(): Content
-  /** What proves a payment, under that list. */
+  /** Settings for proofs of payment, shown below that list. */
   proofGroups(): Content
   reasonsPanel(): Markup
-  /** Where stores take their goods from, and how long suppliers take. */
+  /** Settings for supplying stores and for the delivery times of suppliers. */
   replenishSettings(): Content
 }
 

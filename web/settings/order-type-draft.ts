@@ -10,14 +10,14 @@ import {
 } from '../../shared/schemas/order-types.ts'
 import type { State } from '../../shared/state/model.ts'
 
-/** An order type as its form says it, and what an item costs with it. */
+/** Reads an order type from its form, and calculates what an item costs with it. */
 
-/** The price of the item that the preview sells. */
+/** The price of the preview's item. */
 export const PREVIEW_BASE = 100_000
 const PREVIEW_ID = 'ot-preview'
-const LONGEST_BANNER = 12
+const MAX_BANNER_LENGTH = 12
 
-/** Texts as typed, switches as they stand, and lists of what is ticked. */
+/** Texts, switches, and lists of ticked ids. */
 type OrderTypeValues = Readonly<Record<string, string | boolean | readonly string[] | undefined>>
 
 export function draftRecord(values: OrderTypeValues, base: OrderType): OrderType {
@@ -26,8 +26,8 @@ export function draftRecord(values: OrderTypeValues, base: OrderType): OrderType
   const whole = (name: string) => Math.round(number(name) ?? 0)
   const list = (name: string) => (values[name] ?? []) as readonly string[]
 
-  const kind = ORDER_TYPE_KINDS.find((known) => known === values.kind) ?? base.kind
-  const platform = kind === 'platform'
+  const kind = ORDER_TYPE_KINDS.find((option) => option === values.kind) ?? base.kind
+  const isPlatform = kind === 'platform'
   const commission = { percent: number('commissionPercent') ?? 0, fixed: whole('commissionFixed') }
   const amount = whole('feeAmount')
   return {
@@ -39,17 +39,17 @@ export function draftRecord(values: OrderTypeValues, base: OrderType): OrderType
     serviceChargeRate: number('serviceChargeRate'),
     fee: amount > 0 ? { name: text('feeName'), amount, pb1: values.feePb1 !== false } : null,
     priceListId: text('priceListId') || null,
-    paymentMethodIds: platform ? [] : [...list('paymentMethodIds')],
+    paymentMethodIds: isPlatform ? [] : [...list('paymentMethodIds')],
     requires: ORDER_TYPE_REQUIRES.filter((key) => list('requires').includes(key)),
-    commission: platform && (commission.percent || commission.fixed) ? commission : null,
-    settlementCustomerId: (platform && text('settlementCustomerId')) || null,
-    slipBanner: text('slipBanner').slice(0, LONGEST_BANNER),
+    commission: isPlatform && (commission.percent || commission.fixed) ? commission : null,
+    settlementCustomerId: (isPlatform && text('settlementCustomerId')) || null,
+    slipBanner: text('slipBanner').slice(0, MAX_BANNER_LENGTH),
   }
 }
 
-/** Like the first item of the shop that takes the service charge, at a round price. */
+/** Has the taxes of the shop's first item with a service charge, at a round price. */
 function previewItem(state: State): Item {
-  const like = state.items.find((item) => item.active !== false && !serviceExempt(state, item))
+  const template = state.items.find((item) => item.active !== false && !serviceExempt(state, item))
   return {
     id: PREVIEW_ID,
     name: 'Preview',
@@ -57,18 +57,18 @@ function previewItem(state: State): Item {
     cost: 0,
     trackStock: false,
     active: true,
-    categoryId: like?.categoryId ?? null,
-    ...(like?.taxIds && { taxIds: [...like.taxIds] }),
-    ...(like?.taxClass && { taxClass: like.taxClass }),
+    categoryId: template?.categoryId ?? null,
+    ...(template?.taxIds && { taxIds: [...template.taxIds] }),
+    ...(template?.taxClass && { taxClass: template.taxClass }),
   }
 }
 
-/** Priced by the rules of real sales, so that it never promises something else. */
+/** Uses the rules of real sales, so that the preview never differs from them. */
 export function previewTotal(state: State, draft: OrderType, storeId: string): { total: number; commission: number } {
   const type: OrderType = { ...draft, active: true, storeIds: [] }
-  const others = orderTypeList(state).filter(({ id }) => id !== type.id)
-  const trial = { ...state, items: [...state.items, previewItem(state)], orderTypes: [...others, type] }
-  const { total } = calculateSale(trial, {
+  const otherTypes = orderTypeList(state).filter(({ id }) => id !== type.id)
+  const trialState = { ...state, items: [...state.items, previewItem(state)], orderTypes: [...otherTypes, type] }
+  const { total } = calculateSale(trialState, {
     storeId,
     lines: [{ itemId: PREVIEW_ID, quantity: 1 }],
     orderTypeId: type.id,

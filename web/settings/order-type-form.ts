@@ -19,7 +19,7 @@ import { textButton } from '../ui/kit.ts'
 import { tickRows } from '../ui/tick-rows.ts'
 import { draftRecord, PREVIEW_BASE, previewTotal } from './order-type-draft.ts'
 
-/** The form of an order type, which shows all the while what an item costs with it. */
+/** The form of an order type, with a live preview of what an item costs. */
 
 export type OrderTypeClient = Pick<
   Client,
@@ -27,24 +27,24 @@ export type OrderTypeClient = Pick<
 >
 
 export interface OrderTypeDeps {
-  /** Opens the form of a new customer, and tells who was saved. */
+  /** Opens the form of a new customer. `saved` receives the id. */
   newCustomer(prefill: object, saved: (id: string) => unknown): unknown
 }
 
 export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps) {
-  /** What the open form is about: a stored type, or a new one. */
-  let opened: OrderType | null = null
+  /** The type that the open form edits: a stored, a default or a new one. */
+  let editedType: OrderType | null = null
   const isNew = (type: OrderType) => !findById(orderTypeList(client.state), type.id)
-  const methods = () => client.state.paymentMethods.filter(isActive)
+  const activeMethods = () => client.state.paymentMethods.filter(isActive)
 
   function readForm(form: HTMLFormElement, base: OrderType): OrderType {
-    const paid = checkedValues(form, 'paymentMethodIds')
+    const chosenIds = checkedValues(form, 'paymentMethodIds')
     return draftRecord(
       {
         ...formValues(form),
         requires: checkedValues(form, 'requires'),
-        // All of them means those to come as well.
-        paymentMethodIds: paid.length < methods().length ? paid : [],
+        // An empty list stands for all methods, including future ones.
+        paymentMethodIds: chosenIds.length < activeMethods().length ? chosenIds : [],
       },
       base,
     )
@@ -57,8 +57,8 @@ export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps
         commission > 0 && html`<br>${t('orderTypes.previewCommission', { amount: client.money(commission) })}`
       }`
     } catch (error) {
-      const unsettled = (error as { code?: string }).code === 'ORDER_TYPE_FIELD_REQUIRED'
-      return unsettled || (type.kind === 'platform' && !type.settlementCustomerId)
+      const lacksCustomer = (error as { code?: string }).code === 'ORDER_TYPE_FIELD_REQUIRED'
+      return lacksCustomer || (type.kind === 'platform' && !type.settlementCustomerId)
         ? t('orderTypes.previewNeedsCustomer')
         : client.errorText(error)
     }
@@ -88,13 +88,13 @@ export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps
 
   function requiresGroup({ kind, requires = [] }: OrderType): Markup {
     const rows = ORDER_TYPE_REQUIRES.map((key) => {
-      const always = kind === 'platform' && key === 'externalRef'
+      const isAlwaysRequired = kind === 'platform' && key === 'externalRef'
       return switchRow({
         name: 'requires',
         id: `field-requires-${key}`,
         label: t(`orderTypes.requires.${key}`),
-        checked: always || requires.includes(key),
-        disabled: always,
+        checked: isAlwaysRequired || requires.includes(key),
+        disabled: isAlwaysRequired,
         attrs: { value: key },
       })
     })
@@ -129,20 +129,20 @@ export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps
   }
 
   function methodsGroup({ paymentMethodIds = [] }: OrderType): Markup {
-    const all = methods()
-    const taken = paymentMethodIds.length ? paymentMethodIds : all.map(({ id }) => id)
-    const rows = tickRows('paymentMethodIds', all, taken)
+    const methods = activeMethods()
+    const acceptedIds = paymentMethodIds.length ? paymentMethodIds : methods.map(({ id }) => id)
+    const rows = tickRows('paymentMethodIds', methods, acceptedIds)
     return fieldGroup(t('orderTypes.group.methods'), rows, { help: t('orderTypes.methodsHelp') })
   }
 
-  function body(type: OrderType, fresh: boolean): Content {
+  function body(type: OrderType, isNewType: boolean): Content {
     const kinds = ORDER_TYPE_KINDS.map((id) => ({ id, name: t(`orderTypes.kind.${id}`) }))
     return [
       field('name', t('orderTypes.f.name'), type.name || (type.key ? orderTypeLabel(type, t) : ''), 'text', {
         required: !type.key,
         attrs: { maxlength: 80 },
       }),
-      field('kind', t('orderTypes.f.kind'), type.kind, 'select', { options: kinds, attrs: { disabled: !fresh } }),
+      field('kind', t('orderTypes.f.kind'), type.kind, 'select', { options: kinds, attrs: { disabled: !isNewType } }),
       field('active', t('orderTypes.f.active'), isActive(type), 'checkbox'),
       priceGroup(type),
       requiresGroup(type),
@@ -160,63 +160,64 @@ export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps
         html`<p class="order-type-preview" data-order-type-preview role="status">${preview(type)}</p>`,
         { help: t('orderTypes.previewOn', { amount: client.money(PREVIEW_BASE) }) },
       ),
-      !fresh && textButton(t('orderTypes.delete'), 'order-type-delete', { id: type.id, danger: true, icon: 'trash' }),
+      !isNewType &&
+        textButton(t('orderTypes.delete'), 'order-type-delete', { id: type.id, danger: true, icon: 'trash' }),
     ]
   }
 
-  /** A seeded type keeps showing in each device's own language, unless the shop gave it words of its own. */
-  const ownName = ({ id, key, name = '' }: OrderType) =>
+  /** Empty if a default type still has its default name: each device then shows it in its own language. */
+  const customName = ({ id, key, name = '' }: OrderType) =>
     key && isSeededOrderType(id) && name === orderTypeLabel({ id, key }, t) ? '' : name
 
-  /** With `shown` in its fields, where somebody goes on with what they had typed. */
-  function openForm(type: OrderType, shown = type): void {
-    opened = type
-    const fresh = isNew(type)
+  /** `initialValues` fills the fields, if somebody continues with earlier input. */
+  function openForm(type: OrderType, initialValues = type): void {
+    editedType = type
+    const isNewType = isNew(type)
     const save = async (form: HTMLFormElement) => {
       const draft = readForm(form, type)
       if (!draft.name && !draft.key) throw new FieldError('name', t('orderTypes.nameRequired'))
-      const { storeIds: _stores, color: _color, key, ...said } = draft
-      const row = { ...said, name: ownName(draft), ...(key && { key }) }
-      // A shop stores none of the types that it begins with until it saves one of them, changed or not.
+      const { storeIds: _stores, color: _color, key, ...fields } = draft
+      const row = { ...fields, name: customName(draft), ...(key && { key }) }
+      // A default type may not be stored yet: then all its fields are saved, even if none has changed.
       const stored = findById(client.state.orderTypes, type.id) && type
       await saveEntity(client, 'orderTypes', stored, row)
       finishSheet(client, t('settings.applied'))
     }
-    const title = fresh ? t('orderTypes.new') : orderTypeLabel(type, t, t('orderTypes.unnamed'))
-    client.showModal(title, body(shown, fresh), save, {
+    const title = isNewType ? t('orderTypes.new') : orderTypeLabel(type, t, t('orderTypes.unnamed'))
+    client.showModal(title, body(initialValues, isNewType), save, {
       name: 'order-type',
-      input: [{ on: 'input[name]', run: follow }],
-      change: [{ on: 'select[name]', run: follow }],
+      input: [{ on: 'input[name]', run: updatePreview }],
+      change: [{ on: 'select[name]', run: updatePreview }],
     })
   }
 
   function openNew(): void {
-    const places = orderTypeList(client.state).map(({ sortOrder }) => sortOrder ?? 0)
-    const sortOrder = Math.max(-10, ...places) + 10
+    const sortOrders = orderTypeList(client.state).map(({ sortOrder }) => sortOrder ?? 0)
+    const sortOrder = Math.max(-10, ...sortOrders) + 10
     openForm({ id: `ot-${client.uid().slice(-8)}`, name: '', key: '', kind: 'dine_in', active: true, sortOrder })
   }
 
-  /** Another kind has other groups: the form opens anew with what was typed. */
-  function follow(control: HTMLInputElement): void {
+  /** Reopens the form if the kind has changed, since each kind has other fields. */
+  function updatePreview(control: HTMLInputElement): void {
     const { form } = control
-    if (!form || !opened) return
-    const draft = readForm(form, opened)
+    if (!form || !editedType) return
+    const draft = readForm(form, editedType)
     if (control.name === 'kind') {
       openForm({ ...draft, active: true })
       return
     }
-    const place = form.querySelector('[data-order-type-preview]')
-    if (place) fill(place, html`${preview(draft)}`)
+    const previewElement = form.querySelector('[data-order-type-preview]')
+    if (previewElement) fill(previewElement, html`${preview(draft)}`)
   }
 
-  /** A new shop has no reason to know a platform as its customer yet. */
+  /** Creates the customer account that a delivery platform settles, and returns to the form. */
   function addCustomer(button: HTMLElement): void {
     const form = button.closest('form')
-    if (!form || !opened) return
-    const type = opened
+    if (!form || !editedType) return
+    const type = editedType
     const draft = readForm(form, type)
-    const goOn = (settlementCustomerId: string) => openForm(type, { ...draft, settlementCustomerId })
-    void deps.newCustomer({ name: draft.name }, goOn)
+    const reopenForm = (settlementCustomerId: string) => openForm(type, { ...draft, settlementCustomerId })
+    void deps.newCustomer({ name: draft.name }, reopenForm)
   }
 
   return { openForm, openNew, addCustomer }

@@ -15,26 +15,26 @@ import { applyAtOnce, inTurn } from './at-once.ts'
 import { createOrderTypeForm, type OrderTypeClient, type OrderTypeDeps } from './order-type-form.ts'
 import type { SettingsPage } from './settings-page.ts'
 
-/** How an order may be served, in the order in which the till offers it. */
+/** The page of order types, listed as the till offers them. */
 
-const STEP = 10
+const SORT_STEP = 10
 
 interface PageDeps extends OrderTypeDeps {
-  /** Until the till can charge accounts, nobody can pay a platform's order. */
+  /** Shown if the till can't charge accounts yet, as the orders of a platform need. */
   chargingNotice(): Markup | false
 }
 
 export function createOrderTypeSettings(client: OrderTypeClient, deps: PageDeps) {
   const form = createOrderTypeForm(client, deps)
   const nameOf = (type: OrderType) => orderTypeLabel(type, t, t('orderTypes.unnamed'))
-  const textOf = ({ name, key, id }: OrderType) => name || key || id
+  const sortText = ({ name, key, id }: OrderType) => name || key || id
 
-  const sorted = () =>
+  const sortedTypes = () =>
     [...orderTypeList(client.state)].sort(
-      (a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0) || textOf(a).localeCompare(textOf(b)),
+      (a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0) || sortText(a).localeCompare(sortText(b)),
     )
 
-  function summaryOf(type: OrderType): string {
+  function summaryText(type: OrderType): string {
     const { kind, serviceCharge, serviceChargeRate, fee, priceListId, active } = type
     const rate = serviceChargeRate ?? null
     const service =
@@ -48,43 +48,47 @@ export function createOrderTypeSettings(client: OrderTypeClient, deps: PageDeps)
     ])
   }
 
-  function typeRow(type: OrderType, at: number, all: readonly OrderType[]): Markup {
+  function typeRow(type: OrderType, index: number, types: readonly OrderType[]): Markup {
     const { id, active } = type
     const name = nameOf(type)
-    const move = (icon: 'up' | 'down', direction: 1 | -1, disabled: boolean) =>
+    const moveButton = (icon: 'up' | 'down', direction: 1 | -1, disabled: boolean) =>
       iconButton('expand', `${t(`orderTypes.${icon}`)} · ${name}`, 'order-type-move', {
         id,
         disabled,
         className: icon === 'up' ? 'turned' : '',
         attrs: { 'data-direction': direction },
       })
-    const own = { 'data-order-type': id, 'aria-label': `${t('common.active')} ${name}`, checked: active !== false }
+    const switchAttrs = {
+      'data-order-type': id,
+      'aria-label': `${t('common.active')} ${name}`,
+      checked: active !== false,
+    }
     return listRow({
       className: 'order-type-row',
       title: html`<button type="button" class="row-open" ${dataAttr('order-type-edit', id)}>${name}</button>`,
-      subtitle: summaryOf(type),
-      trailing: html`${move('up', -1, at === 0)}${move('down', 1, at === all.length - 1)}<input type="checkbox" role="switch" ${attributes(own)}>`,
+      subtitle: summaryText(type),
+      trailing: html`${moveButton('up', -1, index === 0)}${moveButton('down', 1, index === types.length - 1)}<input type="checkbox" role="switch" ${attributes(switchAttrs)}>`,
     })
   }
 
   function body(): Content {
-    const types = sorted()
+    const types = sortedTypes()
     const missing = PLATFORM_PRESETS.filter(({ id }) => !findById(types, id))
-    const plus = (title: string, action: string, id = '', subtitle = '') =>
+    const addRow = (title: string, action: string, id = '', subtitle = '') =>
       listRow({ leading: uiIcon('plus'), title, subtitle, action, id, chevron: false })
     return [
       notice(t(client.state.orderTypes?.length ? 'orderTypes.help' : 'orderTypes.helpSeed')),
       types.some((type) => type.kind === 'platform' && isActive(type)) && deps.chargingNotice(),
       fieldGroup(
         t('orderTypes.group.types'),
-        listGroup([types.map(typeRow), plus(t('orderTypes.add'), 'order-type-new')]),
+        listGroup([types.map(typeRow), addRow(t('orderTypes.add'), 'order-type-new')]),
       ),
       missing.length > 0 &&
         fieldGroup(
           t('orderTypes.group.platforms'),
           listGroup(
             missing.map(({ id, name }) =>
-              plus(t('orderTypes.presetAdd', { name }), 'order-type-preset', id, t('orderTypes.presetOff')),
+              addRow(t('orderTypes.presetAdd', { name }), 'order-type-preset', id, t('orderTypes.presetOff')),
             ),
           ),
           { help: t('orderTypes.platformsHelp') },
@@ -107,10 +111,10 @@ export function createOrderTypeSettings(client: OrderTypeClient, deps: PageDeps)
 
   const upsert = (row: PlainObject & { id: string }) => client.command('entity.upsert', row, { entity: 'orderTypes' })
 
-  const move = (button: HTMLElement): Promise<void> => inTurn(() => moveNow(button))
+  const moveType = (button: HTMLElement): Promise<void> => inTurn(() => swapWithNeighbour(button))
 
-  async function moveNow({ dataset }: HTMLElement): Promise<void> {
-    const types = sorted()
+  async function swapWithNeighbour({ dataset }: HTMLElement): Promise<void> {
+    const types = sortedTypes()
     const from = types.findIndex(({ id }) => id === dataset.id)
     const to = from + Number(dataset.direction)
     const [type, neighbour] = [types[from], types[to]]
@@ -118,8 +122,8 @@ export function createOrderTypeSettings(client: OrderTypeClient, deps: PageDeps)
     types[from] = neighbour
     types[to] = type
     try {
-      for (const [at, { id, sortOrder = 0 }] of types.entries()) {
-        if (sortOrder !== at * STEP) await upsert({ id, sortOrder: at * STEP })
+      for (const [index, { id, sortOrder = 0 }] of types.entries()) {
+        if (sortOrder !== index * SORT_STEP) await upsert({ id, sortOrder: index * SORT_STEP })
       }
     } finally {
       client.render()
@@ -158,7 +162,7 @@ export function createOrderTypeSettings(client: OrderTypeClient, deps: PageDeps)
     'order-type-edit': edit,
     'order-type-new': form.openNew,
     'order-type-preset': addPreset,
-    'order-type-move': move,
+    'order-type-move': moveType,
     'order-type-delete': deleteType,
     'order-type-customer': form.addCustomer,
   }

@@ -13,18 +13,18 @@ import { listGroup, listRow, textButton } from '../ui/kit.ts'
 import { applyAtOnce } from './at-once.ts'
 import type { SettingsPage } from './settings-page.ts'
 
-/** Orders to pick up later: whether the shop takes them, and what becomes of a deposit. */
+/** Settings for orders to pick up later, and the policies for their deposits. */
 
-const LAYAWAY_DAYS = 30
-const WINDOW_HOURS = 24
-const BUILT_IN = 'default'
-const MOST_PERCENT = 100
+const DEFAULT_LAYAWAY_DAYS = 30
+const DEFAULT_WINDOW_HOURS = 24
+const BUILT_IN_POLICY = 'default'
+const MAX_PERCENT = 100
 
 const NEW_POLICY: Omit<CancellationPolicy, 'id'> = {
   name: '',
   deposit: { type: 'none', value: 0, min: 0 },
   required: false,
-  refundWindowHours: WINDOW_HOURS,
+  refundWindowHours: DEFAULT_WINDOW_HOURS,
   beforeWindow: 'refund',
   afterWindow: { outcome: 'refund', percent: 100 },
   noShow: { outcome: 'refund', percent: 100 },
@@ -33,25 +33,25 @@ const NEW_POLICY: Omit<CancellationPolicy, 'id'> = {
 type OrdersClient = Pick<Client, 'state' | 'command' | 'money' | 'uid' | OpensSheets>
 
 export function createOrderSettings(client: OrdersClient) {
-  const stored = (): OrderSettings => client.state.settings.orders ?? { enabled: false }
-  const policies = () => stored().policies ?? []
+  const orderSettings = (): OrderSettings => client.state.settings.orders ?? { enabled: false }
+  const policies = () => orderSettings().policies ?? []
   const policyName = ({ name }: CancellationPolicy) => name || t('orders.policy.default')
 
-  /** The whole object is sent: what this page doesn't edit stays as it was. */
+  /** Sends the whole object, so that settings which this page doesn't edit stay. */
   async function saveOrders(patch: Partial<OrderSettings>): Promise<void> {
-    await client.command('settings.update', { orders: { ...stored(), ...patch } })
+    await client.command('settings.update', { orders: { ...orderSettings(), ...patch } })
   }
 
-  function depositText({ deposit, required, refundWindowHours = WINDOW_HOURS }: CancellationPolicy): string {
-    const asked = { percent: `${deposit.value} %`, fixed: client.money(deposit.value), none: t('orders.depositNone') }
+  function depositText({ deposit, required, refundWindowHours = DEFAULT_WINDOW_HOURS }: CancellationPolicy): string {
+    const amounts = { percent: `${deposit.value} %`, fixed: client.money(deposit.value), none: t('orders.depositNone') }
     return joinFacts([
-      asked[deposit.type],
+      amounts[deposit.type],
       required && t('orders.policy.requiredShort'),
       t('orders.policy.windowShort', { hours: refundWindowHours }),
     ])
   }
 
-  function general({ enabled, layaway, layawayDays, reserveStock }: OrderSettings): Markup {
+  function generalGroup({ enabled, layaway, layawayDays, reserveStock }: OrderSettings): Markup {
     const toggle = (key: 'enabled' | 'layaway' | 'reserveStock', checked: boolean | undefined) =>
       switchRow({
         label: t(`orders.settings.${key}`),
@@ -64,7 +64,7 @@ export function createOrderSettings(client: OrdersClient) {
       enabled && [
         toggle('reserveStock', reserveStock),
         toggle('layaway', layaway),
-        field('layawayDays', t('orders.settings.layawayDays'), layawayDays ?? LAYAWAY_DAYS, 'number', {
+        field('layawayDays', t('orders.settings.layawayDays'), layawayDays ?? DEFAULT_LAYAWAY_DAYS, 'number', {
           min: 1,
           max: 365,
           step: 1,
@@ -76,14 +76,14 @@ export function createOrderSettings(client: OrdersClient) {
     ])
   }
 
-  function policyGroup({ defaultPolicyId = BUILT_IN }: OrderSettings): Markup {
+  function policyGroup({ defaultPolicyId = BUILT_IN_POLICY }: OrderSettings): Markup {
     const builtIn = t('orders.policy.default')
     const choices = policies().map((policy) => ({ id: policy.id, name: policyName(policy) }))
     return fieldGroup(
       t('orders.settings.policies'),
       [
         field('defaultPolicyId', t('orders.settings.defaultPolicy'), defaultPolicyId, 'select', {
-          options: [{ id: BUILT_IN, name: builtIn }, ...choices],
+          options: [{ id: BUILT_IN_POLICY, name: builtIn }, ...choices],
           full: true,
           attrs: { 'data-orders-setting': 'defaultPolicyId' },
         }),
@@ -113,8 +113,11 @@ export function createOrderSettings(client: OrdersClient) {
     icon: 'orders',
     title: () => t('orders.settings.title'),
     summary: () =>
-      joinFacts([t('orders.settings.general'), t(stored().enabled ? 'orders.settings.on' : 'orders.settings.off')]),
-    body: () => [general(stored()), stored().enabled && policyGroup(stored())],
+      joinFacts([
+        t('orders.settings.general'),
+        t(orderSettings().enabled ? 'orders.settings.on' : 'orders.settings.off'),
+      ]),
+    body: () => [generalGroup(orderSettings()), orderSettings().enabled && policyGroup(orderSettings())],
   }
 
   async function applyOrders(control: HTMLInputElement): Promise<void> {
@@ -127,9 +130,9 @@ export function createOrderSettings(client: OrdersClient) {
 
   function policyFields({ name, deposit, required, refundWindowHours, ...rules }: Omit<CancellationPolicy, 'id'>) {
     const outcome = (id: (typeof OUTCOMES)[number]) => ({ id, name: t(`orders.outcome.${id}`) })
-    const whole = { min: 0, step: 1, money: false }
-    const percent = { ...whole, max: MOST_PERCENT }
-    const asked = [
+    const wholeNumber = { min: 0, step: 1, money: false }
+    const percent = { ...wholeNumber, max: MAX_PERCENT }
+    const depositTypes = [
       { id: 'none', name: t('orders.depositNone') },
       { id: 'percent', name: t('orders.policy.percent') },
       { id: 'fixed', name: t('orders.policy.fixed') },
@@ -137,14 +140,14 @@ export function createOrderSettings(client: OrdersClient) {
     return [
       field('name', t('common.name'), name, 'text', { required: true, full: true, attrs: { maxlength: 120 } }),
       fieldGroup(t('orders.group.deposit'), [
-        field('depositType', t('orders.policy.depositType'), deposit.type, 'select', { options: asked }),
-        field('depositValue', t('orders.policy.depositValue'), deposit.value, 'number', whole),
-        field('depositMin', t('orders.policy.depositMin'), deposit.min, 'number', { ...whole, money: true }),
+        field('depositType', t('orders.policy.depositType'), deposit.type, 'select', { options: depositTypes }),
+        field('depositValue', t('orders.policy.depositValue'), deposit.value, 'number', wholeNumber),
+        field('depositMin', t('orders.policy.depositMin'), deposit.min, 'number', { ...wholeNumber, money: true }),
         field('required', t('orders.policy.required'), required, 'checkbox'),
       ]),
       fieldGroup(t('orders.policy.cancellation'), [
         field('refundWindowHours', t('orders.policy.window'), refundWindowHours, 'number', {
-          ...whole,
+          ...wholeNumber,
           max: 8760,
           full: true,
           help: t('orders.policy.windowHelp'),
@@ -167,30 +170,30 @@ export function createOrderSettings(client: OrdersClient) {
 
   function readPolicy(form: HTMLFormElement): Omit<CancellationPolicy, 'id'> {
     const values = formValues(form)
-    const whole = (name: string) => Math.round(Number(values[name]))
+    const wholeNumber = (name: string) => Math.round(Number(values[name]))
     const name = requiredText(form, 'name', 'orders.policy.nameRequired')
     const type = formChoice(form, 'depositType', ['none', 'percent', 'fixed']) ?? 'none'
     const outcome = (field: string) => formChoice(form, field, OUTCOMES) ?? 'refund'
-    const asks = type !== 'none'
-    if (type === 'percent' && whole('depositValue') > MOST_PERCENT) {
-      throw new FieldError('depositValue', t('form.max', { field: t('orders.policy.depositValue'), max: MOST_PERCENT }))
+    const hasDeposit = type !== 'none'
+    if (type === 'percent' && wholeNumber('depositValue') > MAX_PERCENT) {
+      throw new FieldError('depositValue', t('form.max', { field: t('orders.policy.depositValue'), max: MAX_PERCENT }))
     }
     return {
       name,
       deposit: {
         type,
-        value: asks ? whole('depositValue') : 0,
-        min: asks ? whole('depositMin') : 0,
+        value: hasDeposit ? wholeNumber('depositValue') : 0,
+        min: hasDeposit ? wholeNumber('depositMin') : 0,
       },
-      required: asks && values.required === true,
-      refundWindowHours: whole('refundWindowHours'),
+      required: hasDeposit && values.required === true,
+      refundWindowHours: wholeNumber('refundWindowHours'),
       beforeWindow: formChoice(form, 'beforeWindow', ['refund', 'credit']) ?? 'refund',
-      afterWindow: { outcome: outcome('afterOutcome'), percent: whole('afterPercent') },
-      noShow: { outcome: outcome('noShowOutcome'), percent: whole('noShowPercent') },
+      afterWindow: { outcome: outcome('afterOutcome'), percent: wholeNumber('afterPercent') },
+      noShow: { outcome: outcome('noShowOutcome'), percent: wholeNumber('noShowPercent') },
     }
   }
 
-  function done(): void {
+  function finish(): void {
     finishSheet(client, t('settings.applied'))
   }
 
@@ -199,11 +202,13 @@ export function createOrderSettings(client: OrdersClient) {
     if (id && !policy) throw new Error(t('error.UNKNOWN_POLICY'))
     const policyId = policy?.id ?? `pol-${client.uid().slice(-8)}`
     const save = async (form: HTMLFormElement) => {
-      const next = { id: policyId, ...readPolicy(form) }
-      const known = findById(policies(), policyId)
-      const list = known ? policies().map((one) => (one.id === policyId ? next : one)) : [...policies(), next]
+      const changedPolicy = { id: policyId, ...readPolicy(form) }
+      const existing = findById(policies(), policyId)
+      const list = existing
+        ? policies().map((row) => (row.id === policyId ? changedPolicy : row))
+        : [...policies(), changedPolicy]
       await saveOrders({ policies: list })
-      done()
+      finish()
     }
     const remove =
       policy &&
@@ -212,13 +217,13 @@ export function createOrderSettings(client: OrdersClient) {
     client.showModal(policy ? policyName(policy) : t('orders.policy.add'), body, save, { name: 'orders-policy' })
   }
 
-  /** Orders that were made with it froze it. */
+  /** Existing orders keep their copy of the policy. */
   async function deletePolicy(id: string): Promise<void> {
-    const { defaultPolicyId, ...others } = stored()
-    const usual = defaultPolicyId && defaultPolicyId !== id && { defaultPolicyId }
-    const left = policies().filter((policy) => policy.id !== id)
-    await client.command('settings.update', { orders: { ...others, policies: left, ...usual } })
-    done()
+    const { defaultPolicyId, ...otherSettings } = orderSettings()
+    const defaultPolicy = defaultPolicyId && defaultPolicyId !== id && { defaultPolicyId }
+    const remaining = policies().filter((policy) => policy.id !== id)
+    await client.command('settings.update', { orders: { ...otherSettings, policies: remaining, ...defaultPolicy } })
+    finish()
   }
 
   const actions: ActionTable = {

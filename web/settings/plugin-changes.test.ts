@@ -14,12 +14,12 @@ const state = run(
   configure({ config: { claimMinutes: 10 } }),
   configure({ storeId: 'beach', config: { claimMinutes: 20 } }),
 )
-const own = 'plugin-store-config:restaurant:beach:claimMinutes'
-const reset = 'plugin-store-reset:restaurant:beach:claimMinutes'
-const common = 'plugin-config:restaurant:claimMinutes'
+const storeField = 'plugin-store-config:restaurant:beach:claimMinutes'
+const resetField = 'plugin-store-reset:restaurant:beach:claimMinutes'
+const commonField = 'plugin-config:restaurant:claimMinutes'
 
 test.each<[string, FormValues, unknown[]]>([
-  ['nothing changed', { [common]: '10', [own]: '20' }, []],
+  ['nothing changed', { [commonField]: '10', [storeField]: '20' }, []],
   [
     'one store of two switched off',
     { 'plugin:restaurant:beach': false },
@@ -27,7 +27,7 @@ test.each<[string, FormValues, unknown[]]>([
   ],
   [
     'back to the common value, which changes too',
-    { [common]: '15', [own]: '10', [reset]: '1' },
+    { [commonField]: '15', [storeField]: '10', [resetField]: '1' },
     [
       ['plugins.configure', { id: 'restaurant', config: { claimMinutes: 15 } }],
       ['plugins.configure', { id: 'restaurant', storeId: 'beach', config: { claimMinutes: null } }],
@@ -35,10 +35,14 @@ test.each<[string, FormValues, unknown[]]>([
   ],
   [
     'back to common, then a new value',
-    { [own]: '30', [reset]: '1' },
+    { [storeField]: '30', [resetField]: '1' },
     [['plugins.configure', { id: 'restaurant', storeId: 'beach', config: { claimMinutes: 30 } }]],
   ],
-  ['an emptied number', { [common]: '' }, [['plugins.configure', { id: 'restaurant', config: { claimMinutes: 0 } }]]],
+  [
+    'an emptied number',
+    { [commonField]: '' },
+    [['plugins.configure', { id: 'restaurant', config: { claimMinutes: 0 } }]],
+  ],
 ])('%s', (_name, values, expected) => {
   expect(pluginChanges(state, values)).toEqual(expected)
 })

@@ -7,10 +7,10 @@ import type { Store } from '../../shared/schemas/stores.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { FormValues } from '../ui/forms.ts'
 
-/** What the form of the plugins changes, as the commands that do it. */
+/** Turns the changes in the form of the plugins into commands. */
 
-/** How the fields of that form are called. */
-export const fieldOf = {
+/** Names of the form's fields. */
+export const fieldNames = {
   active: (id: string, storeId: string) => `plugin:${id}:${storeId}`,
   common: (id: string, key: string) => `plugin-config:${id}:${key}`,
   store: (id: string, storeId: string, key: string) => `plugin-store-config:${id}:${storeId}:${key}`,
@@ -22,57 +22,65 @@ type PluginChange = readonly [type: PluginCommand, data: { id: string; storeId?:
 
 export const activeStores = ({ stores }: Pick<State, 'stores'>): Store[] => stores.filter(isActive)
 
-function read({ kind }: SettingSpec, value: string | boolean): unknown {
+function parseValue({ kind }: SettingSpec, value: string | boolean): unknown {
   if (kind === 'bool') return value === true
   return kind === 'int' ? Number(value) : value
 }
 
-function switches(state: State, { id }: LoadedPlugin, values: FormValues): PluginChange[] {
+function switchChanges(state: State, { id }: LoadedPlugin, values: FormValues): PluginChange[] {
   return activeStores(state).flatMap(({ id: storeId }): PluginChange[] => {
-    const wanted = values[fieldOf.active(id, storeId)]
-    if (wanted === undefined || wanted === pluginActive(state, id, storeId)) return []
-    return [[wanted ? 'plugins.enable' : 'plugins.disable', { id, storeId }]]
+    const isWanted = values[fieldNames.active(id, storeId)]
+    if (isWanted === undefined || isWanted === pluginActive(state, id, storeId)) return []
+    return [[isWanted ? 'plugins.enable' : 'plugins.disable', { id, storeId }]]
   })
 }
 
-function commonConfig(state: State, { id, manifest }: LoadedPlugin, values: FormValues): PlainObject {
-  const before = pluginConfig(state, manifest)
-  const said = Object.entries(manifest.settings ?? {}).flatMap(([key, spec]) => {
-    const value = values[fieldOf.common(id, key)]
-    return value === undefined ? [] : [[key, read(spec, value)] as const]
+function changedCommonConfig(state: State, { id, manifest }: LoadedPlugin, values: FormValues): PlainObject {
+  const current = pluginConfig(state, manifest)
+  const entries = Object.entries(manifest.settings ?? {}).flatMap(([key, spec]) => {
+    const value = values[fieldNames.common(id, key)]
+    return value === undefined ? [] : [[key, parseValue(spec, value)] as const]
   })
-  return Object.fromEntries(said.filter(([key, value]) => value !== before[key]))
+  return Object.fromEntries(entries.filter(([key, value]) => value !== current[key]))
 }
 
-/** A store's own values; null gives it the common one back. */
-function storeConfig(state: State, { id, manifest }: LoadedPlugin, storeId: string, values: FormValues): PlainObject {
-  const [common, before] = [pluginConfig(state, manifest), pluginConfig(state, manifest, storeId)]
+/** The changed values of one store; null resets one to the common value. */
+function changedStoreConfig(
+  state: State,
+  { id, manifest }: LoadedPlugin,
+  storeId: string,
+  values: FormValues,
+): PlainObject {
+  const [common, current] = [pluginConfig(state, manifest), pluginConfig(state, manifest, storeId)]
   const overrides = pluginStoreOverrides(state, id, storeId)
   const config: PlainObject = {}
   for (const [key, spec] of Object.entries(manifest.settings ?? {})) {
-    const said = values[fieldOf.store(id, storeId, key)]
-    if (spec.scope === 'shop' || said === undefined) continue
-    const value = read(spec, said)
-    if (values[fieldOf.reset(id, storeId, key)] !== '1') {
-      if (value !== before[key]) config[key] = value
+    const input = values[fieldNames.store(id, storeId, key)]
+    if (spec.scope === 'shop' || input === undefined) continue
+    const value = parseValue(spec, input)
+    if (values[fieldNames.reset(id, storeId, key)] !== '1') {
+      if (value !== current[key]) config[key] = value
     } else if (value !== common[key]) config[key] = value
     else if (overrides.includes(key)) config[key] = null
   }
   return config
 }
 
-/** What nobody said stays. All against the state as it was before: the commands never read each other's effects. */
+/** Fields missing from `values` stay. All commands are based on the state before the first one. */
 export function pluginChanges(state: State, values: FormValues): PluginChange[] {
   return loadedPlugins().flatMap((plugin) => {
     const { id } = plugin
     const configs = [
-      { id, config: commonConfig(state, plugin, values) },
+      { id, config: changedCommonConfig(state, plugin, values) },
       ...activeStores(state).map((store) => ({
         id,
         storeId: store.id,
-        config: storeConfig(state, plugin, store.id, values),
+        config: changedStoreConfig(state, plugin, store.id, values),
       })),
     ].filter(({ config }) => Object.keys(config).length)
-    return [...switches(state, plugin, values), ...configs.map((data): PluginChange => ['plugins.configure', data])]
+    return [
+      ...switchChanges(state, plugin, values),
+      ...configs.map((data): PluginChange => ['plugins.configure', data]),
+    ]
   })
 }

@@ -15,9 +15,9 @@ import { attributes, type Content, fill, html, type Markup } from '../ui/html.ts
 import { uiIcon } from '../ui/icons.ts'
 import { chips, listRow, statusLine, textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { activeStores, fieldOf, pluginChanges } from './plugin-changes.ts'
+import { activeStores, fieldNames, pluginChanges } from './plugin-changes.ts'
 
-/** What the shop can do besides selling: each feature switched on for the stores that need it, with its settings. */
+/** The sheet that switches plugins on for each store, and changes their settings. */
 
 const SHEET = 'plugins'
 const FIELD_TYPES: Record<SettingSpec['kind'], FieldType> = {
@@ -29,11 +29,18 @@ const FIELD_TYPES: Record<SettingSpec['kind'], FieldType> = {
 
 type PluginsClient = Pick<Client, 'state' | 'role' | 'command' | OpensSheets>
 
-const settingsOf = ({ manifest }: LoadedPlugin) => Object.entries(manifest.settings ?? {})
+const settingEntries = ({ manifest }: LoadedPlugin) => Object.entries(manifest.settings ?? {})
 
-function settingField(id: string, key: string, spec: SettingSpec, name: string, value: unknown, more: FieldOptions) {
-  const nameOf = (choice: string) => tIf(`value.${id}.${key}.${choice}`) ?? choice
-  const choices = spec.kind === 'enum' ? spec.values.map((choice) => ({ id: choice, name: nameOf(choice) })) : []
+function settingField(
+  id: string,
+  key: string,
+  spec: SettingSpec,
+  name: string,
+  value: unknown,
+  fieldOptions: FieldOptions,
+) {
+  const choiceName = (choice: string) => tIf(`value.${id}.${key}.${choice}`) ?? choice
+  const choices = spec.kind === 'enum' ? spec.values.map((choice) => ({ id: choice, name: choiceName(choice) })) : []
   const options = choices.length ? { options: choices } : {}
   const limits = {
     ...(spec.kind === 'int' && spec.min !== undefined && { min: spec.min }),
@@ -45,67 +52,69 @@ function settingField(id: string, key: string, spec: SettingSpec, name: string, 
     money: false,
     ...options,
     ...limits,
-    ...more,
-    attrs: { ...more.attrs, maxlength: spec.kind === 'str' && spec.max },
+    ...fieldOptions,
+    attrs: { ...fieldOptions.attrs, maxlength: spec.kind === 'str' && spec.max },
   })
 }
 
-/** The settings of one store: its own values, and those that are the same everywhere. */
+/** The settings of one store. Those that are the same in all stores are read-only. */
 export function storePanel(state: State, plugin: LoadedPlugin, store: Store): Markup {
   const { id, manifest } = plugin
-  const [common, own] = [pluginConfig(state, manifest), pluginConfig(state, manifest, store.id)]
+  const [commonValues, storeValues] = [pluginConfig(state, manifest), pluginConfig(state, manifest, store.id)]
   const overrides = pluginStoreOverrides(state, id, store.id)
-  const rows = settingsOf(plugin).map(([key, spec]) => {
+  const rows = settingEntries(plugin).map(([key, spec]) => {
     if (spec.scope === 'shop') {
-      return settingField(id, key, spec, `plugin-store-shop:${id}:${store.id}:${key}`, common[key], {
+      return settingField(id, key, spec, `plugin-store-shop:${id}:${store.id}:${key}`, commonValues[key], {
         help: t('plugins.shopOnly'),
         attrs: { 'data-plugin-shop-only': key, disabled: true },
       })
     }
-    const control = settingField(id, key, spec, fieldOf.store(id, store.id, key), own[key], {
+    const control = settingField(id, key, spec, fieldNames.store(id, store.id, key), storeValues[key], {
       attrs: { 'data-plugin-store-config': key },
     })
     if (!overrides.includes(key)) return control
-    const back = textButton(t('plugins.resetToCommon'), 'plugin-reset', {
-      attrs: { 'data-plugin-reset': key, 'data-common': JSON.stringify(common[key]) },
+    const resetButton = textButton(t('plugins.resetToCommon'), 'plugin-reset', {
+      attrs: { 'data-plugin-reset': key, 'data-common': JSON.stringify(commonValues[key]) },
     })
-    const reset = attributes({ name: fieldOf.reset(id, store.id, key), value: '' })
-    return html`${control}<div class="plugin-override" data-plugin-override="${key}">${statusLine(t('plugins.storeOverride'), 'warn')}${back}<input type="hidden" ${reset}></div>`
+    const resetAttrs = attributes({ name: fieldNames.reset(id, store.id, key), value: '' })
+    return html`${control}<div class="plugin-override" data-plugin-override="${key}">${statusLine(t('plugins.storeOverride'), 'warn')}${resetButton}<input type="hidden" ${resetAttrs}></div>`
   })
   return html`<div class="field-group-body" data-plugin-scope-panel="${store.id}">${rows}</div>`
 }
 
-/** What was changed in the form: another owner may have changed the rest since it was drawn. */
-function readForm(form: HTMLFormElement): FormValues {
+/** Leaves out unchanged fields: another owner may have changed them since the form was drawn. */
+function readChangedFields(form: HTMLFormElement): FormValues {
   const fields = ([...form.elements] as HTMLInputElement[]).filter(
     ({ type, dataset }) => type === 'hidden' || dataset.changed !== undefined,
   )
-  return Object.fromEntries(fields.map((one) => [one.name, one.type === 'checkbox' ? one.checked : one.value]))
+  return Object.fromEntries(
+    fields.map((control) => [control.name, control.type === 'checkbox' ? control.checked : control.value]),
+  )
 }
 
 export function createPluginsUI(client: PluginsClient) {
   function navRow(): Content {
     if (client.role() !== 'owner') return ''
     const stores = activeStores(client.state)
-    const on = loadedPlugins().filter(({ id }) => stores.some((store) => pluginActive(client.state, id, store.id)))
+    const enabled = loadedPlugins().filter(({ id }) => stores.some((store) => pluginActive(client.state, id, store.id)))
     return listRow({
       leading: uiIcon('plugins'),
       title: t('plugins.title'),
-      subtitle: t('plugins.sub', { count: formatNumber(on.length) }),
+      subtitle: t('plugins.sub', { count: formatNumber(enabled.length) }),
       action: 'plugins-open',
       attrs: { 'data-plugins-row': true },
     })
   }
 
-  function settingsPart(plugin: LoadedPlugin, stores: readonly Store[]): Content {
+  function settingsContent(plugin: LoadedPlugin, stores: readonly Store[]): Content {
     const { id, manifest } = plugin
     const values = pluginConfig(client.state, manifest)
-    const fields = settingsOf(plugin).map(([key, spec]) =>
-      settingField(id, key, spec, fieldOf.common(id, key), values[key], { attrs: { 'data-plugin-config': key } }),
+    const fields = settingEntries(plugin).map(([key, spec]) =>
+      settingField(id, key, spec, fieldNames.common(id, key), values[key], { attrs: { 'data-plugin-config': key } }),
     )
-    const perStore =
+    const isPerStore =
       stores.length > 1 || stores.some((store) => pluginStoreOverrides(client.state, id, store.id).length > 0)
-    if (!fields.length || !perStore) return fields
+    if (!fields.length || !isPerStore) return fields
     const option = (storeId: string, label: string) => ({
       id: storeId,
       label,
@@ -125,7 +134,7 @@ export function createPluginsUI(client: PluginsClient) {
     const stores = activeStores(client.state)
     const switches = stores.map((store) =>
       switchRow({
-        name: fieldOf.active(id, store.id),
+        name: fieldNames.active(id, store.id),
         label: stores.length > 1 ? t('plugins.activeIn', { store: store.name || store.id }) : t('plugins.active'),
         checked: pluginActive(client.state, id, store.id),
         attrs: { 'data-plugin-switch': id, 'data-store': store.id },
@@ -134,7 +143,7 @@ export function createPluginsUI(client: PluginsClient) {
     const about = [t(`plugin.${id}.description` as TextKey), t('plugins.version', { version: manifest.version })]
     return fieldGroup(
       t(`plugin.${id}.name` as TextKey),
-      [switches, html`<div class="field-group-body plugin-settings">${settingsPart(plugin, stores)}</div>`],
+      [switches, html`<div class="field-group-body plugin-settings">${settingsContent(plugin, stores)}</div>`],
       {
         help: about.join('\u00a0· '),
         attrs: { 'data-plugin': id },
@@ -142,45 +151,47 @@ export function createPluginsUI(client: PluginsClient) {
     )
   }
 
-  /** Those sent before a refusal stay: saving again sends what is left. */
+  /** After a refusal, saving again sends only the remaining changes. */
   async function save(form: HTMLFormElement): Promise<void> {
-    for (const [type, data] of pluginChanges(client.state, readForm(form))) await client.command(type, data)
+    for (const [type, data] of pluginChanges(client.state, readChangedFields(form))) await client.command(type, data)
     finishSheet(client, t('plugins.saved'))
   }
 
-  /** At what somebody came for: a plugin's switch, or a setting as `plugin:setting`. */
-  function open(wanted = ''): void {
+  /** `focusKey` is the id of a plugin, or `plugin:setting` for one of its settings. */
+  function open(focusKey = ''): void {
     if (client.role() !== 'owner') throw new Error(t('auth.ownerOnly'))
     const body = [notice(t('plugins.notice')), loadedPlugins().map(pluginGroup)]
-    const mark = (field: HTMLInputElement) => {
+    const markChanged = (field: HTMLInputElement) => {
       field.dataset.changed = ''
     }
     client.showModal(t('plugins.title'), body, save, {
       name: SHEET,
-      autofocus: wanted ? `[name="plugin-config:${wanted}"], [data-plugin-switch="${wanted}"]` : '[role="switch"]',
-      input: [{ on: '[name^="plugin"]', run: mark }],
+      autofocus: focusKey
+        ? `[name="plugin-config:${focusKey}"], [data-plugin-switch="${focusKey}"]`
+        : '[role="switch"]',
+      input: [{ on: '[name^="plugin"]', run: markChanged }],
     })
   }
 
-  /** A panel once built keeps what was typed in it. */
+  /** Builds the panel of a store once, and then only hides it, so that it keeps what was typed. */
   function chooseScope(chip: HTMLElement): void {
     const group = chip.closest<HTMLElement>('[data-plugin]')
     const plugin = findLoadedPlugin(group?.dataset.plugin ?? '')
-    const { pluginScopePick: chosen = '' } = chip.dataset
+    const { pluginScopePick: storeId = '' } = chip.dataset
     if (!group || !plugin) return
     const panels = () => [...group.querySelectorAll<HTMLElement>('[data-plugin-scope-panel]')]
-    const isChosen = ({ dataset }: HTMLElement) => dataset.pluginScopePanel === chosen
+    const isChosen = ({ dataset }: HTMLElement) => dataset.pluginScopePanel === storeId
     if (!panels().some(isChosen)) {
-      const store = findById(activeStores(client.state), chosen)
+      const store = findById(activeStores(client.state), storeId)
       if (!store) return
-      const place = group.ownerDocument.createElement('template')
-      fill(place, storePanel(client.state, plugin, store))
-      panels().at(-1)?.after(place.content)
+      const template = group.ownerDocument.createElement('template')
+      fill(template, storePanel(client.state, plugin, store))
+      panels().at(-1)?.after(template.content)
     }
     for (const panel of panels()) panel.hidden = !isChosen(panel)
-    for (const one of group.querySelectorAll<HTMLElement>('[data-plugin-scope-pick]')) {
-      one.setAttribute('aria-pressed', String(one === chip))
-      one.classList.toggle('active', one === chip)
+    for (const otherChip of group.querySelectorAll<HTMLElement>('[data-plugin-scope-pick]')) {
+      otherChip.setAttribute('aria-pressed', String(otherChip === chip))
+      otherChip.classList.toggle('active', otherChip === chip)
     }
   }
 

@@ -3,46 +3,46 @@ import type { FieldListener } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import { type FieldOptions, field, fieldGroup, switchRow } from '../ui/fields.ts'
 import type { Content } from '../ui/html.ts'
-import { applyAtOnce, type Said } from './at-once.ts'
+import { applyAtOnce, type ControlValue } from './at-once.ts'
 import type { SettingsPage } from './settings-page.ts'
 
-/** Money that customers pay ahead: balances, punch cards and gift cards. */
+/** Settings for prepaid balances, punch cards and gift cards. */
 
-const EXPIRY_MONTHS = 12
-const OFFLINE_LIMIT = 500_000
+const DEFAULT_EXPIRY_MONTHS = 12
+const DEFAULT_OFFLINE_LIMIT = 500_000
 
 export function createPrepaidSettings(client: Pick<Client, 'state' | 'command' | 'render' | 'toast'>) {
-  const stored = () => {
+  const prepaidSettings = () => {
     const { prepaid = { enabled: false }, giftcards = { enabled: false } } = client.state.settings
     return { prepaid, giftcards }
   }
 
   function body(): Content {
-    const { prepaid, giftcards } = stored()
-    const toggle = (key: 'prepaid_enabled' | 'prepaid_autoRedeem' | 'giftcards_enabled', help: string, on = false) =>
+    const { prepaid, giftcards } = prepaidSettings()
+    const toggle = (key: 'prepaid_enabled' | 'prepaid_autoRedeem' | 'giftcards_enabled', help: string, isOn = false) =>
       switchRow({
         label: t(`prepaid.settings.${key}`),
         help,
-        checked: on,
+        checked: isOn,
         attrs: { 'data-prepaid-setting': key.replace('_', '.') },
       })
-    const number = (name: string, key: 'expiryMonths' | 'offlineLimit', value: number, more: FieldOptions) =>
+    const numberField = (name: string, key: 'expiryMonths' | 'offlineLimit', value: number, options: FieldOptions) =>
       field(name, t(`prepaid.settings.${key}`), value, 'number', {
         min: 0,
         step: 1,
         help: t(`prepaid.settings.${key}Help`),
         attrs: { 'data-prepaid-setting': `giftcards.${key}` },
-        ...more,
+        ...options,
       })
-    const { expiryMonths = EXPIRY_MONTHS, offlineLimit = OFFLINE_LIMIT } = giftcards
+    const { expiryMonths = DEFAULT_EXPIRY_MONTHS, offlineLimit = DEFAULT_OFFLINE_LIMIT } = giftcards
     return fieldGroup(t('prepaid.settings.general'), [
       toggle('prepaid_enabled', t('prepaid.settings.enabledHelp'), prepaid.enabled),
       prepaid.enabled && [
         toggle('prepaid_autoRedeem', t('prepaid.settings.autoRedeemHelp'), prepaid.autoRedeem),
         toggle('giftcards_enabled', t('prepaid.settings.giftEnabledHelp'), giftcards.enabled),
         giftcards.enabled && [
-          number('giftExpiry', 'expiryMonths', expiryMonths, { max: 120, money: false }),
-          number('giftLimit', 'offlineLimit', offlineLimit, { money: true }),
+          numberField('giftExpiry', 'expiryMonths', expiryMonths, { max: 120, money: false }),
+          numberField('giftLimit', 'offlineLimit', offlineLimit, { money: true }),
         ],
       ],
     ])
@@ -51,13 +51,13 @@ export function createPrepaidSettings(client: Pick<Client, 'state' | 'command' |
   const page: SettingsPage = {
     icon: 'prepaid',
     title: () => t('prepaid.settings.title'),
-    summary: () => t(stored().prepaid.enabled ? 'prepaid.settings.on' : 'prepaid.settings.off'),
+    summary: () => t(prepaidSettings().prepaid.enabled ? 'prepaid.settings.on' : 'prepaid.settings.off'),
     body,
   }
 
-  function readControl({ type, checked, value }: Said): boolean | number {
+  function readControl({ type, checked, value }: ControlValue): boolean | number {
     if (type === 'checkbox') return checked
-    // Emptied, a limit is 0: no expiry, and nothing paid without a network.
+    // An empty field is 0: cards don't expire, or can't be used offline.
     const number = Number(value)
     if (!Number.isInteger(number) || number < 0) throw new Error(t('checkout.positive'))
     return number
@@ -66,8 +66,8 @@ export function createPrepaidSettings(client: Pick<Client, 'state' | 'command' |
   async function applyPrepaid(control: HTMLInputElement): Promise<void> {
     const [name = '', key = ''] = (control.dataset.prepaidSetting ?? '').split('.')
     const group = name === 'giftcards' ? 'giftcards' : 'prepaid'
-    await applyAtOnce(client, control, async (said) => {
-      await client.command('settings.update', { [group]: { ...stored()[group], [key]: readControl(said) } })
+    await applyAtOnce(client, control, async (input) => {
+      await client.command('settings.update', { [group]: { ...prepaidSettings()[group], [key]: readControl(input) } })
     })
   }
 

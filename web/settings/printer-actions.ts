@@ -8,15 +8,15 @@ import { fill } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { PRINTER_LIST } from './printer-panel.ts'
+import { PRINTER_LIST_ID } from './printer-panel.ts'
 
-/** Finding a printer, trying it, and opening the drawer that hangs on it. */
+/** Finds and tests a printer, and opens the cash drawer connected to it. */
 
 interface PrinterActionsDeps {
   bridge: Pick<Bridge, 'native' | 'bridgeCall'>
   document: Document
   hardware: Pick<Hardware, 'available' | 'submit'>
-  /** Notes the opening first; a drawer that nobody answers for stays shut. */
+  /** Records who opens the drawer before calling `open`. */
   noSaleOpening(open: () => unknown): Promise<void>
   testPrint(): Promise<void>
 }
@@ -28,7 +28,7 @@ interface FoundPrinter {
   type?: string
 }
 
-function found(answer: unknown): { printers: FoundPrinter[]; bluetooth: boolean } {
+function parsePrinters(answer: unknown): { printers: FoundPrinter[]; bluetooth: boolean } {
   const { devices, bluetoothPermission } = isPlainObject(answer) ? answer : { devices: answer }
   return { printers: objectsIn(devices), bluetooth: bluetoothPermission !== false }
 }
@@ -49,31 +49,31 @@ export function createPrinterActions(client: Pick<Client, 'state' | 'toast'>, de
   }
 
   function discoverPrinters(): void {
-    const place = document.getElementById(PRINTER_LIST)
-    if (!place) return
+    const list = document.getElementById(PRINTER_LIST_ID)
+    if (!list) return
     if (!bridge.native()) {
-      fill(place, notice(t('printer.browserHint')))
+      fill(list, notice(t('printer.browserHint')))
       return
     }
-    const { printers, bluetooth } = found(bridge.bridgeCall('printers'))
-    const none = () => notice(t(bluetooth ? 'printer.none' : 'printer.bluetooth'), 'warn')
-    fill(place, printers.length ? listGroup(printers.map(printerRow)) : none())
+    const { printers, bluetooth } = parsePrinters(bridge.bridgeCall('printers'))
+    const emptyNotice = () => notice(t(bluetooth ? 'printer.none' : 'printer.bluetooth'), 'warn')
+    fill(list, printers.length ? listGroup(printers.map(printerRow)) : emptyNotice())
   }
 
-  /** Into the form only: it counts once it is saved. */
+  /** Only fills in the form, which still has to be saved. */
   function choosePrinter({ dataset }: HTMLElement): void {
     const { address, id, name, type }: FoundPrinter = JSON.parse(dataset.printer ?? '{}')
-    const write = (field: string, value: string) => {
+    const setField = (field: string, value: string) => {
       const input = document.querySelector<HTMLInputElement>(`.main [name="${field}"]`)
       if (input) input.value = value
     }
-    write('printerAddress', address || id || '')
-    write('printerName', name || t('printer.defaultName'))
-    if (type) write('printerType', type)
+    setField('printerAddress', address || id || '')
+    setField('printerName', name || t('printer.defaultName'))
+    if (type) setField('printerType', type)
     client.toast(t('printer.selected'))
   }
 
-  async function kick(): Promise<void> {
+  async function triggerDrawer(): Promise<void> {
     if (hardware.available()) {
       const label = t('hw.kind.drawer')
       await hardware.submit({ kind: 'drawer', operation: 'drawer.open', label, destination: 'cashier' })
@@ -86,7 +86,7 @@ export function createPrinterActions(client: Pick<Client, 'state' | 'toast'>, de
 
   async function openDrawer(): Promise<void> {
     if (!hardware.available() && !bridge.native()) throw new Error(t('printer.drawerNative'))
-    await deps.noSaleOpening(kick)
+    await deps.noSaleOpening(triggerDrawer)
   }
 
   return {

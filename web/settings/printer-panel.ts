@@ -9,10 +9,10 @@ import { listGroup, listRow } from '../ui/kit.ts'
 import { settingSwitch } from './settings-form.ts'
 import type { SettingsPage } from './settings-page.ts'
 
-/** Where the app's printers are listed once somebody looks for them. */
-export const PRINTER_LIST = 'printer-list'
-const TYPES = ['system', 'network', 'bluetooth', 'usb', 'kozen'] as const
-const TYPE_NAMES: Readonly<Record<(typeof TYPES)[number], () => string>> = {
+/** Id of the element that lists the printers found. */
+export const PRINTER_LIST_ID = 'printer-list'
+const PRINTER_TYPES = ['system', 'network', 'bluetooth', 'usb', 'kozen'] as const
+const TYPE_NAMES: Readonly<Record<(typeof PRINTER_TYPES)[number], () => string>> = {
   system: () => t('settings.printer.system'),
   network: () => t('settings.printer.network'),
   bluetooth: () => 'Bluetooth ESC/POS',
@@ -26,14 +26,14 @@ export function createPrinterPanel(
   { native }: Pick<Bridge, 'native'>,
 ): SettingsPage {
   const settings = (): Settings => client.state.settings
-  const nameOf = () => settings().printerName || t('settings.printer.defaultName')
+  const printerName = () => settings().printerName || t('settings.printer.defaultName')
 
-  function fields() {
+  function printerFields() {
     const { printerType, printerAddress, printerPort, paperWidth } = settings()
     return [
-      field('printerName', t('common.name'), nameOf(), 'text', { full: true, attrs: { maxlength: 120 } }),
+      field('printerName', t('common.name'), printerName(), 'text', { full: true, attrs: { maxlength: 120 } }),
       field('printerType', t('settings.printer.connection'), printerType, 'select', {
-        options: TYPES.map((id) => ({ id, name: TYPE_NAMES[id]() })),
+        options: PRINTER_TYPES.map((id) => ({ id, name: TYPE_NAMES[id]() })),
       }),
       field('paperWidth', t('settings.printer.paper'), paperWidth, 'select', {
         options: [58, 80].map((id) => ({ id, name: `${id} mm` })),
@@ -50,11 +50,11 @@ export function createPrinterPanel(
     ]
   }
 
-  /** For whom only uses it: the settings are the owner's. */
-  function chosen(): Markup {
+  /** For everybody but the owner, who alone can change the printer. */
+  function printerSummary(): Markup {
     const { printerType, paperWidth } = settings()
     const subtitle = `${TYPE_NAMES[printerType]()} · ${paperWidth} mm`
-    return listGroup(listRow({ leading: uiIcon('print'), title: nameOf(), subtitle }))
+    return listGroup(listRow({ leading: uiIcon('print'), title: printerName(), subtitle }))
   }
 
   const row = (icon: IconName, title: string, action: string) => listRow({ leading: uiIcon(icon), title, action })
@@ -62,17 +62,17 @@ export function createPrinterPanel(
   return {
     icon: 'print',
     title: () => t('settings.tab.printers'),
-    summary: () => `${nameOf()} · ${TYPE_NAMES[settings().printerType]()}`,
+    summary: () => `${printerName()} · ${TYPE_NAMES[settings().printerType]()}`,
     form: true,
     body() {
       const isOwner = client.role() === 'owner'
       const opensDrawer = client.can('drawer.open') && client.can('drawer.noSale')
       return [
-        fieldGroup(t('settings.printer.title'), isOwner ? fields() : chosen(), {
+        fieldGroup(t('settings.printer.title'), isOwner ? printerFields() : printerSummary(), {
           help: t(native() ? 'settings.printer.native' : 'settings.printer.browser'),
         }),
         isOwner && listGroup(row('search', t('settings.printer.discover'), 'discover-printers')),
-        isOwner && html`<div id="${PRINTER_LIST}" role="status"></div>`,
+        isOwner && html`<div id="${PRINTER_LIST_ID}" role="status"></div>`,
         listGroup([
           row('receipt', t('settings.printer.test'), 'test-print'),
           opensDrawer && row('drawer', t('settings.printer.drawer'), 'open-drawer'),

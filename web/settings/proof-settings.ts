@@ -11,7 +11,7 @@ import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
 import { type AtOnceClient, applyAtOnce } from './at-once.ts'
 
-/** What a till asks for as proof of a payment: a photo, for some methods, and the shop's own tags. */
+/** Settings for proofs of payment: the methods that need a photo, and the shop's tags. */
 
 const EXAMPLE_TAGS = ['transfer', 'edc', 'check', 'verified'] as const
 
@@ -45,19 +45,19 @@ export function createProofSettings(client: ProofClient) {
   }
 
   function tagGroups(): Markup[] {
-    const add = listRow({
+    const addRow = listRow({
       leading: uiIcon('plus'),
       title: t('payrev.settings.tagAdd'),
       action: 'proof-tag',
       chevron: false,
     })
-    const none = !tags().length && listRow({ title: t('payrev.settings.tagsEmpty'), className: 'is-muted' })
+    const emptyRow = !tags().length && listRow({ title: t('payrev.settings.tagsEmpty'), className: 'is-muted' })
     const examples = EXAMPLE_TAGS.map((key) => {
       const name = t(`payrev.example.${key}`)
       return switchRow({ label: name, checked: tags().includes(name), attrs: { 'data-proof-example': name } })
     })
     return [
-      fieldGroup(t('payrev.settings.tags'), listGroup([none, tags().map(tagRow), add]), {
+      fieldGroup(t('payrev.settings.tags'), listGroup([emptyRow, tags().map(tagRow), addRow]), {
         help: t('payrev.settings.tagsHelp'),
         attrs: { 'data-proof-tags': true },
       }),
@@ -77,40 +77,42 @@ export function createProofSettings(client: ProofClient) {
     await client.command('entity.upsert', { id: store.id, proofTags }, { entity: 'stores' })
   }
 
-  function done(): void {
+  function showApplied(): void {
     client.render()
     client.toast(t('settings.applied'))
   }
 
-  /** The tag of that name; without one, a new one. */
-  function tagSheet(old: string | undefined): void {
+  /** Edits the tag, or adds one if there is no `oldName`. */
+  function tagSheet(oldName: string | undefined): void {
     const save = async (form: HTMLFormElement) => {
       const name = requiredText(form, 'tag', 'payrev.settings.tagEmpty')
       if (name.length > PROOF_TAG_LENGTH_MAX) {
         throw new FieldError('tag', t('payrev.settings.tagLong', { max: PROOF_TAG_LENGTH_MAX }))
       }
-      if (name !== old && tags().includes(name)) throw new FieldError('tag', t('payrev.settings.tagDuplicate'))
+      if (name !== oldName && tags().includes(name)) throw new FieldError('tag', t('payrev.settings.tagDuplicate'))
       // Somebody else may have deleted it since the sheet opened.
-      const known = old !== undefined && tags().includes(old)
-      await saveTags(known ? tags().map((tag) => (tag === old ? name : tag)) : [...tags(), name])
+      const exists = oldName !== undefined && tags().includes(oldName)
+      await saveTags(exists ? tags().map((tag) => (tag === oldName ? name : tag)) : [...tags(), name])
       client.closeModal()
-      done()
+      showApplied()
     }
-    const body = field('tag', t('payrev.settings.tagName'), old, 'text', { required: true, full: true })
-    client.showModal(t(old ? 'payrev.settings.tagEdit' : 'payrev.settings.tagAdd'), body, save, { name: 'proof-tag' })
+    const body = field('tag', t('payrev.settings.tagName'), oldName, 'text', { required: true, full: true })
+    client.showModal(t(oldName ? 'payrev.settings.tagEdit' : 'payrev.settings.tagAdd'), body, save, {
+      name: 'proof-tag',
+    })
   }
 
-  const without = (name: string | undefined) => tags().filter((tag) => tag !== name)
+  const tagsWithout = (name: string | undefined) => tags().filter((tag) => tag !== name)
 
   async function deleteTag(name: string | undefined): Promise<void> {
-    await saveTags(without(name))
-    done()
+    await saveTags(tagsWithout(name))
+    showApplied()
   }
 
   const applyExample = (control: HTMLInputElement): Promise<void> =>
     applyAtOnce(client, control, ({ checked }) => {
       const name = control.dataset.proofExample ?? ''
-      return saveTags(checked ? [...without(name), name] : without(name))
+      return saveTags(checked ? [...tagsWithout(name), name] : tagsWithout(name))
     })
 
   const applyMethod = (control: HTMLInputElement): Promise<void> =>

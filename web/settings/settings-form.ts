@@ -6,62 +6,63 @@ import { t } from '../i18n.ts'
 import { FieldError } from '../shell/form-check.ts'
 import { type SwitchRow, switchRow } from '../ui/fields.ts'
 import type { Markup } from '../ui/html.ts'
-import { amountsIn, isAmount } from './amount-list.ts'
-import { inTurn, putBack } from './at-once.ts'
+import { isPositiveAmount, parseAmounts } from './amount-list.ts'
+import { inTurn, resetField } from './at-once.ts'
 
-/** How what a page of the settings says becomes the shop's. */
+/** Saves the forms and switches of the settings pages. */
 
-/** What a key that was never set stands for, where it has no default. */
-const UNSET: PlainObject = { ...defaultSettings(), costing: 'standard' }
+/** Values of settings that were never stored. */
+const DEFAULT_VALUES: PlainObject = { ...defaultSettings(), costing: 'standard' }
 
 type SwitchKey = {
   [Key in keyof Settings]-?: Settings[Key] extends boolean ? Key : never
 }[keyof Settings]
 
-/** A switch that applies at once. */
+/** A switch that applies without the Save button. */
 export const settingSwitch = (settings: Settings, name: SwitchKey, row: Omit<SwitchRow, 'name' | 'checked'>): Markup =>
   switchRow({ ...row, name, checked: settings[name], attrs: { 'data-settings-apply': true } })
 
 export function readDenominations(text: string): number[] {
-  const amounts = amountsIn(text)
-  if (!amounts.length || !amounts.every(isAmount))
+  const amounts = parseAmounts(text)
+  if (!amounts.length || !amounts.every(isPositiveAmount))
     throw new FieldError('cashDenominations', t('settings.denominationsInvalid'))
   return amounts
 }
 
-function read({ name, type, value, checked }: HTMLInputElement): unknown {
+function readField({ name, type, value, checked }: HTMLInputElement): unknown {
   if (type === 'checkbox') return checked
   if (name === 'cashDenominations') return readDenominations(value)
-  if (typeof UNSET[name] === 'number') return Number(value)
+  if (typeof DEFAULT_VALUES[name] === 'number') return Number(value)
   return type === 'textarea' ? value : value.trim()
 }
 
-/** Its switches have applied already. */
-const fieldsOf = (form: HTMLFormElement): HTMLInputElement[] =>
+/** Leaves out switches, which have already applied. */
+const submittedFields = (form: HTMLFormElement): HTMLInputElement[] =>
   ([...form.elements] as HTMLInputElement[]).filter(
     ({ name, dataset }) => hasOwn(SETTINGS_FIELDS, name) && dataset.settingsApply === undefined,
   )
 
-/** What a form changes of the settings. */
 export function changedSettings(form: HTMLFormElement, settings: PlainObject): PlainObject {
-  const said = fieldsOf(form).map((field) => [field.name, read(field)] as const)
-  return Object.fromEntries(said.filter(([name, value]) => !isEqualJson(value, settings[name] ?? UNSET[name])))
+  const values = submittedFields(form).map((field) => [field.name, readField(field)] as const)
+  return Object.fromEntries(
+    values.filter(([name, value]) => !isEqualJson(value, settings[name] ?? DEFAULT_VALUES[name])),
+  )
 }
 
 export function createSettingsForm(client: Pick<Client, 'state' | 'command' | 'render' | 'toast'>) {
   async function save(form: HTMLFormElement): Promise<void> {
-    const said = new Map(fieldsOf(form).map(({ name, value }) => [name, value]))
+    const submitted = new Map(submittedFields(form).map(({ name, value }) => [name, value]))
     const changes = changedSettings(form, { ...client.state.settings })
     if (Object.keys(changes).length) await inTurn(() => client.command('settings.update', changes))
-    // What is stored may read otherwise than it was typed; what was typed since is still to be saved.
-    for (const field of fieldsOf(form)) if (said.get(field.name) === field.value) putBack(field)
+    // Shows the stored values, which may be written differently. Fields that were edited since keep their text.
+    for (const field of submittedFields(form)) if (submitted.get(field.name) === field.value) resetField(field)
     client.render()
     client.toast(t('action.settingsSaved'))
   }
 
   async function applySetting(field: HTMLInputElement): Promise<void> {
     const { name, checked } = field
-    const send = (on: boolean) => inTurn(() => client.command('settings.update', { [name]: on }))
+    const send = (isOn: boolean) => inTurn(() => client.command('settings.update', { [name]: isOn }))
     try {
       await send(checked)
     } catch (error) {

@@ -2,7 +2,7 @@ import type { Content } from '../ui/html.ts'
 import type { IconName } from '../ui/icons.ts'
 import type { Buttons } from '../ui/kit.ts'
 
-/** The pages of the settings, in the groups of their list. */
+/** All settings pages, in the order and groups of their list. */
 export const SETTINGS_GROUPS = [
   { pages: ['customization'] },
   { title: 'office.group.store', pages: ['general', 'stock', 'receipt', 'stores', 'fiscal', 'display'] },
@@ -17,18 +17,17 @@ export const SETTINGS_GROUPS = [
 export type SettingsKey = (typeof SETTINGS_GROUPS)[number]['pages'][number]
 export type SettingsGroup = (typeof SETTINGS_GROUPS)[number]
 
-/** One page of the settings, whoever brings it. */
 export interface SettingsPage {
   icon: IconName
   title(): string
-  /** How it stands now, in the list. */
+  /** The current state, shown in the list of pages. */
   summary?(): string
-  /** Its fields wait for one Save button. Anything else applies at once. */
+  /** Adds a Save button for all fields. Without it, each change applies at once. */
   form?: boolean
-  /** What can be done on the whole page, beside its title. */
+  /** Buttons beside the title. */
   action?(): Buttons
   body(): Content
 }
 
-/** None where a room brings the page by itself. */
+/** Null if a plugin or another screen provides the page. */
 export type SettingsPages = Readonly<Record<SettingsKey, SettingsPage | null>>

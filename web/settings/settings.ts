@@ -15,40 +15,40 @@ import {
   type SettingsPages,
 } from './settings-page.ts'
 
-/** The owner's settings: a list of pages on one side, the chosen one on the other. */
+/** The owner's settings: a list of pages, with the chosen one beside it. */
 
 interface SettingsDeps extends SettingsForm {
   pages: SettingsPages
-  /** Rows of other screens about this device, and about accounts and the shop's features; each decides whether it shows. */
+  /** Rows of other screens, below the pages of their group. Each may be empty. */
   deviceRows: readonly (() => Content)[]
   accountRows: readonly (() => Content)[]
   mayDisconnect(): boolean
-  /** What plugins add below a page. */
-  more(): Content
+  /** Plugins may add content below each page. */
+  pluginContent(): Content
 }
 
-/** What a wide screen shows before anything is chosen. */
-const FIRST: SettingsKey = 'general'
+/** The page that wide screens show if none is chosen. */
+const DEFAULT_PAGE: SettingsKey = 'general'
 
 export function createSettings(client: Pick<Client, 'envelope' | 'page' | 'hidden'>, deps: SettingsDeps) {
-  const pageOf = (key: string): SettingsPage | null =>
+  const findPage = (key: string): SettingsPage | null =>
     Object.hasOwn(deps.pages, key) && !client.hidden('settings', key) ? deps.pages[key as SettingsKey] : null
 
   function pageRow(key: SettingsKey, current: string): Content {
-    const page = pageOf(key)
+    const page = findPage(key)
     if (!page) return false
-    const on = key === current
+    const isCurrent = key === current
     return listRow({
       leading: uiIcon(page.icon),
       title: page.title(),
       subtitle: page.summary?.(),
       action: 'tab',
       id: key,
-      ...(on && { className: 'active', attrs: { 'aria-current': 'page' } }),
+      ...(isCurrent && { className: 'active', attrs: { 'aria-current': 'page' } }),
     })
   }
 
-  /** The whole row is the list of languages. */
+  /** A tap anywhere on the row opens the list of languages. */
   function languageRow(): Markup {
     const row = listRow({
       leading: uiIcon('language'),
@@ -69,7 +69,7 @@ export function createSettings(client: Pick<Client, 'envelope' | 'page' | 'hidde
       chevron: false,
     })
 
-  function otherRows(group: SettingsGroup): readonly Content[] {
+  function extraRows(group: SettingsGroup): readonly Content[] {
     const title = 'title' in group && group.title
     if (title === 'office.group.device') return [languageRow(), ...deps.deviceRows.map((row) => row())]
     return title === 'office.group.account'
@@ -77,41 +77,41 @@ export function createSettings(client: Pick<Client, 'envelope' | 'page' | 'hidde
       : []
   }
 
-  function group(one: SettingsGroup, current: string): Markup | false {
-    const rows = [...one.pages.map((key) => pageRow(key, current)), ...otherRows(one)].filter(Boolean)
+  function groupSection(group: SettingsGroup, current: string): Markup | false {
+    const rows = [...group.pages.map((key) => pageRow(key, current)), ...extraRows(group)].filter(Boolean)
     if (!rows.length) return false
-    return html`<section>${'title' in one && html`<h2>${t(one.title)}</h2>`}${listGroup(rows)}</section>`
+    return html`<section>${'title' in group && html`<h2>${t(group.title)}</h2>`}${listGroup(rows)}</section>`
   }
 
-  function detail(key: string, page: SettingsPage): Markup {
+  function pageDetail(key: string, page: SettingsPage): Markup {
     const save = page.form && html`<button type="submit" class="primary">${t('common.save')}</button>`
     const bar = appBar({
       title: page.title(),
       leading: html`<button type="button" class="icon-button app-bar-leading" ${dataAttr('tab')} aria-label="${t('nav.settings')}">${uiIcon('back')}</button>`,
       actions: save || page.action?.(),
     })
-    const own = { class: 'settings-detail', 'data-page': `settings/${key}`, 'aria-label': page.title() }
+    const attrs = { class: 'settings-detail', 'data-page': `settings/${key}`, 'aria-label': page.title() }
     const form = page.form && { id: 'settings-form', 'data-settings-form': key, novalidate: true }
     return live(
       page.form ? 'form' : 'section',
-      // Some pages are only read: the keys scroll them too.
-      { ...own, ...(form || { tabindex: 0 }) },
+      // Pages without fields can be focused, so that keys scroll them.
+      { ...attrs, ...(form || { tabindex: 0 }) },
       bar,
-      html`<div class="settings-body">${page.body()}${deps.more()}</div>`,
+      html`<div class="settings-body">${page.body()}${deps.pluginContent()}</div>`,
     )
   }
 
   function renderSettings(): Markup {
     const { tab } = client.page
-    const chosen = pageOf(tab) ? tab : FIRST
-    const page = pageOf(chosen)
-    const state = chosen === tab ? 'has-detail' : 'is-home'
-    const groups = SETTINGS_GROUPS.map((one) => group(one, chosen))
+    const current = findPage(tab) ? tab : DEFAULT_PAGE
+    const page = findPage(current)
+    const state = current === tab ? 'has-detail' : 'is-home'
+    const groups = SETTINGS_GROUPS.map((group) => groupSection(group, current))
     return live(
       'main',
-      { class: classes('main', 'settings-layout', state), 'data-settings-page': chosen },
+      { class: classes('main', 'settings-layout', state), 'data-settings-page': current },
       live('nav', { class: 'settings-nav', 'aria-label': t('nav.settings') }, groups),
-      page && detail(chosen, page),
+      page && pageDetail(current, page),
     )
   }
 

@@ -9,19 +9,19 @@ import { QUANTITY_OPTIONS } from '../ui/number-field.ts'
 import { settingSwitch } from './settings-form.ts'
 import type { SettingsPage, SettingsPages } from './settings-page.ts'
 
-const LOGO = 'logoDataUrl'
+const LOGO_FIELD = 'logoDataUrl'
 
-/** What holds for the whole business: its name, its receipts, its drawers, its points. */
+/** Settings of the whole business: its name, stock, receipts, cash drawers and loyalty points. */
 
 interface ShopDeps {
-  /** Asks for a picture, for the field of that name. */
+  /** Asks for a picture, and writes it into the field of that name. */
   pickPhoto(name: string): unknown
-  /** Rules of the shop at work about bills and tips. */
+  /** Rules of the active store for bills and tips. */
   storeBillGroup(): Markup
   tipGroup(): Markup
 }
 
-/** A picture that was chosen and not saved yet stays in sight when the page is drawn again. */
+/** Shows a picture that was chosen but not saved yet. */
 function showLogo(field: HTMLInputElement): void {
   const picture = field.closest('.photo-field')?.querySelector('img')
   if (picture) Object.assign(picture, { src: field.value, hidden: !field.value })
@@ -104,11 +104,11 @@ export function createShopPages(client: Pick<Client, 'state' | 'hidden'>, deps: 
     form: true,
     body() {
       const { receiptLanguage, receiptFooter, logoDataUrl, reviewUrl, reviewTitle, receiptTemplate } = settings()
-      const words = translator(receiptLanguage)
+      const receiptText = translator(receiptLanguage)
       return [
         fieldGroup(t('office.group.receiptText'), [
           field('receiptFooter', t('settings.footer'), receiptFooter, 'textarea', {
-            placeholder: words('receipt.footerDefault'),
+            placeholder: receiptText('receipt.footerDefault'),
             full: true,
             help: t('settings.footerHelp'),
             attrs: { maxlength: 500 },
@@ -121,14 +121,14 @@ export function createShopPages(client: Pick<Client, 'state' | 'hidden'>, deps: 
         ]),
         fieldGroup(
           t('office.group.logo'),
-          html`<div class="photo-field full"><input type="text" hidden name="${LOGO}" value="${logoDataUrl}" aria-label="${t('settings.logo')}">
-          <img data-photo-preview="${LOGO}" ${attributes({ src: logoDataUrl, hidden: !logoDataUrl, alt: t('settings.logo') })}>
+          html`<div class="photo-field full"><input type="text" hidden name="${LOGO_FIELD}" value="${logoDataUrl}" aria-label="${t('settings.logo')}">
+          <img data-photo-preview="${LOGO_FIELD}" ${attributes({ src: logoDataUrl, hidden: !logoDataUrl, alt: t('settings.logo') })}>
           <div class="wrap">${ghost(t('settings.addLogo'), 'receipt-logo', { icon: 'camera' })}${textButton(t('qris.remove'), 'receipt-logo-clear')}</div></div>`,
         ),
         fieldGroup(t('office.group.review'), [
           field('reviewUrl', t('settings.reviewUrl'), reviewUrl, 'url', { full: true, attrs: { maxlength: 2000 } }),
           field('reviewTitle', t('settings.reviewTitle'), reviewTitle, 'text', {
-            placeholder: words('receipt.reviewTitleDefault'),
+            placeholder: receiptText('receipt.reviewTitleDefault'),
             full: true,
             attrs: { maxlength: 200 },
           }),
@@ -173,7 +173,7 @@ export function createShopPages(client: Pick<Client, 'state' | 'hidden'>, deps: 
             'cashDenominations',
             t('settings.cashDenominations'),
             (cashDenominations.length ? cashDenominations : DEFAULT_DENOMINATIONS)
-              .map((one) => formatNumber(one))
+              .map((amount) => formatNumber(amount))
               .join(', '),
             'text',
             { full: true, inputmode: 'numeric', help: t('settings.cashDenominationsHelp') },
@@ -217,7 +217,7 @@ export function createShopPages(client: Pick<Client, 'state' | 'hidden'>, deps: 
   const pages = { general, stock, receipt, cash, loyalty } satisfies Partial<SettingsPages>
   return {
     pages,
-    actions: { 'receipt-logo': () => deps.pickPhoto(LOGO), 'receipt-logo-clear': clearLogo },
-    input: [{ in: 'page:settings', on: `[name="${LOGO}"]`, run: showLogo }] satisfies readonly FieldListener[],
+    actions: { 'receipt-logo': () => deps.pickPhoto(LOGO_FIELD), 'receipt-logo-clear': clearLogo },
+    input: [{ in: 'page:settings', on: `[name="${LOGO_FIELD}"]`, run: showLogo }] satisfies readonly FieldListener[],
   }
 }

@@ -10,19 +10,19 @@ import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { empty, tag } from '../ui/states.ts'
 import type { SettingsPage } from './settings-page.ts'
 
-/** Who works here, and what each kind of member may do. */
+/** The page of staff members and their roles. */
 
 interface TeamDeps {
-  /** What else there is to set for a member, in their row. */
+  /** Lists the member's role in each store, or says that it is the same in all. */
   rolesSummary(member: Staff): string
   roleList(): Markup
-  /** Makes one more device a till; nothing for whom it isn't. */
+  /** Makes another device a till. Empty for staff who may not. */
   enrollRow(): Content
 }
 
 export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps: TeamDeps): SettingsPage {
-  /** A role of their own in one shop says nothing about the others. */
-  function rolesOf(member: Staff): string {
+  /** Adds the main role if the member has other roles in some stores. */
+  function rolesText(member: Staff): string {
     const main = roleName(client.state, member.role)
     if (client.state.stores.length < 2) return main
     const summary = deps.rolesSummary(member)
@@ -32,12 +32,12 @@ export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps:
   function memberRow(member: Staff): Markup {
     const { id, name, pinHash } = member
     // The demo has one PIN for all.
-    const missing = !pinHash && !client.envelope?.demo && tag(t('settings.team.noPin'), 'orange')
+    const pinWarning = !pinHash && !client.envelope?.demo && tag(t('settings.team.noPin'), 'orange')
     return listRow({
       avatar: name,
       title: name,
-      subtitle: rolesOf(member),
-      trailing: isActive(member) ? missing : tag(t('roles.inactive')),
+      subtitle: rolesText(member),
+      trailing: isActive(member) ? pinWarning : tag(t('roles.inactive')),
       action: 'edit-entity',
       id,
       attrs: { 'data-entity': 'staff' },
@@ -45,15 +45,15 @@ export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps:
     })
   }
 
-  const add = () => primary(t('tasks.newMember'), 'new-entity', 'staff', { icon: 'person-add' })
+  const addButton = () => primary(t('tasks.newMember'), 'new-entity', 'staff', { icon: 'person-add' })
 
-  function members(): Markup {
+  function memberList(): Markup {
     const staff = [...client.state.staff].sort((a, b) => Number(isActive(b)) - Number(isActive(a)))
     if (!staff.length) return empty(t('settings.team.nobody'), t('settings.team.nobodyHelp'), { icon: 'team' })
     return listGroup(staff.map(memberRow))
   }
 
-  /** Where people get their PINs, the owner learns where to type them. */
+  /** Offers to set up a shared device, once somebody has a PIN to use on it. */
   function sharedDevices(): Content {
     const row = client.state.staff.some((member) => isActive(member) && member.pinHash) && deps.enrollRow()
     return row && fieldGroup('', listGroup(row), { help: t('settings.team.devices') })
@@ -63,9 +63,9 @@ export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps:
     icon: 'staff',
     title: () => t('office.page.staff'),
     summary: () => t('office.sub.staff', { count: client.state.staff.filter(isActive).length }),
-    action: add,
+    action: addButton,
     body: () => [
-      fieldGroup('', members(), { help: t('settings.team.help') }),
+      fieldGroup('', memberList(), { help: t('settings.team.help') }),
       sharedDevices(),
       fieldGroup(t('tab.roles'), [deps.roleList(), ghost(t('roles.new'), 'new-role', { icon: 'plus' })]),
     ],

@@ -15,12 +15,12 @@ import { notice } from '../ui/states.ts'
 import { fieldName, fieldNames, transferLabel } from './plan-texts.ts'
 import { runPlan } from './run-plan.ts'
 
-/** Saves the setup of this shop as a file, and takes over that of another after showing what it changes here. */
+/** Exports the setup of this shop as a file, and imports that of another one after a preview. */
 
 const SHEET = 'config-import'
 const OVERWRITE = 'overwrite:'
-/** New rows that one area lists: a catalogue may have thousands. */
-const MOST_ROWS = 50
+/** New rows shown in each area: a catalogue may have thousands. */
+const MAX_NEW_ROWS = 50
 
 type TransferClient = Pick<Client, 'state' | 'envelope' | 'request' | 'command' | 'now' | OpensSheets>
 
@@ -34,15 +34,18 @@ export function createConfigTransfer(client: TransferClient, { page }: { page: D
     client.toast(t('configx.exported'))
   }
 
-  /** The server names the photos of this shop by their bytes, and the file holds them whole: the same one is no change. */
-  async function withKnownPhotos(doc: ConfigDocument): Promise<ConfigDocument> {
-    // A page without a secure address can't tell them apart.
+  /**
+   * Replaces photos that the shop already has by its references to them, so that they don't count as changes. A file
+   * holds photos whole; the server names them by a hash.
+   */
+  async function withStoredPhotos(doc: ConfigDocument): Promise<ConfigDocument> {
+    // Browsers compute hashes on secure pages only.
     if (!doc.catalogue?.items || !globalThis.isSecureContext) return doc
     const items = doc.catalogue.items.map(async (row) => {
       const { imageUrl } = findById(client.state.items, row.id) ?? {}
       const isEncoded = typeof row.imageUrl === 'string' && row.imageUrl.startsWith('data:')
-      const isKnown = isEncoded && isMediaRef(imageUrl) && (await mediaRefOf(String(row.imageUrl))) === imageUrl
-      return isKnown ? { ...row, imageUrl } : row
+      const isStored = isEncoded && isMediaRef(imageUrl) && (await mediaRefOf(String(row.imageUrl))) === imageUrl
+      return isStored ? { ...row, imageUrl } : row
     })
     return { ...doc, catalogue: { ...doc.catalogue, items: await Promise.all(items) } }
   }
@@ -50,27 +53,27 @@ export function createConfigTransfer(client: TransferClient, { page }: { page: D
   async function importFile(): Promise<void> {
     const file = await pickFile(page, 'application/json,.json')
     if (!file) return
-    const doc = await withKnownPhotos(parseConfigFile(await file.text()))
+    const doc = await withStoredPhotos(parseConfigFile(await file.text()))
     const stores = client.state.stores.filter(isActive)
     const target = doc.storeId === undefined ? undefined : (findById(stores, doc.storeId) ?? stores[0])
-    show(doc, target?.id ?? null)
+    showPreview(doc, target?.id ?? null)
   }
 
-  /** What stays the same is a number beside the name of the area; a row each is for what doesn't. */
+  /** Lists the differences in one area. Unchanged rows are only counted. */
   function areaMarkup(area: string, entries: ConfigDiff, doc: ConfigDocument): Markup {
     const label = (entry: DiffEntry) => transferLabel(entry, doc, client.state)
     const fields = (entry: DiffEntry) => t('configx.fields', { fields: fieldNames(entry.fields) })
     const row = (title: string, status: string) =>
       html`<li><span class="transfer-name">${title}</span><span class="transfer-note">${status}</span></li>`
-    const added = entries.add.slice(0, MOST_ROWS).map((entry) => row(label(entry), t('configx.add')))
-    const more = entries.add.length - added.length
+    const added = entries.add.slice(0, MAX_NEW_ROWS).map((entry) => row(label(entry), t('configx.add')))
+    const hiddenCount = entries.add.length - added.length
     const changed = entries.change.filter((entry) => !entry.local).map((entry) => row(label(entry), fields(entry)))
     const ignored = entries.ignored.map((entry) => {
       const reason = t(`configx.reason.${entry.reason ?? 'field'}`, { field: fieldName(entry.field ?? '') })
       return row(label(entry), `${t('configx.ignored')} · ${reason}`)
     })
-    const rest = more > 0 && row(t('import.moreErrors', { count: more }), t('configx.add'))
-    const own = entries.change
+    const hiddenRow = hiddenCount > 0 && row(t('import.moreErrors', { count: hiddenCount }), t('configx.add'))
+    const overwriteSwitches = entries.change
       .filter((entry) => entry.local)
       .map((entry) =>
         switchRow({
@@ -80,13 +83,13 @@ export function createConfigTransfer(client: TransferClient, { page }: { page: D
         }),
       )
     const same = entries.same.length
-    const rows = [...added, rest, ...changed, ...ignored]
+    const rows = [...added, hiddenRow, ...changed, ...ignored]
     return html`<section class="transfer-area"><h3>${t(`configx.area.${area}` as TextKey)}${
       same > 0 && html`<span class="transfer-note">${t('configx.sameCount', { count: same })}</span>`
-    }</h3><ul class="plan">${rows}</ul>${own}</section>`
+    }</h3><ul class="plan">${rows}</ul>${overwriteSwitches}</section>`
   }
 
-  function show(doc: ConfigDocument, storeId: string | null): void {
+  function showPreview(doc: ConfigDocument, storeId: string | null): void {
     const diff = configDiff(client.state, doc, storeId)
     const { add, change, same } = diff
     const store = findById(client.state.stores, storeId)
@@ -96,7 +99,9 @@ export function createConfigTransfer(client: TransferClient, { page }: { page: D
       ${notice(add.length || change.length ? summary : t('configx.nothing'))}
       ${diffByArea(diff).map(([area, entries]) => areaMarkup(area, entries, doc))}`
     const submit = async (form: HTMLFormElement) => {
-      const ticked = Object.entries(formValues(form)).filter(([name, on]) => name.startsWith(OVERWRITE) && on === true)
+      const ticked = Object.entries(formValues(form)).filter(
+        ([name, value]) => name.startsWith(OVERWRITE) && value === true,
+      )
       const overwrite = ticked.map(([name]) => name.slice(OVERWRITE.length))
       const { commands } = configPlan(client.state, doc, storeId, { overwrite })
       await runPlan(client, commands)

@@ -5,7 +5,7 @@ import type { Store } from '../../shared/schemas/stores.ts'
 import { type BusinessType, loadProfiles, PROFILE_IDS, type ProfileId } from '../../shared/setup/profile.ts'
 import type { State } from '../../shared/state/model.ts'
 
-/** What the first steps of a shop ask, and what follows from the answers. */
+/** The answers to a new shop's first steps, and the settings that follow from them. */
 
 export const CAFE_CHARGE_CHOICES = ['5', '10', 'none'] as const
 export type CafeCharge = (typeof CAFE_CHARGE_CHOICES)[number]
@@ -13,9 +13,9 @@ export type CafeCharge = (typeof CAFE_CHARGE_CHOICES)[number]
 /** The name that the shop server gives the first store. */
 export const SERVER_STORE_NAME = 'Main store'
 
-/** Nothing of it is stored before the last step. */
+/** The answers so far. Nothing is stored before the last step. */
 export interface Draft {
-  /** Empty while nobody said what kind of business it is: then it keeps the standard settings of a shop. */
+  /** Empty if no kind of business was chosen: the standard settings of a shop then stay. */
   profile: ProfileId | ''
   /** Follows from the profile. */
   type: BusinessType
@@ -50,48 +50,48 @@ export function emptyDraft(staffId: string, owner: Staff | undefined): Draft {
 
 export const profileType = (id: string): BusinessType | undefined => findById(loadProfiles(), id)?.businessType
 
-/** The profile that the sign-up has applied already, told by the ids of its commands. */
+/** The profile that the sign-up has applied, found by the ids of its commands. */
 export function signupProfile({ audit }: Pick<State, 'audit'>): ProfileId | undefined {
   for (const { id } of audit) {
-    const named = /^fleet-profile-([a-z]+)-\d+$/.exec(id)?.[1]
-    const profile = PROFILE_IDS.find((known) => known === named)
+    const profileId = /^fleet-profile-([a-z]+)-\d+$/.exec(id)?.[1]
+    const profile = PROFILE_IDS.find((candidate) => candidate === profileId)
     if (profile) return profile
   }
   return undefined
 }
 
-/** What is known of the shop already, and with it the step to start at. */
-export function signupStart(state: State): { known: Partial<Draft>; step: 1 | 2 } {
+/** The answers that the sign-up already gave, and the step to start at. */
+export function signupStart(state: State): { answers: Partial<Draft>; step: 1 | 2 } {
   const profile = signupProfile(state)
   const type = profile && profileType(profile)
   const businessName = state.settings.businessName.trim()
-  // A shop that nobody named bears the name of this program.
-  const named = businessName === defaultSettings().businessName ? '' : businessName
+  // A new shop has this program's name until somebody changes it.
+  const chosenName = businessName === defaultSettings().businessName ? '' : businessName
   return {
-    known: { ...(profile && type && { profile, type }), ...(named && { businessName: named }) },
-    step: profile && named ? 2 : 1,
+    answers: { ...(profile && type && { profile, type }), ...(chosenName && { businessName: chosenName }) },
+    step: profile && chosenName ? 2 : 1,
   }
 }
 
-const takesService = (type: BusinessType, choice: CafeCharge) => type === 'cafe' && choice !== 'none'
+const chargesService = (type: BusinessType, choice: CafeCharge) => type === 'cafe' && choice !== 'none'
 
 /** The usual charges of the business, as `settings.chargesPreset` takes them. */
 export function chargesPresetFor(type: BusinessType, choice: CafeCharge) {
   if (type !== 'cafe') return { mode: 'retail' as const }
-  return takesService(type, choice) ? { mode: 'cafe' as const, serviceChargeRate: Number(choice) } : null
+  return chargesService(type, choice) ? { mode: 'cafe' as const, serviceChargeRate: Number(choice) } : null
 }
 
-/** A café stores its order types from the first day: only guests who sit down pay for service. */
+/** A café with a service charge stores its order types at once: only guests who sit down pay for service. */
 export function orderTypesPresetFor(type: BusinessType, choice: CafeCharge) {
-  if (!takesService(type, choice)) return []
+  if (!chargesService(type, choice)) return []
   return ['dine_in', 'takeaway', 'delivery'].map((id) => ({ id, serviceCharge: id === 'dine_in', active: true }))
 }
 
 export function pricesIncludeFor(type: BusinessType, choice: CafeCharge, ticked: boolean) {
-  return takesService(type, choice) && ticked ? { pricesInclude: 'all' as const } : null
+  return chargesService(type, choice) && ticked ? { pricesInclude: 'all' as const } : null
 }
 
 export function storeRename(store: Store | undefined, name: string): { id: string; name: string } | null {
-  const wanted = name.trim()
-  return store && wanted && wanted !== store.name ? { id: store.id, name: wanted } : null
+  const newName = name.trim()
+  return store && newName && newName !== store.name ? { id: store.id, name: newName } : null
 }

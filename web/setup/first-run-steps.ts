@@ -8,19 +8,19 @@ import { notice } from '../ui/states.ts'
 import { CAFE_CHARGE_CHOICES, type CafeCharge, type Draft } from './first-run-rules.ts'
 import { SAMPLE_CATALOGUES } from './samples.ts'
 
-/** The three steps as they look: where one is stands on the green, what is asked on the paper. */
+/** Markup of the three steps: progress on the side panel, questions beside it. */
 
-export const STEPS = 3
+export const STEP_COUNT = 3
 const PICTURES = { cafe: '☕', restaurant: '🍽️', retail: '🛍️', lodging: '🏝️', activities: '🏄' } as const
 const ROLES = ['owner', 'manager', 'cashier'] as const
-/** As many as fit beside the words. */
-const MOST_PICTURES = 7
+/** As many as fit beside the text. */
+const MAX_SAMPLE_PICTURES = 7
 
 interface StepFacts {
   profiles: readonly Profile[]
-  /** The sign-up made the owner already, who has a PIN to choose. */
+  /** The sign-up has created the owner, who may choose a PIN. */
   hasOwner: boolean
-  /** Signed in with an account, whose session ends with a new PIN. */
+  /** The owner signed in with an account: a new PIN ends that session. */
   byAccount: boolean
 }
 
@@ -30,20 +30,20 @@ const radio = (name: string, value: string, checked: boolean): Markup =>
 const choice = (name: string, value: string, checked: boolean, text: string): Markup =>
   html`<label class="choice">${radio(name, value, checked)}<span class="choice-name">${text}</span></label>`
 
-function side(step: number, intro: string): Markup {
-  const marks = Array.from({ length: STEPS }, (_, at) => html`<i ${at < step && html`class="done"`}></i>`)
+function sidePanel(step: number, intro: string): Markup {
+  const marks = Array.from({ length: STEP_COUNT }, (_, index) => html`<i ${index < step && html`class="done"`}></i>`)
   return html`<header class="welcome-side">
     <div class="brand"><span class="brand-mark">t.</span><span><b>tobrena</b><small>Point of Sale</small></span></div>
     <p class="welcome-title" aria-hidden="true">${t('onboarding.title')}</p>
     <p class="welcome-intro">${intro}</p>
-    <p class="welcome-step">${t('onboarding.step', { step, total: STEPS })}<span class="welcome-marks" aria-hidden="true">${marks}</span></p>
+    <p class="welcome-step">${t('onboarding.step', { step, total: STEP_COUNT })}<span class="welcome-marks" aria-hidden="true">${marks}</span></p>
   </header>`
 }
 
-const bar = (step: number): Markup =>
+const buttonBar = (step: number): Markup =>
   html`<footer class="welcome-bar">${textButton(t('onboarding.skip'), 'onboarding-skip')}${
     step > 1 && ghost(t('onboarding.back'), 'onboarding-back')
-  }<button type="submit" class="primary">${t(step < STEPS ? 'onboarding.next' : 'onboarding.finish')}</button></footer>`
+  }<button type="submit" class="primary">${t(step < STEP_COUNT ? 'onboarding.next' : 'onboarding.finish')}</button></footer>`
 
 function businessStep(draft: Draft, { profiles }: StepFacts): Markup {
   const kinds = profiles.map(
@@ -99,7 +99,7 @@ function memberStep(draft: Draft, { profiles }: StepFacts): Markup {
     ${notice(t('onboarding.ownerKeyNote'))}`
 }
 
-function charges(draft: Draft): Markup {
+function chargesGroup(draft: Draft): Markup {
   if (draft.type !== 'cafe') {
     return html`<fieldset class="choices"><legend><b>${t('onboarding.charges')}</b></legend><p>${t('charges.retailPreset')}</p></fieldset>`
   }
@@ -117,9 +117,9 @@ function charges(draft: Draft): Markup {
 
 function lastStep(draft: Draft): Markup {
   const { items, categories } = SAMPLE_CATALOGUES[draft.type]
-  const pictures = [...new Set(items.map(([, , , , emoji]) => emoji))].slice(0, MOST_PICTURES)
+  const pictures = [...new Set(items.map(([, , , , emoji]) => emoji))].slice(0, MAX_SAMPLE_PICTURES)
   return html`<label class="choice sample"><input type="checkbox" name="sample" ${draft.sample && 'checked'}><span class="kind-text"><b>${t('onboarding.sample', { type: t(`onboarding.type.${draft.type}`) })}</b><small>${t('onboarding.sampleHelp', { count: items.length, categories: categories.length })}</small></span><span class="samples" aria-hidden="true">${pictures.map((emoji) => html`<i>${emoji}</i>`)}</span></label>
-    ${charges(draft)}
+    ${chargesGroup(draft)}
     <div class="printer-test">${uiIcon('print')}<span class="kind-text"><b>${t('settings.printer.title')}</b><small>${t('onboarding.printerHelp')}</small></span>${ghost(t('onboarding.printerTest'), 'test-print')}</div>`
 }
 
@@ -132,5 +132,5 @@ export function stepMarkup(step: number, draft: Draft, facts: StepFacts): Markup
           ? ['onboarding.ownerIntro', ownerStep(draft, facts)]
           : ['onboarding.staffIntro', memberStep(draft, facts)]
         : ['onboarding.finalIntro', lastStep(draft)]
-  return html`<div class="welcome">${side(step, t(intro))}<div class="welcome-fields">${fields}</div>${bar(step)}</div>`
+  return html`<div class="welcome">${sidePanel(step, t(intro))}<div class="welcome-fields">${fields}</div>${buttonBar(step)}</div>`
 }

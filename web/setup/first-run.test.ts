@@ -51,12 +51,12 @@ function firstRun(state: State, refuses = '') {
   return { client, sheet, sent, next: async (values = {}) => sheet.submit?.(fakeForm(values)) }
 }
 
-const named = { businessName: 'Toko Ombak', profile: 'retail' }
+const business = { businessName: 'Toko Ombak', profile: 'retail' }
 const pins = { pin: '2468', pinConfirm: '2468' }
 
 test('finished again after a refusal, nothing is there twice, and what was sold stays sold', async () => {
   const { client, next } = firstRun(createState(), 'settings.update')
-  await next(named)
+  await next(business)
   await next({ staffName: 'Wayan', ...pins })
   await expect(next({ sample: true })).rejects.toThrow('refused')
   const hat = { itemId: 'sample-shop-hat', storeId: 'main', quantity: -1, reason: 'sold' }
@@ -70,7 +70,7 @@ test('finished again after a refusal, nothing is there twice, and what was sold 
 
 test('steps that stood open while another device took them change nothing any more', async () => {
   const { client, sent, next } = firstRun(createState())
-  await next(named)
+  await next(business)
   client.state = run(client.state, command('settings.update', { businessName: 'Senja', onboarding: 'done' }))
   await next({ staffName: 'Wayan', ...pins })
   await next({ sample: true })
@@ -95,7 +95,7 @@ test('an owner from the sign-up goes on where it ended, and chooses a PIN last',
 
 test('a café that says no more than what it is gets its kitchen', async () => {
   const { client, next } = firstRun(createState())
-  await next({ ...named, profile: 'cafe' })
+  await next({ ...business, profile: 'cafe' })
   await next({ staffName: 'Wayan', ...pins })
   await next({ sample: true, charges: '5' })
   expect(client.state.settings).toMatchObject({ businessType: 'cafe', plugins: { production: { enabled: true } } })
@@ -105,7 +105,7 @@ test('a café that says no more than what it is gets its kitchen', async () => {
 test('a shop that takes over the settings of a café later charges its guests for service as that does', async () => {
   const settings = async (profile: string) => {
     const { client, next } = firstRun(createState())
-    await next({ ...named, profile })
+    await next({ ...business, profile })
     await next({ staffName: 'Wayan', ...pins })
     await next({ sample: false, charges: '5' })
     return client.state
@@ -118,13 +118,13 @@ test('a shop that takes over the settings of a café later charges its guests fo
 
 test('only the owner of a real, empty shop is led through it', () => {
   const state = createState()
-  const asked = (more: Partial<Envelope> = {}, role = 'owner') =>
+  const isOffered = (more: Partial<Envelope> = {}, role = 'owner') =>
     needsOnboarding({ demo: false, principal: { kind: 'owner' }, state, ...more } as Envelope, role)
-  expect(asked()).toBe(true)
-  expect(asked({ demo: true })).toBe(false)
-  expect(asked({ principal: { kind: 'device' } })).toBe(false)
-  expect(asked({}, 'manager')).toBe(false)
-  expect(asked({ state: run(state, command('settings.update', { onboarding: 'skipped' })) })).toBe(false)
-  expect(asked({ state: run(state, upsert('items', { id: 'tea', name: 'Tea', price: 1 })) })).toBe(false)
-  expect(asked({ state: run(state, upsert('staff', { id: 'ana', name: 'Ana', role: 'cashier' })) })).toBe(false)
+  expect(isOffered()).toBe(true)
+  expect(isOffered({ demo: true })).toBe(false)
+  expect(isOffered({ principal: { kind: 'device' } })).toBe(false)
+  expect(isOffered({}, 'manager')).toBe(false)
+  expect(isOffered({ state: run(state, command('settings.update', { onboarding: 'skipped' })) })).toBe(false)
+  expect(isOffered({ state: run(state, upsert('items', { id: 'tea', name: 'Tea', price: 1 })) })).toBe(false)
+  expect(isOffered({ state: run(state, upsert('staff', { id: 'ana', name: 'Ana', role: 'cashier' })) })).toBe(false)
 })

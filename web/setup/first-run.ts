@@ -21,12 +21,12 @@ import {
   signupStart,
   storeRename,
 } from './first-run-rules.ts'
-import { STEPS, stepMarkup } from './first-run-steps.ts'
+import { STEP_COUNT, stepMarkup } from './first-run-steps.ts'
 import { portalOwner } from './new-shop.ts'
 import { runPlan } from './run-plan.ts'
 import { sampleCatalogue } from './samples.ts'
 
-/** The first minutes of a new shop: three steps, after which its owner can sell. Nothing is written before the last. */
+/** Three steps that set up a new shop, after which its owner can sell. Nothing is stored before the last. */
 
 const PIN = /^\d{4,8}$/
 
@@ -43,12 +43,12 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   let step = 1
   let owner: Staff | undefined
   let draft = emptyDraft('', undefined)
-  let finishing = false
+  let isFinishing = false
 
   const firstStore = () => client.state.stores[0]
   const storeId = () => firstStore()?.id ?? MAIN_STORE
 
-  function show(): void {
+  function showStep(): void {
     const facts = {
       profiles,
       hasOwner: owner !== undefined,
@@ -57,44 +57,44 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     client.showModal(t('onboarding.title'), stepMarkup(step, draft, facts), submit, {
       footer: false,
       name: 'first-run',
-      change: [{ on: '[name="language"]', run: speak }],
+      change: [{ on: '[name="language"]', run: changeLanguage }],
     })
   }
 
-  /** Takes over what the form holds; what it doesn't show stays. */
-  function keep(form = deps.page.querySelector<HTMLFormElement>('#modal-form')): void {
+  /** Copies the visible fields into the draft. */
+  function updateDraft(form = deps.page.querySelector<HTMLFormElement>('#modal-form')): void {
     if (!form) return
     draft = { ...draft, ...(formValues(form) as Partial<Draft>) }
     draft.type = profileType(draft.profile) ?? draft.type
   }
 
-  function checkName(name: string, key: 'onboarding.nameRequired' | 'onboarding.staffRequired'): void {
+  function assertName(name: string, key: 'onboarding.nameRequired' | 'onboarding.staffRequired'): void {
     if (!name.trim()) throw new FieldError(key === 'onboarding.nameRequired' ? 'businessName' : 'staffName', t(key))
   }
 
-  function checkMember({ staffName, pin, pinConfirm }: Draft): void {
-    checkName(staffName, 'onboarding.staffRequired')
+  function assertMember({ staffName, pin, pinConfirm }: Draft): void {
+    assertName(staffName, 'onboarding.staffRequired')
     if (owner && !pin && !pinConfirm) return
     if (!PIN.test(pin)) throw new FieldError('pin', t('edit.pinFormat'))
     if (pin !== pinConfirm) throw new FieldError('pinConfirm', t('onboarding.pinMismatch'))
   }
 
-  /** Another device took the steps while these stood open: what was chosen there stands, and may be sold by now. */
-  const takenElsewhere = (): boolean => !finishing && Boolean(client.state.settings.onboarding)
+  /** Another device has finished the steps in the meantime: its choices stay, since the shop may be selling already. */
+  const isDoneElsewhere = (): boolean => !isFinishing && Boolean(client.state.settings.onboarding)
 
   async function submit(form: HTMLFormElement): Promise<void> {
-    if (takenElsewhere()) return close('onboarding.done')
-    keep(form)
-    if (step === 1) checkName(draft.businessName, 'onboarding.nameRequired')
-    if (step === 2) checkMember(draft)
-    if (step === STEPS) return finish()
+    if (isDoneElsewhere()) return close('onboarding.done')
+    updateDraft(form)
+    if (step === 1) assertName(draft.businessName, 'onboarding.nameRequired')
+    if (step === 2) assertMember(draft)
+    if (step === STEP_COUNT) return finish()
     step += 1
-    show()
+    showStep()
   }
 
   async function addSamples(): Promise<void> {
     const { categories, items } = sampleCatalogue(draft.type, storeId(), t)
-    // After a refusal, the button is pressed again: some samples are there by then, and may have been sold.
+    // On a second try after a refusal, some samples exist and may have been sold: their stock stays.
     const rows = items.map((item) => {
       const { stockByStore, ...rest } = item
       return findById(client.state.items, item.id) ? rest : item
@@ -103,7 +103,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     await client.command('entity.import', { entity: 'items', rows }, { entity: 'items' })
   }
 
-  /** Sets taxes and service, after the samples came, so that a café's tax is on them too. */
+  /** Sets taxes and service. Call it after the samples were added, so that a café's tax applies to them too. */
   async function setCharges(): Promise<void> {
     const { type, charges, pricesInclude } = draft
     const preset = chargesPresetFor(type, charges)
@@ -121,7 +121,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     if (renamed) await client.command('entity.upsert', renamed, { entity: 'stores' })
   }
 
-  /** In the shop's language: customers read these names on their receipts. */
+  /** Translates the preset names, which customers read on their receipts. */
   async function nameMethods(): Promise<void> {
     for (const [id, name] of Object.entries({ cash: t('schema.cash'), transfer: t('payment.transfer') })) {
       const method = findById(client.state.paymentMethods, id)
@@ -138,12 +138,12 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   async function applyProfile(): Promise<void> {
     const profile = findById(profiles, draft.profile)
     if (!profile) return
-    const wanted = { ...profile, orderTypes: [] }
-    await runPlan(client, profilePlan(client.state, wanted, storeId(), { lang: getLanguage() }).commands)
+    const adapted = { ...profile, orderTypes: [] }
+    await runPlan(client, profilePlan(client.state, adapted, storeId(), { lang: getLanguage() }).commands)
   }
 
   async function finish(): Promise<void> {
-    finishing = true
+    isFinishing = true
     const name = draft.staffName.trim()
     if (!owner) {
       const member = { id: draft.staffId, name, role: draft.role, active: true, language: null, ...(await hashedPin()) }
@@ -168,7 +168,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   }
 
   async function skip(): Promise<void> {
-    if (takenElsewhere()) return close('onboarding.done')
+    if (isDoneElsewhere()) return close('onboarding.done')
     const renamed = firstStore()?.name === SERVER_STORE_NAME && storeRename(firstStore(), t('store.defaultName'))
     if (renamed) await client.command('entity.upsert', renamed, { entity: 'stores' })
     await client.command('settings.update', { onboarding: 'skipped' })
@@ -180,24 +180,24 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   }
 
   function back(): void {
-    keep()
+    updateDraft()
     step = Math.max(1, step - 1)
-    show()
+    showStep()
   }
 
   function open(): void {
     owner = portalOwner(client.state)
-    finishing = false
+    isFinishing = false
     const start = signupStart(client.state)
-    draft = { ...emptyDraft(client.uid(), owner), ...start.known }
+    draft = { ...emptyDraft(client.uid(), owner), ...start.answers }
     step = start.step
-    show()
+    showStep()
   }
 
-  async function speak(field: HTMLInputElement): Promise<void> {
-    keep()
+  async function changeLanguage(field: HTMLInputElement): Promise<void> {
+    updateDraft()
     await deps.chooseDeviceLanguage(field.value)
-    show()
+    showStep()
   }
 
   return {

@@ -1,10 +1,10 @@
 import type { MenuDraft } from '../../shared/setup/menu-document.ts'
 import type { PageLimits } from './menu-pages.ts'
 
-/** An import of a menu, as the shop server tells of it. */
+/** A menu import, as the shop server reports it. */
 
-export const STATUSES = ['queued', 'running', 'done', 'failed', 'applied'] as const
-type Status = (typeof STATUSES)[number]
+export const JOB_STATUSES = ['queued', 'running', 'done', 'failed', 'applied'] as const
+type Status = (typeof JOB_STATUSES)[number]
 
 interface MenuSource {
   id: string

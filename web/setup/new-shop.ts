@@ -2,13 +2,13 @@ import type { Staff } from '../../shared/schemas/people.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Envelope } from '../device/envelope.ts'
 
-/** Whether a shop is so new that its owner should be led through the first steps. */
+/** Tells if a shop is new enough to show its owner the first steps. */
 
-/** The owner whom the sign-up made: alone in the shop, and without a PIN. */
+/** The owner whom the sign-up created: the only member, and still without a PIN. */
 export function portalOwner({ staff }: Pick<State, 'staff'>): Staff | undefined {
-  const [member, another] = staff
+  const [member, secondMember] = staff
   const isNew = member?.role === 'owner' && member.active !== false && !member.pinHash && !member.pin
-  return isNew && !another ? member : undefined
+  return isNew && !secondMember ? member : undefined
 }
 
 export function needsOnboarding(envelope: Envelope | null, role: string): boolean {

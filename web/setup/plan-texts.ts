@@ -8,7 +8,7 @@ import type { State } from '../../shared/state/model.ts'
 import { type TextKey, t, tIf } from '../i18n.ts'
 import { roleLabel } from '../shell/role-name.ts'
 
-/** What a plan changes, in words for the owner who is asked about it. */
+/** Describes the changes of a plan to the owner who confirms them. */
 
 const pluginName = (id = '') => tIf(`plugin.${id}.name`) ?? id
 const settingName = (id: string, key: string) => tIf(`plugin.${id}.setting.${key}`) ?? key
@@ -18,7 +18,7 @@ function valueText(value: unknown): string {
   return typeof value === 'boolean' ? t(value ? 'common.yes' : 'common.no') : String(value)
 }
 
-/** One command of a starting profile. */
+/** Describes one command of a starting profile. */
 export function planLine({ area, ref, data }: PlanCommand, state: State): string {
   if (area === 'plugin') return t('profiles.line.plugin', { name: pluginName(ref) })
   if (area === 'config') {
@@ -35,7 +35,7 @@ export function planLine({ area, ref, data }: PlanCommand, state: State): string
   return t('profiles.line.catalogue', { count: (data.rows as unknown[]).length })
 }
 
-/** What a profile leaves as the owner set it. */
+/** Describes a value that a profile leaves as the owner set it. */
 export function ignoredLine({ area, ref, field = '' }: IgnoredEntry, state: State): string {
   const [plugin = '', key = ''] = ref.split('.')
   const names: Record<string, () => string | undefined> = {
@@ -47,7 +47,7 @@ export function ignoredLine({ area, ref, field = '' }: IgnoredEntry, state: Stat
   return t('profiles.line.ignored', { name: names[area]?.() ?? ref, field: fieldName(field) }).trim()
 }
 
-const FORMS = ['common', 'store', 'item', 'schema', 'orderTypes.f']
+const FORM_TEXT_PREFIXES = ['common', 'store', 'item', 'schema', 'orderTypes.f']
 const FIELD_TEXTS: Readonly<Record<string, TextKey>> = {
   serviceChargeRate: 'charges.storeRate',
   serviceChargeName: 'charges.storeName',
@@ -70,16 +70,16 @@ const FIELD_TEXTS: Readonly<Record<string, TextKey>> = {
   commission: 'orderTypes.f.commissionPercent',
 }
 
-/** A field as its form calls it; what no form shows is a detail to people. */
+/** The field's label in its form. Fields that no form shows share one general name. */
 export function fieldName(field: string): string {
-  const keys = [FIELD_TEXTS[field] ?? '', ...FORMS.map((form) => `${form}.${field}`)]
+  const keys = [FIELD_TEXTS[field] ?? '', ...FORM_TEXT_PREFIXES.map((form) => `${form}.${field}`)]
   return keys.map((key) => tIf(key)).find((text) => text !== undefined) ?? (field && t('configx.otherField'))
 }
 
-/** Several of them, each named once. */
+/** Without duplicates. */
 export const fieldNames = (fields: readonly string[] = []): string => [...new Set(fields.map(fieldName))].join(', ')
 
-/** The row or setting that an entry of a configuration is about. */
+/** Names the row or setting that an entry of a configuration changes. */
 export function transferLabel({ area, ref }: DiffEntry, doc: ConfigDocument, state: State): string {
   const nameIn = (rows: unknown, id: string | undefined) =>
     findById(rows as ConfigRow[] | undefined, id)?.name as string
@@ -93,13 +93,13 @@ export function transferLabel({ area, ref }: DiffEntry, doc: ConfigDocument, sta
   if (area === 'roles' || area === 'permissions') {
     return nameIn(doc.roles, ref) || roleLabel({ id: ref, name: nameIn(state.roles, ref) ?? '' })
   }
-  const listed = area === 'items' ? doc.catalogue?.items : doc[area as 'stores']
-  const own = (state as unknown as Record<string, unknown>)[area]
-  // A store that is here keeps its name.
-  if (area === 'stores') return nameIn(own, ref) || nameIn(listed, ref) || ref
-  if (area === 'orderTypes') return nameIn(listed, ref) || nameIn(own, ref) || orderTypeName(state, ref)
-  const row = findById(listed, ref)
-  const seeded =
+  const fileRows = area === 'items' ? doc.catalogue?.items : doc[area as 'stores']
+  const shopRows = (state as unknown as Record<string, unknown>)[area]
+  // An import doesn't rename existing stores.
+  if (area === 'stores') return nameIn(shopRows, ref) || nameIn(fileRows, ref) || ref
+  if (area === 'orderTypes') return nameIn(fileRows, ref) || nameIn(shopRows, ref) || orderTypeName(state, ref)
+  const row = findById(fileRows, ref)
+  const seededText =
     area === 'reasons' && typeof row?.key === 'string' ? tIf(`reasons.seed.${row.type}.${row.key}`) : undefined
-  return nameIn(listed, ref) || nameIn(own, ref) || seeded || ref
+  return nameIn(fileRows, ref) || nameIn(shopRows, ref) || seededText || ref
 }

@@ -11,7 +11,7 @@ import { type IconName, uiIcon } from '../ui/icons.ts'
 import { ignoredLine, planLine } from './plan-texts.ts'
 import { runPlan } from './run-plan.ts'
 
-/** A starting profile for a store that runs already: what it would set, then a tap that sets it. */
+/** Applies a starting profile to an existing store, after a preview. */
 
 type ProfileClient = Pick<Client, 'state' | 'command' | OpensSheets>
 
@@ -20,42 +20,42 @@ const planList = (lines: readonly string[], icon: IconName, className = ''): Mar
 
 export function createProfileSheet(client: ProfileClient) {
   const profiles = loadProfiles()
-  const first: { storeId: string; profile: ProfileId } = { storeId: '', profile: 'cafe' }
-  let chosen = first
+  const initialChoice: { storeId: string; profile: ProfileId } = { storeId: '', profile: 'cafe' }
+  let choice = initialChoice
 
-  const stores = () => client.state.stores.filter(isActive)
+  const activeStores = () => client.state.stores.filter(isActive)
 
   function plan() {
-    const profile = findById(profiles, chosen.profile)
-    return profilePlan(client.state, profile, chosen.storeId, { lang: getLanguage() })
+    const profile = findById(profiles, choice.profile)
+    return profilePlan(client.state, profile, choice.storeId, { lang: getLanguage() })
   }
 
-  function show(changed = ''): void {
-    const open = stores()
-    const last = open.at(-1)
-    if (!last) return
-    if (!findById(open, chosen.storeId)) chosen = { ...chosen, storeId: last.id }
+  function showSheet(changedField = ''): void {
+    const stores = activeStores()
+    const lastStore = stores.at(-1)
+    if (!lastStore) return
+    if (!findById(stores, choice.storeId)) choice = { ...choice, storeId: lastStore.id }
     const { commands, ignored } = plan()
-    const names = profiles.map(({ id }) => ({ id, name: t(`profiles.${id}.name`) }))
-    const shops = open.map(({ id, name }) => ({ id, name: name || id }))
+    const profileOptions = profiles.map(({ id }) => ({ id, name: t(`profiles.${id}.name`) }))
+    const storeOptions = stores.map(({ id, name }) => ({ id, name: name || id }))
     const lines = commands.map((command) => planLine(command, client.state))
-    const kept = ignored.map((entry) => ignoredLine(entry, client.state))
+    const ignoredLines = ignored.map((entry) => ignoredLine(entry, client.state))
     const body = html`<p class="muted">${t('profiles.consoleHelp')}</p>
-      <div class="form-grid">${field('storeId', t('cus.store'), chosen.storeId, 'select', { options: shops })}${field(
+      <div class="form-grid">${field('storeId', t('cus.store'), choice.storeId, 'select', { options: storeOptions })}${field(
         'profile',
         t('profiles.label'),
-        chosen.profile,
+        choice.profile,
         'select',
-        { options: names },
+        { options: profileOptions },
       )}</div>
-      <p>${t(`profiles.${chosen.profile}.help`)}</p>
+      <p>${t(`profiles.${choice.profile}.help`)}</p>
       ${fieldGroup(t('profiles.preview'), lines.length ? planList(lines, 'check') : html`<p>${t('profiles.nothing')}</p>`)}
-      ${kept.length > 0 && fieldGroup(t('profiles.ignored'), planList(kept, 'minus', 'is-kept'))}`
+      ${ignoredLines.length > 0 && fieldGroup(t('profiles.ignored'), planList(ignoredLines, 'minus', 'is-kept'))}`
     client.showModal(t('profiles.title'), body, apply, {
       submit: t('profiles.apply'),
       name: 'starting-profile',
-      change: [{ on: 'select', run: choose }],
-      ...(changed && { autofocus: `[name="${changed}"]` }),
+      change: [{ on: 'select', run: changeChoice }],
+      ...(changedField && { autofocus: `[name="${changedField}"]` }),
     })
   }
 
@@ -65,16 +65,16 @@ export function createProfileSheet(client: ProfileClient) {
     finishSheet(client, t('profiles.applied', { count: commands.length }))
   }
 
-  const choose = (field: HTMLInputElement) => {
-    chosen = { ...chosen, [field.name]: field.value }
-    show(field.name)
+  const changeChoice = (field: HTMLInputElement) => {
+    choice = { ...choice, [field.name]: field.value }
+    showSheet(field.name)
   }
 
   return {
     actions: {
       'profile-open': () => {
-        chosen = first
-        show()
+        choice = initialChoice
+        showSheet()
       },
     },
   } satisfies Screen

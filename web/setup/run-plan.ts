@@ -3,8 +3,8 @@ import type { CommandData } from '../../shared/engine/commands.ts'
 import type { PlanCommand } from '../../shared/setup/plan.ts'
 import type { Client } from '../client/client.ts'
 
-/** The items of one command in two halves, which may be refused each for itself. */
-function halves(command: PlanCommand): PlanCommand[] {
+/** Splits an import in two, to find the rows that are refused. Empty if there is nothing to split. */
+function splitImport(command: PlanCommand): PlanCommand[] {
   const rows = command.type === 'entity.import' ? (command.data.rows as unknown[]) : []
   const half = Math.ceil(rows.length / 2)
   const parts = [rows.slice(0, half), rows.slice(half)]
@@ -12,22 +12,22 @@ function halves(command: PlanCommand): PlanCommand[] {
 }
 
 /**
- * Sends the commands of a plan one after the other. A row that this shop can't take keeps no other out, and is refused
- * at the end: planning again then gives what is left.
+ * Sends the commands of a plan in order. A refused row doesn't stop the others: its error is thrown at the end, and
+ * planning again gives what is still missing.
  */
 export async function runPlan(client: Pick<Client, 'command'>, commands: readonly PlanCommand[]): Promise<void> {
   const queue = [...commands]
-  let refused: EngineError | null = null
+  let firstError: EngineError | null = null
   for (let next = queue.shift(); next; next = queue.shift()) {
     const { type, data, entity } = next
     try {
       await client.command(type, data as CommandData<typeof type>, entity ? { entity } : {})
     } catch (error) {
       if (!(error instanceof EngineError)) throw error
-      const parts = halves(next)
+      const parts = splitImport(next)
       queue.unshift(...parts)
-      if (!parts.length) refused ??= error
+      if (!parts.length) firstError ??= error
     }
   }
-  if (refused) throw refused
+  if (firstError) throw firstError
 }

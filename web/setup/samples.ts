@@ -1,14 +1,14 @@
 import type { BusinessType } from '../../shared/setup/profile.ts'
 import type { TextKey } from '../i18n.ts'
 
-/** A few things to sell, so that a new owner can try the till at once. */
+/** A few items for each kind of business, so that a new owner can try the till at once. */
 
-type Words<Kind extends string> =
+type TextNames<Kind extends string> =
   Extract<TextKey, `onboarding.sample.${Kind}.${string}`> extends `onboarding.sample.${Kind}.${infer Key}` ? Key : never
-type CategoryKey = Words<'category'>
-type ItemKey = Words<'item'>
+type CategoryKey = TextNames<'category'>
+type ItemKey = TextNames<'item'>
 
-interface Sample {
+interface SampleCatalogue {
   trackStock: boolean
   categories: ReadonlyArray<readonly [key: CategoryKey, color: string]>
   items: ReadonlyArray<readonly [key: ItemKey, category: CategoryKey, price: number, cost: number, emoji: string]>
@@ -17,7 +17,7 @@ interface Sample {
 const STOCK = 20
 const LOW_STOCK = 5
 
-export const SAMPLE_CATALOGUES: Readonly<Record<BusinessType, Sample>> = {
+export const SAMPLE_CATALOGUES: Readonly<Record<BusinessType, SampleCatalogue>> = {
   shop: {
     trackStock: true,
     categories: [
@@ -72,7 +72,7 @@ export const SAMPLE_CATALOGUES: Readonly<Record<BusinessType, Sample>> = {
   },
 }
 
-/** The rows to import. Their ids stay the same, so that a second try writes them again instead of doubling them. */
+/** The rows to import. Their ids are fixed, so that a second try creates no duplicates. */
 export function sampleCatalogue(type: BusinessType, storeId: string, t: (key: TextKey) => string) {
   const { trackStock, categories, items } = SAMPLE_CATALOGUES[type]
   const prefix = type === 'villa_shop' ? 'VS' : type.slice(0, 2).toUpperCase()

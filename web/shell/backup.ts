@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../shared/core/validate.ts'
-import { wholeState } from '../../shared/setup/new-shop.ts'
+import { completeState } from '../../shared/setup/new-shop.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { dayOf } from '../client/page-memory.ts'
@@ -43,7 +43,7 @@ export function readBackup(text: string): Envelope {
   const isComplete =
     isPlainObject(state) && [state.items, state.sales, state.stores].every(isList) && isPlainObject(state.settings)
   if (!isComplete || !isList(outbox) || !outbox.every(isQueued)) throw new Error(t('backup.invalid'))
-  return { ...(value as Envelope), state: wholeState(state) }
+  return { ...(value as Envelope), state: completeState(state) }
 }
 
 /** Damaged JSON stays text, without its secrets. */

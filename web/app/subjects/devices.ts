@@ -32,7 +32,7 @@ export function thisDevice({ client, platform, extensions }: Core, { hardware, r
     printer,
     stationRows: [() => stationsRow(client)],
     trainingRow: training.navRow,
-    more: () => extensions.at('device').map((draw) => draw()),
+    pluginContent: () => extensions.at('device').map((draw) => draw()),
   })
   const actions = createPrinterActions(client, {
     bridge,

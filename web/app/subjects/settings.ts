@@ -97,7 +97,7 @@ export function createSettingsScreen({ client, identity, platform, slots, extens
   const settings = createSettings(client, {
     ...createSettingsForm(client),
     pages,
-    more: () => slots.render('settings.section'),
+    pluginContent: () => slots.render('settings.section'),
     deviceRows: [fleet.enrollRow],
     mayDisconnect: identity.mayDisconnect,
     accountRows: [
