@@ -11,28 +11,31 @@ import type { AuditRow, State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { findEngagement } from '../value/orders.ts'
 import type { Selection } from './groups.ts'
-import { labelOrder } from './order-types.ts'
+import { compareLabels } from './order-types.ts'
 import { staffNameOf } from './who.ts'
 
-type Approved = AuditRow & Required<Pick<AuditRow, 'approval'>>
+type ApprovedAuditRow = AuditRow & Required<Pick<AuditRow, 'approval'>>
 
-/** Finds the shift of a till at a time; where members share a till and have shifts of their own, the actor's. */
-function shiftFinder({ shifts }: Pick<State, 'shifts'>) {
-  // Each day is asked for many times, and a shop has the shifts of years.
-  const days = new Map<string, Shift[]>()
-  const onDay = (day: string) =>
-    getOrCreate(days, day, () =>
+/**
+ * Finds the shift that was open on a row's till at its time. If members share the till, each with a shift, it is the
+ * actor's.
+ */
+function createShiftFinder({ shifts }: Pick<State, 'shifts'>) {
+  // Cached by day: many rows share one, and a shop has years of shifts.
+  const shiftsByDay = new Map<string, Shift[]>()
+  const shiftsOnDay = (day: string) =>
+    getOrCreate(shiftsByDay, day, () =>
       shifts.filter(({ openedAt, closedAt }) => openedAt <= `${day}~` && (!closedAt || closedAt >= day)),
     )
   return ({ deviceId, actor, at }: AuditRow): Shift | undefined => {
-    const covering = onDay(at.slice(0, 10)).filter(
+    const openShifts = shiftsOnDay(at.slice(0, 10)).filter(
       (shift) => shift.deviceId === deviceId && shift.openedAt <= at && (!shift.closedAt || shift.closedAt >= at),
     )
-    return covering.find((shift) => shift.staffId === actor) ?? covering[0]
+    return openShifts.find((shift) => shift.staffId === actor) ?? openShifts[0]
   }
 }
 
-/** What was taken off a receipt or an order at that time. */
+/** Discounts that were written to a receipt or an order at exactly that time. */
 function discountsAt(at: string, receipt: ReceiptRow | undefined, order: Engagement | null) {
   if (receipt?.type === 'SALE' && receipt.at === at) {
     return [receipt.ticketDiscountDetail, ...receipt.lines.map((line) => line.discountDetail)]
@@ -40,10 +43,10 @@ function discountsAt(at: string, receipt: ReceiptRow | undefined, order: Engagem
   return order && (order.updatedAt ?? order.createdAt) === at ? order.lines.map((line) => line.discountDetail) : []
 }
 
-const TAKEN_OFF: readonly unknown[] = ['discount', 'comp', 'restricted']
+const DISCOUNT_ACTIONS: readonly unknown[] = ['discount', 'comp', 'restricted']
 
-/** A row of any list, as far as it says where it was written, and why. */
-interface Written {
+/** Fields of any stored row that say when, where and why it was written. */
+interface WrittenRow {
   at: string
   storeId?: string
   shiftId?: string | null
@@ -52,55 +55,55 @@ interface Written {
 }
 
 /**
- * What the command wrote that a manager allowed. Rows of another time, though about the same receipt or order, have reasons of
+ * Rows that an approved command wrote. Rows of another time, even about the same receipt or order, have reasons of
  * their own.
  */
-function writtenWith(state: State, { id, refId, at }: AuditRow, receipt?: ReceiptRow): Written[] {
+function findWrittenRows(state: State, { id, refId, at }: AuditRow, receipt?: ReceiptRow): WrittenRow[] {
   const { voids, ticketPayments, valueReceipts, cashMovements, drawerOpenings, paymentCorrections } = state
   // A row has the command's id, or one that its till chose for it.
-  const made = [valueReceipts, ticketPayments, cashMovements, drawerOpenings, paymentCorrections].map(
+  const rowsWithId = [valueReceipts, ticketPayments, cashMovements, drawerOpenings, paymentCorrections].map(
     (list: ReadonlyArray<{ id: string }> | undefined) => rowById(list, id) ?? rowById(list, refId),
   )
-  const rows = [
+  const candidates = [
     receipt?.type === 'REFUND' ? receipt : null,
     rowById(voids, `${id}:void`),
     receipt && rowById(ticketPayments, `${receipt.id}:back1`),
-    ...made,
+    ...rowsWithId,
     findEngagement(state, refId)?.log.find((event) => event.at === at),
-  ] as ReadonlyArray<Written | null | undefined>
-  return rows.filter((row) => row?.at === at) as Written[]
+  ] as ReadonlyArray<WrittenRow | null | undefined>
+  return candidates.filter((row) => row?.at === at) as WrittenRow[]
 }
 
-/** Why, as it was said for what the manager allowed. */
-function reasonOf(
+/** The reason that was given for the approved operation. */
+function approvalReason(
   state: State,
   { refId, at }: AuditRow,
   actions: readonly ApprovedNeed[],
-  written: readonly Written[],
+  writtenRows: readonly WrittenRow[],
   receipt?: ReceiptRow,
 ) {
-  const [discount] = actions.filter(({ action }) => TAKEN_OFF.includes(action))
+  const [discount] = actions.filter(({ action }) => DISCOUNT_ACTIONS.includes(action))
   const detail =
     discount &&
     discountsAt(at, receipt, findEngagement(state, refId)).find(
       (row) => row?.name && Boolean(row.comp) === (discount.action === 'comp'),
     )
-  const row = written.find(({ reason }) => reason)
+  const row = writtenRows.find(({ reason }) => reason)
   return { reasonId: (detail ?? row)?.reasonId ?? null, reason: detail?.name ?? row?.reason ?? '' }
 }
 
-function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) {
+function approvalRow(state: State, row: ApprovedAuditRow, findShift = createShiftFinder(state)) {
   const { approval, refId, actor } = row
-  // A refund may name only the sale it gives back; what it wrote has the command's own id.
+  // The `refId` of a refund may be its sale's id; the refund itself has the command's.
   const receipt = rowById(state.sales, row.id) ?? rowById(state.sales, refId)
-  const closed = row.type === 'shift.close' ? rowById(state.shifts, refId) : undefined
+  const closedShift = row.type === 'shift.close' ? rowById(state.shifts, refId) : undefined
   const ticket = rowById(state.tickets, refId)
-  const written = writtenWith(state, row, receipt)
-  // A waiter's phone has no shift: the dish that they took off a table stands in that of the till.
-  const place = written.find((each) => each.shiftId)
-  const named = receipt?.shiftId ?? closed?.id ?? place?.shiftId ?? ticket?.shiftId
-  const covering = named ? undefined : shiftAt(row)
-  const shiftId = named ?? covering?.id ?? null
+  const writtenRows = findWrittenRows(state, row, receipt)
+  // A waiter's phone has no shift: a dish that they void is booked in the till's.
+  const rowInShift = writtenRows.find((writtenRow) => writtenRow.shiftId)
+  const recordedShiftId = receipt?.shiftId ?? closedShift?.id ?? rowInShift?.shiftId ?? ticket?.shiftId
+  const tillShift = recordedShiftId ? undefined : findShift(row)
+  const shiftId = recordedShiftId ?? tillShift?.id ?? null
   const actions = (approval.actions as Array<ApprovalAction | ApprovedNeed>).map(
     (action): ApprovedNeed => (typeof action === 'string' ? { action } : { ...action }),
   )
@@ -110,8 +113,8 @@ function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) 
     storeId:
       receipt?.storeId ??
       ticket?.storeId ??
-      written.find((each) => each.storeId)?.storeId ??
-      (covering ?? rowById(state.shifts, shiftId))?.storeId ??
+      writtenRows.find((writtenRow) => writtenRow.storeId)?.storeId ??
+      (tillShift ?? rowById(state.shifts, shiftId))?.storeId ??
       MAIN_STORE,
     shiftId,
     type: row.type,
@@ -121,42 +124,42 @@ function approvalRow(state: State, row: Approved, shiftAt = shiftFinder(state)) 
     approverId: approval.staffId,
     approverName: staffNameOf(state, approval.staffId),
     actions,
-    ...(closed?.differenceReason === undefined
-      ? reasonOf(state, row, actions, written, receipt)
-      : { reasonId: null, reason: closed.differenceReason }),
+    ...(closedShift?.differenceReason === undefined
+      ? approvalReason(state, row, actions, writtenRows, receipt)
+      : { reasonId: null, reason: closedShift.differenceReason }),
     deviceId: row.deviceId ?? null,
     offline: approval.offline === true,
     self: approval.self === true || approval.staffId === actor,
   }
 }
 
-/** What managers allowed with their PIN. */
+/** An operation that a manager approved with their PIN. */
 export type ApprovalRow = ReturnType<typeof approvalRow>
 
-/** The shop and the shift in which a manager approved something; nothing for a row that needed nobody. */
+/** Shop and shift of an approved operation; null if the audit row has no approval. */
 export const approvalPlace = (state: State, row: AuditRow): Pick<ApprovalRow, 'storeId' | 'shiftId'> | null =>
-  row.approval ? approvalRow(state, row as Approved) : null
+  row.approval ? approvalRow(state, row as ApprovedAuditRow) : null
 
 export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection, 'receipts'>) {
-  const shiftAt = shiftFinder(state)
+  const findShift = createShiftFinder(state)
   const rows = rowsWhere(state.audit, approvalDay, (day) => day === '' || nearDay(day))
-    .map((row) => approvalRow(state, row as Approved, shiftAt))
+    .map((row) => approvalRow(state, row as ApprovedAuditRow, findShift))
     .filter(keep)
-  const selfOf = (group: readonly ApprovalRow[]) => group.filter((row) => row.self).length
+  const countSelfApproved = (group: readonly ApprovalRow[]) => group.filter((row) => row.self).length
   const approvers = [...groupBy(rows, (row) => row.approverId).values()].map((group) => {
     const { approverId: staffId, approverName: staffName } = group[0]
-    return { staffId, staffName, count: group.length, self: selfOf(group) }
+    return { staffId, staffName, count: group.length, self: countSelfApproved(group) }
   })
   return {
-    totals: { count: rows.length, offline: rows.filter((row) => row.offline).length, self: selfOf(rows) },
-    byApprover: approvers.sort((a, b) => b.count - a.count || labelOrder(a.staffId, b.staffId)),
-    rows: rows.sort((a, b) => Date.parse(b.at) - Date.parse(a.at) || labelOrder(a.id, b.id)),
+    totals: { count: rows.length, offline: rows.filter((row) => row.offline).length, self: countSelfApproved(rows) },
+    byApprover: approvers.sort((a, b) => b.count - a.count || compareLabels(a.staffId, b.staffId)),
+    rows: rows.sort((a, b) => Date.parse(b.at) - Date.parse(a.at) || compareLabels(a.id, b.id)),
   }
 }
 
 type RowKey = 'approvals.row' | 'approvals.flag.offline' | 'approvals.flag.self'
 
-/** One approval as a line of text; the caller writes the time and the names. */
+/** Describes an approval in one line. The caller formats the time and the names. */
 export function approvalRowText(
   t: Translate<ActionKey | RowKey>,
   money: Money,

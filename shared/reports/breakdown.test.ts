@@ -170,8 +170,8 @@ describe('approvals', () => {
     )
     const { approvals } = salesBreakdown(state)
     expect(approvals.totals).toEqual({ count: 3, offline: 3, self: 1 })
-    const on = (day: string) => salesBreakdown(state, { from: day, to: day }).approvals.totals.count
-    expect([on('2026-03-01'), on('2026-03-02')]).toEqual([0, 3])
+    const countOn = (day: string) => salesBreakdown(state, { from: day, to: day }).approvals.totals.count
+    expect([countOn('2026-03-01'), countOn('2026-03-02')]).toEqual([0, 3])
     expect(approvals.rows.map((row) => [row.reason, row.requesterName, row.self]).sort()).toEqual([
       ['', 'Ana', false],
       ['Cold', 'Owner', true],

@@ -12,33 +12,39 @@ import { runHooks } from '../schemas/hooks.ts'
 import type { State } from '../state/model.ts'
 import { approvalSummary } from './approvals.ts'
 import { cashOutSummary } from './cash-outs.ts'
-import { compared } from './compare.ts'
+import { buildWithComparison } from './compare.ts'
 import { controlRows, controlSummary } from './control.ts'
 import { addGrant, type DiscountRow, grantsOf } from './granted.ts'
 import { newestFirst } from './groups.ts'
 import { createLineLists } from './line-lists.ts'
 import { lossSummary } from './losses.ts'
-import { addOrderType, averageOf, labelOrder, type OrderTypeRow, orderTypeRows } from './order-types.ts'
+import { addOrderType, averageOf, compareLabels, type OrderTypeRow, orderTypeRows } from './order-types.ts'
 import { hasServices, serviceRows } from './services.ts'
 import { reportHead } from './summary.ts'
 import { addTaxClasses, classRows, type TaxClassRow } from './tax-classes.ts'
 import { windowTips } from './tips.ts'
-import { addTurnover, byNet, COUNTED, type CountedTurnover } from './turnover.ts'
+import { addTurnover, byNet, COUNTED_TURNOVER, type CountedTurnover } from './turnover.ts'
 import { doerOf, staffNameOf } from './who.ts'
 
-const OF_WINDOW = [
-  ...COUNTED,
+const WINDOW_SUMS = [
+  ...COUNTED_TURNOVER,
   'refundTransactions',
-  /** Without comps, which stand apart. */
+  /** Excludes comps, which have their own sum. */
   'discounts',
   'comps',
   ...CHARGES,
   'surcharges',
   'rounding',
 ] as const
-const OF_EMPLOYEE = [...COUNTED, 'refundTransactions', 'discounts', 'serviceCharge', 'averageTicket'] as const
+const EMPLOYEE_SUMS = [
+  ...COUNTED_TURNOVER,
+  'refundTransactions',
+  'discounts',
+  'serviceCharge',
+  'averageTicket',
+] as const
 
-export interface EmployeeRow extends Sums<typeof OF_EMPLOYEE> {
+export interface EmployeeRow extends Sums<typeof EMPLOYEE_SUMS> {
   staffId: string
   name: string | null
 }
@@ -70,37 +76,37 @@ function refundRow(state: State, refund: RefundRow) {
 
 export type RefundReportRow = ReturnType<typeof refundRow>
 
-/** Who sold what, when and how, and what left the till without being sold. */
-function breakdownOf(state: State, filters: ReportFilters) {
+/** Sales by employee, hour, category and order type, with refunds, discounts, voids, losses and cash outs. */
+function buildBreakdown(state: State, filters: ReportFilters) {
   const scope = reportScope(state, filters)
-  const totals = zeroSums(OF_WINDOW)
+  const totals = zeroSums(WINDOW_SUMS)
   const employees = new Map<string, EmployeeRow>()
-  const hours = Array.from({ length: 24 }, (_, hour): HourRow => ({ hour, ...zeroSums(COUNTED) }))
+  const hours = Array.from({ length: 24 }, (_, hour): HourRow => ({ hour, ...zeroSums(COUNTED_TURNOVER) }))
   const classes = new Map<string, TaxClassRow>()
   const types = new Map<string, OrderTypeRow>()
   const discounts = new Map<string, DiscountRow>()
   const refunds: RefundReportRow[] = []
   const lines = createLineLists(state)
 
-  function employeeOf(staffId: string): EmployeeRow {
+  function getEmployeeRow(staffId: string): EmployeeRow {
     return getOrCreate(employees, staffId, () => ({
       staffId,
       name: staffNameOf(state, staffId),
-      ...zeroSums(OF_EMPLOYEE),
+      ...zeroSums(EMPLOYEE_SUMS),
     }))
   }
 
-  function grant(sale: EffectiveSale, employee: EmployeeRow): void {
-    for (const own of grantsOf(sale)) {
-      addGrant(state, discounts, employee.staffId, own)
-      if (own.kind === 'comp') totals.comps = safeAdd(totals.comps, own.amount)
-      else for (const row of [totals, employee]) row.discounts = safeAdd(row.discounts, own.amount)
+  function addGrants(sale: EffectiveSale, employee: EmployeeRow): void {
+    for (const grant of grantsOf(sale)) {
+      addGrant(state, discounts, employee.staffId, grant)
+      if (grant.kind === 'comp') totals.comps = safeAdd(totals.comps, grant.amount)
+      else for (const row of [totals, employee]) row.discounts = safeAdd(row.discounts, grant.amount)
     }
   }
 
-  function count(sale: Receipt, figures: ReceiptFigures, hour: HourRow): void {
+  function countReceipt(sale: Receipt, figures: ReceiptFigures, hour: HourRow): void {
     const { sign, total, serviceCharge } = figures
-    const employee = employeeOf(sale.staffId ?? sale.actor ?? 'unknown')
+    const employee = getEmployeeRow(sale.staffId ?? sale.actor ?? 'unknown')
     for (const row of [totals, employee, hour]) addTurnover(row, total, sign)
     employee.serviceCharge = safeAdd(employee.serviceCharge, sign * serviceCharge)
     if (sale.type === 'REFUND') {
@@ -108,12 +114,12 @@ function breakdownOf(state: State, filters: ReportFilters) {
       refunds.push(refundRow(state, sale))
     } else {
       for (const row of [totals, employee, hour]) row.transactions += 1
-      grant(sale, employee)
+      addGrants(sale, employee)
     }
   }
 
-  for (const { sale: stored, at, stamp } of scope.documents()) {
-    const sale = effectiveSale(state, stored)
+  for (const { sale: storedSale, at, stamp } of scope.documents()) {
+    const sale = effectiveSale(state, storedSale)
     const figures = receiptFigures(sale)
     const { sign } = figures
     totals.surcharges = safeAdd(totals.surcharges, sign * figures.surcharge)
@@ -122,8 +128,8 @@ function breakdownOf(state: State, filters: ReportFilters) {
     addCharges(totals, figures)
     addTaxClasses(state, sale, figures, classes)
     addOrderType(types, sale, figures)
-    count(sale, figures, hours[Math.floor(scope.minuteOf(stamp) / 60)] as HourRow)
-    lines.add(sale, at, sign)
+    countReceipt(sale, figures, hours[Math.floor(scope.minuteOf(stamp) / 60)] as HourRow)
+    lines.addReceipt(sale, at, sign)
   }
 
   for (const row of employees.values()) row.averageTicket = averageOf(row.net, row.transactions)
@@ -148,7 +154,7 @@ function breakdownOf(state: State, filters: ReportFilters) {
     categories: lines.categories(),
     refunds: newestFirst(refunds),
     discounts: [...discounts.values()].sort(
-      (one, other) => other.amount - one.amount || labelOrder(staffLabel(one), staffLabel(other)),
+      (a, b) => b.amount - a.amount || compareLabels(staffLabel(a), staffLabel(b)),
     ),
     options: lines.options(),
     voids: controlSummary(state, controlRows(state, selection, scope.voided), scope.dayOf),
@@ -156,16 +162,20 @@ function breakdownOf(state: State, filters: ReportFilters) {
     approvals: approvalSummary(state, selection),
     losses: lossSummary(state, selection),
     ...(tips && { tips }),
-    // Only where the owner entered what an hour of work costs.
+    // Only if the owner entered the cost of an hour of work.
     ...(labor && { labor }),
   }
 }
 
 /** The owner's detailed figures over the same window as the summary report. */
 export function salesBreakdown(state: State, filters: ReportFilters = {}) {
-  return compared(filters, (own) => {
-    const built = breakdownOf(state, own)
-    return runHooks('report.section', state, built, { storeId: built.storeId, kind: 'breakdown', filters: own })
+  return buildWithComparison(filters, (reportFilters) => {
+    const breakdown = buildBreakdown(state, reportFilters)
+    return runHooks('report.section', state, breakdown, {
+      storeId: breakdown.storeId,
+      kind: 'breakdown',
+      filters: reportFilters,
+    })
   })
 }
 

@@ -3,8 +3,8 @@ import { findById } from '../core/validate.ts'
 import { storedAmount } from '../receipts/amounts.ts'
 import { writtenAt } from '../receipts/written.ts'
 import type { State } from '../state/model.ts'
-import { amountsOf, groupsOf, newestFirst, reasonKey, type Selection } from './groups.ts'
-import { labelOrder } from './order-types.ts'
+import { newestFirst, reasonKey, type Selection, sumAmounts, summarizeGroups } from './groups.ts'
+import { compareLabels } from './order-types.ts'
 import { staffNameOf } from './who.ts'
 
 function cashOutRow(state: State, row: CashMovement) {
@@ -28,14 +28,14 @@ function cashOutRow(state: State, row: CashMovement) {
 export type CashOutRow = ReturnType<typeof cashOutRow>
 
 export function cashOutSummary(state: State, { keep }: Pick<Selection, 'keep'>) {
-  const counted = state.cashMovements.filter((row) => row.type === 'out' && keep(row))
-  const rows = counted.map((row) => cashOutRow(state, row))
-  const amount = (group: readonly CashOutRow[]) => amountsOf(group, (row) => row.amount)
-  const figures = (group: readonly CashOutRow[]) => ({ count: group.length, amount: amount(group) })
-  const categories = groupsOf(rows, reasonKey, ['reasonId', 'reason'], figures)
+  const cashOuts = state.cashMovements.filter((row) => row.type === 'out' && keep(row))
+  const rows = cashOuts.map((row) => cashOutRow(state, row))
+  const totalAmount = (group: readonly CashOutRow[]) => sumAmounts(group, (row) => row.amount)
+  const figures = (group: readonly CashOutRow[]) => ({ count: group.length, amount: totalAmount(group) })
+  const categories = summarizeGroups(rows, reasonKey, ['reasonId', 'reason'], figures)
   return {
-    totals: { count: rows.length, amount: amount(rows), photos: rows.filter((row) => row.photos).length },
-    byCategory: categories.sort((a, b) => b.amount - a.amount || labelOrder(a.reason, b.reason)),
+    totals: { count: rows.length, amount: totalAmount(rows), photos: rows.filter((row) => row.photos).length },
+    byCategory: categories.sort((a, b) => b.amount - a.amount || compareLabels(a.reason, b.reason)),
     rows: newestFirst(rows),
   }
 }

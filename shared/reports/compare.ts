@@ -3,23 +3,23 @@ import { fail } from '../core/errors.ts'
 import { isPlainObject } from '../core/validate.ts'
 import { assertFilters, type ReportFilters } from '../receipts/filters.ts'
 
-/** One figure beside the same figure a week earlier. */
-interface Compared {
+/** A figure of a report, and the same figure a week earlier. */
+interface FigureComparison {
   current: number
   previous: number
   delta: number
-  /** Null where nothing was there to compare with. */
+  /** Null if the previous figure is 0 and the current one isn't. */
   percent: number | null
 }
 
-type Comparison = Record<string, Compared>
+type Comparison = Record<string, FigureComparison>
 
 export interface WithComparison<Report> {
   comparison?: Comparison
   previous?: Report
 }
 
-/** The same filters seven days earlier. */
+/** Moves the filters back by seven days. */
 export function previousWeek(filters: ReportFilters): ReportFilters {
   const { compare: _compare, ...rest } = filters
   const { from, to } = rest
@@ -27,40 +27,45 @@ export function previousWeek(filters: ReportFilters): ReportFilters {
   return { ...rest, from: shiftDay(from, -7), to: shiftDay(to, -7) }
 }
 
-function figuresOf(report: object): Record<string, unknown> {
+function reportFigures(report: object): Record<string, unknown> {
   const { summary, totals } = report as { summary?: unknown; totals?: unknown }
   if (isPlainObject(summary)) return summary
   return isPlainObject(totals) ? totals : (report as Record<string, unknown>)
 }
 
-function percentOf(delta: number, current: number, previous: number): number | null {
+function percentChange(delta: number, current: number, previous: number): number | null {
   if (previous !== 0) return (delta / Math.abs(previous)) * 100
   return current === 0 ? 0 : null
 }
 
-/** The plain numbers of two reports side by side; lists are not compared. */
+/** Compares the numbers of two reports, but not their lists. */
 export function compare(current: object, previous: object): Comparison {
-  const before = figuresOf(previous)
-  const entries = Object.entries(figuresOf(current)).flatMap(([name, now]) => {
-    if (typeof now !== 'number' || !Number.isFinite(now)) return []
-    const then = before[name]
-    const past = typeof then === 'number' && Number.isFinite(then) ? then : 0
-    const delta = now - past
-    return [[name, { current: now, previous: past, delta, percent: percentOf(delta, now, past) }] as const]
+  const previousFigures = reportFigures(previous)
+  const entries = Object.entries(reportFigures(current)).flatMap(([name, value]) => {
+    if (typeof value !== 'number' || !Number.isFinite(value)) return []
+    const previousFigure = previousFigures[name]
+    const previousValue = typeof previousFigure === 'number' && Number.isFinite(previousFigure) ? previousFigure : 0
+    const delta = value - previousValue
+    return [
+      [
+        name,
+        { current: value, previous: previousValue, delta, percent: percentChange(delta, value, previousValue) },
+      ] as const,
+    ]
   })
   return Object.fromEntries(entries)
 }
 
-/** The report, with that of the week before when the filters ask for it. */
-export function compared<Report extends object>(
+/** Builds a report and, if the filters ask for a comparison, that of the week before. */
+export function buildWithComparison<Report extends object>(
   filters: ReportFilters,
   build: (filters: ReportFilters) => Report,
 ): Report & WithComparison<Report> {
   assertFilters(filters)
   if (!filters.compare) return build(filters)
   if (filters.compare !== 'week') fail('INVALID_FILTER', 'Unknown comparison')
-  const { compare: _compare, ...own } = filters
-  const current = build(own)
-  const previous = build(previousWeek(own))
+  const { compare: _compare, ...reportFilters } = filters
+  const current = build(reportFilters)
+  const previous = build(previousWeek(reportFilters))
   return { ...current, comparison: compare(current, previous), previous }
 }

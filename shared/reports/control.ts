@@ -6,23 +6,23 @@ import type { ReceiptRow, RefundRow, SaleRow } from '../receipts/rows.ts'
 import { writtenAt } from '../receipts/written.ts'
 import type { State } from '../state/model.ts'
 import type { VoidRow } from '../tickets/rows.ts'
-import { amountsOf, eventsOf, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
-import { doerOf, promisedBy, staffNameOf } from './who.ts'
+import { countEvents, itemKey, newestFirst, reasonKey, type Selection, sumAmounts, totalQuantity } from './groups.ts'
+import { doerOf, findPromise, staffNameOf } from './who.ts'
 
-/** What left the till without being sold: voided sales, dishes taken off after the kitchen had them, and comps. */
+/** Voided sales, dishes that were voided after the kitchen had them, and comps. */
 
 type ControlKind = 'sale' | 'comp' | 'line' | 'ticket'
 export type ControlType = 'void' | 'comp'
 
-/** One line voided or given away. */
+/** A line that was voided or given away. */
 export interface ControlRow {
-  /** The receipt or the kitchen void that it stands on. */
+  /** Id of the receipt or the kitchen void. */
   ref: string
   at: string
   storeId: string | null
   shiftId: string | null
   staffId: string
-  /** When it was given away with an order, which is handed over later. */
+  /** Time at which an order promised the comp, if it was handed over later. */
   promisedAt?: string
   kind: ControlKind
   type: ControlType
@@ -40,7 +40,7 @@ export interface ControlRow {
 
 type Source = Pick<ReceiptRow, 'id' | 'at' | 'storeId' | 'shiftId' | 'actor'> & { staffId?: string; archived?: true }
 
-export const origin = (row: Source) => ({
+export const originFields = (row: Source) => ({
   ref: row.id,
   at: writtenAt(row),
   storeId: row.storeId ?? null,
@@ -48,13 +48,13 @@ export const origin = (row: Source) => ({
   staffId: doerOf(row),
 })
 
-const reasonOf = (row: { reasonId?: string | null; reason?: string; note?: string } | null | undefined) => ({
+const reasonFields = (row: { reasonId?: string | null; reason?: string; note?: string } | null | undefined) => ({
   reasonId: row?.reasonId ?? null,
   reason: row?.reason ?? '',
   note: row?.note ?? '',
 })
 
-const dish = (line: Parameters<typeof dishNamesAtSale>[0] & { quantity: number }) => ({
+const dishFields = (line: Parameters<typeof dishNamesAtSale>[0] & { quantity: number }) => ({
   itemId: line.itemId,
   ...dishNamesAtSale(line),
   quantity: line.quantity,
@@ -62,73 +62,77 @@ const dish = (line: Parameters<typeof dishNamesAtSale>[0] & { quantity: number }
 
 function voidedLines(row: RefundRow): ControlRow[] {
   return row.lines.map((line) => ({
-    ...origin(row),
+    ...originFields(row),
     kind: 'sale',
     type: 'void',
     saleId: row.originalSaleId,
-    ...reasonOf(row),
-    ...dish(line),
+    ...reasonFields(row),
+    ...dishFields(line),
     amount: storedAmount(line.total, 'line.total'),
   }))
 }
 
 function compedLines(state: State, sale: SaleRow): ControlRow[] {
-  const wholeReceipt = isReceiptComp(sale)
+  const isWholeReceipt = isReceiptComp(sale)
   return sale.lines.flatMap((line) => {
-    const amount = lineComp(line, wholeReceipt)
+    const amount = lineComp(line, isWholeReceipt)
     if (!amount) return []
     const { reasonId, name, note } = (line.discountDetail?.comp ? line.discountDetail : sale.ticketDiscountDetail) ?? {}
-    const reason = reasonOf({ reasonId: reasonId ?? null, reason: name ?? '', note: note ?? '' })
-    const promised = line.discountDetail?.comp ? promisedBy(state, sale, line) : undefined
+    const reason = reasonFields({ reasonId: reasonId ?? null, reason: name ?? '', note: note ?? '' })
+    const promise = line.discountDetail?.comp ? findPromise(state, sale, line) : undefined
     return {
-      ...origin(sale),
-      ...(promised && { staffId: promised.actor, promisedAt: promised.at }),
+      ...originFields(sale),
+      ...(promise && { staffId: promise.actor, promisedAt: promise.at }),
       kind: 'comp',
       type: 'comp',
       saleId: sale.id,
       ...reason,
-      ...dish(line),
+      ...dishFields(line),
       amount,
     }
   })
 }
 
-function kitchenLines(row: VoidRow): ControlRow[] {
+function kitchenVoidLines(row: VoidRow): ControlRow[] {
   return row.lines.map((line) => ({
-    ...origin(row),
+    ...originFields(row),
     kind: row.kind,
     type: 'void',
     ticketName: row.ticketName,
-    ...reasonOf(row),
-    ...dish(line),
+    ...reasonFields(row),
+    ...dishFields(line),
     amount: storedAmount(line.amount, 'void.amount'),
   }))
 }
 
-const controlled = (row: ReceiptRow) =>
+const hasVoidOrComp = (row: ReceiptRow) =>
   isVoid(row) || isReceiptComp(row) || (row.type === 'SALE' && row.lines.some((line) => line.discountDetail?.comp))
 
-/** Every line voided or given away among the rows that count, newest first. */
-export function controlRows(state: State, { receipts, keep }: Selection, voided: ReadonlySet<string>): ControlRow[] {
+/** Voided and comped lines of the selected rows, newest first. Voided sales have no comps. */
+export function controlRows(
+  state: State,
+  { receipts, keep }: Selection,
+  voidedSaleIds: ReadonlySet<string>,
+): ControlRow[] {
   return newestFirst([
     ...receipts.flatMap((row) => {
-      if (!controlled(row) || !keep(row)) return []
+      if (!hasVoidOrComp(row) || !keep(row)) return []
       if (row.type === 'REFUND') return voidedLines(row)
-      return voided.has(row.id) || isCancelled(row) ? [] : compedLines(state, row)
+      return voidedSaleIds.has(row.id) || isCancelled(row) ? [] : compedLines(state, row)
     }),
-    ...(state.voids ?? []).filter(keep).flatMap(kitchenLines),
+    ...(state.voids ?? []).filter(keep).flatMap(kitchenVoidLines),
   ])
 }
 
-const figures = (rows: readonly ControlRow[]) => ({
-  count: eventsOf(rows),
-  quantity: quantityOf(rows),
-  amount: amountsOf(rows, (row) => row.amount),
+const controlFigures = (rows: readonly ControlRow[]) => ({
+  count: countEvents(rows),
+  quantity: totalQuantity(rows),
+  amount: sumAmounts(rows, (row) => row.amount),
 })
 
-type Grouped = ReturnType<typeof figures>
+type ControlFigures = ReturnType<typeof controlFigures>
 
-const largest = (a: Grouped & { type: string }, b: Grouped & { type: string }) =>
+const byAmount = (a: ControlFigures & { type: string }, b: ControlFigures & { type: string }) =>
   b.amount - a.amount || compareStrings(a.type, b.type)
 
 export function controlSummary(
@@ -136,24 +140,24 @@ export function controlSummary(
   rows: readonly ControlRow[],
   dayOf: (at: string, storeId: string | null) => string,
 ) {
-  const of = (...kinds: ControlKind[]) => figures(rows.filter((row) => kinds.includes(row.kind)))
-  const [all, sales, lines, tickets, comps] = [
-    of('sale', 'line', 'ticket'),
-    of('sale'),
-    of('line'),
-    of('ticket'),
-    of('comp'),
+  const figuresOfKinds = (...kinds: ControlKind[]) => controlFigures(rows.filter((row) => kinds.includes(row.kind)))
+  const [voids, sales, lines, tickets, comps] = [
+    figuresOfKinds('sale', 'line', 'ticket'),
+    figuresOfKinds('sale'),
+    figuresOfKinds('line'),
+    figuresOfKinds('ticket'),
+    figuresOfKinds('comp'),
   ]
-  const groups = <Fields extends object>(key: (row: ControlRow) => string, fields: (row: ControlRow) => Fields) =>
+  const summarizeBy = <Fields extends object>(key: (row: ControlRow) => string, fields: (row: ControlRow) => Fields) =>
     [...groupBy(rows, (row) => `${row.type} ${key(row)}`).values()].map((group) => ({
       ...fields(group[0]),
-      ...figures(group),
+      ...controlFigures(group),
     }))
-  const day = (row: ControlRow) => dayOf(row.at, row.storeId)
+  const businessDayOf = (row: ControlRow) => dayOf(row.at, row.storeId)
   return {
     totals: {
-      voids: all.count,
-      voidAmount: all.amount,
+      voids: voids.count,
+      voidAmount: voids.amount,
       saleVoids: sales.count,
       saleVoidAmount: sales.amount,
       lineVoids: lines.count,
@@ -163,15 +167,15 @@ export function controlSummary(
       comps: comps.count,
       compAmount: comps.amount,
     },
-    byReason: groups(reasonKey, ({ type, reasonId, reason }) => ({ type, reasonId, reason })).sort(largest),
-    byStaff: groups(
+    byReason: summarizeBy(reasonKey, ({ type, reasonId, reason }) => ({ type, reasonId, reason })).sort(byAmount),
+    byStaff: summarizeBy(
       (row) => row.staffId,
       ({ staffId, type }) => ({ staffId, staffName: staffNameOf(state, staffId), type }),
-    ).sort(largest),
-    byItem: groups(itemKey, ({ itemId, name, variantName, type }) => ({ itemId, name, variantName, type })).sort(
-      largest,
+    ).sort(byAmount),
+    byItem: summarizeBy(itemKey, ({ itemId, name, variantName, type }) => ({ itemId, name, variantName, type })).sort(
+      byAmount,
     ),
-    byDay: groups(day, (row) => ({ date: day(row), type: row.type })).sort(
+    byDay: summarizeBy(businessDayOf, (row) => ({ date: businessDayOf(row), type: row.type })).sort(
       (a, b) => compareStrings(a.date, b.date) || compareStrings(a.type, b.type),
     ),
     rows: rows.map((row) => ({ ...row, staffName: staffNameOf(state, row.staffId) })),

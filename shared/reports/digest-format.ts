@@ -4,7 +4,7 @@ import { finiteOr0 } from '../core/validate.ts'
 import { formatMoney, type Language, MINUS, signedMoney } from '../core/words.ts'
 import type { digestTexts } from './digest-texts.ts'
 
-/** How the daily summary writes words, amounts and times: the same in a mail, on screen and in a message. */
+/** Formats texts, amounts and times of the daily summary, alike in mails, on screen and in messages. */
 
 type DigestKey = keyof typeof digestTexts | (typeof SEEDED_TYPE_LABELS)[keyof typeof SEEDED_TYPE_LABELS]
 
@@ -13,8 +13,8 @@ export type DigestTranslate = (language: Language, key: DigestKey, params?: Para
 
 const NO_VALUE = '—'
 
-/** Messages and text mails wrap badly at spaces that may not break. */
-const breakable = (text: string) => text.replace(/[\u00a0\u202f]/g, ' ')
+/** Messages and text mails wrap badly at non-breaking spaces. */
+const withBreakableSpaces = (text: string) => text.replace(/[\u00a0\u202f]/g, ' ')
 
 export function digestFormatter(
   language: Language,
@@ -22,37 +22,37 @@ export function digestFormatter(
   locale: string,
   currency = 'IDR',
   timeZone: string = DEFAULT_TIME_ZONE,
-  /** When it is read. */
+  /** Time of reading, for `isToday`. */
   now?: number,
 ) {
-  const numbers = new Intl.NumberFormat(locale, { maximumFractionDigits: 1 })
-  const clock = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
-  const times = new Intl.DateTimeFormat(locale, { timeZone, ...clock })
-  const long = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' } as const
-  const days = new Intl.DateTimeFormat(locale, { timeZone: 'UTC', ...long })
-  const months = new Intl.DateTimeFormat(locale, { timeZone: 'UTC', month: 'long', year: 'numeric' })
-  const shortDays = new Intl.DateTimeFormat(locale, {
+  const numberFormat = new Intl.NumberFormat(locale, { maximumFractionDigits: 1 })
+  const timeOptions = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
+  const timeFormat = new Intl.DateTimeFormat(locale, { timeZone, ...timeOptions })
+  const dayOptions = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' } as const
+  const dayFormat = new Intl.DateTimeFormat(locale, { timeZone: 'UTC', ...dayOptions })
+  const monthFormat = new Intl.DateTimeFormat(locale, { timeZone: 'UTC', month: 'long', year: 'numeric' })
+  const shortDayFormat = new Intl.DateTimeFormat(locale, {
     timeZone: 'UTC',
     weekday: 'short',
     day: 'numeric',
     month: 'short',
   })
-  const noon = (day: string) => Date.parse(`${day}T12:00:00Z`)
-  const money = (value: unknown) => breakable(formatMoney(finiteOr0(value), currency, language))
-  const written = (value: unknown) => numbers.format(finiteOr0(value))
+  const noonOf = (day: string) => Date.parse(`${day}T12:00:00Z`)
+  const money = (value: unknown) => withBreakableSpaces(formatMoney(finiteOr0(value), currency, language))
+  const formatNumber = (value: unknown) => numberFormat.format(finiteOr0(value))
 
   return {
     tr: (key: DigestKey, params?: Params) => translate(language, key, params),
     money,
     signed: (value: number) => signedMoney(value, money),
-    number: written,
+    number: formatNumber,
     percent: (value: number, base: number) =>
-      base ? `${value >= base ? '+' : MINUS}${written(Math.abs(((value - base) / base) * 100))} %` : NO_VALUE,
-    time: (at: string | null | undefined) => (at ? times.format(Date.parse(at)) : NO_VALUE),
+      base ? `${value >= base ? '+' : MINUS}${formatNumber(Math.abs(((value - base) / base) * 100))} %` : NO_VALUE,
+    time: (at: string | null | undefined) => (at ? timeFormat.format(Date.parse(at)) : NO_VALUE),
     isToday: (day: string) => now !== undefined && localDay(now, timeZone) === day,
-    day: (day: string) => days.format(noon(day)),
-    shortDay: (day: string) => shortDays.format(noon(day)),
-    monthName: (month: string) => months.format(noon(`${month}-01`)),
+    day: (day: string) => dayFormat.format(noonOf(day)),
+    shortDay: (day: string) => shortDayFormat.format(noonOf(day)),
+    monthName: (month: string) => monthFormat.format(noonOf(`${month}-01`)),
   }
 }
 

@@ -6,18 +6,18 @@ import { isClosed, openEngagements } from '../value/orders.ts'
 
 export type OrderRow = Pick<Engagement, 'id' | 'kind' | 'customerName' | 'dueAt' | 'total' | 'status'>
 
-/** What is picked up the next day, what should have been, and the money that has been held for long. */
+/** Orders due the next day, overdue orders and old deposits; null if there are none. */
 export function ordersOfDay(state: State, storeId: string, { end, next }: { end: string; next: DayWindow }) {
-  const open = openEngagements(state)
+  const openOrders = openEngagements(state)
     .filter((engagement) => !isClosed(engagement) && engagement.storeId === storeId && engagement.dueAt)
     .map(({ id, kind, customerName = '', dueAt, total, status }): OrderRow => {
       return { id, kind, customerName, dueAt, total, status }
     })
     .sort((a, b) => Date.parse(a.dueAt) - Date.parse(b.dueAt))
-  const due = ({ dueAt }: OrderRow) => Date.parse(dueAt)
+  const dueTime = ({ dueAt }: OrderRow) => Date.parse(dueAt)
   const orders = {
-    tomorrow: open.filter((row) => due(row) >= next.start && due(row) < next.end),
-    overdue: open.filter((row) => due(row) < Date.parse(end)),
+    tomorrow: openOrders.filter((row) => dueTime(row) >= next.start && dueTime(row) < next.end),
+    overdue: openOrders.filter((row) => dueTime(row) < Date.parse(end)),
     heldOver30: (state.valueReceipts ? depositsHeldReport(state, { at: end, storeId }).rows : [])
       .filter(({ ageDays }) => ageDays > OLD_DEPOSIT_DAYS)
       .map(({ engagementId, customerName, held, ageDays }) => ({ engagementId, customerName, held, ageDays })),

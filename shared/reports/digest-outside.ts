@@ -8,9 +8,9 @@ import type { RefusalRow } from '../wire/refusal-row.ts'
 import { report } from './summary.ts'
 import { personOf } from './who.ts'
 
-/** What a digest learns from elsewhere: the shop server, the calendar of taxes and the plugins. */
+/** Parts of the digest that come from the shop server, the tax calendar and the plugins. */
 
-/** A refused sale as the server keeps it. */
+/** A refused command as the server keeps it. */
 interface RejectedRow {
   accepted?: boolean
   type?: string
@@ -25,14 +25,14 @@ interface DigestIntegrations {
   keysExpired: Array<{ id: string; name: string; prefix: string; expiresAt: string }>
 }
 
-/** What a plugin has to say. */
+/** A section that a plugin adds. */
 export interface DigestSection {
   kind: string
   title: string
   lines: string[]
 }
 
-/** What only the shop server knows. */
+/** Facts that only the shop server has. */
 export interface ServerFacts {
   rejected?: readonly RejectedRow[] | null
   incidents?: { print?: unknown; payment?: unknown } | null
@@ -40,36 +40,36 @@ export interface ServerFacts {
   closedMonths?: readonly string[] | null
 }
 
-/** A table is paid share by share, too. */
-const TAKING = ['sale.complete', 'ticket.pay'] as const
+/** Includes shares that guests pay on an open ticket. */
+const PAYMENT_COMMANDS = ['sale.complete', 'ticket.pay'] as const
 
-/** Refused sales, each with who made it and what became of it, and refunds, whose money is below zero. */
-export function refusedOfDay(state: State, given: readonly RejectedRow[] | null | undefined) {
-  const rows: readonly RejectedRow[] | null = Array.isArray(given) ? given : null
-  const refused = (...types: string[]) =>
+/** Refused sales, each with its author and outcome, and sums of refused refunds, whose amounts are negative. */
+export function refusedOfDay(state: State, rejected: readonly RejectedRow[] | null | undefined) {
+  const rows: readonly RejectedRow[] | null = Array.isArray(rejected) ? rejected : null
+  const refusedOfTypes = (...types: string[]) =>
     (rows ?? []).filter(({ accepted, type = '' }) => accepted !== true && types.includes(type))
-  const pending = (...types: string[]) => {
-    const open = refused(...types).filter(({ settled }) => !settled)
+  const unsettledTotals = (...types: string[]) => {
+    const unsettled = refusedOfTypes(...types).filter(({ settled }) => !settled)
     return {
-      count: open.length,
-      amount: sum(open, (row) => finiteOr0(row.amount)),
-      cash: sum(open, (row) => finiteOr0(row.cash)),
+      count: unsettled.length,
+      amount: sum(unsettled, (row) => finiteOr0(row.amount)),
+      cash: sum(unsettled, (row) => finiteOr0(row.cash)),
     }
   }
-  const refusedRefunds = pending('sale.refund', 'ticket.refundPayment')
-  const refusedSales = refused(...TAKING).map(({ actor, amount, cash, settled }) => {
+  const refusedRefunds = unsettledTotals('sale.refund', 'ticket.refundPayment')
+  const refusedSales = refusedOfTypes(...PAYMENT_COMMANDS).map(({ actor, amount, cash, settled }) => {
     const money = { amount: finiteOr0(amount), cash: finiteOr0(cash) }
     return { staff: personOf(state, actor), ...money, outcome: settled ?? ('open' as const) }
   })
   return {
-    // Null where the device can't know.
-    rejected: rows && pending(...TAKING),
+    // Null on a device, which can't know.
+    rejected: rows && unsettledTotals(...PAYMENT_COMMANDS),
     ...(refusedSales.length && { refusedSales }),
     ...(refusedRefunds.count && { refusedRefunds }),
   }
 }
 
-/** On the last day of a month, the month whose taxes are still to close. */
+/** Returns the month if `day` is its last one and its taxes are still to close. */
 export function fiscalReminder(
   state: State,
   storeId: string,
@@ -77,31 +77,33 @@ export function fiscalReminder(
   closedMonths: readonly string[] | null = null,
 ): { month: string } | null {
   const month = day.slice(0, 7)
-  const due = pluginActive(state, 'l10n_id', storeId) && shiftDay(day, 1).endsWith('-01')
-  return due && !closedMonths?.includes(month) ? { month } : null
+  const isDue = pluginActive(state, 'l10n_id', storeId) && shiftDay(day, 1).endsWith('-01')
+  return isDue && !closedMonths?.includes(month) ? { month } : null
 }
 
-export function integrationsOf(given: Partial<DigestIntegrations> | null | undefined): DigestIntegrations | null {
-  const webhooksDisabled = (given?.webhooksDisabled ?? []).map((row) => pick(row, ['id', 'url', 'disabledAt']))
-  const keysExpired = (given?.keysExpired ?? []).map((row) => pick(row, ['id', 'name', 'prefix', 'expiresAt']))
+export function integrationFaults(
+  integrations: Partial<DigestIntegrations> | null | undefined,
+): DigestIntegrations | null {
+  const webhooksDisabled = (integrations?.webhooksDisabled ?? []).map((row) => pick(row, ['id', 'url', 'disabledAt']))
+  const keysExpired = (integrations?.keysExpired ?? []).map((row) => pick(row, ['id', 'name', 'prefix', 'expiresAt']))
   return webhooksDisabled.length || keysExpired.length ? { webhooksDisabled, keysExpired } : null
 }
 
-export function incidentsOf(given: ServerFacts['incidents']) {
-  const count = (value: unknown) => Math.max(0, Math.trunc(Number(value)) || 0)
-  return given ? { print: count(given.print), payment: count(given.payment) } : null
+export function incidentCounts(incidents: ServerFacts['incidents']) {
+  const parseCount = (value: unknown) => Math.max(0, Math.trunc(Number(value)) || 0)
+  return incidents ? { print: parseCount(incidents.print), payment: parseCount(incidents.payment) } : null
 }
 
 /**
- * What plugins add; a row without a title and lines of its own is left out. The report comes with the question, so that a
- * till that never asks doesn't download it.
+ * Sections that plugins add; incomplete ones are left out. Plugins receive `report` here instead of importing it, so
+ * that a till without digests doesn't download it.
  */
 export function pluginDigestRows(state: State, storeId: string, day: string): DigestSection[] {
   const rows: unknown = runHooks<unknown>('digest.section', state, [], { storeId, day, report })
   return (Array.isArray(rows) ? rows : []).flatMap((row: unknown) => {
     if (!isPlainObject(row)) return []
     const { kind, title, lines } = row
-    const whole = typeof kind === 'string' && kind.includes('.') && typeof title === 'string'
-    return whole && Array.isArray(lines) && lines.length ? { kind, title, lines: lines.map(String) } : []
+    const hasTitle = typeof kind === 'string' && kind.includes('.') && typeof title === 'string'
+    return hasTitle && Array.isArray(lines) && lines.length ? { kind, title, lines: lines.map(String) } : []
   })
 }

@@ -6,7 +6,7 @@ import { shopTimeZone } from '../state/time-zone.ts'
 import type { Digest } from './digest.ts'
 import type { DigestFormatter } from './digest-format.ts'
 
-/** When the daily summary is mailed, to whom, and in which language it is written. */
+/** Subject, recipients and time of the mail with the daily summary. */
 
 export function digestSubject(digest: Pick<Digest, 'storeName' | 'day'>, { tr, shortDay }: DigestFormatter): string {
   return tr('digest.subject', { store: digest.storeName, date: shortDay(digest.day) })
@@ -17,10 +17,15 @@ export function digestRecipients(store: Pick<Store, 'digestRecipients'>): string
   return Array.isArray(digestRecipients) ? digestRecipients.filter(Boolean) : []
 }
 
-/** The business day whose summary a store is to be sent; from its sending time on, the same all day. */
+/**
+ * Returns the business day whose summary is to be mailed: the same from the store's sending time until midnight, and
+ * null before.
+ */
 export function digestDue(state: State, store: Store | undefined, now: number): string | null {
   if (!store || store.active === false || store.digestEnabled !== true || !digestRecipients(store).length) return null
   const timeZone = shopTimeZone(state)
-  const sending = zonedTime(localDay(now, timeZone), store.digestTime || DIGEST_DEFAULTS.time, timeZone)
-  return now < sending ? null : lastCompletedDay(sending, store.dayStartsAt || DIGEST_DEFAULTS.dayStartsAt, timeZone)
+  const sendingTime = zonedTime(localDay(now, timeZone), store.digestTime || DIGEST_DEFAULTS.time, timeZone)
+  return now < sendingTime
+    ? null
+    : lastCompletedDay(sendingTime, store.dayStartsAt || DIGEST_DEFAULTS.dayStartsAt, timeZone)
 }

@@ -11,7 +11,7 @@ import { MAIN_STORE } from '../state/shops.ts'
 import { accountCustomerId, servesStore } from '../value/account.ts'
 import { receivableBalances, receivableMoves } from '../value/ledger.ts'
 
-/** A tab is told from this age on. */
+/** Tabs are listed from this age. */
 const AGEING_DAYS = 7
 
 interface Charge {
@@ -21,15 +21,15 @@ interface Charge {
   amount: number
 }
 
-/** What each customer had not paid at an instant: payments pay the oldest charges first. */
+/** Unpaid charges of each customer at an instant. Payments settle the oldest charges first. */
 function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
-  const customerOf = ({ accountId }: ReceivableMove) => accountCustomerId(accountId)
+  const moveCustomerId = ({ accountId }: ReceivableMove) => accountCustomerId(accountId)
   const moves = receivableMoves(state)
-    .filter((move) => move.kind !== 'carry' && customerOf(move) !== null && move.at < end)
+    .filter((move) => move.kind !== 'carry' && moveCustomerId(move) !== null && move.at < end)
     .sort((a, b) => compareStrings(a.at, b.at))
   const queues = new Map<string, Charge[]>()
   for (const move of moves) {
-    const customerId = customerOf(move) as string
+    const customerId = moveCustomerId(move) as string
     const queue = getOrCreate(queues, customerId, () => [])
     const { at, storeId, amount } = move
     if (amount > 0) queue.push({ at, dueAt: move.dueAt || at, storeId: storeId ?? MAIN_STORE, amount })
@@ -44,7 +44,10 @@ function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
   return queues
 }
 
-/** What is late on the accounts that were opened, and the guests who left without settling; nothing without any. */
+/**
+ * Overdue balances of agencies, companies and folios, and guests who left without settling. Customers' tabs aren't
+ * included.
+ */
 export function namedAccounts(state: State, storeId: string, end: string) {
   if (!state.accounts) return {}
   const overdue = receivablesReport(state, { at: end, storeId })
@@ -68,7 +71,7 @@ export function namedAccounts(state: State, storeId: string, end: string) {
   return { ...(overdue.length && { overdue }), ...(departures.length && { departures }) }
 }
 
-/** The customers of a shop who have owed money for a week or more; whoever has a month to pay isn't told before. */
+/** Customers of a shop who have owed money for a week or more. They are left out while no charge is due. */
 export function ageingTabs(state: State, storeId: string, end: number) {
   const tabs = [...unpaidCharges(state, new Date(end).toISOString())].flatMap(([customerId, queue]) => {
     const [oldest] = queue

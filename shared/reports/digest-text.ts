@@ -6,11 +6,11 @@ import type { ConsolidatedDigest, Digest } from './digest.ts'
 import type { ControlGroup, ReasonText, WeekRow } from './digest-controls.ts'
 import type { DigestFormatter } from './digest-format.ts'
 import type { OrderRow } from './digest-orders.ts'
-import type { InShift, Person } from './who.ts'
+import type { Person, ShiftPeople } from './who.ts'
 
-/** The daily summary as one text. Asterisks are how a message shows a title in bold. */
+/** The daily summary as one text. Messages show titles between asterisks in bold. */
 
-/** A shop with hundreds of unpaid tabs still gets a text that is read to its end. */
+/** Rows per section: a shop with hundreds of unpaid tabs still gets a readable text. */
 export const DIGEST_LIMITS = Object.freeze({
   controls: 10,
   cashOuts: 12,
@@ -25,14 +25,14 @@ const bold = (text: string) => `*${text}*`
 
 interface SectionOptions<Row> {
   limit?: number
-  /** What the rows that don't fit are worth together. */
+  /** Adds up the rows beyond the limit. */
   amount?: (row: Row) => number | null
 }
 
 function createWriter(fmt: DigestFormatter) {
   const { tr, money } = fmt
 
-  /** Nothing at all without rows. */
+  /** Returns no lines, and no title either, if there are no rows. */
   function section<Row>(
     title: string,
     rows: readonly Row[] = [],
@@ -41,24 +41,24 @@ function createWriter(fmt: DigestFormatter) {
   ): string[] {
     if (!rows.length) return []
     const hidden = rows.slice(limit)
-    const more = () =>
+    const moreLine = () =>
       amount
         ? tr('digest.more', { count: hidden.length, amount: money(sum(hidden, amount)) })
         : tr('digest.moreCount', { count: hidden.length })
-    const lines = [...rows.slice(0, limit).map(write), ...(hidden.length ? [more()] : [])]
+    const lines = [...rows.slice(0, limit).map(write), ...(hidden.length ? [moreLine()] : [])]
     return ['', bold(title), ...lines.map((line) => `- ${line}`)]
   }
 
-  const person = ({ name, ownerKey, id }: Person) => name || (ownerKey ? tr('reports.ownerKey') : id) || '—'
-  /** Who did it, who let them, and whose shift it was where that is another person. */
-  function who({ staff: keeper, by, agreed }: InShift): string {
-    const doer = person(by ?? keeper)
-    const name = agreed ? tr('digest.authorizedBy', { name: doer, by: person(agreed) }) : doer
-    return by ? tr('digest.inShift', { name, keeper: person(keeper) }) : name
+  const personName = ({ name, ownerKey, id }: Person) => name || (ownerKey ? tr('reports.ownerKey') : id) || '—'
+  /** Names who did it, who approved it and, if that is another person, whose shift it was. */
+  function peopleText({ staff: keeper, by, agreed }: ShiftPeople): string {
+    const doer = personName(by ?? keeper)
+    const name = agreed ? tr('digest.authorizedBy', { name: doer, by: personName(agreed) }) : doer
+    return by ? tr('digest.inShift', { name, keeper: personName(keeper) }) : name
   }
-  const reason = ({ reason: text, reasonKey }: ReasonText) =>
+  const reasonLabel = ({ reason: text, reasonKey }: ReasonText) =>
     text || (reasonKey && tr(`reasons.seed.${reasonKey}`)) || tr('digest.noReason')
-  return { section, person, who, reason }
+  return { section, personName, peopleText, reasonLabel }
 }
 
 type Writer = ReturnType<typeof createWriter>
@@ -67,11 +67,11 @@ function salesLines(digest: Digest, fmt: DigestFormatter, { section }: Writer): 
   const { tr, money, percent, shortDay } = fmt
   const { sales, compare, discounts, tips, orderTypes } = digest
   const { lastWeek, average } = compare
-  const paidBy = ({ type, name }: Digest['payments'][number]) => {
+  const paymentLabel = ({ type, name }: Digest['payments'][number]) => {
     if (type === 'deposit') return tr('digest.byDeposit')
     return type === 'prepaid' ? tr('digest.byPrepaid') : name
   }
-  const types = orderTypes?.map((row) => {
+  const orderTypeTexts = orderTypes?.map((row) => {
     const label = orderTypeLabel(row, tr, tr('digest.noOrderType'))
     return `${label} ${row.tickets} · ${money(row.total)}`
   })
@@ -95,45 +95,53 @@ function salesLines(digest: Digest, fmt: DigestFormatter, { section }: Writer): 
       : []),
     ...(tips ? [tr('digest.tips', { amount: money(tips.total) })] : []),
     ...section(tr('digest.payments'), digest.payments, (row) =>
-      tr('digest.paymentRow', { name: paidBy(row), amount: money(row.amount) }),
+      tr('digest.paymentRow', { name: paymentLabel(row), amount: money(row.amount) }),
     ),
     ...(discounts.amount
       ? ['', tr('digest.discounts', { amount: money(discounts.amount), count: discounts.count })]
       : []),
-    ...(types?.length ? [tr('digest.orderTypes', { list: types.join(' ; ') })] : []),
+    ...(orderTypeTexts?.length ? [tr('digest.orderTypes', { list: orderTypeTexts.join(' ; ') })] : []),
   ]
 }
 
-function emptyDayLines({ lastShift }: Digest, { tr, time }: DigestFormatter, { person }: Writer): string[] {
+function emptyDayLines({ lastShift }: Digest, { tr, time }: DigestFormatter, { personName }: Writer): string[] {
   const title = bold(tr('digest.noSales'))
   if (!lastShift) return [title, tr('digest.noShift')]
   const { staff, openedAt, closedAt } = lastShift
-  const params = { name: person(staff), opened: time(openedAt) }
+  const params = { name: personName(staff), opened: time(openedAt) }
   return [
     title,
     closedAt ? tr('digest.lastShiftClosed', { ...params, closed: time(closedAt) }) : tr('digest.lastShiftOpen', params),
   ]
 }
 
-/** Money that needs an answer: voids, comps, wrong counts and cash without a reason. */
-function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, who, reason }: Writer): string[] {
+/** Money to explain: voids, comps, cash differences, open shifts, and cash outs without a note or a photo. */
+function moneyLines(
+  digest: Digest,
+  fmt: DigestFormatter,
+  { section, personName, peopleText, reasonLabel }: Writer,
+): string[] {
   const { tr, money, signed, time } = fmt
 
   const controlRow = (row: ControlGroup) =>
     tr('digest.controlRow', {
       type: tr(`digest.type.${row.type}`),
-      reason: reason(row),
+      reason: reasonLabel(row),
       count: row.count,
       amount: money(row.amount),
-      name: who(row),
+      name: peopleText(row),
     })
 
   function zRow(row: Digest['zs'][number]): string {
-    const { staff, closedAt, difference, methods, reason: why } = row
+    const { staff, closedAt, difference, methods, reason: differenceReason } = row
     return [
-      tr('digest.zRow', { name: person(staff), time: time(closedAt), amount: signed(difference) }),
-      ...methods.map((slip) => tr('digest.zMethod', { method: slip.name, amount: signed(slip.difference) })),
-      ...(why ? [tr('digest.zReason', { reason: why })] : difference ? [tr('digest.zNoReason')] : []),
+      tr('digest.zRow', { name: personName(staff), time: time(closedAt), amount: signed(difference) }),
+      ...methods.map((method) => tr('digest.zMethod', { method: method.name, amount: signed(method.difference) })),
+      ...(differenceReason
+        ? [tr('digest.zReason', { reason: differenceReason })]
+        : difference
+          ? [tr('digest.zNoReason')]
+          : []),
     ].join(' · ')
   }
 
@@ -145,7 +153,7 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, who
     }),
     ...section(tr('digest.zs'), digest.zs, zRow),
     ...section(tr('digest.openShifts'), digest.openShifts, ({ staff, openedAt }) =>
-      tr('digest.openShiftRow', { name: person(staff), time: time(openedAt) }),
+      tr('digest.openShiftRow', { name: personName(staff), time: time(openedAt) }),
     ),
     ...section(
       tr('digest.cashOuts'),
@@ -157,8 +165,8 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, who
         ]
         return tr('digest.cashOutRow', {
           amount: money(row.amount),
-          name: person(row.staff),
-          reason: reason(row),
+          name: personName(row.staff),
+          reason: reasonLabel(row),
           missing: missing.join(', '),
         })
       },
@@ -167,20 +175,25 @@ function moneyLines(digest: Digest, fmt: DigestFormatter, { section, person, who
   ]
 }
 
-/** What the shop owes its customers: goods to hand over, and money held for long. */
+/** Orders to hand over, and deposits that were held for long. */
 function ordersLines(
   { day, orders }: Digest,
   { tr, money, time, isToday }: DigestFormatter,
   { section }: Writer,
 ): string[] {
   const { tomorrow, overdue, heldOver30 } = orders ?? {}
-  const row = ({ customerName: name, dueAt, total }: OrderRow) =>
+  const orderRow = ({ customerName: name, dueAt, total }: OrderRow) =>
     tr('digest.orderRow', { name, time: time(dueAt), amount: money(total) })
   const options = { limit: DIGEST_LIMITS.openTickets, amount: ({ total }: OrderRow) => total }
   return [
-    // It is mostly read in the morning after.
-    ...section(tr(isToday(shiftDay(day, 1)) ? 'digest.ordersToday' : 'digest.ordersTomorrow'), tomorrow, row, options),
-    ...section(tr('digest.ordersOverdue'), overdue, row, options),
+    // The summary is mostly read the next morning.
+    ...section(
+      tr(isToday(shiftDay(day, 1)) ? 'digest.ordersToday' : 'digest.ordersTomorrow'),
+      tomorrow,
+      orderRow,
+      options,
+    ),
+    ...section(tr('digest.ordersOverdue'), overdue, orderRow, options),
     ...section(
       tr('digest.depositsOld'),
       heldOver30,
@@ -191,7 +204,7 @@ function ordersLines(
 }
 
 function prepaidLines({ prepaid }: Digest, { tr, money, shortDay }: DigestFormatter, { section }: Writer): string[] {
-  const row = ({ account, remaining, units, expiresAt }: PrepaidOfDay['expiring'][number]) =>
+  const expiringRow = ({ account, remaining, units, expiresAt }: PrepaidOfDay['expiring'][number]) =>
     tr('digest.prepaidExpiringRow', {
       account,
       amount: units === undefined ? money(remaining) : tr('digest.prepaidUnits', { count: units }),
@@ -201,16 +214,16 @@ function prepaidLines({ prepaid }: Digest, { tr, money, shortDay }: DigestFormat
     ...section(tr('digest.prepaid'), prepaid ? [prepaid] : [], ({ sold, used }) =>
       tr('digest.prepaidRow', { sold: money(sold), used: money(used) }),
     ),
-    ...section(tr('digest.prepaidExpiring'), prepaid?.expiring, row, {
+    ...section(tr('digest.prepaidExpiring'), prepaid?.expiring, expiringRow, {
       limit: DIGEST_LIMITS.accounts,
       amount: ({ remaining }) => remaining,
     }),
   ]
 }
 
-/** What is still open: tickets, tabs, refused sales and things to set right elsewhere. */
+/** Unfinished business: tickets, tabs, orders, refused sales, and faults to fix elsewhere. */
 function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string[] {
-  const { section, person } = writer
+  const { section, personName } = writer
   const { tr, money, time, shortDay, monthName } = fmt
   const { refusedSales, refusedRefunds, incidents, integrations, fiscal } = digest
   const webhooks = (integrations?.webhooksDisabled ?? []).map(({ url }) => tr('digest.webhookDisabledRow', { url }))
@@ -250,7 +263,7 @@ function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string
       refusedSales,
       ({ staff, amount, cash, outcome }) =>
         tr('digest.rejectedRow', {
-          name: person(staff),
+          name: personName(staff),
           amount: money(amount),
           cash: money(cash),
           outcome: tr(`digest.refused.${outcome}`),
@@ -272,17 +285,19 @@ function openLines(digest: Digest, fmt: DigestFormatter, writer: Writer): string
   ]
 }
 
-function approvalLines(digest: Digest, fmt: DigestFormatter, { section, person }: Writer): string[] {
+function approvalLines(digest: Digest, fmt: DigestFormatter, { section, personName }: Writer): string[] {
   const { tr, money } = fmt
   const { approvals, losses } = digest
-  const approved = approvals.count
+  const approvalTexts = approvals.count
     ? [
         tr('digest.approvalsRow', { count: approvals.count, offline: approvals.offline }),
-        ...approvals.selfBy.map(({ staff, count }) => tr('digest.approvalsSelfRow', { name: person(staff), count })),
+        ...approvals.selfBy.map(({ staff, count }) =>
+          tr('digest.approvalsSelfRow', { name: personName(staff), count }),
+        ),
       ]
     : []
   return [
-    ...section(tr('digest.approvals'), approved),
+    ...section(tr('digest.approvals'), approvalTexts),
     ...section(
       tr('digest.corrections'),
       digest.corrections,
@@ -292,7 +307,7 @@ function approvalLines(digest: Digest, fmt: DigestFormatter, { section, person }
           from: row.from.join(' + '),
           to: row.to.join(' + '),
           amount: money(row.total),
-          name: person(row.staff),
+          name: personName(row.staff),
           reason: row.reason || tr('digest.noReason'),
         }),
       { limit: DIGEST_LIMITS.controls, amount: (row) => row.total },
@@ -338,7 +353,7 @@ function stockLines(digest: Digest, { tr, time, number, money }: DigestFormatter
   ]
 }
 
-function weekLines({ week }: Digest, fmt: DigestFormatter, { section, person }: Writer): string[] {
+function weekLines({ week }: Digest, fmt: DigestFormatter, { section, personName }: Writer): string[] {
   const { tr, money, shortDay } = fmt
   function details(row: WeekRow): string {
     const parts = [
@@ -351,7 +366,7 @@ function weekLines({ week }: Digest, fmt: DigestFormatter, { section, person }: 
   return section(
     tr('digest.week', { from: shortDay(week.from), to: shortDay(week.to) }),
     week.rows,
-    (row) => tr('digest.weekRow', { name: person(row.staff), details: details(row) }),
+    (row) => tr('digest.weekRow', { name: personName(row.staff), details: details(row) }),
     { limit: DIGEST_LIMITS.week, amount: (row) => row.voidAmount + row.compAmount + row.differenceAmount },
   )
 }

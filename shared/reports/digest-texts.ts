@@ -1,6 +1,6 @@
 import { type TextRows, untranslated } from '../core/texts.ts'
 
-/** The words of the daily summary, which the shop server mails and every screen shows alike. */
+/** Texts of the daily summary, the same in the shop server's mail and on every screen. */
 export const digestTexts = {
   // The reasons every shop starts with
   'reasons.seed.void.entry_error': { en: 'Entry error', id: 'Salah input', fr: 'Erreur de saisie' },

@@ -24,9 +24,9 @@ const translate: DigestTranslate = (_language, key, params = {}) => {
 }
 const fmt = digestFormatter('en', translate, 'en-ID')
 
-const digestOf = (state: State, more: object = {}) =>
-  computeDigest(state, { storeId: 'main', day: DAY, ...more }) as Digest
-const textOf = (state: State, more?: object) => digestText(digestOf(state, more), fmt)
+const digestOf = (state: State, options: object = {}) =>
+  computeDigest(state, { storeId: 'main', day: DAY, ...options }) as Digest
+const textOf = (state: State, options?: object) => digestText(digestOf(state, options), fmt)
 
 const sell = (id: string, at = '2026-03-02T04:00:00.000Z', more: object = {}) =>
   command(
@@ -248,8 +248,8 @@ describe('who did it, who let them, and whose shift it was', () => {
     command('ticket.save', { id: 'u', lines: [tea] }),
     command('ticket.pay', { id: 'share', ticketId: 'u', methodId: 'cash', amount: 5_000 }),
   )
-  const free = { ...coffee, discount: { comp: true, name: 'Friend' } }
-  const undone = { saleId: 'a', lines: [{ lineId: 1, quantity: 1 }], void: true, reason: 'Mistake' }
+  const compedCoffee = { ...coffee, discount: { comp: true, name: 'Friend' } }
+  const voidedSale = { saleId: 'a', lines: [{ lineId: 1, quantity: 1 }], void: true, reason: 'Mistake' }
   const repaid = { saleId: 'a', payments: [{ methodId: 'qris', amount: 25_000, verified: true }], reason: 'Typo' }
   const out = { shiftId: 's', type: 'out', amount: 9_000 }
   const at = `${DAY}T05:00:00.000Z`
@@ -263,10 +263,10 @@ describe('who did it, who let them, and whose shift it was', () => {
       null,
       'Owner (access key) · Ana’s shift',
     ],
-    ['sale.refund', undone, 'mia', null, 'Rp 25.000 — Mia · Ana’s shift'],
-    ['sale.refund', undone, 'budi', 'mia', 'Rp 25.000 — Budi (authorised by Mia) · Ana’s shift'],
-    ['sale.complete', { lines: [free], payments: [] }, 'ana', 'mia', 'Rp 25.000 — Ana (authorised by Mia)'],
-    ['sale.complete', { lines: [free], payments: [] }, 'owner', 'owner', 'Rp 25.000 — Owner · Ana’s shift'],
+    ['sale.refund', voidedSale, 'mia', null, 'Rp 25.000 — Mia · Ana’s shift'],
+    ['sale.refund', voidedSale, 'budi', 'mia', 'Rp 25.000 — Budi (authorised by Mia) · Ana’s shift'],
+    ['sale.complete', { lines: [compedCoffee], payments: [] }, 'ana', 'mia', 'Rp 25.000 — Ana (authorised by Mia)'],
+    ['sale.complete', { lines: [compedCoffee], payments: [] }, 'owner', 'owner', 'Rp 25.000 — Owner · Ana’s shift'],
     ['cash.move', out, 'budi', 'mia', 'Rp 9.000 · Budi · no reason'],
     ['sale.repay', repaid, 'mia', null, '(Rp 25.000) — Mia · Typo'],
     ['shift.close', { id: 's', actualCash: 0 }, 'mia', 'owner', 'Ana, closed 02 Mar, 13.00:'],
@@ -283,7 +283,7 @@ describe('who did it, who let them, and whose shift it was', () => {
     ['writes a note', 2, 1, [], ['ana']],
     ['takes off the tea', 2, 0, [], ['ana']],
     ['makes it one coffee', 1, 1, [], ['ana']],
-    ['gives away a tea, too', 2, 1, [{ itemId: 'tea', quantity: 1, discount: free.discount }], ['ana', 'budi']],
+    ['gives away a tea, too', 2, 1, [{ itemId: 'tea', quantity: 1, discount: compedCoffee.discount }], ['ana', 'budi']],
   ])('Ana gives two coffees away with an order, and Budi %s', (_what, coffees, teas, more, told) => {
     const settings = { ...start.settings, orders: { enabled: true } } as State['settings']
     const [customers, approval] = [[{ id: 'sari', name: 'Sari' }], { staffId: 'mia', actions: ['comp' as const] }]
@@ -292,10 +292,17 @@ describe('who did it, who let them, and whose shift it was', () => {
       { itemId: 'tea', quantity: 1 },
     ]
     const order = { id: 'o', kind: 'order', customerId: 'sari', dueAt: at }
-    const lines = dishes.map((dish) => (dish.itemId === 'coffee' ? { ...dish, discount: free.discount } : dish))
-    const known = { dueAt: at, lines: dishes.map((dish, index) => ({ ...dish, id: index + 1 })) }
-    const left = known.lines.map((dish) => ({ ...dish, quantity: dish.itemId === 'coffee' ? coffees : teas }))
-    const next = { lines: [...left.filter(({ quantity }) => quantity), ...more], note: 'Back door', changedFrom: known }
+    const lines = dishes.map((dish) => (dish.itemId === 'coffee' ? { ...dish, discount: compedCoffee.discount } : dish))
+    const previousCopy = { dueAt: at, lines: dishes.map((dish, index) => ({ ...dish, id: index + 1 })) }
+    const remaining = previousCopy.lines.map((dish) => ({
+      ...dish,
+      quantity: dish.itemId === 'coffee' ? coffees : teas,
+    }))
+    const next = {
+      lines: [...remaining.filter(({ quantity }) => quantity), ...more],
+      note: 'Back door',
+      changedFrom: previousCopy,
+    }
     const state = run(
       // Where nobody opens shifts, nobody keeps one either.
       { ...start, settings, customers, shifts: [] },
@@ -317,10 +324,14 @@ describe('who did it, who let them, and whose shift it was', () => {
       payments: [{ methodId: 'cash', amount: 14_000 }],
     }
     const by = { actor: 'mia', at }
-    const state = run(start, command('sale.complete', less, by), command('sale.refund', { ...undone, void: false }, by))
+    const state = run(
+      start,
+      command('sale.complete', less, by),
+      command('sale.refund', { ...voidedSale, void: false }, by),
+    )
     const { discounts, refunds } = salesBreakdown(state)
     expect([...discounts, ...refunds].map((row) => row.staffId)).toEqual(['ana', 'mia'])
-    const { controls, week } = digestOf(run(start, command('sale.refund', undone, by)))
+    const { controls, week } = digestOf(run(start, command('sale.refund', voidedSale, by)))
     expect(controls).toMatchObject([{ staff: { id: 'ana' }, by: { id: 'mia' } }])
     expect(week.rows).toMatchObject([{ staff: { id: 'mia' }, voids: 1, voidAmount: 25_000 }])
   })

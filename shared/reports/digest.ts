@@ -23,8 +23,8 @@ import { controlEvents, controlGroups, reasonText, weekRows } from './digest-con
 import { ordersOfDay } from './digest-orders.ts'
 import {
   fiscalReminder,
-  incidentsOf,
-  integrationsOf,
+  incidentCounts,
+  integrationFaults,
   pluginDigestRows,
   refusedOfDay,
   type ServerFacts,
@@ -39,13 +39,13 @@ interface DigestOptions extends ServerFacts {
   day: string
 }
 
-const WEEK = 7
-const WEEKS_BACK = [7, 14, 21, 28]
+const DAYS_PER_WEEK = 7
+const COMPARED_DAYS_BACK = [7, 14, 21, 28]
 
-const storeOf = (row: { storeId?: string | null }) => row.storeId ?? MAIN_STORE
+const storeIdOf = (row: { storeId?: string | null }) => row.storeId ?? MAIN_STORE
 
-/** The store's business days, and what a report is asked for them. */
-function calendarOf(state: State, store: Store) {
+/** Business days of a store, as windows and as report filters. */
+function createCalendar(state: State, store: Store) {
   const dayStartsAt = store.dayStartsAt || DIGEST_DEFAULTS.dayStartsAt
   const timeZone = shopTimeZone(state)
   const window = (day: string): DayWindow => dayWindow(day, dayStartsAt, timeZone)
@@ -58,33 +58,35 @@ function calendarOf(state: State, store: Store) {
   return { dayStartsAt, timeZone, window, filters }
 }
 
-type Calendar = ReturnType<typeof calendarOf>
+type Calendar = ReturnType<typeof createCalendar>
 
 function dayFigures(state: State, { window, filters }: Calendar, day: string) {
   const { totalSales, transactions } = report(state, filters(window(day)))
   return { day, net: totalSales, receipts: transactions }
 }
 
-/** The same weekday before, as far back as the shop sold anything. */
-function comparisons(state: State, store: Store, calendar: Calendar, day: string) {
-  const soldBefore = (end: number) =>
+/** Figures of the same weekday in the last four weeks, back to the store's first sale. */
+function weekdayComparisons(state: State, store: Store, calendar: Calendar, day: string) {
+  const hasSalesBefore = (end: number) =>
     firstNaming(state.sales, storeIn, store.id, (row) => row.type === 'SALE' && Date.parse(row.at) < end) !== undefined
-  const weeks = WEEKS_BACK.map((days) => shiftDay(day, -days)).filter((past) => soldBefore(calendar.window(past).end))
-  const figures = weeks.map((past) => dayFigures(state, calendar, past))
-  const mean = (key: 'net' | 'receipts') => sum(figures, (row) => row[key]) / figures.length
-  const lastWeek = shiftDay(day, -WEEK)
+  const comparedDays = COMPARED_DAYS_BACK.map((days) => shiftDay(day, -days)).filter((pastDay) =>
+    hasSalesBefore(calendar.window(pastDay).end),
+  )
+  const figures = comparedDays.map((pastDay) => dayFigures(state, calendar, pastDay))
+  const average = (key: 'net' | 'receipts') => sum(figures, (row) => row[key]) / figures.length
+  const lastWeek = shiftDay(day, -DAYS_PER_WEEK)
   return {
     lastWeek: figures.find((row) => row.day === lastWeek) ?? dayFigures(state, calendar, lastWeek),
     average: figures.length
-      ? { net: Math.round(mean('net')), receipts: Math.round(mean('receipts') * 10) / 10, days: figures.length }
+      ? { net: Math.round(average('net')), receipts: Math.round(average('receipts') * 10) / 10, days: figures.length }
       : null,
   }
 }
 
-/** Closed shifts whose cash or slips were off. */
-function zRows(state: State, store: Store, inDay: (at: string | undefined) => boolean) {
+/** Closed shifts whose cash or slips differed from what was expected. */
+function shiftDifferences(state: State, store: Store, isInDay: (at: string | undefined) => boolean) {
   return state.shifts
-    .filter((shift) => storeOf(shift) === store.id && shift.status === 'closed' && inDay(shift.closedAt))
+    .filter((shift) => storeIdOf(shift) === store.id && shift.status === 'closed' && isInDay(shift.closedAt))
     .map((shift) => ({
       shiftId: shift.id,
       staff: personOf(state, shift.staffId),
@@ -102,10 +104,10 @@ function zRows(state: State, store: Store, inDay: (at: string | undefined) => bo
     .sort((a, b) => compareStrings(a.closedAt, b.closedAt))
 }
 
-/** Cash that left a drawer without a note or a photo. What guests got back of money without a receipt has neither. */
-function unjustified(state: State, store: Store, inDay: (at: string) => boolean) {
+/** Cash outs without a note or a photo. Money that guests got back without a receipt needs neither. */
+function unjustifiedCashOuts(state: State, store: Store, isInDay: (at: string) => boolean) {
   return state.cashMovements
-    .filter((row) => row.type === 'out' && storeOf(row) === store.id && inDay(writtenAt(row)))
+    .filter((row) => row.type === 'out' && storeIdOf(row) === store.id && isInDay(writtenAt(row)))
     .filter((row) => !row.moneyId && !row.came && !(row.note?.trim() && row.photos?.length))
     .map((row) => ({
       id: row.id,
@@ -116,21 +118,21 @@ function unjustified(state: State, store: Store, inDay: (at: string) => boolean)
       missingNote: !row.note?.trim(),
       missingPhoto: !row.photos?.length,
     }))
-    .sort((one, other) => compareStrings(one.at, other.at))
+    .sort((a, b) => compareStrings(a.at, b.at))
 }
 
 function ticketAmount(state: State, ticket: State['tickets'][number], at: string): number | null {
   try {
     return ticketTotal(state, pricedTicket(ticket), at)
   } catch {
-    // An item may be gone since, or the shop be closed: the ticket is told all the same.
+    // An item may have been deleted since, or the shop closed: the ticket is listed without its amount.
     return null
   }
 }
 
 function openTickets(state: State, store: Store, end: string) {
   return state.tickets
-    .filter((ticket) => storeOf(ticket) === store.id && (ticket.createdAt ?? '') < end)
+    .filter((ticket) => storeIdOf(ticket) === store.id && (ticket.createdAt ?? '') < end)
     .map((ticket) => ({
       id: ticket.id,
       name: ticket.name ?? '',
@@ -155,22 +157,24 @@ function lowStock(state: State, store: Store) {
     .sort((a, b) => a.quantity - b.quantity || a.name.localeCompare(b.name))
 }
 
-/** Favourites that nobody bought all week. */
+/** Favourites that weren't sold in the period. */
 function unsoldFavorites(state: State, store: Store, filters: ReportFilters) {
   if (!store.favorites?.length) return []
-  const sold = new Map<string, number>()
-  const add = (key: string, quantity: number) => sold.set(key, roundQuantity((sold.get(key) ?? 0) + quantity))
+  const soldQuantities = new Map<string, number>()
+  const addSold = (key: string, quantity: number) =>
+    soldQuantities.set(key, roundQuantity((soldQuantities.get(key) ?? 0) + quantity))
   for (const { sale } of reportScope(state, filters).documents()) {
     const sign = sale.type === 'REFUND' ? -1 : 1
     for (const { itemId, variantId, quantity } of sale.lines) {
-      add(itemId, sign * quantity)
-      if (variantId) add(`${itemId}|${variantId}`, sign * quantity)
+      addSold(itemId, sign * quantity)
+      if (variantId) addSold(`${itemId}|${variantId}`, sign * quantity)
     }
   }
   return store.favorites.flatMap((favorite) => {
     const { itemId, variantId } = favorite
     const item = rowById(state.items, itemId)
-    if (!item || item.active === false || (sold.get(variantId ? `${itemId}|${variantId}` : itemId) ?? 0) > 0) return []
+    if (!item || item.active === false || (soldQuantities.get(variantId ? `${itemId}|${variantId}` : itemId) ?? 0) > 0)
+      return []
     const variant = findById(item.variants, variantId)?.name
     return { ...favorite, name: variant ? `${item.name} · ${variant}` : item.name }
   })
@@ -178,38 +182,38 @@ function unsoldFavorites(state: State, store: Store, filters: ReportFilters) {
 
 function storeDigest(state: State, store: Store, options: DigestOptions) {
   const { day } = options
-  const calendar = calendarOf(state, store)
+  const calendar = createCalendar(state, store)
   const { window, filters, timeZone, dayStartsAt } = calendar
   const today = window(day)
   const end = new Date(today.end).toISOString()
-  const weekStart = shiftDay(day, 1 - WEEK)
-  const between = (start: number) => (at: string | undefined) => {
+  const weekStart = shiftDay(day, 1 - DAYS_PER_WEEK)
+  const createPeriodTest = (start: number) => (at: string | undefined) => {
     const stamp = Date.parse(at ?? '')
     return stamp >= start && stamp < today.end
   }
-  const inDay = between(today.start)
-  const inWeek = between(window(weekStart).start)
-  const ofStore = <Row extends { storeId?: string | null }>(rows: readonly Row[] = []) =>
-    rows.filter((row) => storeOf(row) === store.id)
+  const isInDay = createPeriodTest(today.start)
+  const isInWeek = createPeriodTest(window(weekStart).start)
+  const rowsOfStore = <Row extends { storeId?: string | null }>(rows: readonly Row[] = []) =>
+    rows.filter((row) => storeIdOf(row) === store.id)
 
   const summary = report(state, filters(today))
   const breakdown = salesBreakdown(state, filters(today))
   const week = filters(window(weekStart), today)
-  const opened = ofStore(state.shifts).filter((shift) => Date.parse(shift.openedAt) < today.end)
-  const empty = !summary.transactions && !summary.refundTransactions
-  const [last] = empty ? opened.toSorted((a, b) => compareStrings(b.openedAt, a.openedAt)) : []
-  const granted = breakdown.discounts.filter((row) => row.kind !== 'comp')
+  const openedShifts = rowsOfStore(state.shifts).filter((shift) => Date.parse(shift.openedAt) < today.end)
+  const isEmpty = !summary.transactions && !summary.refundTransactions
+  const [lastShift] = isEmpty ? openedShifts.toSorted((a, b) => compareStrings(b.openedAt, a.openedAt)) : []
+  const discountRows = breakdown.discounts.filter((row) => row.kind !== 'comp')
   const { approvals, losses, orderTypes } = breakdown
 
-  const corrections = ofStore(state.paymentCorrections).filter((row) => inDay(row.at))
-  const methods = (rows: ReadonlyArray<{ methodId: string; name: string }>) =>
+  const corrections = rowsOfStore(state.paymentCorrections).filter((row) => isInDay(row.at))
+  const methodNames = (rows: ReadonlyArray<{ methodId: string; name: string }>) =>
     rows.map((row) => row.name || row.methodId)
-  const unsold = unsoldFavorites(state, store, week)
+  const unsoldItems = unsoldFavorites(state, store, week)
   const stockouts = stockoutSummary(state, store.id, day)
   const replenish = replenishActive(state, store.id) ? replenishDigest(state, { storeId: store.id, day }) : null
-  const integrations = integrationsOf(options.integrations)
+  const integrations = integrationFaults(options.integrations)
   const fiscal = fiscalReminder(state, store.id, day, options.closedMonths)
-  const incidents = incidentsOf(options.incidents)
+  const incidents = incidentCounts(options.incidents)
   const sections = pluginDigestRows(state, store.id, day)
   const orders = ordersOfDay(state, store.id, { end, next: window(shiftDay(day, 1)) })
   const prepaid = prepaidDigest(state, { storeId: store.id, start: today.start, end: today.end })
@@ -227,9 +231,13 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     to: end,
     currency: summary.currency,
     // No sale and no refund on this day.
-    empty,
-    lastShift: last
-      ? { staff: personOf(state, last.staffId), openedAt: last.openedAt, closedAt: last.closedAt ?? null }
+    empty: isEmpty,
+    lastShift: lastShift
+      ? {
+          staff: personOf(state, lastShift.staffId),
+          openedAt: lastShift.openedAt,
+          closedAt: lastShift.closedAt ?? null,
+        }
       : null,
     sales: {
       net: summary.totalSales,
@@ -241,15 +249,15 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     payments: summary.payments
       .map(({ name, type, amount, surcharge }) => ({ name, type, amount: amount + surcharge }))
       .filter((row) => row.amount !== 0),
-    compare: comparisons(state, store, calendar, day),
-    discounts: { amount: breakdown.totals.discounts, count: sum(granted, (row) => row.count) },
+    compare: weekdayComparisons(state, store, calendar, day),
+    discounts: { amount: breakdown.totals.discounts, count: sum(discountRows, (row) => row.count) },
     controls: controlGroups(state, controlEvents(state, breakdown)),
-    zs: zRows(state, store, inDay),
-    openShifts: opened
+    zs: shiftDifferences(state, store, isInDay),
+    openShifts: openedShifts
       .filter((shift) => shift.status === 'open')
       .map(({ id, staffId, openedAt }) => ({ shiftId: id, staff: personOf(state, staffId), openedAt }))
       .sort((a, b) => compareStrings(a.openedAt, b.openedAt)),
-    cashOuts: unjustified(state, store, inDay),
+    cashOuts: unjustifiedCashOuts(state, store, isInDay),
     openTickets: openTickets(state, store, end),
     accounts: ageingTabs(state, store.id, today.end),
     ...refusedOfDay(state, options.rejected),
@@ -260,15 +268,15 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
         .filter((row) => row.self > 0)
         .map(({ staffId, self }) => ({ staff: personOf(state, staffId), count: self })),
     },
-    ...(unsold.length && { keyItemsUnsold: unsold }),
+    ...(unsoldItems.length && { keyItemsUnsold: unsoldItems }),
     ...(!stockouts.empty && { stockouts }),
     ...(corrections.length && {
       corrections: corrections.map((row) => ({
         saleId: row.saleId,
         number: row.number ?? null,
         total: row.total,
-        from: methods(row.from),
-        to: methods(row.to),
+        from: methodNames(row.from),
+        to: methodNames(row.to),
         reason: row.reason ?? '',
         staff: personOf(state, row.actor),
         at: row.at,
@@ -289,7 +297,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
       rows: weekRows(
         state,
         controlEvents(state, salesBreakdown(state, week)),
-        ofStore(state.shifts).filter((shift) => shift.status === 'closed' && inWeek(shift.closedAt)),
+        rowsOfStore(state.shifts).filter((shift) => shift.status === 'closed' && isInWeek(shift.closedAt)),
       ),
     },
   }
@@ -297,11 +305,11 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
 
 export type Digest = ReturnType<typeof storeDigest>
 
-/** All shops together, each with its own digest. */
-function consolidated(state: State, day: string) {
+/** Sums over the active shops, with the digest of each. */
+function consolidatedDigest(state: State, day: string) {
   const stores = state.stores.filter(isActive).map((store) => storeDigest(state, store, { storeId: store.id, day }))
-  const total = (key: Exclude<keyof Digest['sales'], 'average'>) => sum(stores, (digest) => digest.sales[key])
-  const [net, receipts] = [total('net'), total('receipts')]
+  const sumSales = (key: Exclude<keyof Digest['sales'], 'average'>) => sum(stores, (digest) => digest.sales[key])
+  const [net, receipts] = [sumSales('net'), sumSales('receipts')]
   return {
     version: 1,
     consolidated: true as const,
@@ -315,19 +323,19 @@ function consolidated(state: State, day: string) {
       net,
       receipts,
       average: receipts ? Math.round(net / receipts) : 0,
-      refunds: total('refunds'),
-      refundCount: total('refundCount'),
+      refunds: sumSales('refunds'),
+      refundCount: sumSales('refundCount'),
     },
     tips: { total: sum(stores, (digest) => digest.tips?.total) },
   }
 }
 
-export type ConsolidatedDigest = ReturnType<typeof consolidated>
+export type ConsolidatedDigest = ReturnType<typeof consolidatedDigest>
 
-/** One business day of a store, or of all of them, as its owner wants to know it. */
+/** The daily summary of one store, or of all. */
 export function computeDigest(state: State, options: DigestOptions): Digest | ConsolidatedDigest {
   const store = findById(state.stores, options.storeId)
   if (!store && options.storeId !== 'all') return fail('UNKNOWN_STORE', 'Unknown digest store')
   if (!isDay(options.day)) return fail('INVALID_FILTER', 'day must be a calendar date (YYYY-MM-DD)')
-  return store ? storeDigest(state, store, options) : consolidated(state, options.day)
+  return store ? storeDigest(state, store, options) : consolidatedDigest(state, options.day)
 }

@@ -5,53 +5,53 @@ import type { EffectiveSale } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { staffNameOf } from './who.ts'
 
-/** What a sale took off its prices, and why. A refund grants nothing. */
+/** Discounts and comps of a sale, with their reasons. Refunds grant none. */
 
 type GrantKind = 'ticket' | 'points' | 'promotion' | 'line' | 'comp'
 
 interface Grant {
   kind: GrantKind
-  /** Null for a discount by hand without a name. */
+  /** Null for a manual discount without a name. */
   reason: string | null
   reasonId?: string
   amount: number
 }
 
-interface Named {
+interface DiscountDetail {
   name?: string
   reasonId?: string | null
 }
 
-const named = (detail: Named | null | undefined) => ({
+const reasonFields = (detail: DiscountDetail | null | undefined) => ({
   reason: detail?.name ?? null,
   ...(detail?.reasonId && { reasonId: detail.reasonId }),
 })
 
-/** Older sales kept one sum of all their discounts. */
-function ticketAmount(sale: EffectiveSale): number {
-  const known = sale.ticketDiscount as number | undefined
-  if (known !== undefined) return storedAmount(known, 'sale.ticketDiscount')
-  const onLines = sum(sale.lines, (line) => storedAmount(line.discount, 'line.discount'))
-  return Math.max(0, storedAmount(sale.discount, 'sale.discount') - onLines)
+/** Older sales have only the sum of all discounts, which includes those of the lines. */
+function ticketDiscountAmount(sale: EffectiveSale): number {
+  const ticketDiscount = sale.ticketDiscount as number | undefined
+  if (ticketDiscount !== undefined) return storedAmount(ticketDiscount, 'sale.ticketDiscount')
+  const lineDiscounts = sum(sale.lines, (line) => storedAmount(line.discount, 'line.discount'))
+  return Math.max(0, storedAmount(sale.discount, 'sale.discount') - lineDiscounts)
 }
 
-function ticketKind(sale: EffectiveSale): GrantKind {
+function ticketDiscountKind(sale: EffectiveSale): GrantKind {
   if (isReceiptComp(sale)) return 'comp'
   return !sale.ticketDiscountDetail?.name && sale.redeemedPoints > 0 ? 'points' : 'ticket'
 }
 
 export function grantsOf(sale: EffectiveSale): Grant[] {
   const grants: Grant[] = []
-  const add = (kind: GrantKind, detail: Named | null | undefined, amount: number) => {
-    if (amount) grants.push({ kind, ...named(detail), amount })
+  const add = (kind: GrantKind, detail: DiscountDetail | null | undefined, amount: number) => {
+    if (amount) grants.push({ kind, ...reasonFields(detail), amount })
   }
-  add(ticketKind(sale), sale.ticketDiscountDetail, ticketAmount(sale))
+  add(ticketDiscountKind(sale), sale.ticketDiscountDetail, ticketDiscountAmount(sale))
   for (const line of sale.lines) {
     for (const { name, amount } of line.promotions ?? [])
       add('promotion', { name }, storedAmount(amount, 'line.promotion'))
-    // What promotions took off is part of the discount of the line.
-    const byHand = storedAmount(line.discount, 'line.discount') - storedAmount(line.promotion, 'line.promotion')
-    add(line.discountDetail?.comp ? 'comp' : 'line', line.discountDetail, byHand)
+    // The discount of a line includes its promotions.
+    const manualDiscount = storedAmount(line.discount, 'line.discount') - storedAmount(line.promotion, 'line.promotion')
+    add(line.discountDetail?.comp ? 'comp' : 'line', line.discountDetail, manualDiscount)
   }
   return grants
 }
@@ -63,10 +63,10 @@ export interface DiscountRow extends Grant {
 }
 
 export function addGrant(state: State, rows: Map<string, DiscountRow>, staffId: string, grant: Grant): void {
-  const { amount, ...why } = grant
+  const { amount, ...grantFields } = grant
   const key = [staffId, grant.kind, grant.reasonId ?? grant.reason ?? ''].join('|')
   const staffName = staffNameOf(state, staffId)
-  const row = getOrCreate(rows, key, () => ({ staffId, staffName, ...why, count: 0, amount: 0 }))
+  const row = getOrCreate(rows, key, () => ({ staffId, staffName, ...grantFields, count: 0, amount: 0 }))
   row.count += 1
   row.amount = safeAdd(row.amount, amount)
 }

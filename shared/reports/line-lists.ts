@@ -16,25 +16,25 @@ import type { EffectiveSale, RefundLine, RefundRow } from '../receipts/rows.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { createMenuFigures } from './menu-figures.ts'
-import { labelOrder } from './order-types.ts'
+import { compareLabels } from './order-types.ts'
 import { addTurnover, byNet, TURNOVER } from './turnover.ts'
 import { staffNameOf } from './who.ts'
 
-/** What the lines of receipts say: which categories, options and set menus sold, and who took the orders. */
+/** Sales by category, option, set menu and order taker, from the lines of receipts. */
 
-const OF_CATEGORY = ['quantity', ...TURNOVER, 'serviceCharge', 'cost', 'margin'] as const
-const OF_TAKER = ['receipts', 'quantity', ...TURNOVER] as const
+const CATEGORY_SUMS = ['quantity', ...TURNOVER, 'serviceCharge', 'cost', 'margin'] as const
+const TAKER_SUMS = ['receipts', 'quantity', ...TURNOVER] as const
 
-export interface CategoryRow extends Sums<typeof OF_CATEGORY> {
+export interface CategoryRow extends Sums<typeof CATEGORY_SUMS> {
   categoryId: string | null
   name: string | null
-  /** What came in through set menus, already in the other figures. */
+  /** Sales through set menus, which the other figures include. */
   viaMenu?: number
   viaMenuQuantity?: number
 }
 
-export interface TakerRow extends Sums<typeof OF_TAKER> {
-  /** Null for lines of which nobody knows who took them. */
+export interface TakerRow extends Sums<typeof TAKER_SUMS> {
+  /** Null if it isn't known who took the order. */
   staffId: string | null
   name: string | null
 }
@@ -50,10 +50,9 @@ export interface OptionRow {
 
 type Receipt = EffectiveSale | RefundRow
 type Line = SaleLine | RefundLine
-/** Who took an order, where a sale says so. */
-type Taken = { openedBy?: string; addedBy?: string }
+/** Staff ids of who opened a ticket, and of who added a line; some sales lack them. */
+type OrderTakers = { openedBy?: string; addedBy?: string }
 
-/** The lists that the lines of a receipt are added to. */
 export function createLineLists(state: State) {
   const categories = new Map<string | null, CategoryRow>()
   const options = new Map<string, OptionRow>()
@@ -69,7 +68,7 @@ export function createLineLists(state: State) {
     const row = getOrCreate(categories, categoryId, () => ({
       categoryId,
       name: findById(state.categories, categoryId)?.name ?? null,
-      ...zeroSums(OF_CATEGORY),
+      ...zeroSums(CATEGORY_SUMS),
     }))
     const { total, serviceCharge, cost } = figures
     addQuantity(row, sign * quantity)
@@ -80,16 +79,18 @@ export function createLineLists(state: State) {
     return row
   }
 
-  /** A set menu counts where its dishes belong, so that nothing is counted twice. */
-  function addCategories(sale: Receipt, at: string, line: Line, sold: SaleLine | undefined, sign: number): void {
-    const shares = sold?.menu ? menuPartShares(line, sold) : null
+  /** A set menu counts in the categories of its dishes and not in its own, so that nothing counts twice. */
+  function addCategories(sale: Receipt, at: string, line: Line, soldLine: SaleLine | undefined, sign: number): void {
+    const shares = soldLine?.menu ? menuPartShares(line, soldLine) : null
     if (!shares) {
       const categoryId =
-        sold?.categoryId !== undefined ? sold.categoryId : (rowById(state.items, line.itemId)?.categoryId ?? null)
+        soldLine?.categoryId !== undefined
+          ? soldLine.categoryId
+          : (rowById(state.items, line.itemId)?.categoryId ?? null)
       addToCategory(categoryId, line.quantity, lineFigures(line), sign)
       return
     }
-    menus.add(sale, at, line.quantity, shares)
+    menus.addMenuLine(sale, at, line.quantity, shares)
     for (const part of shares) {
       const row = addToCategory(part.categoryId, part.quantity, part, sign)
       row.viaMenu = safeAdd(row.viaMenu ?? 0, sign * part.total)
@@ -97,11 +98,11 @@ export function createLineLists(state: State) {
     }
   }
 
-  function addOptions(line: Line, sold: SaleLine | undefined, sign: number): void {
-    for (const option of (sold ?? (line as SaleLine)).modifiers ?? []) {
+  function addOptions(line: Line, soldLine: SaleLine | undefined, sign: number): void {
+    for (const option of (soldLine ?? (line as SaleLine)).modifiers ?? []) {
       const { id: optionId, name, groupId = null, groupName = '' } = option
-      const make = () => ({ optionId, name, groupId, groupName, quantity: 0, amount: 0 })
-      const row = getOrCreate(options, `${groupId ?? ''}|${optionId}`, make)
+      const createRow = () => ({ optionId, name, groupId, groupName, quantity: 0, amount: 0 })
+      const row = getOrCreate(options, `${groupId ?? ''}|${optionId}`, createRow)
       row.name = name
       row.groupName = groupName
       addQuantity(row, sign * line.quantity)
@@ -111,16 +112,16 @@ export function createLineLists(state: State) {
 
   function addTaker(
     sale: Receipt,
-    original: Taken | undefined,
+    original: OrderTakers | undefined,
     line: Line,
-    sold: Line | undefined,
+    soldLine: Line | undefined,
     sign: number,
   ): void {
-    const staffId = (sold as Taken | undefined)?.addedBy || original?.openedBy || null
+    const staffId = (soldLine as OrderTakers | undefined)?.addedBy || original?.openedBy || null
     const row = getOrCreate(takers, staffId, () => ({
       staffId,
       name: staffNameOf(state, staffId),
-      ...zeroSums(OF_TAKER),
+      ...zeroSums(TAKER_SUMS),
       documents: new Set<string>(),
     }))
     row.documents.add(sale.id)
@@ -128,16 +129,16 @@ export function createLineLists(state: State) {
     addTurnover(row, storedAmount(line.total, 'line.total'), sign)
   }
 
-  function add(sale: Receipt, at: string, sign: number): void {
+  function addReceipt(sale: Receipt, at: string, sign: number): void {
     const original = sale.type === 'REFUND' ? rowById(state.sales, sale.originalSaleId) : sale
     const soldLines = original?.type === 'SALE' ? original.lines : []
     for (const line of sale.lines) {
       storedQuantity(line.quantity)
       const lineId = 'lineId' in line ? line.lineId : line.id
-      const sold = soldLines.find((other) => String(other.id) === String(lineId))
-      addCategories(sale, at, line, sold, sign)
-      addOptions(line, sold, sign)
-      addTaker(sale, original as Taken | undefined, line, sold, sign)
+      const soldLine = soldLines.find((candidate) => String(candidate.id) === String(lineId))
+      addCategories(sale, at, line, soldLine, sign)
+      addOptions(line, soldLine, sign)
+      addTaker(sale, original as OrderTakers | undefined, line, soldLine, sign)
     }
   }
 
@@ -149,13 +150,13 @@ export function createLineLists(state: State) {
   }
 
   return {
-    add,
+    addReceipt,
     menus: menus.result,
     takers: takerRows,
     categories: () => [...categories.values()].sort(byNet),
     options: () =>
       [...options.values()].sort(
-        (a, b) => b.quantity - a.quantity || labelOrder(a.groupName, b.groupName) || labelOrder(a.name, b.name),
+        (a, b) => b.quantity - a.quantity || compareLabels(a.groupName, b.groupName) || compareLabels(a.name, b.name),
       ),
   }
 }

@@ -3,31 +3,40 @@ import { isCancelled } from '../receipts/figures.ts'
 import { dishNamesAtSale } from '../receipts/names.ts'
 import type { ReceiptRow, RefundRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { type ControlRow, origin } from './control.ts'
-import { amountsOf, eventsOf, groupsOf, itemKey, newestFirst, quantityOf, reasonKey, type Selection } from './groups.ts'
+import { type ControlRow, originFields } from './control.ts'
+import {
+  countEvents,
+  itemKey,
+  newestFirst,
+  reasonKey,
+  type Selection,
+  sumAmounts,
+  summarizeGroups,
+  totalQuantity,
+} from './groups.ts'
 import { staffNameOf } from './who.ts'
 
-/** Goods given back that did not return to stock. */
+/** Returned goods that weren't restocked. */
 interface LossRow extends Omit<ControlRow, 'kind' | 'type' | 'saleId' | 'ticketName' | 'note'> {
   saleId: string | null
   kind: 'void' | 'refund'
   staffName: string | null
-  /** What they had cost; the amount is what they had been sold for. */
+  /** Purchase cost of the goods; `amount` is what they were sold for. */
   cost: number
 }
 
-const lossy = (row: ReceiptRow): row is RefundRow =>
+const hasLosses = (row: ReceiptRow): row is RefundRow =>
   row.type === 'REFUND' && row.lines.some((line) => line.restocked === false) && !isCancelled(row)
 
 function lossRows(state: State, row: RefundRow): LossRow[] {
-  const from = origin(row)
+  const source = originFields(row)
   return row.lines
     .filter((line) => line.restocked === false)
     .map((line) => ({
-      ...from,
+      ...source,
       saleId: row.originalSaleId ?? null,
       kind: row.void ? 'void' : 'refund',
-      staffName: staffNameOf(state, from.staffId),
+      staffName: staffNameOf(state, source.staffId),
       reasonId: row.reasonId ?? null,
       reason: row.reason ?? '',
       itemId: line.itemId,
@@ -38,24 +47,24 @@ function lossRows(state: State, row: RefundRow): LossRow[] {
     }))
 }
 
-const figures = (rows: readonly LossRow[]) => ({
-  count: eventsOf(rows),
-  quantity: quantityOf(rows),
-  cost: amountsOf(rows, (row) => row.cost),
-  amount: amountsOf(rows, (row) => row.amount),
+const lossFigures = (rows: readonly LossRow[]) => ({
+  count: countEvents(rows),
+  quantity: totalQuantity(rows),
+  cost: sumAmounts(rows, (row) => row.cost),
+  amount: sumAmounts(rows, (row) => row.amount),
 })
 
-type Lost = ReturnType<typeof figures>
+type LossFigures = ReturnType<typeof lossFigures>
 
-const dearest = (a: Lost, b: Lost) => b.cost - a.cost || b.amount - a.amount
+const byCost = (a: LossFigures, b: LossFigures) => b.cost - a.cost || b.amount - a.amount
 
 export function lossSummary(state: State, { receipts, keep }: Selection) {
-  const refunds = receipts.filter(lossy).filter(keep)
+  const refunds = receipts.filter(hasLosses).filter(keep)
   const rows = refunds.flatMap((row) => lossRows(state, row))
   return {
-    totals: figures(rows),
-    byReason: groupsOf(rows, reasonKey, ['reasonId', 'reason'], figures).sort(dearest),
-    byItem: groupsOf(rows, itemKey, ['itemId', 'name', 'variantName'], figures).sort(dearest),
+    totals: lossFigures(rows),
+    byReason: summarizeGroups(rows, reasonKey, ['reasonId', 'reason'], lossFigures).sort(byCost),
+    byItem: summarizeGroups(rows, itemKey, ['itemId', 'name', 'variantName'], lossFigures).sort(byCost),
     rows: newestFirst(rows),
   }
 }

@@ -7,19 +7,19 @@ import { addTurnover, TURNOVER } from './turnover.ts'
 
 /** Set menus sold, and what was chosen in them. */
 
-const OF_MENU = ['quantity', ...TURNOVER, 'cost'] as const
+const MENU_SUMS = ['quantity', ...TURNOVER, 'cost'] as const
 
-export interface MenuRow extends Sums<typeof OF_MENU> {
+export interface MenuRow extends Sums<typeof MENU_SUMS> {
   itemId: string
   name: string
 }
 
 export type MenuPartRow = Omit<MenuPartShare, 'supplement' | 'modifiers' | 'total' | 'tax' | 'serviceCharge' | 'cost'>
 
-type Names = ReturnType<typeof currentDishNames> & { menuName: string }
+type PartNames = ReturnType<typeof currentDishNames> & { menuName: string }
 
-/** What was chosen in a set menu that a receipt sold, or gave back. */
-function lineOf(sale: ReceiptRow, at: string, part: MenuPartShare, { menuName, name, variantName }: Names) {
+/** A dish that was chosen in a set menu. Refunds are negative. */
+function menuLineRow(sale: ReceiptRow, at: string, part: MenuPartShare, { menuName, name, variantName }: PartNames) {
   const sign = sale.type === 'REFUND' ? -1 : 1
   return {
     at,
@@ -40,14 +40,14 @@ function lineOf(sale: ReceiptRow, at: string, part: MenuPartShare, { menuName, n
   }
 }
 
-export type MenuLineRow = ReturnType<typeof lineOf>
+export type MenuLineRow = ReturnType<typeof menuLineRow>
 
 export function createMenuFigures(state: Pick<State, 'items'>) {
   const menus = new Map<string, MenuRow>()
   const parts = new Map<string, MenuPartRow>()
   const lines: MenuLineRow[] = []
 
-  function addPart(part: MenuPartShare, { menuName, name, variantName }: Names, sign: number): void {
+  function addPart(part: MenuPartShare, { menuName, name, variantName }: PartNames, sign: number): void {
     const { menuItemId, stepId, stepName, itemId, variantId, categoryId } = part
     const row = getOrCreate(parts, `${menuItemId}|${stepId}|${itemId}|${variantId}`, () => ({
       menuItemId,
@@ -69,12 +69,12 @@ export function createMenuFigures(state: Pick<State, 'items'>) {
     row.net = safeAdd(row.net, sign * part.total)
   }
 
-  /** Adds one line of a receipt that sold, or gave back, a set menu. */
-  function add(sale: ReceiptRow, at: string, quantity: number, shares: readonly MenuPartShare[]): void {
-    const [{ menuItemId, menuName: sold }] = shares as [MenuPartShare]
-    const menuName = currentName(state.items, menuItemId, sold)
+  /** Adds a line that sold or refunded a set menu. `shares` has the dishes chosen in it. */
+  function addMenuLine(sale: ReceiptRow, at: string, quantity: number, shares: readonly MenuPartShare[]): void {
+    const [{ menuItemId, menuName: menuNameAtSale }] = shares as [MenuPartShare]
+    const menuName = currentName(state.items, menuItemId, menuNameAtSale)
     const sign = sale.type === 'REFUND' ? -1 : 1
-    const menu = getOrCreate(menus, menuItemId, () => ({ itemId: menuItemId, name: '', ...zeroSums(OF_MENU) }))
+    const menu = getOrCreate(menus, menuItemId, () => ({ itemId: menuItemId, name: '', ...zeroSums(MENU_SUMS) }))
     menu.name = menuName
     addQuantity(menu, sign * quantity)
     for (const part of shares) {
@@ -82,19 +82,19 @@ export function createMenuFigures(state: Pick<State, 'items'>) {
       menu.cost = safeAdd(menu.cost, sign * part.cost)
       const names = { menuName, ...currentDishNames(state, part) }
       addPart(part, names, sign)
-      lines.push(lineOf(sale, at, part, names))
+      lines.push(menuLineRow(sale, at, part, names))
     }
   }
 
-  const text = (a: string, b: string) => a.localeCompare(b)
+  const compareNames = (a: string, b: string) => a.localeCompare(b)
   const result = () =>
     menus.size
       ? {
-          rows: [...menus.values()].sort((a, b) => b.net - a.net || text(a.name, b.name)),
-          parts: [...parts.values()].sort((a, b) => text(a.menuName, b.menuName)),
+          rows: [...menus.values()].sort((a, b) => b.net - a.net || compareNames(a.name, b.name)),
+          parts: [...parts.values()].sort((a, b) => compareNames(a.menuName, b.menuName)),
           lines,
         }
       : null
 
-  return { add, result }
+  return { addMenuLine, result }
 }

@@ -36,7 +36,7 @@ const TODAY = zonedDay(NOON, 'Asia/Makassar')
 const MONEY = ['cash', 'card', 'transfer']
 
 /** The receipts that count: a void and its sale cancel out. */
-function counted({ sales }: State): ReceiptRow[] {
+function standingReceipts({ sales }: State): ReceiptRow[] {
   const voided = new Set(sales.map((row) => row.type === 'REFUND' && row.void && row.originalSaleId))
   return sales.filter((row) => !voided.has(row.id) && !(row.type === 'REFUND' && row.void))
 }
@@ -48,9 +48,14 @@ function checkDrawers(state: State, books: ReturnType<typeof moneyBooks>): void 
   for (const shift of state.shifts) {
     const z = shiftReport(state, shift.id)
     const settled = z.cashSettlements + (z.outsideRevenue?.cash ?? 0) + (z.tips?.cash ?? 0)
-    const told = z.startingCash + z.cashPayments + z.rounding + settled + z.cashIn - z.cashOut
+    const reportedCash = z.startingCash + z.cashPayments + z.rounding + settled + z.cashIn - z.cashOut
     const drawer = FLOAT + books.of(shift.id, 'cash')
-    expect([shift.id, shiftExpected(state, shift), z.expectedCash, told]).toEqual([shift.id, drawer, drawer, drawer])
+    expect([shift.id, shiftExpected(state, shift), z.expectedCash, reportedCash]).toEqual([
+      shift.id,
+      drawer,
+      drawer,
+      drawer,
+    ])
     // Net sales, value that was sold, and shares whose bill is another shift's: the paper adds up.
     const { payments, netSales, prepaid, ticketParts } = z
     const shares = signed(rowsWith(state.sales, 'shiftId', shift.id), (row) =>
@@ -66,7 +71,7 @@ function checkDrawers(state: State, books: ReturnType<typeof moneyBooks>): void 
 }
 
 function checkReports(state: State): void {
-  const rows = counted(state)
+  const rows = standingReceipts(state)
   const filters = { storeId: 'main', from: TODAY, to: TODAY }
   const [day, breakdown] = [report(state, filters), salesBreakdown(state, filters)]
   const digest = computeDigest(state, { storeId: 'main', day: TODAY }) as Digest
@@ -97,29 +102,29 @@ function checkReports(state: State): void {
 function checkBalance(state: State): void {
   const inMoney = (rows: ReadonlyArray<Partial<PaymentRow>>) =>
     sum(rows, ({ type = '', amount }) => (MONEY.includes(type) ? amount : 0))
-  const beside = sum(state.valueReceipts ?? [], (row) => {
+  const heldMoney = sum(state.valueReceipts ?? [], (row) => {
     if (row.type === 'DEPOSIT') return inMoney(row.payments)
     return row.type === 'DEPOSIT_REFUND' || row.type === 'SETTLEMENT_REFUND' ? -inMoney(row.payments) : 0
   })
   const settled = sum(state.accountPayments ?? [], (row) => row.amount)
   const paid = signed(state.sales, (row) => inMoney(effectivePayments(state, row)))
 
-  const sold = signed(counted(state), (row) => row.total)
-  const ahead = [...deposits(state), ...prepaidLots(state)]
+  const sold = signed(standingReceipts(state), (row) => row.total)
+  const paidAhead = [...deposits(state), ...prepaidLots(state)]
   const owed = sum([...receivableBalances(state).values()])
-  expect(paid + beside + settled).toBe(sold + sum(ahead, (row) => row.remaining) - owed)
-  expect(ahead.filter((row) => row.remaining < 0)).toEqual([])
+  expect(paid + heldMoney + settled).toBe(sold + sum(paidAhead, (row) => row.remaining) - owed)
+  expect(paidAhead.filter((row) => row.remaining < 0)).toEqual([])
 }
 
 function checkCustomers(state: State): void {
-  const bought = counted(state).filter((row) => !(row.type === 'SALE' && row.system === KEPT_SYSTEM))
+  const bought = standingReceipts(state).filter((row) => !(row.type === 'SALE' && row.system === KEPT_SYSTEM))
   for (const { id, totalSpent = 0 } of state.customers) {
     const account = customerAccountId(id)
-    const own = bought.filter((row) => {
+    const customerReceipts = bought.filter((row) => {
       const sale = row.type === 'SALE' ? row : state.sales.find(({ id: saleId }) => saleId === row.originalSaleId)
       return sale?.type === 'SALE' && sale.system !== KEPT_SYSTEM && saleCustomerOf(state, sale).customerId === id
     })
-    expect([id, totalSpent]).toEqual([id, signed(own, (row) => row.total)])
+    expect([id, totalSpent]).toEqual([id, signed(customerReceipts, (row) => row.total)])
     const open = sum(accountDuesOf(state, account, '2026-03-03T00:00:00.000Z').rows, (row) => row.remaining)
     expect([id, open]).toEqual([id, Math.max(0, receivableBalance(state, account))])
   }

@@ -19,7 +19,7 @@ const SEEDS = [1, 3, 4]
 const months = new Map(SEEDS.map((seed) => [seed, busyMonth(seed, DAYS)]))
 
 /** What the receipts of some shops say, without any report: a void and its sale cancel out. */
-function onReceipts(state: State, storeId?: string) {
+function sumReceipts(state: State, storeId?: string) {
   const voided = new Set(state.sales.flatMap((row) => (row.type === 'REFUND' && row.void ? row.originalSaleId : [])))
   const rows = state.sales.filter(
     (row) => (!storeId || row.storeId === storeId) && !voided.has(row.id) && !(row.type === 'REFUND' && row.void),
@@ -42,28 +42,32 @@ function headline(state: State, filters: ReportFilters) {
   return { total: totalSales, tax, serviceCharge, cost, discounts, sales: transactions, refunds: refundTransactions }
 }
 
-const added = (rows: ReadonlyArray<Record<string, number>>) =>
+const sumColumns = (rows: ReadonlyArray<Record<string, number>>) =>
   Object.fromEntries(Object.keys(rows[0] ?? {}).map((key) => [key, sum(rows, (row) => row[key])]))
 
 it.each(SEEDS)('a summary adds up to the receipts, by day and by shop (seed %i)', (seed) => {
   const state = months.get(seed) as State
-  const whole = onReceipts(state)
+  const whole = sumReceipts(state)
   expect(headline(state, {})).toEqual(whole)
   const stores = ['main', 'annex']
-  expect(stores.map((storeId) => headline(state, { storeId }))).toEqual(stores.map((id) => onReceipts(state, id)))
+  expect(stores.map((storeId) => headline(state, { storeId }))).toEqual(stores.map((id) => sumReceipts(state, id)))
   const days = Array.from({ length: DAYS + 1 }, (_, day) => shiftDay(FIRST_DAY, day - 1))
-  expect(added(days.map((day) => headline(state, { from: day, to: day })))).toEqual(whole)
+  expect(sumColumns(days.map((day) => headline(state, { from: day, to: day })))).toEqual(whole)
 
   const { payments, topItems, salesByDay, taxes, totalSales, netSales, tax } = report(state)
   for (const rows of [topItems, salesByDay]) {
-    const { total, net } = added(rows.map((row) => ({ total: row.total, net: row.netSales })))
+    const { total, net } = sumColumns(rows.map((row) => ({ total: row.total, net: row.netSales })))
     expect([total, net]).toEqual([totalSales, netSales])
   }
   expect(sum(payments, (row) => row.amount)).toBe(totalSales)
   expect(sum(taxes, (row) => row.amount)).toBe(tax)
   // All prices of the annex hold their charges, so that each of its receipts is split by fiscal class.
   const annex = report(state, { storeId: 'annex' })
-  const { base, service, tax: declared } = added((annex.taxClasses ?? []).map(({ taxClass: _class, ...row }) => row))
+  const {
+    base,
+    service,
+    tax: declared,
+  } = sumColumns((annex.taxClasses ?? []).map(({ taxClass: _class, ...row }) => row))
   expect([base, service, declared]).toEqual([annex.netSales, annex.serviceCharge, annex.tax])
 })
 
@@ -74,7 +78,7 @@ it.each(SEEDS)('a breakdown tells the same money in other ways (seed %i)', (seed
     const { totals, employees, hours, categories, orderTypes = [], ...lists } = salesBreakdown(state, filters)
     expect([totals.net, totals.netSales]).toEqual([totalSales, netSales])
     for (const rows of [employees, hours, categories])
-      expect(added(rows.map(({ net }) => ({ net })))).toEqual({ net: totalSales })
+      expect(sumColumns(rows.map(({ net }) => ({ net })))).toEqual({ net: totalSales })
     expect(sum(orderTypes, (row) => row.total)).toBe(totalSales)
     expect(sum(lists.refunds, (row) => row.total)).toBe(totals.refunds)
     expect(sum(lists.discounts, (row) => row.amount)).toBe(totals.discounts + totals.comps)
@@ -87,7 +91,7 @@ it.each(SEEDS)('a breakdown tells the same money in other ways (seed %i)', (seed
 it.each(SEEDS)('the shifts tell the month once more, and each expects the cash of its close (seed %i)', (seed) => {
   const state = months.get(seed) as State
   const shifts = state.shifts.map((shift) => ({ shift, z: shiftReport(state, shift.id) }))
-  const whole = onReceipts(state)
+  const whole = sumReceipts(state)
   expect(sum(shifts, ({ z }) => z.netSales)).toBe(whole.total)
   expect(sum(shifts, ({ z }) => z.tax)).toBe(whole.tax)
 
@@ -115,7 +119,7 @@ it.each(SEEDS)('the shifts tell the month once more, and each expects the cash o
 
 it.each(SEEDS)('the file for the accountant and the daily summaries add up to the same (seed %i)', (seed) => {
   const state = months.get(seed) as State
-  const { total } = onReceipts(state)
+  const { total } = sumReceipts(state)
   const [header = [], ...rows] = salesExportRows(state.sales, { state, corrections: state.paymentCorrections ?? [] })
   // A void stands in the file as a refund beside the sale that it takes back.
   expect(sum(rows, (row) => Number(row[header.indexOf('Total')]))).toBe(total)

@@ -5,20 +5,20 @@ import { netAmount, type ReceiptFigures } from '../receipts/figures.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 
-const OF_TYPE = [
+const ORDER_TYPE_SUMS = [
   'tickets',
   'refundTickets',
   'total',
   'netSales',
   'serviceCharge',
   'cost',
-  /** What the platform is expected to keep. */
+  /** Expected commission of the delivery platform. */
   'commission',
   'averageTicket',
   'margin',
 ] as const
 
-export interface OrderTypeRow extends Sums<typeof OF_TYPE> {
+export interface OrderTypeRow extends Sums<typeof ORDER_TYPE_SUMS> {
   /** Empty for receipts without a type. */
   id: string
   name: string
@@ -28,15 +28,15 @@ export interface OrderTypeRow extends Sums<typeof OF_TYPE> {
 
 type OrderTypeRows = Map<string, OrderTypeRow>
 
-/** Adds a receipt to the row of its order type; what is gone is named by what its last sale froze. */
+/** Adds a receipt to the row of its order type. A deleted type keeps the name that its last sale stored. */
 export function addOrderType(rows: OrderTypeRows, sale: ReceiptRow, figures: ReceiptFigures): void {
   const id = sale.orderTypeId ?? ''
-  const row = getOrCreate(rows, id, () => ({ id, name: '', key: '', kind: '', ...zeroSums(OF_TYPE) }))
-  const frozen = sale.type === 'SALE' ? sale.orderType : undefined
-  row.name = frozen?.name || row.name
-  if (!row.kind && frozen) {
-    row.kind = frozen.kind
-    row.key ||= frozen.key ?? ''
+  const row = getOrCreate(rows, id, () => ({ id, name: '', key: '', kind: '', ...zeroSums(ORDER_TYPE_SUMS) }))
+  const typeAtSale = sale.type === 'SALE' ? sale.orderType : undefined
+  row.name = typeAtSale?.name || row.name
+  if (!row.kind && typeAtSale) {
+    row.kind = typeAtSale.kind
+    row.key ||= typeAtSale.key ?? ''
   }
   if (sale.type === 'REFUND') row.refundTickets += 1
   else row.tickets += 1
@@ -48,21 +48,21 @@ export function addOrderType(rows: OrderTypeRows, sale: ReceiptRow, figures: Rec
   row.commission = safeAdd(row.commission, sign * storedAmount(sale.channelCommission, 'sale.channelCommission'))
 }
 
-export const labelOrder = (a: string, b: string) => a.localeCompare(b)
+export const compareLabels = (a: string, b: string) => a.localeCompare(b)
 
-/** The rows, or none when no receipt has a type. */
+/** Returns null if no receipt has an order type. */
 export function orderTypeRows(state: State, rows: OrderTypeRows): OrderTypeRow[] | null {
   if (![...rows.keys()].some(Boolean)) return null
   for (const row of rows.values()) {
-    const stored = findById(state.orderTypes, row.id)
-    row.name = stored?.name || row.name
-    row.key ||= stored?.key ?? ''
-    row.kind ||= stored?.kind ?? ''
+    const orderType = findById(state.orderTypes, row.id)
+    row.name = orderType?.name || row.name
+    row.key ||= orderType?.key ?? ''
+    row.kind ||= orderType?.kind ?? ''
     row.averageTicket = averageOf(row.total, row.tickets)
     row.margin = row.netSales - row.cost - row.commission
   }
   const label = ({ name, key, id }: OrderTypeRow) => name || key || id
-  return [...rows.values()].sort((a, b) => b.total - a.total || labelOrder(label(a), label(b)))
+  return [...rows.values()].sort((a, b) => b.total - a.total || compareLabels(label(a), label(b)))
 }
 
 export const averageOf = (total: number, count: number) => (count ? roundMoney(total / count) : 0)

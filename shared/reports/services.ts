@@ -6,19 +6,19 @@ import { type ReportScope, reportScope } from '../receipts/scope.ts'
 import type { Service, Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { addTurnover, COUNTED, type CountedTurnover } from './turnover.ts'
+import { addTurnover, COUNTED_TURNOVER, type CountedTurnover } from './turnover.ts'
 
-/** What was sold at lunch, at dinner and in between. */
+/** Sales of one service, such as lunch, in one shop on one day. */
 export interface ServiceRow extends CountedTurnover {
   storeId: string
   day: string
-  /** Empty outside every service. */
+  /** Empty for sales outside every service. */
   serviceId: string
   name: string
 }
 
 /** A service may run past midnight. */
-function holds({ from, to }: Service, minute: number): boolean {
+function isInService({ from, to }: Service, minute: number): boolean {
   const [start, end] = [clockMinutes(from), clockMinutes(to)]
   return start < end ? minute >= start && minute < end : minute >= start || minute < end
 }
@@ -32,16 +32,16 @@ export function serviceRows(state: State, scope: ReportScope): ServiceRow[] {
     if (isValueOnly(sale)) continue
     const storeId = sale.storeId ?? MAIN_STORE
     const minute = scope.minuteOf(stamp)
-    const service = services.get(storeId)?.find((other) => holds(other, minute))
+    const service = services.get(storeId)?.find((candidate) => isInService(candidate, minute))
     const { id: serviceId = '', name = '' } = service ?? {}
-    const make = () => ({ storeId, day, serviceId, name, ...zeroSums(COUNTED) })
-    const row = getOrCreate(rows, [storeId, day, serviceId].join('|'), make)
+    const createRow = () => ({ storeId, day, serviceId, name, ...zeroSums(COUNTED_TURNOVER) })
+    const row = getOrCreate(rows, [storeId, day, serviceId].join('|'), createRow)
     const sign = sale.type === 'REFUND' ? -1 : 1
     if (sign > 0) row.transactions += 1
     addTurnover(row, storedAmount(sale.total, 'sale.total'), sign)
   }
-  const key = ({ day, storeId, serviceId }: ServiceRow) => [day, storeId, serviceId].join('\n')
-  return [...rows.values()].sort((a, b) => (key(a) < key(b) ? -1 : 1))
+  const sortKey = ({ day, storeId, serviceId }: ServiceRow) => [day, storeId, serviceId].join('\n')
+  return [...rows.values()].sort((a, b) => (sortKey(a) < sortKey(b) ? -1 : 1))
 }
 
 /** @public */

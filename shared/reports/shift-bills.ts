@@ -3,7 +3,7 @@ import { findById } from '../core/validate.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { State } from '../state/model.ts'
 
-/** A bill as it was printed: the same version printed again is a copy. */
+/** A printed bill. Its copies have the same version and a `copyIndex` above 0. */
 interface BillRow {
   id: string
   ticketId: string
@@ -16,7 +16,7 @@ interface BillRow {
   at: string
 }
 
-/** The bills printed on the till of a shift while it was open; null when there were none. */
+/** Bills that the shift's till printed while the shift was open; null if none. */
 export function billSummary(state: State, shift: Shift) {
   const bills = rowsOf<BillRow>(state, 'bills').filter(
     ({ storeId = shift.storeId, deviceId, at }) =>

@@ -14,13 +14,13 @@ import type { State } from '../state/model.ts'
 import { findAccount } from '../value/account.ts'
 import { accountTitle } from '../value/describe-move.ts'
 import { rowAccount, settlementRefundsInShift, settlementsInShift } from '../value/ledger.ts'
-import { labelOrder } from './order-types.ts'
+import { compareLabels } from './order-types.ts'
 import { addTurnover, TURNOVER } from './turnover.ts'
 
-/** The money that one shift took and gave back, by method. */
+/** Payments, account charges and settlements of a shift. */
 
-/** The sums of a shift, in the order of its report. */
-export const OF_SHIFT = [
+/** Sums of a shift, in the order of its report. */
+export const SHIFT_SUMS = [
   'cashPayments',
   'receipts',
   'refundCount',
@@ -29,7 +29,7 @@ export const OF_SHIFT = [
   /** Sales less refunds, taxes and service included. */
   'netSales',
   'tax',
-  /** Comps stand in `control`. */
+  /** Excludes comps, which are in `control`. */
   'discounts',
   'serviceCharge',
   'pb1',
@@ -39,19 +39,19 @@ export const OF_SHIFT = [
   'voidCount',
   'voids',
 ] as const
-export type ShiftTotals = Sums<typeof OF_SHIFT>
+export type ShiftTotals = Sums<typeof SHIFT_SUMS>
 
-const OF_METHOD = [...TURNOVER, 'surcharge'] as const
-const SETTLED = ['amount', 'surcharge'] as const
+const METHOD_SUMS = [...TURNOVER, 'surcharge'] as const
+const SETTLEMENT_SUMS = ['amount', 'surcharge'] as const
 
-/** What one payment method took and gave back in a shift. */
-interface ShiftMethodRow extends Sums<typeof OF_METHOD>, CurrentMethod {
-  /** Of rounded cash that went back by this method. */
+/** Money that one payment method took and gave back in a shift. */
+interface ShiftMethodRow extends Sums<typeof METHOD_SUMS>, CurrentMethod {
+  /** Rounding of cash that was refunded by this method. */
   rounding?: number
   provider?: string
 }
 
-/** What was charged to one account in the shift. */
+/** Charges to one account in the shift. */
 interface ImputationRow {
   accountId: string | null
   count: number
@@ -61,22 +61,22 @@ interface ImputationRow {
 }
 
 type Receipt = EffectiveSale | RefundRow
-type Money = Pick<
+type MoneyRow = Pick<
   PaymentRow,
   'methodId' | 'name' | 'type' | 'amount' | 'surcharge' | 'rounding' | 'attemptId' | 'provider'
 >
 
-/** The money of a shift, by method. */
+/** Adds up payments by method, and those in cash and on account in `totals`. */
 export function createShiftMoney({ paymentMethods }: State, totals: ShiftTotals) {
   const methods = new Map<string, ShiftMethodRow>()
 
-  function add(row: Money, label: string, sign: number): void {
+  function add(row: MoneyRow, label: string, sign: number): void {
     const { type, attemptId, provider } = row
-    const make = (): ShiftMethodRow => ({ ...currentMethod(paymentMethods, row), ...zeroSums(OF_METHOD) })
-    const method = getOrCreate(methods, row.methodId, make)
+    const createRow = (): ShiftMethodRow => ({ ...currentMethod(paymentMethods, row), ...zeroSums(METHOD_SUMS) })
+    const method = getOrCreate(methods, row.methodId, createRow)
     const amount = storedAmount(row.amount, `${label}.amount`)
     addTurnover(method, amount, sign)
-    // Voids together may have given back money by a method, and fewer fees than it took.
+    // The surcharge may be negative: voids can give back more money than a method took, but fewer fees.
     addSums(method, { surcharge: storedSignedAmount(row.surcharge, `${label}.surcharge`) }, sign)
     if (row.rounding && type !== 'cash') {
       method.rounding = safeAdd(method.rounding ?? 0, sign * storedSignedAmount(row.rounding, `${label}.rounding`))
@@ -91,10 +91,12 @@ export function createShiftMoney({ paymentMethods }: State, totals: ShiftTotals)
 }
 
 /**
- * What a void gave back beyond what its sale took in this shift, by method: a share that was paid in an earlier shift, or
- * money that went back another way. All else cancels out and is in no row.
+ * Nets the payments of voided sales and their voids by method. Most cancel out, and have no row. What remains is a
+ * share that was paid in an earlier shift, or money that went back by another method.
  */
-export function voidMoney(rows: ReadonlyArray<readonly [PaymentRow, 1 | -1]>): Array<readonly [PaymentRow, 1 | -1]> {
+export function netVoidPayments(
+  rows: ReadonlyArray<readonly [PaymentRow, 1 | -1]>,
+): Array<readonly [PaymentRow, 1 | -1]> {
   const methods = new Map<string, { row: PaymentRow; amount: number; surcharge: number; rounding: number }>()
   for (const [row, sign] of rows) {
     const method = getOrCreate(methods, row.methodId, () => ({ row, amount: 0, surcharge: 0, rounding: 0 }))
@@ -125,36 +127,39 @@ export function createImputations(state: State) {
     if (sale.type === 'SALE') addSums(imputation, { count: 1, amount: row.amount })
     else addSums(imputation, { amount: row.amount }, -1)
   }
-  const result = () => [...rows.values()].sort((a, b) => b.amount - a.amount || labelOrder(a.label, b.label))
+  const result = () => [...rows.values()].sort((a, b) => b.amount - a.amount || compareLabels(a.label, b.label))
   return { add, result }
 }
 
-/** Money received against what accounts owe; each way to pay without what was taken back of it. */
+/** Payments of what accounts owe. Amounts by method are net of refunds, and `settlementsTotal` isn't. */
 export function shiftSettlements(state: State, shiftId: string) {
-  const methods = new Map<string, CurrentMethod & Sums<typeof SETTLED>>()
-  const [rows, back] = [settlementsInShift(state, shiftId), settlementRefundsInShift(state, shiftId)]
+  const methods = new Map<string, CurrentMethod & Sums<typeof SETTLEMENT_SUMS>>()
+  const [rows, refundRows] = [settlementsInShift(state, shiftId), settlementRefundsInShift(state, shiftId)]
   const total = (list: ReadonlyArray<{ amount: number }>) =>
-    list.reduce((before, { amount }) => safeAdd(before, storedAmount(amount, 'settlement.amount')), 0)
+    list.reduce((subtotal, { amount }) => safeAdd(subtotal, storedAmount(amount, 'settlement.amount')), 0)
   let cashSettlements = 0
-  const add = ({ payments = [] }: { payments?: ReadonlyArray<Partial<PaymentRow>> }, sign: 1 | -1) => {
+  const addPayments = ({ payments = [] }: { payments?: ReadonlyArray<Partial<PaymentRow>> }, sign: 1 | -1) => {
     for (const { methodId = '', ...row } of payments) {
-      const make = () => ({ ...currentMethod(state.paymentMethods, { ...row, methodId }), ...zeroSums(SETTLED) })
+      const createRow = () => ({
+        ...currentMethod(state.paymentMethods, { ...row, methodId }),
+        ...zeroSums(SETTLEMENT_SUMS),
+      })
       const amount = storedAmount(row.amount, 'payment.amount')
       addSums(
-        getOrCreate(methods, methodId, make),
+        getOrCreate(methods, methodId, createRow),
         { amount, surcharge: storedAmount(row.surcharge, 'payment.surcharge') },
         sign,
       )
       if (row.type === 'cash') cashSettlements = safeAdd(cashSettlements, sign * amount)
     }
   }
-  for (const row of rows) add(row, 1)
-  for (const row of back) add(row, -1)
+  for (const row of rows) addPayments(row, 1)
+  for (const row of refundRows) addPayments(row, -1)
   return {
     settlementCount: rows.length,
     settlementsTotal: total(rows),
     cashSettlements,
     settlements: [...methods.values()].sort((a, b) => b.amount - a.amount),
-    ...(back.length && { settlementsBack: { count: back.length, amount: total(back) } }),
+    ...(refundRows.length && { settlementsBack: { count: refundRows.length, amount: total(refundRows) } }),
   }
 }

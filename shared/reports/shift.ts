@@ -29,38 +29,38 @@ import { billSummary } from './shift-bills.ts'
 import {
   createImputations,
   createShiftMoney,
-  OF_SHIFT,
+  netVoidPayments,
+  SHIFT_SUMS,
   type ShiftTotals,
   shiftSettlements,
-  voidMoney,
 } from './shift-money.ts'
 import { addTaxClasses, classRows, type TaxClassRow, type TaxRow } from './tax-classes.ts'
 
-/** Shares paid on tickets; the open ones are held there until somebody collects the rest. */
-const OF_PARTS = ['count', 'amount', 'refundCount', 'refunds', 'openCount', 'open'] as const
+/** Shares paid on tickets. `open` is held on tickets that aren't fully paid yet. */
+const PART_SUMS = ['count', 'amount', 'refundCount', 'refunds', 'openCount', 'open'] as const
 
 type ShiftMoney = ReturnType<typeof createShiftMoney>
 
-/** Sales, refunds and voids of the shift, with the money that they moved. */
-function readReceipts(state: State, shift: Shift, money: ShiftMoney, totals: ShiftTotals) {
-  const voided = voidedSaleIds(state)
+/** Adds the receipts of the shift to `money` and `totals`. Returns the other sections that they fill. */
+function addReceipts(state: State, shift: Shift, money: ShiftMoney, totals: ShiftTotals) {
+  const voidedIds = voidedSaleIds(state)
   const imputations = createImputations(state)
   const classes = new Map<string, TaxClassRow>()
   const taxes = new Map<string, TaxRow>()
   const types = new Map<string, OrderTypeRow>()
-  const backAndForth: Array<readonly [PaymentRow, 1 | -1]> = []
+  const voidPayments: Array<readonly [PaymentRow, 1 | -1]> = []
 
-  for (const stored of rowsWith(state.sales, 'shiftId', shift.id)) {
-    if (isCancelled(stored)) continue
-    const sale = effectiveSale(state, stored)
+  for (const storedSale of rowsWith(state.sales, 'shiftId', shift.id)) {
+    if (isCancelled(storedSale)) continue
+    const sale = effectiveSale(state, storedSale)
     const figures = receiptFigures(sale)
     const { sign, total } = figures
     const rows = (sale.payments ?? []).filter((row) => !heldPart(row))
     const surcharges = sum(rows, (row) => storedAmount(row.surcharge, 'payment.surcharge'))
     addSums(totals, { surcharges, rounding: roundingTotal(rows.filter((row) => row.type === 'cash')) }, sign)
-    if (isVoid(stored) || voided.has(sale.id)) {
-      backAndForth.push(...rows.map((row) => [row, sign] as const))
-      if (!isVoid(stored)) continue
+    if (isVoid(storedSale) || voidedIds.has(sale.id)) {
+      voidPayments.push(...rows.map((row) => [row, sign] as const))
+      if (!isVoid(storedSale)) continue
       addSums(totals, { voidCount: 1, voids: total })
       continue
     }
@@ -77,20 +77,20 @@ function readReceipts(state: State, shift: Shift, money: ShiftMoney, totals: Shi
       if (row.type === 'account') imputations.add(sale, row)
     }
   }
-  for (const [row, sign] of voidMoney(backAndForth)) money.add(row, 'payment', sign)
+  for (const [row, sign] of netVoidPayments(voidPayments)) money.add(row, 'payment', sign)
 
   const orderTypes = orderTypeRows(state, types)
-  const charged = imputations.result()
+  const imputationRows = imputations.result()
   return {
-    imputations: charged.length ? { imputations: charged } : {},
+    imputations: imputationRows.length ? { imputations: imputationRows } : {},
     classes: classes.size ? { taxClasses: classRows(classes), taxes: [...taxes.values()] } : {},
     orderTypes: orderTypes ? { orderTypes } : {},
   }
 }
 
-/** Shares paid on tickets: they count in the shift that took them, wherever the ticket is collected. */
-function readParts(state: State, shift: Shift, money: ShiftMoney, totals: ShiftTotals) {
-  const parts = zeroSums(OF_PARTS)
+/** Adds shares paid on tickets. They count in the shift that took them, whichever shift closes the ticket. */
+function addParts(state: State, shift: Shift, money: ShiftMoney, totals: ShiftTotals) {
+  const parts = zeroSums(PART_SUMS)
   for (const part of rowsWith(state.ticketPayments, 'shiftId', shift.id)) {
     const amount = storedAmount(part.amount, 'part.amount')
     const sign = part.kind === 'refund' ? -1 : 1
@@ -102,13 +102,13 @@ function readParts(state: State, shift: Shift, money: ShiftMoney, totals: ShiftT
       continue
     }
     addSums(parts, { count: 1, amount })
-    const open = findOpenTicket(state, part.ticketId)
-    if (open && ticketParts(state, open.id).includes(part)) addSums(parts, { openCount: 1, open: amount })
+    const openTicket = findOpenTicket(state, part.ticketId)
+    if (openTicket && ticketParts(state, openTicket.id).includes(part)) addSums(parts, { openCount: 1, open: amount })
   }
   return parts
 }
 
-function cashMovementsOf(state: State, shift: Shift) {
+function cashMovementRows(state: State, shift: Shift) {
   return state.cashMovements
     .filter((row) => row.shiftId === shift.id)
     .map((row) => ({
@@ -125,10 +125,10 @@ function cashMovementsOf(state: State, shift: Shift) {
     }))
 }
 
-type ShiftCashMovement = ReturnType<typeof cashMovementsOf>[number]
+type ShiftCashMovement = ReturnType<typeof cashMovementRows>[number]
 
-function correctionsOf(state: State, shift: Shift) {
-  const methods = (rows: readonly PaymentRow[]) =>
+function correctionRows(state: State, shift: Shift) {
+  const methodAmounts = (rows: readonly PaymentRow[]) =>
     rows.map(({ methodId, name, amount }) => ({
       methodId,
       name: currentName(state.paymentMethods, methodId, name),
@@ -141,47 +141,48 @@ function correctionsOf(state: State, shift: Shift) {
       saleId,
       number,
       total,
-      from: methods(from),
-      to: methods(to),
+      from: methodAmounts(from),
+      to: methodAmounts(to),
       reason: reason ?? '',
       at,
     }))
 }
 
-/** The count as the close froze it; nothing while the shift is open. */
-function countOf(shift: Shift, closed: boolean, expectedCash: number) {
-  const actualCash = (closed && shift.actualCash) ?? null
-  const counted = typeof actualCash === 'number'
+/** Cash count as stored at closing; null while the shift is open. */
+function countedCash(shift: Shift, isClosed: boolean, expectedCash: number) {
+  const actualCash = (isClosed && shift.actualCash) ?? null
+  const isCounted = typeof actualCash === 'number'
   return {
-    actualCash: counted ? actualCash : null,
-    difference: counted ? (shift.difference ?? actualCash - expectedCash) : null,
+    actualCash: isCounted ? actualCash : null,
+    difference: isCounted ? (shift.difference ?? actualCash - expectedCash) : null,
   }
 }
 
-const sumOf = (rows: readonly ShiftCashMovement[], type: 'in' | 'out') =>
+const sumMovements = (rows: readonly ShiftCashMovement[], type: 'in' | 'out') =>
   rows.reduce((total, row) => ((row.type === 'in') === (type === 'in') ? safeAdd(total, row.amount) : total), 0)
 
-/** The figures of one shift. Money belongs to the shift that took it, a receipt to the shift that wrote it. */
+/** Figures of one shift. Money belongs to the shift that took it, a receipt to the shift that wrote it. */
 export function shiftReport(state: State, shiftId: string) {
   const shift = findById(state.shifts, shiftId)
   if (!shift) return fail('UNKNOWN_SHIFT', `Unknown shift "${shiftId}"`)
   const { id, storeId, staffId } = shift
-  const closed = shift.status === 'closed' || Boolean(shift.closedAt)
-  const totals = zeroSums(OF_SHIFT)
+  const isClosed = shift.status === 'closed' || Boolean(shift.closedAt)
+  const totals = zeroSums(SHIFT_SUMS)
   const money = createShiftMoney(state, totals)
-  const read = readReceipts(state, shift, money, totals)
-  const parts = readParts(state, shift, money, totals)
-  const movements = cashMovementsOf(state, shift)
-  const cameBack = refusedSalesCash(state, shift)
-  const frozen = closed && Number.isSafeInteger(shift.expectedCash) ? (shift.expectedCash as number) : null
-  const expectedCash = frozen ?? shiftExpected(state, shift)
+  const receiptSections = addReceipts(state, shift, money, totals)
+  const parts = addParts(state, shift, money, totals)
+  const movements = cashMovementRows(state, shift)
+  const refusedCash = refusedSalesCash(state, shift)
+  const frozenExpectedCash =
+    isClosed && Number.isSafeInteger(shift.expectedCash) ? (shift.expectedCash as number) : null
+  const expectedCash = frozenExpectedCash ?? shiftExpected(state, shift)
 
   const dayStartsAt = findById(state.stores, storeId)?.dayStartsAt ?? '00:00'
   const dayOf = (at: string) => businessDay(Date.parse(at), dayStartsAt, shopTimeZone(state))
   const selection: Selection = {
     receipts: rowsWith(state.sales, 'shiftId', id),
     nearDay: () => true,
-    keep: ({ shiftId: ofShift }) => ofShift === id,
+    keep: ({ shiftId: rowShiftId }) => rowShiftId === id,
   }
   const tips = shiftTips(state, id)
   const bills = billSummary(state, shift)
@@ -190,48 +191,48 @@ export function shiftReport(state: State, shiftId: string) {
   const control = controlSummary(state, controlRows(state, selection, voidedSaleIds(state)), dayOf)
   const prepaid = prepaidShiftSummary(state, { id, voided: voidedSaleIds(state) })
 
-  const built = {
+  const shiftFigures = {
     id,
     storeId,
     staffId,
     deviceId: shift.deviceId ?? null,
-    closed,
+    closed: isClosed,
     openedAt: shift.openedAt ?? null,
     closedAt: shift.closedAt ?? null,
     note: shift.closeNote || shift.note || '',
     startingCash: storedAmount(shift.startingCash, 'shift.startingCash'),
-    cashIn: sumOf(movements, 'in') + Math.max(0, cameBack),
-    cashOut: sumOf(movements, 'out') + Math.max(0, -cameBack),
+    cashIn: sumMovements(movements, 'in') + Math.max(0, refusedCash),
+    cashOut: sumMovements(movements, 'out') + Math.max(0, -refusedCash),
     ...totals,
     netSales: totals.salesTotal - totals.refunds,
     ...shiftSettlements(state, id),
     payments: money.rows(),
     cashMovements: movements,
-    ...(cameBack && { cameBack }),
+    ...(refusedCash && { cameBack: refusedCash }),
     expectedCash,
-    ...countOf(shift, closed, expectedCash),
+    ...countedCash(shift, isClosed, expectedCash),
     ticketParts: parts,
-    corrections: correctionsOf(state, shift),
+    corrections: correctionRows(state, shift),
     cashOuts: cashOutSummary(state, selection),
     ...(outside && { outsideRevenue: outside, outsideMethods: outsideMethods(state, shift) }),
     ...(engagements && { engagements }),
     ...(prepaid && { prepaid }),
-    ...read.imputations,
+    ...receiptSections.imputations,
     ...(clockMinutes(dayStartsAt) > 0 && { dayStartsAt, businessDay: dayOf(shift.openedAt) }),
     control,
-    ...read.classes,
-    ...read.orderTypes,
-    denominations: closed
+    ...receiptSections.classes,
+    ...receiptSections.orderTypes,
+    denominations: isClosed
       ? (shift.denominations ?? []).map(({ value, count }) => ({ value, count, amount: value * count }))
       : [],
-    methodCounts: closed ? (shift.methodCounts ?? []) : [],
-    differenceReason: closed ? (shift.differenceReason ?? '') : '',
+    methodCounts: isClosed ? (shift.methodCounts ?? []) : [],
+    differenceReason: isClosed ? (shift.differenceReason ?? '') : '',
     approvals: approvalSummary(state, selection),
     drawer: drawerSummary(state, id),
     ...(tips && { tips }),
     ...(bills && { bills }),
   }
-  return runHooks('report.section', state, built, { storeId, kind: 'shift', shift })
+  return runHooks('report.section', state, shiftFigures, { storeId, kind: 'shift', shift })
 }
 
 export type ShiftReport = ReturnType<typeof shiftReport>

@@ -9,25 +9,25 @@ import { alerting, isKeptIn, lowStockThreshold, statusOf } from '../stock/thresh
 
 interface LowStockRow {
   itemId: string
-  /** Null where all variants share one quantity. */
+  /** Null if all variants share one quantity. */
   variantId: string | null
   name: string
   storeId: string
   quantity: number
 }
 
-function slotsOf(item: Item, storeId: string): Array<string | null> {
+function stockVariantIds(item: Item, storeId: string): Array<string | null> {
   if (!itemHasVariants(item) || !isPlainObject(item.stockByStore?.[storeId])) return [null]
   return (item.variants ?? []).map((variant) => variant.id)
 }
 
-/** One price typed with ten digits too many must not take every report from the shop: such goods count as worth nothing. */
-function plusValue(total: number, unitPrice: number, quantity: number): number {
+/** Leaves out a value above the limit: one price with ten digits too many must not make every report fail. */
+function addStockValue(total: number, unitPrice: number, quantity: number): number {
   const value = mulMoney(unitPrice, quantity)
   return Math.abs(value) > MAX_MONEY ? total : safeAdd(total, value)
 }
 
-/** What lies in the stores now; the window of the report has no say in it. */
+/** Current stock, whatever period the report covers. */
 export function stockOnHand(state: State, storeId: string | null) {
   const lowStock: LowStockRow[] = []
   const stock = { stockValue: 0, stockRetailValue: 0, stockQuantity: 0, lowStock, inventoryAsOf: 'current' as const }
@@ -37,14 +37,14 @@ export function stockOnHand(state: State, storeId: string | null) {
     if (item.trackStock === false || item.components?.length) continue
     const threshold = lowStockThreshold(state, item)
     for (const store of stores) {
-      for (const variantId of slotsOf(item, store)) {
+      for (const variantId of stockVariantIds(item, store)) {
         const quantity = stockOf(item, store, variantId)
         if (!Number.isFinite(quantity)) fail('INVALID_REPORT_QUANTITY', 'Invalid stock quantity')
         const variant = findById(item.variants, variantId)
         const cost = storedAmount(variant?.cost ?? item.cost, 'item.cost')
         const price = storedAmount(variant?.price ?? item.price, 'item.price')
-        stock.stockValue = plusValue(stock.stockValue, cost, quantity)
-        stock.stockRetailValue = plusValue(stock.stockRetailValue, price, quantity)
+        stock.stockValue = addStockValue(stock.stockValue, cost, quantity)
+        stock.stockRetailValue = addStockValue(stock.stockRetailValue, price, quantity)
         stock.stockQuantity = roundQuantity(stock.stockQuantity + quantity)
         if (!alerting(statusOf(quantity, threshold)) || !isKeptIn(state, item, store)) continue
         lowStock.push({ itemId: item.id, variantId, name: item.name, storeId: store, quantity })

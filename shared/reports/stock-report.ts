@@ -8,42 +8,46 @@ import { serialSummary } from '../stock/serials.ts'
 import { variantLabel } from '../stock/thresholds.ts'
 import { stockValuation } from '../stock/valuation.ts'
 
-/** What the stock is worth, what is still to come and what is owed for it: now, whatever days a report is about. */
+/** Current stock value, open orders and unpaid invoices, whatever period the report covers. */
 
 const OPEN_ORDERS: ReadonlyArray<PurchaseOrder['status']> = ['quote', 'draft', 'ordered', 'partial']
 
 /** `number` writes quantities as the reader's language does: 1.233 kg would read as over a thousand in Indonesia. */
-export function stockReport(state: State, storeId: string | null = null, number: (value: number) => string = String) {
+export function stockReport(
+  state: State,
+  storeId: string | null = null,
+  formatQuantity: (value: number) => string = String,
+) {
   const documents = state.documents.filter((row) => storeId === null || row.storeId === storeId)
-  const supplier = (id: string | null | undefined) => findById(state.suppliers, id)?.name || id || ''
-  const named = ({ itemId, variantId }: { itemId: string; variantId: string | null }) => {
+  const supplierName = (id: string | null | undefined) => findById(state.suppliers, id)?.name || id || ''
+  const itemNames = ({ itemId, variantId }: { itemId: string; variantId: string | null }) => {
     const item = rowById(state.items, itemId)
     return { name: item?.name || itemId, variantName: variantLabel(item, variantId) || variantId || '' }
   }
 
-  /** Of an order that is not over. */
+  /** Lines of an open order. */
   const orderLines = (order: PurchaseOrder) =>
     purchaseRemaining(order).map((line) => {
-      const written = order.lines.find(
+      const orderedLine = order.lines.find(
         ({ itemId, variantId = null }) => itemId === line.itemId && variantId === line.variantId,
       )
       return {
         ...line,
-        ...named(line),
+        ...itemNames(line),
         id: order.id,
         reference: order.reference ?? '',
         status: order.status,
         storeId: order.storeId,
-        supplier: supplier(order.supplierId),
-        unitName: written?.unitName ?? '',
+        supplier: supplierName(order.supplierId),
+        unitName: orderedLine?.unitName ?? '',
       }
     })
 
-  const payable = (invoice: SupplierInvoice) => {
+  const payableRow = (invoice: SupplierInvoice) => {
     const { id, invoiceNumber, amount, paid, balance } = invoice
     return {
       id,
-      supplier: supplier(invoice.supplierId),
+      supplier: supplierName(invoice.supplierId),
       invoiceNumber,
       dueDate: invoice.dueDate ?? '',
       amount,
@@ -53,11 +57,11 @@ export function stockReport(state: State, storeId: string | null = null, number:
     }
   }
 
-  const made = (order: ProductionOrder) => ({
+  const productionRow = (order: ProductionOrder) => ({
     id: order.id,
     at: order.appliedAt ?? '',
     storeId: order.storeId,
-    output: order.lines.map((line) => `${number(line.quantity)} × ${named(line).name}`).join(', '),
+    output: order.lines.map((line) => `${formatQuantity(line.quantity)} × ${itemNames(line).name}`).join(', '),
     consumedValue: order.consumedValue ?? 0,
     outputUnitCost: order.outputUnitCost ?? 0,
     costComplete: order.costComplete === true,
@@ -66,16 +70,16 @@ export function stockReport(state: State, storeId: string | null = null, number:
   const orders = documents.flatMap((row) =>
     row.type === 'purchase_order' && OPEN_ORDERS.includes(row.status) ? orderLines(row) : [],
   )
-  // What has no due date can wait longest.
-  const dueFirst = (a: { dueDate: string }, b: { dueDate: string }) =>
+  // Invoices without a due date come last.
+  const byDueDate = (a: { dueDate: string }, b: { dueDate: string }) =>
     Number(!a.dueDate) - Number(!b.dueDate) || a.dueDate.localeCompare(b.dueDate)
   const payables = documents
     .flatMap((row) =>
-      row.type === 'supplier_invoice' && row.status === 'approved' && row.balance > 0 ? payable(row) : [],
+      row.type === 'supplier_invoice' && row.status === 'approved' && row.balance > 0 ? payableRow(row) : [],
     )
-    .sort(dueFirst)
+    .sort(byDueDate)
   const production = documents
-    .flatMap((row) => (row.type === 'production_order' && row.status === 'applied' ? made(row) : []))
+    .flatMap((row) => (row.type === 'production_order' && row.status === 'applied' ? productionRow(row) : []))
     .reverse()
   const { rows: valuation, totals } = stockValuation(state, storeId)
   return {
@@ -83,7 +87,7 @@ export function stockReport(state: State, storeId: string | null = null, number:
     orders,
     payables,
     production,
-    serials: serialSummary(state, storeId).map((row) => ({ ...row, ...named(row) })),
+    serials: serialSummary(state, storeId).map((row) => ({ ...row, ...itemNames(row) })),
     totals: {
       ...totals,
       payable: sum(payables, (row) => row.balance),

@@ -21,7 +21,7 @@ const receipt = (id: string, more: object = {}) =>
     ...more,
   }) as unknown as ReceiptRow
 
-const holding = (sales: ReceiptRow[], more: Partial<State> = {}) => shop({ sales, ...more })
+const shopWith = (sales: ReceiptRow[], more: Partial<State> = {}) => shop({ sales, ...more })
 const totalOf = (state: State, filters: ReportFilters) => report(state, filters).totalSales
 
 test.each<[filters: unknown, expected: string]>([
@@ -50,7 +50,7 @@ describe('business days', () => {
     { id: 'main', name: 'Bar', dayStartsAt: '04:00' },
     { id: 'annex', name: 'Shop' },
   ]
-  const state = holding([receipt('bar'), receipt('shop', { storeId: 'annex', total: 500 })], { stores })
+  const state = shopWith([receipt('bar'), receipt('shop', { storeId: 'annex', total: 500 })], { stores })
   const [first, second] = ['2026-03-01', '2026-03-02']
 
   it('keep a night on one day, each store by its own clock', () => {
@@ -83,13 +83,13 @@ describe('damaged receipts', () => {
     [{ payments: [{ methodId: 'cash', amount: 10_000, rounding: -200 }] }, 'passed'],
     [{ lines: [{ itemId: 'coffee', quantity: -1 }] }, 'INVALID_REPORT_QUANTITY: Invalid receipt quantity'],
   ])('%o: %s', (damaged, expected) => {
-    const state = holding([receipt('one', damaged)])
+    const state = shopWith([receipt('one', damaged)])
     expect(refusal(() => report(state, { from: '2026-03-01' }))).toContain(expected)
   })
 
   it('overflow rather than lie', () => {
     const huge = { total: Number.MAX_SAFE_INTEGER }
-    expect(refusal(() => report(holding([receipt('one', huge), receipt('two', huge)])))).toContain('REPORT_OVERFLOW')
+    expect(refusal(() => report(shopWith([receipt('one', huge), receipt('two', huge)])))).toContain('REPORT_OVERFLOW')
   })
 })
 
@@ -109,7 +109,7 @@ it('a void is told apart, on its own day, and its sale leaves the figures of the
 })
 
 it('compares figures and no lists, and knows no percentage of nothing', () => {
-  const state = holding([receipt('one', { at: '2026-03-09T04:00:00.000Z' })])
+  const state = shopWith([receipt('one', { at: '2026-03-09T04:00:00.000Z' })])
   const { comparison, previous } = report(state, { from: '2026-03-09', to: '2026-03-09', compare: 'week' })
   expect(previous).toMatchObject({ from: '2026-03-02', to: '2026-03-02' })
   expect(comparison).toMatchObject({

@@ -31,16 +31,16 @@ import { type ReportScope, reportScope } from '../receipts/scope.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import { runHooks } from '../schemas/hooks.ts'
 import type { State } from '../state/model.ts'
-import { compared, type WithComparison } from './compare.ts'
+import { buildWithComparison, type WithComparison } from './compare.ts'
 import { averageOf } from './order-types.ts'
 import { stockOnHand } from './stock-on-hand.ts'
 import { addTax, addTaxClasses, classRows, type TaxClassRow, type TaxRow } from './tax-classes.ts'
 import { windowTips } from './tips.ts'
 
-const OF_METHOD = ['amount', 'surcharge', 'rounding'] as const
-const OF_ITEM = ['quantity', 'total', 'netSales', 'tax', 'serviceCharge', 'cost', 'margin'] as const
-const OF_DAY = ['total', ...CHARGES, 'refunds', 'transactions', 'refundTransactions'] as const
-const OF_WINDOW = [
+const METHOD_SUMS = ['amount', 'surcharge', 'rounding'] as const
+const ITEM_SUMS = ['quantity', 'total', 'netSales', 'tax', 'serviceCharge', 'cost', 'margin'] as const
+const DAY_SUMS = ['total', ...CHARGES, 'refunds', 'transactions', 'refundTransactions'] as const
+const WINDOW_SUMS = [
   /** Prices times quantities, before any discount, tax or charge. */
   'grossSales',
   /** Receipt totals with tax and service, refunds deducted. */
@@ -57,18 +57,18 @@ const OF_WINDOW = [
   'refundTransactions',
 ] as const
 
-type MethodRow = Sums<typeof OF_METHOD> & CurrentMethod
+type MethodRow = Sums<typeof METHOD_SUMS> & CurrentMethod
 
-interface ItemRow extends Sums<typeof OF_ITEM> {
+interface ItemRow extends Sums<typeof ITEM_SUMS> {
   itemId: string
   name: string
 }
 
-interface DayRow extends Sums<typeof OF_DAY> {
+interface DayRow extends Sums<typeof DAY_SUMS> {
   date: string
 }
 
-interface PrepaidSold {
+interface PrepaidTotals {
   sold: number
   refunded: number
   payments: Array<CurrentMethod & { amount: number }>
@@ -88,7 +88,7 @@ export function reportHead(state: State, scope: ReportScope, { from, to }: Repor
 
 type Receipt = EffectiveSale | RefundRow
 
-/** The rows of one report while its receipts are read. */
+/** Rows of a report, by id, while its receipts are added up. */
 function createLists() {
   return {
     taxes: new Map<string, TaxRow>(),
@@ -99,13 +99,13 @@ function createLists() {
   }
 }
 
-function addMethod(methods: Map<string, MethodRow>, row: PaymentRow, sign: number): void {
+function addPayment(methods: Map<string, MethodRow>, row: PaymentRow, sign: number): void {
   const { methodId, name, type } = row
   const method = getOrCreate(methods, methodId, () => ({
     methodId,
     name: '',
     type: type || 'other',
-    ...zeroSums(OF_METHOD),
+    ...zeroSums(METHOD_SUMS),
   }))
   method.name = name || methodId
   method.amount = safeAdd(method.amount, sign * revenueShare(row))
@@ -115,8 +115,8 @@ function addMethod(methods: Map<string, MethodRow>, row: PaymentRow, sign: numbe
 
 function addItem(items: Map<string, ItemRow>, line: Receipt['lines'][number], sign: number): void {
   const { itemId, name } = line
-  // What another system sold may stand in no catalogue: there only its name tells it from the rest.
-  const item = getOrCreate(items, itemId ?? `name:${name}`, () => ({ itemId, name: '', ...zeroSums(OF_ITEM) }))
+  // Items sold in another system may have no id: then their name identifies them.
+  const item = getOrCreate(items, itemId ?? `name:${name}`, () => ({ itemId, name: '', ...zeroSums(ITEM_SUMS) }))
   item.name = name || itemId
   const figures = lineFigures(line)
   addQuantity(item, sign * storedQuantity(line.quantity))
@@ -128,7 +128,7 @@ function addItem(items: Map<string, ItemRow>, line: Receipt['lines'][number], si
   item.margin = item.netSales - item.cost
 }
 
-function addPrepaid({ paymentMethods }: State, report: { prepaid?: PrepaidSold }, sale: Receipt, sign: number): void {
+function addPrepaid({ paymentMethods }: State, report: { prepaid?: PrepaidTotals }, sale: Receipt, sign: number): void {
   if (!sale.valueLines?.length) return
   report.prepaid ??= { sold: 0, refunded: 0, payments: [] }
   const { prepaid } = report
@@ -159,18 +159,17 @@ function countReceipt(
   else addSums(row, { refundTransactions: 1, refunds: total })
 }
 
-const marginRateOf = (margin: number, netSales: number) =>
+const marginPercent = (margin: number, netSales: number) =>
   netSales ? Math.round((margin / netSales) * 10_000) / 100 || 0 : 0
 
-/** What the shop sold, took and gave back in a window. */
-function summaryOf(state: State, filters: ReportFilters) {
+function buildSummary(state: State, filters: ReportFilters) {
   const scope = reportScope(state, filters)
-  const totals = zeroSums(OF_WINDOW)
+  const totals = zeroSums(WINDOW_SUMS)
   const lists = createLists()
-  const value: { prepaid?: PrepaidSold } = {}
+  const prepaidSection: { prepaid?: PrepaidTotals } = {}
 
-  for (const { sale: stored, day } of scope.documents()) {
-    const sale = effectiveSale(state, stored)
+  for (const { sale: storedSale, day } of scope.documents()) {
+    const sale = effectiveSale(state, storedSale)
     const figures = receiptFigures(sale)
     assertTaxes(figures)
     const { sign, total } = figures
@@ -182,12 +181,12 @@ function summaryOf(state: State, filters: ReportFilters) {
     totals.rounding = safeAdd(totals.rounding, sign * figures.rounding)
     addTaxClasses(state, sale, figures, lists.classes)
     for (const detail of sale.taxSummary ?? []) addTax(lists.taxes, detail, sign)
-    addPrepaid(state, value, sale, sign)
-    for (const row of sale.payments ?? []) addMethod(lists.methods, row, sign)
+    addPrepaid(state, prepaidSection, sale, sign)
+    for (const row of sale.payments ?? []) addPayment(lists.methods, row, sign)
     if (isValueOnly(sale)) continue
 
     if (sign > 0) totals.grossSales = safeAdd(totals.grossSales, storedAmount(sale.subtotal, 'sale.subtotal'))
-    const row = getOrCreate(lists.days, day, () => ({ date: day, ...zeroSums(OF_DAY) }))
+    const row = getOrCreate(lists.days, day, () => ({ date: day, ...zeroSums(DAY_SUMS) }))
     row.total = safeAdd(row.total, sign * total)
     addCharges(row, figures)
     countReceipt(row, figures)
@@ -212,12 +211,12 @@ function summaryOf(state: State, filters: ReportFilters) {
     taxes: [...lists.taxes.values()],
     margin,
     averageTicket: averageOf(totalSales, transactions),
-    marginRate: marginRateOf(margin, netSales),
+    marginRate: marginPercent(margin, netSales),
     payments: [...lists.methods.values()].sort((a, b) => b.amount - a.amount),
     topItems: [...lists.items.values()].sort((a, b) => b.netSales - a.netSales),
     salesByDay: [...lists.days.values()].sort((a, b) => (a.date < b.date ? -1 : 1)),
     ...stockOnHand(state, scope.storeId),
-    ...value,
+    ...prepaidSection,
     total: totalSales,
     costTotal: cost,
     ...(lists.classes.size && { taxClasses: classRows(lists.classes) }),
@@ -225,23 +224,27 @@ function summaryOf(state: State, filters: ReportFilters) {
   }
 }
 
-type Summary = ReturnType<typeof summaryOf>
+type Summary = ReturnType<typeof buildSummary>
 export type SummaryReport = Summary & WithComparison<Summary>
 
-type OfKind<Kind> = ReportFilters & { kind: Kind; at?: string }
+type FiltersOfKind<Kind> = ReportFilters & { kind: Kind; at?: string }
 
 /**
- * The summary of a window, read from what the receipts say: nothing is priced again. What is owed and what was paid ahead
- * have reports of their own, by their kind.
+ * Summary of a window, from the amounts on its receipts: nothing is priced again. `kind` asks for the report of
+ * receivables or of prepaid value instead.
  */
-export function report(state: State, filters: OfKind<'receivables'>): ReceivablesReport
-export function report(state: State, filters: OfKind<'prepaid'>): PrepaidReport
+export function report(state: State, filters: FiltersOfKind<'receivables'>): ReceivablesReport
+export function report(state: State, filters: FiltersOfKind<'prepaid'>): PrepaidReport
 export function report(state: State, filters?: ReportFilters): SummaryReport
 export function report(state: State, filters: ReportFilters = {}): SummaryReport | ReceivablesReport | PrepaidReport {
-  return compared<SummaryReport | ReceivablesReport | PrepaidReport>(filters, (own) => {
-    if (own.kind === 'receivables') return receivablesReport(state, own as ReceivablesFilters)
-    if (own.kind === 'prepaid') return prepaidReport(state, own)
-    const built = summaryOf(state, own)
-    return runHooks('report.section', state, built, { storeId: built.storeId, kind: 'report', filters: own })
+  return buildWithComparison<SummaryReport | ReceivablesReport | PrepaidReport>(filters, (reportFilters) => {
+    if (reportFilters.kind === 'receivables') return receivablesReport(state, reportFilters as ReceivablesFilters)
+    if (reportFilters.kind === 'prepaid') return prepaidReport(state, reportFilters)
+    const summary = buildSummary(state, reportFilters)
+    return runHooks('report.section', state, summary, {
+      storeId: summary.storeId,
+      kind: 'report',
+      filters: reportFilters,
+    })
   })
 }

@@ -5,10 +5,10 @@ import type { ReceiptRow } from '../receipts/rows.ts'
 import { lineTaxClass } from '../sale/discounts.ts'
 import type { State } from '../state/model.ts'
 
-/** The turnover as it is declared: by fiscal class. */
+/** Turnover of one fiscal class, for the tax declaration. */
 export interface TaxClassRow {
   taxClass: string
-  /** What was sold, without taxes and service charge. */
+  /** Sales without taxes and service charge. */
   base: number
   service: number
   tax: number
@@ -53,8 +53,8 @@ function addToClass(classes: TaxClasses, amounts: TaxClassRow, sign: number): vo
 }
 
 /**
- * Splits a receipt by the classes of its lines. What no classified line carries is unclassified, so that the classes
- * always add up to the receipt.
+ * Splits a receipt by the fiscal classes of its lines. The rest is unclassified, so that the classes always add up to
+ * the receipt.
  */
 export function addTaxClasses(
   state: State,
@@ -65,7 +65,7 @@ export function addTaxClasses(
 ): void {
   if (!usesFiscalClasses(sale)) return
   const { sign, serviceCharge, tax } = figures
-  const rest: TaxClassRow = {
+  const unclassified: TaxClassRow = {
     taxClass: UNCLASSIFIED,
     base: netAmount(figures),
     service: serviceCharge,
@@ -73,24 +73,25 @@ export function addTaxClasses(
     orderTax: 0,
   }
   for (const line of sale.lines ?? []) {
-    const part = emptyClass(line.taxClass ?? lineTaxClass(state, line))
+    const lineAmounts = emptyClass(line.taxClass ?? lineTaxClass(state, line))
     for (const detail of line.taxDetails ?? []) {
-      if (isOrderTax(detail)) part.orderTax += storedAmount(detail.amount, 'tax.amount')
+      if (isOrderTax(detail)) lineAmounts.orderTax += storedAmount(detail.amount, 'tax.amount')
       if (taxes) addTax(taxes, detail, sign)
     }
-    if (part.taxClass === UNCLASSIFIED) {
-      rest.orderTax += part.orderTax
+    if (lineAmounts.taxClass === UNCLASSIFIED) {
+      unclassified.orderTax += lineAmounts.orderTax
       continue
     }
-    part.tax = storedAmount(line.tax, 'line.tax')
-    part.service = storedAmount(line.serviceCharge, 'line.serviceCharge')
-    part.base = storedAmount(line.total, 'line.total') - part.tax - part.service
-    addToClass(classes, part, sign)
-    rest.base -= part.base
-    rest.service -= part.service
-    rest.tax -= part.tax
+    lineAmounts.tax = storedAmount(line.tax, 'line.tax')
+    lineAmounts.service = storedAmount(line.serviceCharge, 'line.serviceCharge')
+    lineAmounts.base = storedAmount(line.total, 'line.total') - lineAmounts.tax - lineAmounts.service
+    addToClass(classes, lineAmounts, sign)
+    unclassified.base -= lineAmounts.base
+    unclassified.service -= lineAmounts.service
+    unclassified.tax -= lineAmounts.tax
   }
-  if (rest.base || rest.service || rest.tax || rest.orderTax) addToClass(classes, rest, sign)
+  if (unclassified.base || unclassified.service || unclassified.tax || unclassified.orderTax)
+    addToClass(classes, unclassified, sign)
 }
 
 export function classRows(classes: TaxClasses): TaxClassRow[] {

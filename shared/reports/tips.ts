@@ -3,16 +3,16 @@ import type { ReportScope } from '../receipts/scope.ts'
 import { type TipSummary, tipMovements, tipSummary } from '../sale/tip-movements.ts'
 import type { State } from '../state/model.ts'
 
-/** Tips stand beside every other figure, and in none. */
+/** Tips are part of no other figure. */
 export interface WindowTips extends TipSummary {
   byDay: Array<{ date: string; amount: number }>
 }
 
 export function windowTips(state: State, scope: ReportScope): WindowTips | null {
-  const later = (state.tips ?? []).filter((row) => scope.isInWindow(row.at, row.storeId))
+  const laterTips = (state.tips ?? []).filter((row) => scope.isInWindow(row.at, row.storeId))
   const movements = tipMovements(
     scope.receiptsWith((row) => Boolean(row.tip)),
-    later,
+    laterTips,
   )
   if (!movements.length) return null
   const days = new Map<string, number>()

@@ -1,11 +1,11 @@
 import { type Sums, safeAdd } from '../receipts/amounts.ts'
-import { labelOrder } from './order-types.ts'
+import { compareLabels } from './order-types.ts'
 
 /** Receipt totals, taxes and service included: what was sold, given back, and what remains. */
 export const TURNOVER = ['sales', 'refunds', 'net'] as const
-export const COUNTED = ['transactions', ...TURNOVER] as const
+export const COUNTED_TURNOVER = ['transactions', ...TURNOVER] as const
 type Turnover = Sums<typeof TURNOVER>
-export type CountedTurnover = Sums<typeof COUNTED>
+export type CountedTurnover = Sums<typeof COUNTED_TURNOVER>
 
 export function addTurnover(row: Turnover, total: number, sign: number): void {
   if (sign > 0) row.sales = safeAdd(row.sales, total)
@@ -13,12 +13,13 @@ export function addTurnover(row: Turnover, total: number, sign: number): void {
   row.net = safeAdd(row.net, sign * total)
 }
 
-interface Named extends Turnover {
+interface LabelledTurnover extends Turnover {
   name: string | null
   staffId?: string | null
 }
 
-const labelOf = ({ name, staffId }: Named) => name ?? staffId ?? ''
+const turnoverLabel = ({ name, staffId }: LabelledTurnover) => name ?? staffId ?? ''
 
 /** Larger first, then by name, or by id for staff who have none. */
-export const byNet = (a: Named, b: Named) => b.net - a.net || labelOrder(labelOf(a), labelOf(b))
+export const byNet = (a: LabelledTurnover, b: LabelledTurnover) =>
+  b.net - a.net || compareLabels(turnoverLabel(a), turnoverLabel(b))

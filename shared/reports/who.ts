@@ -6,16 +6,19 @@ import type { Trace } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { findEngagement } from '../value/orders.ts'
 
-/** Whom reports name for a row: who did it, who let them, and who kept the shift that it stands in. */
+/** People whom reports name for a row: who did it, who approved it, and whose shift it was. */
 
-interface Signed {
+interface AuthoredRow {
   actor?: string
   staffId?: string | null
   archived?: boolean
 }
 
-/** Who did what a row tells. On money, `staffId` is the keeper of its drawer; on a receipt of an earlier system, its author. */
-export const doerOf = ({ actor, staffId, archived }: Signed): string =>
+/**
+ * Staff id of who did it. On money, `staffId` is the keeper of the drawer; on a receipt of an earlier system, its
+ * author.
+ */
+export const doerOf = ({ actor, staffId, archived }: AuthoredRow): string =>
   (archived ? staffId : (actor ?? staffId)) ?? 'unknown'
 
 export const staffNameOf = (state: State, id: string | null | undefined) => findById(state.staff, id)?.name ?? null
@@ -28,20 +31,25 @@ export function personOf(state: State, id: string | null | undefined) {
 
 export type Person = ReturnType<typeof personOf>
 
-/** What happened in a shift: `staff` kept it, `by` did it, and whoever had to agree, the last two where that is another person. */
-export interface InShift {
+/**
+ * `staff` kept the shift, `by` acted, and `agreed` approved it. The last two are given only if they are other people.
+ */
+export interface ShiftPeople {
   staff: Person
   by: Person | null
   agreed?: Person
 }
 
-export const inShift = (state: State, keeper: string, doer: string, approver: string | null): InShift => ({
+export const shiftPeople = (state: State, keeper: string, doer: string, approver: string | null): ShiftPeople => ({
   staff: personOf(state, keeper),
   by: doer === keeper ? null : personOf(state, doer),
   ...(approver && { agreed: personOf(state, approver) }),
 })
 
-/** Who let somebody do something, where that is another person: what a command wrote has its time and its author. */
+/**
+ * Staff id of who approved it, unless they did it themselves. The audit row is found by the time and the author of what
+ * its command wrote.
+ */
 export function approverOf(state: State, doer: string, at: string): string | null {
   for (const { actor, at: time, approval } of newestWith(state.audit ?? [], approvalDay, utcDayOrEmpty(at))) {
     if (actor === doer && time === at && approval) return approval.staffId === doer ? null : approval.staffId
@@ -49,8 +57,11 @@ export function approverOf(state: State, doer: string, at: string): string | nul
   return null
 }
 
-/** Who promised a line of an order at its price: nobody who changes its day or another line, or hands it over, gave it away. */
-export function promisedBy(
+/**
+ * Finds who promised a line of an order at its price, and when. Whoever changes the order's day or another line, or
+ * hands it over, gave nothing away.
+ */
+export function findPromise(
   state: State,
   { engagementId }: { engagementId?: string },
   { engagementLineId }: { engagementLineId?: number },

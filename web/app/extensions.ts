@@ -12,7 +12,7 @@ import type { SlotRenderer, UiSlot } from '../client/slots.ts'
 import type { DisplaySnapshot } from '../device/display/snapshot.ts'
 import type { PrintedBill } from '../documents/bills.ts'
 import type { OpenMoney } from '../payments/open-money.ts'
-import type { OwnReports } from '../reports/report-tabs.ts'
+import type { ReportExtension } from '../reports/report-tabs.ts'
 import type { SettingsPages } from '../settings/settings-page.ts'
 import type { PageKey } from '../shell/page-list.ts'
 import type { Content, Markup } from '../ui/html.ts'
@@ -77,7 +77,7 @@ interface Extensions extends Record<UiSlot, SlotRenderer> {
   /** True if the pages of till and office are shown together. */
   everywhere: () => boolean
   /** Reports for certain shops, with the order of all of them. */
-  reports: OwnReports
+  reports: ReportExtension
   /** Data attributes of the root element, for style sheets. */
   mark: () => Readonly<Record<string, string>>
   /** Warnings under the top bar of every page. */

@@ -97,7 +97,7 @@ export function createShop(core: Core, { access, language, screens, act }: ShopD
     blocks(action: string, { dataset }: HTMLElement): boolean {
       const blocked = till.training.blocks(action)
       if (blocked) till.training.refuse()
-      return blocked || till.shifts.opensBefore(action, () => act(action, dataset))
+      return blocked || till.shifts.openShiftFirst(action, () => act(action, dataset))
     },
     afterSync() {
       till.fleet.afterSync()

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { loadedPlugins } from '../../shared/plugins/loader.ts'
 import { DEFAULT_PERMISSIONS, type PermissionId } from '../../shared/schemas/permissions.ts'
-import { NEED_DRAWER } from '../cash/shift-open.ts'
+import { DRAWER_ACTIONS } from '../cash/shift-open.ts'
 import { signInAs } from '../client/signed-in.ts'
 import { UI_SLOTS } from '../client/slots.ts'
 import { createMemoryStorage } from '../device/store/memory-storage.ts'
@@ -109,7 +109,7 @@ const NO_BUTTONS = ['availability', 'colleague', 'permission']
 test('every button of every sheet does something', async () => {
   const { client, screens } = await openDemo()
   screens.add(createOnboarding(client, {} as FirstRunDeps))
-  const dead = [...buttonNames(), ...NEED_DRAWER].filter((name) => !screens.answers(name))
+  const dead = [...buttonNames(), ...DRAWER_ACTIONS].filter((name) => !screens.answers(name))
   expect(dead.sort()).toEqual(NO_BUTTONS)
 })
 

@@ -27,7 +27,7 @@ type Values = Record<string, string | boolean>
 export interface CashMovesDeps {
   /** The shop's reasons of one kind, with a free text last. */
   reasonChoices(type: 'cash_out', name: string): Content
-  /** Throws in words when nothing was chosen. */
+  /** Throws a message for the user if nothing was chosen. */
   readReason(values: Values, name: string): { reasonId?: string | null; reason: string }
   /** Puts a photo into the field of that name, and shows it in its preview. */
   pickPhoto(name: string): unknown
@@ -36,11 +36,11 @@ export interface CashMovesDeps {
 
 type CashOut = Pick<CashMovement, 'shiftId' | 'type' | 'amount'> & Partial<CashMovement>
 
-const PHOTO = 'cashPhoto'
-const REASON = 'reasonId'
+const PHOTO_FIELD = 'cashPhoto'
+const REASON_FIELD = 'reasonId'
 
 export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
-  const threshold = (storeId: string) => Number(findById(client.state.stores, storeId)?.cashOutPhotoThreshold) || 0
+  const photoThreshold = (storeId: string) => Number(findById(client.state.stores, storeId)?.cashOutPhotoThreshold) || 0
 
   function supplierFields(): Content {
     const { suppliers } = client.state
@@ -58,24 +58,24 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     const required = limit > 0 && html` <small>${t('shift.cashPhotoRequired', { amount: client.money(limit) })}</small>`
     return html`<div class="cash-photo photo-field">
       <p class="cash-photo-label">${t('shift.cashPhoto')}${required}</p>
-      <input type="hidden" name="${PHOTO}" value="">
-      <img data-photo-preview="${PHOTO}" alt="${t('shift.photoAlt', { n: 1 })}" hidden>
+      <input type="hidden" name="${PHOTO_FIELD}" value="">
+      <img data-photo-preview="${PHOTO_FIELD}" alt="${t('shift.photoAlt', { n: 1 })}" hidden>
       <div class="wrap">${ghost(t('shift.cashPhotoTake'), 'cash-photo', { icon: 'camera' })}${textButton(t('shift.cashPhotoRemove'), 'cash-photo-clear')}</div>
     </div>`
   }
 
-  function photosOf(values: Values, amount: number, limit: number) {
-    const photo = String(values[PHOTO] ?? '')
+  function readPhotos(values: Values, amount: number, limit: number) {
+    const photo = String(values[PHOTO_FIELD] ?? '')
     if (limit > 0 && amount > limit && !photo) {
       throw new Error(t('shift.cashPhotoMissing', { amount: client.money(limit) }))
     }
     return photo ? { photos: [photo] } : {}
   }
 
-  /** What only money going out carries. */
-  function cashOut(values: Values, amount: number, limit: number) {
-    const reason = deps.readReason(values, REASON)
-    const photos = photosOf(values, amount, limit)
+  /** Fields that only cash outs have. */
+  function readCashOut(values: Values, amount: number, limit: number) {
+    const reason = deps.readReason(values, REASON_FIELD)
+    const photos = readPhotos(values, amount, limit)
     const supplierName = String(values.supplierName ?? '').trim()
     return {
       ...reason,
@@ -85,8 +85,8 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     }
   }
 
-  /** The shift whose drawer is open. Without one, shows how to open a shift. */
-  function drawerShift() {
+  /** Returns the current shift. Without one, offers to open it. */
+  function requireShift() {
     const shift = client.currentShift()
     const action = { label: t('shift.openTitle'), run: deps.openShift }
     if (!shift) client.toast(t('shift.cashNeedsShift'), { error: true, action })
@@ -94,31 +94,33 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
   }
 
   /**
-   * The cash that a refused sale took or handed out in this shift, and that no count expects: our own server knows it from `came`. Any
-   * other hears of the difference that its drawer makes.
+   * A refused sale may have moved cash in this shift that no count expects. Our own server knows it from `came`; for
+   * any other, the amount is adjusted by it.
    */
-  function asBooked(out: CashOut): CashOut {
-    if (isOwnServer(client.envelope)) return out
-    const { came = [], cameIn, ...plain } = out
-    return { ...plain, amount: out.amount - (cameIn === out.shiftId ? sumCash(client.state, came) : 0) }
+  function bookedCashOut(movement: CashOut): CashOut {
+    if (isOwnServer(client.envelope)) return movement
+    const { came = [], cameIn, ...otherFields } = movement
+    return { ...otherFields, amount: movement.amount - (cameIn === movement.shiftId ? sumCash(client.state, came) : 0) }
   }
 
-  /** Whoever agrees reads by whose word the money came, and why it is more than now leaves the drawer. */
-  function wordOn(word = '', came: CashPayout['came'] = []): string {
-    const before = -sumCash(client.state, came)
-    return [word, before > 0 && t('payBack.before', { amount: client.money(before) })].filter(Boolean).join(' ')
+  /** Tells the approving manager who confirmed the money, and how much of it had left the drawer before. */
+  function approvalNote(word = '', came: CashPayout['came'] = []): string {
+    const earlierCash = -sumCash(client.state, came)
+    return [word, earlierCash > 0 && t('payBack.before', { amount: client.money(earlierCash) })]
+      .filter(Boolean)
+      .join(' ')
   }
 
-  /** Nobody hands out what a colleague gave back a moment ago. */
+  /** Throws if a colleague has returned the money meanwhile, or if that can't be checked. */
   async function assertOwed({
     isOwed,
     isOnlyKnownHere,
   }: Pick<CashPayout, 'isOwed' | 'isOnlyKnownHere'>): Promise<void> {
     if (!isOwed) return
     if (!isOnlyKnownHere?.()) {
-      const before = client.envelope?.lastSync
+      const previousSync = client.envelope?.lastSync
       await syncInBackground(client)
-      if (!client.envelope?.demo && client.envelope?.lastSync === before) throw new Error(t('app.needsServer'))
+      if (!client.envelope?.demo && client.envelope?.lastSync === previousSync) throw new Error(t('app.needsServer'))
     }
     if (!(await isOwed())) throw new Error(t('payBack.notOwed'))
   }
@@ -133,11 +135,11 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     beforePayout,
     recordPayout,
     afterPayout,
-    ...money
+    ...owedChecks
   }: CashPayout): void {
-    if (lacksShift(client)) return void drawerShift()
+    if (lacksShift(client)) return void requireShift()
     const shift = client.currentShift()
-    const limit = shift ? threshold(shift.storeId) : 0
+    const limit = shift ? photoThreshold(shift.storeId) : 0
     const amountField = field('amount', t('common.amount'), amount, 'number', {
       money: true,
       min: 1,
@@ -149,23 +151,32 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     const submit: SubmitHandler = async (form) => {
       const values = formValues(form)
       const paid = moneyId ? amount : Number(values.amount)
-      const photos = photosOf(values, paid, limit)
-      // A reason with the names of a table and a way to pay may be longer than the books take.
-      const why = reason.slice(0, MAX_REASON_TEXT)
-      const back = moneyId && { moneyId, ...(came?.length && { came: [...came], ...(cameIn && { cameIn }) }) }
-      const out = shift && { shiftId: shift.id, type: 'out' as const, amount: paid, reason: why, ...photos, ...back }
-      await assertOwed(money)
-      // A manager agrees to the whole amount, also where the books hear of a part.
+      const photos = readPhotos(values, paid, limit)
+      // A reason that names a table and a payment method may exceed the limit.
+      const reasonText = reason.slice(0, MAX_REASON_TEXT)
+      const receivedMoney = moneyId && { moneyId, ...(came?.length && { came: [...came], ...(cameIn && { cameIn }) }) }
+      const movement = shift && {
+        shiftId: shift.id,
+        type: 'out' as const,
+        amount: paid,
+        reason: reasonText,
+        ...photos,
+        ...receivedMoney,
+      }
+      await assertOwed(owedChecks)
+      // A manager approves the whole amount, even if only a part of it is booked.
       const approval =
-        out && (await client.command('cash.move', out, { rehearse: true, word: wordOn(word, came) })).approval
-      // Meanwhile, others may have given it back.
-      if (approval) await assertOwed(money)
-      // Whoever left the sheet meanwhile hands out nothing.
+        movement &&
+        (await client.command('cash.move', movement, { rehearse: true, word: approvalNote(word, came) })).approval
+      // Others may have returned it meanwhile.
+      if (approval) await assertOwed(owedChecks)
+      // Nothing is paid out if the sheet was closed meanwhile.
       if (form.isConnected === false) return
       await beforePayout?.(paid)
-      const booked = out && asBooked(out)
-      if (booked && booked.amount > 0) await client.command('cash.move', booked, approval ? { approval } : {})
-      else await recordPayout?.(why)
+      const bookedMovement = movement && bookedCashOut(movement)
+      if (bookedMovement && bookedMovement.amount > 0)
+        await client.command('cash.move', bookedMovement, approval ? { approval } : {})
+      else await recordPayout?.(reasonText)
       finishSheet(client, t('shift.cashDone'))
       afterPayout()
     }
@@ -177,9 +188,9 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
   }
 
   function cashMove(): void {
-    const shift = drawerShift()
+    const shift = requireShift()
     if (!shift) return
-    const limit = threshold(shift.storeId)
+    const limit = photoThreshold(shift.storeId)
     const types = [
       { id: 'in', name: t('shift.cashIn') },
       { id: 'out', name: t('shift.cashOut') },
@@ -187,7 +198,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     const body = html`${field('type', t('common.type'), 'out', 'select', { options: types })}
       ${field('amount', t('common.amount'), '', 'number', { min: 1, step: 1, required: true, inputmode: 'numeric' })}
       <div class="form-grid" data-cash-out>
-        <div class="cash-category stack tight"><p class="cash-photo-label">${t('shift.cashCategory')}</p>${deps.reasonChoices('cash_out', REASON)}</div>
+        <div class="cash-category stack tight"><p class="cash-photo-label">${t('shift.cashCategory')}</p>${deps.reasonChoices('cash_out', REASON_FIELD)}</div>
         ${supplierFields()}${photoField(limit)}
       </div>
       ${field('note', t('common.note'), '', 'textarea', { full: true })}`
@@ -197,9 +208,9 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       const type = values.type === 'out' ? 'out' : 'in'
       const amount = Number(values.amount)
       const note = String(values.note ?? '').trim()
-      const out = type === 'out' && cashOut(values, amount, limit)
-      if (!out && !note) throw new FieldError('note', t('shift.cashNoteRequired'))
-      await client.command('cash.move', { shiftId: shift.id, type, amount, note, ...out })
+      const cashOut = type === 'out' && readCashOut(values, amount, limit)
+      if (!cashOut && !note) throw new FieldError('note', t('shift.cashNoteRequired'))
+      await client.command('cash.move', { shiftId: shift.id, type, amount, note, ...cashOut })
       finishSheet(client, t('shift.cashDone'))
     }
     client.showModal(t('shift.cashTitle'), body, submit, {
@@ -210,21 +221,21 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
   }
 
   function syncCashMoveForm({ form, value }: HTMLInputElement): void {
-    const place = form?.querySelector<HTMLElement>('[data-cash-out]')
-    if (place) place.hidden = value !== 'out'
+    const cashOutFields = form?.querySelector<HTMLElement>('[data-cash-out]')
+    if (cashOutFields) cashOutFields.hidden = value !== 'out'
   }
 
   function clearPhoto(button: HTMLElement): void {
     const form = button.closest('form')
-    const input = form?.querySelector<HTMLInputElement>(`[name="${PHOTO}"]`)
-    const preview = form?.querySelector<HTMLElement>(`[data-photo-preview="${PHOTO}"]`)
+    const input = form?.querySelector<HTMLInputElement>(`[name="${PHOTO_FIELD}"]`)
+    const preview = form?.querySelector<HTMLElement>(`[data-photo-preview="${PHOTO_FIELD}"]`)
     if (input) input.value = ''
     if (preview) preview.hidden = true
   }
 
   const actions: ActionTable = {
     'cash-move': cashMove,
-    'cash-photo': () => deps.pickPhoto(PHOTO),
+    'cash-photo': () => deps.pickPhoto(PHOTO_FIELD),
     'cash-photo-clear': clearPhoto,
   }
   return { cashMove, payOut, actions }

@@ -8,7 +8,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
 
-/** The cash that left a drawer, with the photos of its receipts, by category where there are several. */
+/** Cash outs of a shift with photos of their receipts, and a filter if there are several categories. */
 
 type CashOutClient = Pick<Client, 'state' | 'money' | 'mediaSrc'>
 
@@ -16,12 +16,12 @@ interface CashOutDeps {
   reasonLabel(id: string | null | undefined, text: string | undefined): string
 }
 
-const groupOf = ({ reasonId, reason }: CashMovement) => reasonId || reason?.trim().toLowerCase() || '-'
+const categoryKey = ({ reasonId, reason }: CashMovement) => reasonId || reason?.trim().toLowerCase() || '-'
 
 export function createCashOutList(client: CashOutClient, { reasonLabel }: CashOutDeps) {
-  const categoryOf = ({ reasonId, reason }: CashMovement) => reasonLabel(reasonId, reason) || t('shift.uncategorized')
+  const categoryName = ({ reasonId, reason }: CashMovement) => reasonLabel(reasonId, reason) || t('shift.uncategorized')
 
-  function row(movement: CashMovement, keeper: string): Markup {
+  function cashOutRow(movement: CashMovement, keeper: string): Markup {
     const { supplierId, supplierName, note, actor, at, amount, photos = [] } = movement
     const colleague = actor !== keeper && staffName(client.state, actor)
     const supplier = supplierName || findById(client.state.suppliers, supplierId)?.name || supplierId
@@ -29,36 +29,36 @@ export function createCashOutList(client: CashOutClient, { reasonLabel }: CashOu
       (photo, index) => html`<img src="${client.mediaSrc(photo)}" alt="${t('shift.photoAlt', { n: index + 1 })}">`,
     )
     return listRow({
-      title: categoryOf(movement),
+      title: categoryName(movement),
       subtitle: [supplier, note, colleague, formatDate(at)].filter(Boolean).join(' · '),
       trailing: html`${thumbs.length > 0 && html`<span class="thumbs">${thumbs}</span>`}<span class="amount">${client.money(amount)}</span>`,
-      attrs: { 'data-group': groupOf(movement) },
+      attrs: { 'data-group': categoryKey(movement) },
     })
   }
 
   function cashOutList(shift: Pick<Shift, 'id' | 'staffId'>): Markup | '' {
-    const outs = client.state.cashMovements.filter(({ type, shiftId }) => type === 'out' && shiftId === shift.id)
-    if (!outs.length) return ''
-    const rows = outs.toReversed()
-    const groups = new Map(rows.map((movement) => [groupOf(movement), categoryOf(movement)]))
-    const options = [{ id: '', name: t('shift.cashOutsAll') }, ...[...groups].map(([id, name]) => ({ id, name }))]
+    const cashOuts = client.state.cashMovements.filter(({ type, shiftId }) => type === 'out' && shiftId === shift.id)
+    if (!cashOuts.length) return ''
+    const rows = cashOuts.toReversed()
+    const categories = new Map(rows.map((movement) => [categoryKey(movement), categoryName(movement)]))
+    const options = [{ id: '', name: t('shift.cashOutsAll') }, ...[...categories].map(([id, name]) => ({ id, name }))]
     const filter =
-      groups.size > 1 &&
+      categories.size > 1 &&
       field('cash-out-category', t('shift.cashOutsFilter'), '', 'select', {
         options,
         attrs: { 'data-cash-outs': true },
       })
-    return html`<section class="cash-outs"><header><h3>${t('shift.cashOuts')}</h3>${filter}</header>${listGroup(rows.map((movement) => row(movement, shift.staffId)))}<p class="muted" hidden>${t('shift.cashOutsEmpty')}</p></section>`
+    return html`<section class="cash-outs"><header><h3>${t('shift.cashOuts')}</h3>${filter}</header>${listGroup(rows.map((movement) => cashOutRow(movement, shift.staffId)))}<p class="muted" hidden>${t('shift.cashOutsEmpty')}</p></section>`
   }
 
-  function choose(chosen: HTMLInputElement): void {
-    const list = chosen.closest('.cash-outs')
+  function filterByCategory(select: HTMLInputElement): void {
+    const list = select.closest('.cash-outs')
     const rows = [...(list?.querySelectorAll<HTMLElement>('[data-group]') ?? [])]
-    for (const entry of rows) entry.hidden = Boolean(chosen.value) && entry.dataset.group !== chosen.value
-    const none = list?.querySelector<HTMLElement>('.muted')
-    if (none) none.hidden = rows.some((entry) => !entry.hidden)
+    for (const entry of rows) entry.hidden = Boolean(select.value) && entry.dataset.group !== select.value
+    const emptyText = list?.querySelector<HTMLElement>('.muted')
+    if (emptyText) emptyText.hidden = rows.some((entry) => !entry.hidden)
   }
 
-  const change: readonly FieldListener[] = [{ in: 'anywhere', on: '[data-cash-outs]', run: choose }]
+  const change: readonly FieldListener[] = [{ in: 'anywhere', on: '[data-cash-outs]', run: filterByCategory }]
   return { cashOutList, change }
 }

@@ -4,17 +4,17 @@ import { t } from '../i18n.ts'
 import { requiredText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
 
-const MAX_REASON = 120
+const MAX_REASON_LENGTH = 120
 
 type NoSaleClient = Pick<Client, 'state' | 'page' | 'command' | 'showModal' | 'closeModal' | 'showError'>
 
-/** Notes that somebody opens the drawer without a sale, and why where the shop asks for it; only then may it open. */
+/** Records that the drawer is opened without a sale, with a reason if the shop asks for one, and then opens it. */
 export function createNoSale(client: NoSaleClient) {
-  return async function noSaleOpening(open: () => unknown): Promise<void> {
+  return async function noSaleOpening(openDrawer: () => unknown): Promise<void> {
     const storeId = client.page.activeStore
     const record = async (reason?: string) => {
       await client.command('drawer.open', { origin: 'no_sale', storeId, ...(reason && { reason }) })
-      await open()
+      await openDrawer()
     }
     if (!findById(client.state.stores, storeId)?.noSaleReasonRequired) return record()
     const submit = (form: HTMLFormElement) => {
@@ -22,7 +22,7 @@ export function createNoSale(client: NoSaleClient) {
       client.closeModal()
       record(reason).catch(client.showError)
     }
-    client.showModal(t('drawer.noSaleTitle'), reasonField(t('drawer.reason'), { longest: MAX_REASON }), submit, {
+    client.showModal(t('drawer.noSaleTitle'), reasonField(t('drawer.reason'), { longest: MAX_REASON_LENGTH }), submit, {
       kind: 'sheet',
       submit: t('drawer.open'),
       name: 'no-sale',

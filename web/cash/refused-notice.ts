@@ -9,36 +9,38 @@ import { html, type Markup } from '../ui/html.ts'
 import { methodName } from '../ui/method-name.ts'
 import { notice } from '../ui/states.ts'
 
-/** What the server refused of a shift, and nobody has settled yet, with all else that no sale counts. */
-export function refusedOfShift(
+/** Unsettled refusals of a shift, with other money that no sale counts. */
+export function refusedInShift(
   { envelope, state }: Pick<Client, 'envelope' | 'state'>,
   shiftId: string,
   openMoney: readonly OpenMoney[],
 ) {
   const rejected = envelope?.demo ? [] : envelope?.rejected
-  // Refusals that an older version of the till set aside kept no figures.
-  const price = (command: ClientCommand) => {
+  // Refusals from older versions of the till have no figures.
+  const readSaleFacts = (command: ClientCommand) => {
     const snapshot = envelope?.catalogSnapshots?.[command.catalogVersion ?? '']
     return (envelope && saleFacts(envelope.state, command, snapshot)?.sale) ?? null
   }
   return {
-    sales: pendingRefusals(rejected, { shiftId }, price),
+    sales: pendingRefusals(rejected, { shiftId }, readSaleFacts),
     refunds: pendingRefunds(rejected, { shiftId }),
     moves: pendingMoves(rejected, { shiftId }),
-    /** How those sales were paid, where not in cash. */
+    /** Payments of the refused sales other than cash. */
     atBank: pendingAtBank(state, rejected, { shiftId }),
     open: openMoney,
   }
 }
 
-/** Money of what the server refused, which lies in the drawer or is missing there although nothing counts it. */
+/**
+ * Warns of money from refused sales and refunds: it is in the drawer, or missing there, although no figure includes it.
+ */
 export function createRefusedNotice(
   client: Pick<Client, 'envelope' | 'state' | 'money'>,
   openMoney: (shiftId: string) => readonly OpenMoney[],
 ) {
   return function refusedNotice({ id }: Pick<Shift, 'id'>): Markup | '' {
     if (!client.envelope || client.envelope.demo) return ''
-    const { sales, refunds, moves, open, atBank } = refusedOfShift(client, id, openMoney(id))
+    const { sales, refunds, moves, open, atBank } = refusedInShift(client, id, openMoney(id))
     const payments = [...open, ...atBank]
       .map((row) => [client.money(row.amount), methodName(client.state, row), row.table])
       .map((parts) => parts.filter(Boolean).join(' · '))

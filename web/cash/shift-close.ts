@@ -16,19 +16,19 @@ import { notice } from '../ui/states.ts'
 import {
   type CountSheet,
   type CountValues,
-  countField,
-  gridValues,
+  countFieldName,
   openTickets,
+  parseCount,
   readCount,
   type ShiftClose,
-  slipField,
+  shopDenominations,
+  slipFieldName,
   slipMethods,
-  wholeCount,
 } from './shift-count.ts'
-import { balanceOf } from './shift-facts.ts'
+import { drawerBalance } from './shift-facts.ts'
 import { closeReview, type ReviewContext } from './shift-review.ts'
 
-/** The close of a shift: the count, then a review of it, and only then is anything sent. */
+/** Closes a shift: a count, then its review, and only then is anything sent. */
 
 export type ShiftCloseClient = SyncingClient & Pick<Client, 'state' | 'command' | 'money' | 'now' | OpensSheets>
 
@@ -36,28 +36,28 @@ export interface ShiftCloseDeps {
   /** Warns of money that refused sales left in the drawer. */
   refusedNotice(shift: Shift): Content
   shiftDetail(shiftId: string): unknown
-  /** Reads receipts of the shift that are older than what this device keeps, where it can. */
+  /** Fetches receipts of the shift that are older than what this device keeps, if it can. */
   readShift(shiftId: string): Promise<unknown>
 }
 
-const NEXT = { enterkeyhint: 'next' }
+const NEXT_KEY_ATTRS = { enterkeyhint: 'next' }
 const NO_FIGURE = '—'
 
-const part = (form: ParentNode, name: string) => form.querySelector<HTMLElement>(`[data-close="${name}"]`)
-const actualCash = (form: ParentNode) => form.querySelector<HTMLInputElement>('[name="actualCash"]')
+const findPart = (form: ParentNode, name: string) => form.querySelector<HTMLElement>(`[data-close="${name}"]`)
+const findActualCash = (form: ParentNode) => form.querySelector<HTMLInputElement>('[name="actualCash"]')
 const countInputs = (form: ParentNode) => [...form.querySelectorAll<HTMLInputElement>('[data-denomination]')]
 
-function write(form: ParentNode, name: string, text: string): void {
-  const place = part(form, name)
-  if (place) place.textContent = text
+function writeText(form: ParentNode, name: string, text: string): void {
+  const element = findPart(form, name)
+  if (element) element.textContent = text
 }
 
-function gridRow(value: number, zero: string): Markup {
+function denominationRow(value: number, zeroText: string): Markup {
   const label = formatNumber(value)
-  const step = (by: 1 | -1, text: string) =>
+  const stepButton = (by: 1 | -1, text: string) =>
     html`<button type="button" data-action="denomination-step" data-id="${value}" data-step="${by}" aria-label="${text}">${uiIcon(by < 0 ? 'minus' : 'plus')}</button>`
   const ownAttrs = {
-    name: countField(value),
+    name: countFieldName(value),
     min: 0,
     step: 1,
     placeholder: 0,
@@ -68,8 +68,8 @@ function gridRow(value: number, zero: string): Markup {
   }
   return html`<div class="denomination">
     <span class="denomination-value amount">${label}</span>
-    <span class="denomination-sum amount" data-subtotal="${value}">${zero}</span>
-    <span class="stepper">${step(-1, t('shift.denominationLess', { value: label }))}${numberInput({ value: '', ownAttrs })}${step(1, t('shift.denominationMore', { value: label }))}</span>
+    <span class="denomination-sum amount" data-subtotal="${value}">${zeroText}</span>
+    <span class="stepper">${stepButton(-1, t('shift.denominationLess', { value: label }))}${numberInput({ value: '', ownAttrs })}${stepButton(1, t('shift.denominationMore', { value: label }))}</span>
   </div>`
 }
 
@@ -78,41 +78,41 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
 
   // ---------- live figures ----------
 
-  /** The counted cash was typed, or follows from the notes and coins. */
+  /** Shows the counted cash and its difference, after it was typed or added up from notes and coins. */
   function closeSum(form: HTMLFormElement): void {
-    const typed = actualCash(form)?.value ?? ''
-    const counted = Math.max(0, Number(typed) || 0)
-    write(form, 'sum', money(counted))
-    const summary = part(form, 'summary')
+    const typed = findActualCash(form)?.value ?? ''
+    const countedCash = Math.max(0, Number(typed) || 0)
+    writeText(form, 'sum', money(countedCash))
+    const summary = findPart(form, 'summary')
     if (!summary) return
-    const difference = typed === '' ? 0 : counted - Number(summary.dataset.expected)
-    write(summary, 'counted', typed === '' ? NO_FIGURE : money(counted))
-    write(summary, 'difference', typed === '' ? NO_FIGURE : signedMoney(difference, money))
-    summary.dataset.balance = balanceOf(difference)
+    const difference = typed === '' ? 0 : countedCash - Number(summary.dataset.expected)
+    writeText(summary, 'counted', typed === '' ? NO_FIGURE : money(countedCash))
+    writeText(summary, 'difference', typed === '' ? NO_FIGURE : signedMoney(difference, money))
+    summary.dataset.balance = drawerBalance(difference)
   }
 
   function updateDenominations(form: HTMLFormElement): void {
     let total = 0
-    let counted = false
+    let hasCounts = false
     for (const input of countInputs(form)) {
       const value = Number(input.dataset.denomination)
-      const count = wholeCount(input.value)
+      const count = parseCount(input.value)
       const subtotal = form.querySelector<HTMLElement>(`[data-subtotal="${value}"]`)
       if (subtotal) subtotal.textContent = money(value * count)
       input.closest('.denomination')?.classList.toggle('is-counted', count > 0)
       total += value * count
-      counted ||= count > 0
+      hasCounts ||= count > 0
     }
-    write(form, 'grid', money(total))
-    const actual = actualCash(form)
-    if (counted && actual) actual.value = String(total)
+    writeText(form, 'grid', money(total))
+    const actualInput = findActualCash(form)
+    if (hasCounts && actualInput) actualInput.value = String(total)
     closeSum(form)
   }
 
   function stepDenomination(button: HTMLElement): void {
     const input = button.parentElement?.querySelector<HTMLInputElement>('[data-denomination]')
     if (!input?.form) return
-    const count = Math.max(0, wholeCount(input.value) + Number(button.dataset.step))
+    const count = Math.max(0, parseCount(input.value) + Number(button.dataset.step))
     input.value = count ? String(count) : ''
     updateDenominations(input.form)
   }
@@ -120,28 +120,28 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
   // ---------- the two steps ----------
 
   function showStep(form: HTMLFormElement, step: 'count' | 'review'): void {
-    const review = step === 'review'
-    if (review) form.dataset.closeStep = 'review'
+    const isReview = step === 'review'
+    if (isReview) form.dataset.closeStep = 'review'
     else delete form.dataset.closeStep
     for (const element of form.querySelectorAll<HTMLElement>('[data-close-in]')) {
       element.hidden = element.dataset.closeIn !== step
     }
-    write(form, 'submit', t(review ? 'shift.closeConfirm' : 'shift.closeNext'))
+    writeText(form, 'submit', t(isReview ? 'shift.closeConfirm' : 'shift.closeNext'))
     // The arrow above the review leads back to the count, which took minutes, instead of dropping it.
-    const leave = form.closest('.modal')?.querySelector<HTMLElement>('.modal-head button')
-    leave?.setAttribute('data-action', review ? 'close-shift-edit' : 'close-modal')
-    leave?.setAttribute('aria-label', t(review ? 'shift.closeBack' : 'common.close'))
+    const leaveButton = form.closest('.modal')?.querySelector<HTMLElement>('.modal-head button')
+    leaveButton?.setAttribute('data-action', isReview ? 'close-shift-edit' : 'close-modal')
+    leaveButton?.setAttribute('aria-label', t(isReview ? 'shift.closeBack' : 'common.close'))
     form.querySelector('.modal-body')?.scrollTo(0, 0)
   }
 
   const closeEdit = (form: HTMLFormElement): void => showStep(form, 'count')
 
   /** A till that lacks the first sales of a long shift can't compare the count with anything. */
-  const isKnown = (shift: Shift) => hasAllReceipts(client.state, shift)
-  const partialNotice = (shift: Shift) => !isKnown(shift) && notice(t('shift.partial'), 'warn')
+  const hasAllSales = (shift: Shift) => hasAllReceipts(client.state, shift)
+  const partialNotice = (shift: Shift) => !hasAllSales(shift) && notice(t('shift.partial'), 'warn')
 
-  /** Asks for a missing reason before a manager is called: else they would type their PIN now, and again once it is there. */
-  function askReasonFirst({ id, actualCash, counts = [], differenceReason }: ShiftClose): void {
+  /** Throws if a reason is missing, before a manager is called: else they would type their PIN twice. */
+  function assertDifferenceReason({ id, actualCash, counts = [], differenceReason }: ShiftClose): void {
     const { state } = client
     const shift = findById(state.shifts, id)
     if (differenceReason || shift?.status !== 'open') return
@@ -154,38 +154,38 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
     { shift, slips, tickets }: CountSheet,
     expected: ReviewContext['expected'],
   ): void {
-    const review = part(form, 'review')
+    const review = findPart(form, 'review')
     if (!review) return
     const context = { slips, openTickets: tickets.length, money, partial: partialNotice(shift) }
     fill(review, closeReview(data, { ...context, ...(expected && { expected }) }))
     showStep(form, 'review')
-    // Never left on the button that now closes the shift.
+    // Takes the focus off the button, which would now close the shift.
     review.focus()
   }
 
-  /** Closes the shift; where a reason is missing, its field comes back instead. */
+  /** Closes the shift, or returns to the count if it lacks a reason for a difference. */
   async function sendCount(form: HTMLFormElement, data: ShiftClose, shift: Shift): Promise<void> {
-    const known = isKnown(shift)
+    const isComplete = hasAllSales(shift)
     try {
-      askReasonFirst(data)
+      assertDifferenceReason(data)
       await client.command('shift.close', data)
     } catch (error) {
       if ((error as { code?: string }).code === 'DIFFERENCE_REASON_REQUIRED') {
         closeEdit(form)
         form.querySelector<HTMLElement>('[name="differenceReason"]')?.focus()
-        if (!known) throw new FieldError('differenceReason', t('shift.partialReason'))
+        if (!isComplete) throw new FieldError('differenceReason', t('shift.partialReason'))
       }
       throw error
     }
     client.closeModal()
     client.render()
-    if (known) await deps.shiftDetail(data.id)
+    if (isComplete) await deps.shiftDetail(data.id)
     else client.toast(t('shift.partial'))
   }
 
   // ---------- the sheet ----------
 
-  function summary(expected: number): Markup {
+  function expectedSummary(expected: number): Markup {
     const figure = (label: string, value: string, name?: string) =>
       html`<div><small>${label}</small><b class="amount" ${attributes({ 'data-close': name })}>${value}</b></div>`
     return html`<div class="close-summary" data-close="summary" data-expected="${expected}" data-balance="even">
@@ -206,26 +206,26 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
   function slipFields(
     { slips }: CountSheet,
     expected: ReviewContext['expected'],
-    typed: CountValues = {},
+    typedValues: CountValues = {},
   ): Markup | false {
     if (!slips.length) return false
     const rows = slips.map(({ id, name }) =>
-      field(slipField(id), t('shift.slipLabel', { name }), typed[slipField(id)] ?? '', 'number', {
+      field(slipFieldName(id), t('shift.slipLabel', { name }), typedValues[slipFieldName(id)] ?? '', 'number', {
         min: 0,
         step: 1,
         money: true,
         help: expected && t('shift.expectedNow', { amount: money(expected.slip(id)) }),
-        attrs: NEXT,
+        attrs: NEXT_KEY_ATTRS,
       }),
     )
     return fieldGroup(t('shift.slips'), rows, { help: t('shift.slipsHelp') })
   }
 
   function countStep(sheet: CountSheet, expected: ReviewContext['expected'], threshold: number): Markup {
-    const grid = html`<div class="denominations">${sheet.grid.map((value) => gridRow(value, money(0)))}</div>
+    const grid = html`<div class="denominations">${sheet.grid.map((value) => denominationRow(value, money(0)))}</div>
       <div class="grid-total"><span>${t('shift.gridTotal')}</span><span class="amount" data-close="grid">${money(0)}</span></div>`
     return html`<div class="close-count form-grid" data-close-in="count">
-      ${expected && summary(expected.cash)}
+      ${expected && expectedSummary(expected.cash)}
       ${ticketsWarning(sheet)}
       ${fieldGroup(t('shift.denominations'), grid, { help: t('shift.denominationsHelp') })}
       ${field('actualCash', t('shift.actualCash'), '', 'number', {
@@ -235,19 +235,19 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
         full: true,
         className: 'tf-large',
         help: expected && t('shift.expectedNow', { amount: money(expected.cash) }),
-        attrs: NEXT,
+        attrs: NEXT_KEY_ATTRS,
       })}
       <div data-close="slips" ${attributes({ hidden: !sheet.slips.length })}>${slipFields(sheet, expected)}</div>
       ${field('differenceReason', t('shift.differenceReason'), '', 'text', {
         full: true,
         help: threshold ? t('shift.differenceReasonHelp', { amount: money(threshold) }) : undefined,
-        attrs: { ...NEXT, maxlength: 300 },
+        attrs: { ...NEXT_KEY_ATTRS, maxlength: 300 },
       })}
       ${field('note', t('shift.closeNote'), '', 'textarea', { full: true })}
     </div>`
   }
 
-  const foot = (): Markup =>
+  const sheetFoot = (): Markup =>
     html`<div class="sheet-foot">
       <div class="foot-sum" data-close-in="count" aria-live="polite"><span>${t('shift.countedSum')}</span><b class="amount" data-close="sum">${money(0)}</b></div>
       <button type="button" class="text-button foot-cancel" data-close-in="count" data-action="close-modal">${t('common.cancel')}</button>
@@ -260,59 +260,59 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
     const shift = findById(state.shifts, shiftId)
     if (!shift) throw new Error(t('error.UNKNOWN_SHIFT'))
     const threshold = Number(findById(state.stores, shift.storeId)?.maxCashDifference) || 0
-    const shown = state.settings.showExpectedAtClose === true
-    const listed = openTickets(state, shift.storeId)
+    const showsExpected = state.settings.showExpectedAtClose === true
+    const ticketsAtOpening = openTickets(state, shift.storeId)
     const sheet: CountSheet = {
       shift,
-      grid: gridValues(state),
+      grid: shopDenominations(state),
       slips: slipMethods(state, shift),
       // Another till may take their money while this one counts.
       get tickets() {
-        return listed.filter(({ id }) => findById(client.state.tickets, id))
+        return ticketsAtOpening.filter(({ id }) => findById(client.state.tickets, id))
       },
       money,
     }
-    const expectedNow = (): ReviewContext['expected'] =>
-      shown && isKnown(shift)
+    const currentExpected = (): ReviewContext['expected'] =>
+      showsExpected && hasAllSales(shift)
         ? {
             cash: shiftExpected(client.state, shift),
             slip: (methodId) => shiftMethodExpected(client.state, shift, methodId),
           }
         : undefined
 
-    /** Guests may have paid another till in a way that nobody was asked to count. */
-    function askLateSlips(form: HTMLFormElement): void {
+    /** Returns to the count if guests have paid at another till meanwhile, by a method that it doesn't list. */
+    function requestLateSlips(form: HTMLFormElement): void {
       const methods = slipMethods(client.state, sheet.shift)
-      const [late, ...more] = methods.filter(({ id }) => !sheet.slips.some((method) => method.id === id))
-      const place = late && part(form, 'slips')
-      if (!place) return
-      sheet.slips = [...sheet.slips, late, ...more]
+      const [firstLate, ...otherLate] = methods.filter(({ id }) => !sheet.slips.some((method) => method.id === id))
+      const container = firstLate && findPart(form, 'slips')
+      if (!container) return
+      sheet.slips = [...sheet.slips, firstLate, ...otherLate]
       closeEdit(form)
-      place.hidden = false
-      fill(place, html`${slipFields(sheet, expectedNow(), formValues(form))}`)
-      throw new FieldError(slipField(late.id), t('shift.slipsHelp'))
+      container.hidden = false
+      fill(container, html`${slipFields(sheet, currentExpected(), formValues(form))}`)
+      throw new FieldError(slipFieldName(firstLate.id), t('shift.slipsHelp'))
     }
 
     const submit: SubmitHandler = async (form) => {
       // Another till may have sold or refunded into this shift a moment ago, or taken the money of an open table.
       await syncBriefly(client)
-      askLateSlips(form)
+      requestLateSlips(form)
       const data = readCount(sheet, formValues(form))
       await deps.readShift(shiftId)
-      // Whoever left the sheet on a slow network closes no shift.
+      // The shift stays open if the sheet was left on a slow network.
       if (form.isConnected === false) return
       if (form.dataset.closeStep === 'review') await sendCount(form, data, shift)
-      else showReview(form, data, sheet, expectedNow())
+      else showReview(form, data, sheet, currentExpected())
     }
 
-    const expected = expectedNow()
-    const opening = partialNotice(shift) || notice(t(expected ? 'shift.closeNoticeShown' : 'shift.closeNotice'))
+    const expected = currentExpected()
+    const openingNotice = partialNotice(shift) || notice(t(expected ? 'shift.closeNoticeShown' : 'shift.closeNotice'))
     const body = html`<div class="stack" data-enter-next>
-        <div data-close-in="count">${opening}</div>
+        <div data-close-in="count">${openingNotice}</div>
         ${deps.refusedNotice(shift)}
         ${countStep(sheet, expected, threshold)}
         <section class="close-review stack" data-close="review" data-close-in="review" tabindex="-1" aria-label="${t('shift.closeTitle')}" hidden></section>
-      </div>${foot()}`
+      </div>${sheetFoot()}`
     client.showModal(t('shift.closeTitle'), body, submit, {
       wide: true,
       footer: false,

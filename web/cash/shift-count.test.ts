@@ -2,7 +2,14 @@ import { expect, test } from 'vitest'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import { setLanguage, signedMoney } from '../i18n.ts'
-import { type CountSheet, type CountValues, gridValues, openTickets, readCount, slipMethods } from './shift-count.ts'
+import {
+  type CountSheet,
+  type CountValues,
+  openTickets,
+  readCount,
+  shopDenominations,
+  slipMethods,
+} from './shift-count.ts'
 
 setLanguage('en')
 
@@ -18,7 +25,13 @@ const opened = run(
 )
 const shift = opened.shifts[0] as Shift
 const money = (amount: number) => `Rp ${amount}`
-const sheet: CountSheet = { shift, grid: gridValues(opened), slips: slipMethods(opened, shift), tickets: [], money }
+const sheet: CountSheet = {
+  shift,
+  grid: shopDenominations(opened),
+  slips: slipMethods(opened, shift),
+  tickets: [],
+  money,
+}
 
 function read(values: CountValues, more: Partial<CountSheet> = {}): unknown {
   try {

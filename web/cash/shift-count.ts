@@ -23,17 +23,17 @@ export interface CountSheet {
   money(amount: number): string
 }
 
-export const countField = (value: number): string => `denomination-${value}`
-export const slipField = (methodId: string): string => `slip-${methodId}`
+export const countFieldName = (value: number): string => `denomination-${value}`
+export const slipFieldName = (methodId: string): string => `slip-${methodId}`
 
-export function gridValues(state: State): readonly number[] {
+export function shopDenominations(state: State): readonly number[] {
   const { cashDenominations } = state.settings
   return cashDenominations?.length ? cashDenominations : DEFAULT_DENOMINATIONS
 }
 
 /**
- * Card terminals print a slip every day; any other method is counted once it took money. Where more went back than came, no
- * count is asked for: nobody can type one below zero, and 0 would accuse whoever gave the money back.
+ * Methods to count by their slips: card terminals always, others once they took money. A method that gave back more
+ * than it took is left out: nobody can type a count below zero, and 0 would accuse whoever gave the money back.
  */
 export function slipMethods(state: State, shift: Shift): PaymentMethod[] {
   return state.paymentMethods.filter(({ id, type, active }) => {
@@ -43,14 +43,14 @@ export function slipMethods(state: State, shift: Shift): PaymentMethod[] {
   })
 }
 
-/** Whoever opened them: they stay with the shop when the shift ends. */
+/** Includes those that others opened: they stay with the shop when the shift ends. */
 export function openTickets(state: State, storeId: string): Ticket[] {
   return state.tickets.filter((ticket) => (ticket.storeId || MAIN_STORE) === storeId && ticket.lines.length > 0)
 }
 
-export const wholeCount = (value: unknown): number => Math.max(0, Math.trunc(Number(value) || 0))
+export const parseCount = (value: unknown): number => Math.max(0, Math.trunc(Number(value) || 0))
 
-/** What the form says, once it agrees with itself. */
+/** Reads the form. Throws if its figures contradict each other, or if open tickets aren't confirmed. */
 export function readCount(sheet: CountSheet, values: CountValues): ShiftClose {
   const { shift, grid, slips, tickets, money } = sheet
   const text = (name: string) => String(values[name] ?? '').trim()
@@ -59,16 +59,19 @@ export function readCount(sheet: CountSheet, values: CountValues): ShiftClose {
 
   const actualCash = Number(text('actualCash'))
   const denominations = grid
-    .map((value) => ({ value, count: wholeCount(text(countField(value))) }))
+    .map((value) => ({ value, count: parseCount(text(countFieldName(value))) }))
     .filter((row) => row.count > 0)
-  const inGrid = gridTotal(denominations)
-  if (denominations.length && inGrid !== actualCash) {
-    throw new FieldError('actualCash', t('shift.gridMismatch', { grid: money(inGrid), counted: money(actualCash) }))
+  const denominationTotal = gridTotal(denominations)
+  if (denominations.length && denominationTotal !== actualCash) {
+    throw new FieldError(
+      'actualCash',
+      t('shift.gridMismatch', { grid: money(denominationTotal), counted: money(actualCash) }),
+    )
   }
 
   const counts = slips
-    .filter(({ id }) => text(slipField(id)) !== '')
-    .map(({ id }) => ({ methodId: id, actual: Number(text(slipField(id))) }))
+    .filter(({ id }) => text(slipFieldName(id)) !== '')
+    .map(({ id }) => ({ methodId: id, actual: Number(text(slipFieldName(id))) }))
   const differenceReason = text('differenceReason')
   return {
     id: shift.id,

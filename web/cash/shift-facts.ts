@@ -8,18 +8,18 @@ import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 
-/** What several of the shift's screens read off its row. */
+/** Facts of a shift that several screens show. */
 
 export const isShiftClosed = (shift: Shift): boolean => shift.status === 'closed' || Boolean(shift.closedAt)
 
-/** Rows from older tills name their opening time otherwise. */
-export function openingOf(shift: Shift & { createdAt?: string; at?: string }): string | undefined {
+/** Older tills stored the opening time in other fields. */
+export function shiftOpenedAt(shift: Shift & { createdAt?: string; at?: string }): string | undefined {
   return shift.openedAt || shift.createdAt || shift.at
 }
 
-export const openingTime = (shift: Shift): string => formatDate(openingOf(shift))
+export const openingTimeText = (shift: Shift): string => formatDate(shiftOpenedAt(shift))
 
-/** The sales that hold, as the Z report will count them, and what they come to without what went back. */
+/** Sales that weren't voided, and their total less refunds, as the Z report will count them. */
 export function shiftSales(state: State, shiftId: string): { receipts: number; total: number } {
   const voided = voidedSaleIds(state)
   const sales = rowsWith(state.sales, 'shiftId', shiftId)
@@ -27,14 +27,14 @@ export function shiftSales(state: State, shiftId: string): { receipts: number; t
   return { receipts, total: sum(sales, signedTotal) }
 }
 
-/** Whether the drawer holds too much, too little, or what it should. */
 type Balance = 'over' | 'short' | 'even'
 
-export const balanceOf = (difference: number): Balance => (difference > 0 ? 'over' : difference < 0 ? 'short' : 'even')
+export const drawerBalance = (difference: number): Balance =>
+  difference > 0 ? 'over' : difference < 0 ? 'short' : 'even'
 
-/** The answer that a count is made for, in one line to read from afar. */
-export function verdict(difference: number, money: (amount: number) => string): Markup {
-  const balance = balanceOf(difference)
+/** The result of a count in one line, large enough to read from afar. */
+export function differenceLine(difference: number, money: (amount: number) => string): Markup {
+  const balance = drawerBalance(difference)
   const amount = money(Math.abs(difference))
   const text = {
     even: t('shift.agrees'),

@@ -16,9 +16,9 @@ import { primary } from '../ui/kit.ts'
 import { focusWorkField } from '../ui/page-focus.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { notice } from '../ui/states.ts'
-import { isShiftClosed, openingOf } from './shift-facts.ts'
+import { isShiftClosed, shiftOpenedAt } from './shift-facts.ts'
 
-/** Opening a shift: in place of the catalogue while nobody answers for the drawer, or in a sheet. */
+/** Opens a shift: in place of the catalogue while there is none, or in a sheet. */
 
 export type ShiftOpenClient = Pick<
   Client,
@@ -36,8 +36,10 @@ export type ShiftOpenClient = Pick<
   | OpensSheets
 >
 
-/** What their sheets take or give moves through a drawer: nobody fills one in, and reads at its end that none is open. */
-export const NEED_DRAWER = [
+/**
+ * Buttons whose sheets move cash. A missing shift is opened before the sheet, so that nobody fills it in for nothing.
+ */
+export const DRAWER_ACTIONS = [
   ...['refund-sale', 'settle-account', 'tf-settle', 'tf-settle-out', 'trade-collect', 'trade-collect-customer'],
   ...['deposit-take', 'order-deposit', 'prepaid-issue'],
 ]
@@ -57,12 +59,12 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
       className: 'tf-large',
     })}`
 
-  const personal = () => client.state.settings.personalShifts === true
+  const hasPersonalShifts = () => client.state.settings.personalShifts === true
   const activeStaff = () => client.state.staff.filter(isActive)
 
-  /** A colleague's shift that still holds this till: a cashier sells in their own shift only. */
-  function tillBusyShift(): Shift | undefined {
-    if (client.currentShift() || client.role() !== 'cashier' || personal()) return undefined
+  /** Finds a colleague's open shift on this till: cashiers sell only in their own. */
+  function findBlockingShift(): Shift | undefined {
+    if (client.currentShift() || client.role() !== 'cashier' || hasPersonalShifts()) return undefined
     const device = client.envelope?.deviceId
     return client.state.shifts.find(
       (shift) =>
@@ -76,10 +78,11 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   const needsShift = (): boolean => client.can('sale.complete') && lacksShift(client)
 
   /**
-   * A shift that was opened offline, by a member whose rights or PIN had changed. Another shift in its place would shut out this
-   * one, with all its sales: it is signed again first. Offline no PIN is renewed, and the shop has to sell.
+   * Finds a shift that was opened offline by a member whose rights or PIN had changed. It must be signed again first:
+   * another shift in its place would shut it out, with all its sales. Offline no PIN can be renewed, and the shop has
+   * to sell.
    */
-  const refusedOpening = () => {
+  const findRefusedOpening = () => {
     if (client.networkDown()) return undefined
     const member = findById(client.state.staff, client.actor())
     return client.envelope?.rejected?.findLast(
@@ -87,23 +90,23 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
         command.type === 'shift.open' && command.actor === member?.id && RESIGN_CODES.includes(code),
     )
   }
-  const resignHint = () => t('syncStatus.resignHelp', { name: staffName(client.state, client.actor()) })
+  const signAgainHint = () => t('syncStatus.resignHelp', { name: staffName(client.state, client.actor()) })
 
-  /** An owner or a manager opens for anyone; everybody else for themselves. */
-  const opensForAnyone = () => !personal() && runsShop(client.role())
-  /** Whoever signed in by the owner's key is no member, and has no shift of their own to open. */
-  const opensNone = () => !opensForAnyone() && !findById(activeStaff(), client.actor())
+  /** Owners and managers open shifts for anyone, unless shifts are personal; others only for themselves. */
+  const canOpenForAnyone = () => !hasPersonalShifts() && runsShop(client.role())
+  /** The owner's key is no staff member, so there is no shift of its own to open. */
+  const hasNoOwnShift = () => !canOpenForAnyone() && !findById(activeStaff(), client.actor())
 
   function operatorField(name: string, staff: readonly Staff[]): Markup {
     const actor = client.actor()
-    if (!opensForAnyone()) {
+    if (!canOpenForAnyone()) {
       return html`<input type="hidden" name="${name}" value="${actor}">`
     }
-    const preset = findById(staff, actor) ?? staff[0]
-    return field(name, t('common.operator'), preset?.id, 'select', { options: staff, full: true })
+    const defaultOperator = findById(staff, actor) ?? staff[0]
+    return field(name, t('common.operator'), defaultOperator?.id, 'select', { options: staff, full: true })
   }
 
-  function shiftElsewhere(staffId: unknown): Shift | undefined {
+  function findShiftElsewhere(staffId: unknown): Shift | undefined {
     const device = client.envelope?.deviceId
     return client.state.shifts.find(
       (shift) =>
@@ -116,24 +119,24 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   }
 
   function elsewhereWarning(staffId: unknown): Markup | '' {
-    const shift = shiftElsewhere(staffId)
+    const shift = findShiftElsewhere(staffId)
     if (!shift) return ''
     const store = nameOfStore(client.state, shift.storeId)
-    const params = { name: staffName(client.state, shift.staffId), store, time: formatDate(openingOf(shift)) }
+    const params = { name: staffName(client.state, shift.staffId), store, time: formatDate(shiftOpenedAt(shift)) }
     return notice(t('shift.openElsewhere', params), 'warn')
   }
 
-  /** Another operator was chosen in the open sheet. */
+  /** Warns if the chosen operator has a shift on another till. */
   function syncShiftElsewhere({ form, value }: HTMLInputElement): void {
-    const place = form?.querySelector<HTMLElement>('[data-shift-elsewhere]')
-    if (!place) return
+    const container = form?.querySelector<HTMLElement>('[data-shift-elsewhere]')
+    if (!container) return
     const warning = elsewhereWarning(value)
-    fill(place, html`${warning}`)
-    place.hidden = warning === ''
+    fill(container, html`${warning}`)
+    container.hidden = warning === ''
   }
 
   async function startShift({ staffId, startingCash }: Partial<FormValues>): Promise<void> {
-    if (refusedOpening()) throw new Error(resignHint())
+    if (findRefusedOpening()) throw new Error(signAgainHint())
     await client.command('shift.open', {
       id: client.uid(),
       storeId: client.page.activeStore,
@@ -142,48 +145,48 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     })
   }
 
-  const gate = (title: string, hint: Content, inside: Content): Markup =>
-    html`<section class="shift-gate panel">${uiIcon('shifts', 'gate-icon')}<h2>${title}</h2><p>${hint}</p>${inside}</section>`
+  const gatePanel = (title: string, hint: Content, content: Content): Markup =>
+    html`<section class="shift-gate panel">${uiIcon('shifts', 'gate-icon')}<h2>${title}</h2><p>${hint}</p>${content}</section>`
 
-  const switchUser = () => primary(t('shift.tillBusySwitch'), 'switch-staff', '', { icon: 'switch-user' })
+  const switchUserButton = () => primary(t('shift.tillBusySwitch'), 'switch-staff', '', { icon: 'switch-user' })
 
-  /** Who has to close the shift that holds this till: its cashier, or a manager where that cashier was dismissed at work. */
+  /** Says who has to close the shift on this till: its cashier, or a manager if that cashier was dismissed. */
   function tillBusyText({ staffId, storeId }: Shift): string {
     const { state } = client
     const member = findById(state.staff, staffId)
-    const closes = member?.active !== false && roleCan(state, staffRole(state, member, storeId), 'shift.manage')
-    return t(closes ? 'shift.tillBusy' : 'shift.tillBusyManager', { name: staffName(state, staffId) })
+    const canClose = member?.active !== false && roleCan(state, staffRole(state, member, storeId), 'shift.manage')
+    return t(canClose ? 'shift.tillBusy' : 'shift.tillBusyManager', { name: staffName(state, staffId) })
   }
 
   function tillBusy(): { title: string; text: string } | undefined {
-    const shift = tillBusyShift()
+    const shift = findBlockingShift()
     const name = shift && staffName(client.state, shift.staffId)
     return shift && { title: t('shift.tillBusyTitle', { name: name ?? '' }), text: tillBusyText(shift) }
   }
 
   function shiftGate(): Markup {
     const busy = tillBusy()
-    if (busy) return gate(busy.title, busy.text, switchUser())
-    const refused = refusedOpening()
-    if (refused) {
-      return gate(
+    if (busy) return gatePanel(busy.title, busy.text, switchUserButton())
+    const refusedOpening = findRefusedOpening()
+    if (refusedOpening) {
+      return gatePanel(
         t('syncStatus.type.shift.open'),
-        resignHint(),
-        primary(t('syncStatus.resign'), 'sync-resign', refused.id),
+        signAgainHint(),
+        primary(t('syncStatus.resign'), 'sync-resign', refusedOpening.id),
       )
     }
     if (!client.can('shift.manage')) {
-      return gate(t('shift.gateTitle'), t('auth.roleDenied'), switchUser())
+      return gatePanel(t('shift.gateTitle'), t('auth.roleDenied'), switchUserButton())
     }
     const staff = activeStaff()
     if (!staff.length) {
       const create = client.role() === 'owner' && primary(t('shift.gateCreateStaff'), 'shift-create-staff')
-      return gate(t('shift.gateTitle'), t('shift.gateHint'), html`${notice(t('shift.noStaff'), 'warn')}${create}`)
+      return gatePanel(t('shift.gateTitle'), t('shift.gateHint'), html`${notice(t('shift.noStaff'), 'warn')}${create}`)
     }
-    if (opensNone()) return gate(t('shift.gateTitle'), t('app.pinRequired'), switchUser())
-    return gate(
+    if (hasNoOwnShift()) return gatePanel(t('shift.gateTitle'), t('app.pinRequired'), switchUserButton())
+    return gatePanel(
       t('shift.gateTitle'),
-      t(opensForAnyone() ? 'shift.gateHint' : 'shift.gateHintOwn'),
+      t(canOpenForAnyone() ? 'shift.gateHint' : 'shift.gateHintOwn'),
       html`<form id="shift-open-form" novalidate>${cashField('shiftCash')}${operatorField('shiftStaff', staff)}<button type="submit" class="primary">${t('shift.openSubmit')}</button></form>`,
     )
   }
@@ -196,18 +199,18 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     focusWorkField(form.ownerDocument)
   }
 
-  /** Opens a shift, and `then` takes up what waited for it. */
-  function openShift(then?: () => unknown): void {
+  /** Shows the sheet that opens a shift. */
+  function openShift(onOpened?: () => unknown): void {
     const staff = activeStaff()
     if (!staff.length) {
       if (client.role() !== 'owner') throw new Error(t('shift.noStaff'))
-      deps.newMember(() => openShift(then))
+      deps.newMember(() => openShift(onOpened))
       return
     }
-    const busy = tillBusyShift()
+    const busy = findBlockingShift()
     if (busy) throw new Error(tillBusyText(busy))
     if (!client.can('shift.manage')) throw new Error(t('auth.roleDenied'))
-    if (opensNone()) throw new Error(t('app.pinRequired'))
+    if (hasNoOwnShift()) throw new Error(t('app.pinRequired'))
     const warning = elsewhereWarning(client.actor())
     const body = html`${notice(t('shift.openNotice'))}
       <div data-shift-elsewhere role="status" ${warning === '' && html`hidden`}>${warning}</div>
@@ -215,7 +218,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     const submit: SubmitHandler = async (form) => {
       await startShift(formValues(form))
       finishSheet(client, t('shift.opened'))
-      await then?.()
+      await onOpened?.()
     }
     client.showModal(t('shift.openTitle'), body, submit, {
       submit: t('shift.openSubmit'),
@@ -227,12 +230,12 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     })
   }
 
-  /** Opens a shift before what somebody pressed, where that needs one. */
-  function opensBefore(action: string, then: () => unknown): boolean {
-    const waits = NEED_DRAWER.includes(action) && lacksShift(client)
-    if (waits) openShift(then)
-    return waits
+  /** Opens a missing shift before an action that needs one, and returns true if it did. */
+  function openShiftFirst(action: string, onOpened: () => unknown): boolean {
+    const needsDrawer = DRAWER_ACTIONS.includes(action) && lacksShift(client)
+    if (needsDrawer) openShift(onOpened)
+    return needsDrawer
   }
 
-  return { needsShift, tillBusy, shiftGate, submitGate, openShift, opensBefore, startShift }
+  return { needsShift, tillBusy, shiftGate, submitGate, openShift, openShiftFirst, startShift }
 }

@@ -9,28 +9,28 @@ import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { empty, notice, tag } from '../ui/states.ts'
 import { type ListColumn, table } from '../ui/tables.ts'
-import { isShiftClosed, openingTime } from './shift-facts.ts'
+import { isShiftClosed, openingTimeText } from './shift-facts.ts'
 
-/** The page of the shifts: the one at work, those before it, and the cash that went in and out. */
+/** The page of shifts: the current one, earlier ones, and cash that was put in or taken out. */
 
 export type ShiftPageClient = Pick<
   Client,
   'state' | 'envelope' | 'page' | 'currentShift' | 'money' | 'can' | 'actor' | 'role'
 >
 
-const ID_TAIL = 8
+const ID_TAIL_LENGTH = 8
 
 type CashRow = CashMovement & { createdAt?: string }
 
 export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shift) => Markup[]) {
-  /** Whoever takes over a till has its cash to answer for, though a colleague's shift is open at another one. */
-  const opensHere = ({ deviceId }: Shift): boolean =>
+  /** The current shift may be on another till: whoever takes over this one answers for its cash. */
+  const canOpenHere = ({ deviceId }: Shift): boolean =>
     Boolean(deviceId) && deviceId !== client.envelope?.deviceId && client.can('shift.manage')
 
-  function current(shift: Shift): Markup {
+  function currentShiftPanel(shift: Shift): Markup {
     const name = staffName(client.state, shift.staffId)
-    const date = openingTime(shift)
-    const hidden = client.state.settings.showExpectedAtClose !== true
+    const date = openingTimeText(shift)
+    const isExpectedHidden = client.state.settings.showExpectedAtClose !== true
     const startingCash = listRow({
       title: t('zreport.startingCash'),
       trailing: html`<span class="amount">${client.money(shift.startingCash)}</span>`,
@@ -38,39 +38,41 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
     return html`<section class="panel shift-now">
       <header class="shift-head"><h2>${t('shifts.openStatus')} · ${name}</h2><span class="muted">${date}</span></header>
       ${listGroup([startingCash, shiftFacts(shift)], 'shift-facts')}
-      ${hidden && notice(t('shifts.openNotice', { date, name }))}
-      <div class="shift-actions">${opensHere(shift) && ghost(t('shifts.open'), 'open-shift')}${client.can('cash.move') && ghost(t('shifts.cashMove'), 'cash-move', { icon: 'cash' })}${canCloseShift(client, shift) && primary(t('shifts.close'), 'close-shift', shift.id)}</div>
+      ${isExpectedHidden && notice(t('shifts.openNotice', { date, name }))}
+      <div class="shift-actions">${canOpenHere(shift) && ghost(t('shifts.open'), 'open-shift')}${client.can('cash.move') && ghost(t('shifts.cashMove'), 'cash-move', { icon: 'cash' })}${canCloseShift(client, shift) && primary(t('shifts.close'), 'close-shift', shift.id)}</div>
     </section>`
   }
 
-  const none = (): Markup =>
+  const noShiftPanel = (): Markup =>
     html`<section class="panel shift-gate">${uiIcon('shifts', 'gate-icon')}<p>${t('shifts.none')}</p>${primary(t('shifts.open'), 'open-shift')}</section>`
 
   function historyRow(shift: Shift): Markup {
-    const time = openingTime(shift)
-    const closed = isShiftClosed(shift)
+    const time = openingTimeText(shift)
+    const isClosed = isShiftClosed(shift)
     return listRow({
       leading: uiIcon('shifts'),
       title: time,
-      subtitle: `${staffName(client.state, shift.staffId)} · #${shift.id.slice(-ID_TAIL)}`,
-      trailing: closed ? tag(t('shifts.closed')) : tag(t('shifts.openStatus'), 'green'),
+      subtitle: `${staffName(client.state, shift.staffId)} · #${shift.id.slice(-ID_TAIL_LENGTH)}`,
+      trailing: isClosed ? tag(t('shifts.closed')) : tag(t('shifts.openStatus'), 'green'),
       action: 'shift-detail',
       id: shift.id,
     })
   }
 
-  function history(): Markup {
+  function historyPanel(): Markup {
     const { shifts } = client.state
     const { activeStore, listLimit } = client.page
     const rows = shifts.filter((shift) => shift.storeId === activeStore).reverse()
-    const shown = rows.slice(0, listLimit)
-    const list = shown.length ? listGroup(shown.map(historyRow)) : empty(t('list.emptyDefault'), '', { icon: 'shifts' })
-    return html`<section class="panel"><h2>${t('shifts.session')}</h2>${list}${listEnd(client.state, 'shifts', rows.length, shown.length)}</section>`
+    const visibleShifts = rows.slice(0, listLimit)
+    const list = visibleShifts.length
+      ? listGroup(visibleShifts.map(historyRow))
+      : empty(t('list.emptyDefault'), '', { icon: 'shifts' })
+    return html`<section class="panel"><h2>${t('shifts.session')}</h2>${list}${listEnd(client.state, 'shifts', rows.length, visibleShifts.length)}</section>`
   }
 
-  function movements(): Markup {
+  function movementsPanel(): Markup {
     const rows = [...client.state.cashMovements].reverse()
-    const shown = rows.slice(0, client.page.listLimit)
+    const visibleRows = rows.slice(0, client.page.listLimit)
     const columns: readonly ListColumn<CashRow>[] = [
       { label: t('common.date'), card: 'title', cell: ({ at, createdAt }) => formatDate(at || createdAt) },
       {
@@ -78,18 +80,18 @@ export function createShiftPage(client: ShiftPageClient, shiftFacts: (shift: Shi
         cell: ({ type }) => (type === 'in' ? tag(t('shifts.in'), 'green') : tag(t('shifts.out'), 'orange')),
       },
       { label: t('common.amount'), card: 'amount', cell: ({ amount }) => client.money(amount) },
-      // Most is chosen from the shop's list of reasons, and nothing is typed.
+      // Most cash moves have a reason from the shop's list, and no note.
       {
         label: t('common.note'),
         cell: ({ reason, note, actor }) =>
           [...new Set([reason, note]), staffName(client.state, actor)].filter(Boolean).join(' · '),
       },
     ]
-    return html`<section class="panel cash-moves"><h2>${t('shifts.cashMoves')}</h2>${table(columns, shown)}${listEnd(client.state, 'cashMovements', rows.length, shown.length)}</section>`
+    return html`<section class="panel cash-moves"><h2>${t('shifts.cashMoves')}</h2>${table(columns, visibleRows)}${listEnd(client.state, 'cashMovements', rows.length, visibleRows.length)}</section>`
   }
 
   return function renderShifts(): Markup {
     const shift = client.currentShift()
-    return html`<main class="main">${shift ? current(shift) : none()}<div class="columns even">${history()}${movements()}</div></main>`
+    return html`<main class="main">${shift ? currentShiftPanel(shift) : noShiftPanel()}<div class="columns even">${historyPanel()}${movementsPanel()}</div></main>`
   }
 }

@@ -5,22 +5,22 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import type { ShiftClose } from './shift-count.ts'
-import { balanceOf, verdict } from './shift-facts.ts'
+import { differenceLine, drawerBalance } from './shift-facts.ts'
 
-/** Exactly what a close will send, to read through once before it counts. */
+/** Shows exactly what a close will send, before it is final. */
 
 export interface ReviewContext {
   slips: readonly PaymentMethod[]
   openTickets: number
   /** Absent in a blind close: the operator learns of it afterwards. */
   expected?: { cash: number; slip(methodId: string): number }
-  /** What to read first where this device can't know the sums of the shift. */
+  /** Shown first if this device can't know the sums of the shift. */
   partial: Markup | false
   money(amount: number): string
 }
 
 const differenceText = (difference: number, money: (amount: number) => string): Markup =>
-  html`<span class="amount difference is-${balanceOf(difference)}">${signedMoney(difference, money)}</span>`
+  html`<span class="amount difference is-${drawerBalance(difference)}">${signedMoney(difference, money)}</span>`
 
 export function closeReview(data: ShiftClose, { slips, openTickets, expected, partial, money }: ReviewContext): Markup {
   const amount = (value: number) => html`<span class="amount">${money(value)}</span>`
@@ -36,16 +36,16 @@ export function closeReview(data: ShiftClose, { slips, openTickets, expected, pa
   const notes = (data.denominations ?? []).map(({ value, count }) =>
     listRow({ title: `${formatNumber(value)} × ${formatNumber(count)}`, trailing: amount(value * count) }),
   )
-  const counted = new Map(data.counts?.map((row) => [row.methodId, row.actual]))
+  const countedByMethod = new Map(data.counts?.map((row) => [row.methodId, row.actual]))
   const slipRows = slips.map(({ id, name }) => {
-    const actual = counted.get(id)
+    const actual = countedByMethod.get(id)
     return listRow({
       title: t('shift.slipLabel', { name }),
       subtitle: expected && t('shift.expectedNow', { amount: money(expected.slip(id)) }),
       trailing: actual === undefined ? html`<span class="muted">${t('shift.slipNotCounted')}</span>` : amount(actual),
     })
   })
-  const more = [
+  const otherRows = [
     openTickets > 0 &&
       listRow({ title: t('shift.openTickets', { count: openTickets }), subtitle: t('shift.openTicketsConfirm') }),
     data.differenceReason && listRow({ title: t('shift.differenceReason'), subtitle: data.differenceReason }),
@@ -53,9 +53,9 @@ export function closeReview(data: ShiftClose, { slips, openTickets, expected, pa
   ].filter(Boolean)
 
   return html`${partial}${notice(t(expected || partial ? 'shift.reviewShown' : 'shift.reviewBlind'))}
-    ${difference !== undefined && verdict(difference, money)}
+    ${difference !== undefined && differenceLine(difference, money)}
     ${group(t('shift.reviewCash'), cash)}
     ${group(t('shift.denominations'), notes)}
     ${group(t('shift.slips'), slipRows)}
-    ${group(t('shift.reviewMore'), more)}`
+    ${group(t('shift.reviewMore'), otherRows)}`
 }

@@ -16,7 +16,7 @@ import { createShiftUI, type ShiftClient } from './shifts.ts'
 setLanguage('en')
 
 /** A client with one member at this till; what it sends and shows is kept. */
-function clientOf(state: State, actor: string, ensureShift = async (_id: string): Promise<unknown> => undefined) {
+function createClient(state: State, actor: string, ensureShift = async (_id: string): Promise<unknown> => undefined) {
   const sent: Array<[string, unknown]> = []
   const sheets: Array<{ title: string; body: string; submit: SubmitHandler | null }> = []
   const roleId = () => staffRole(state, findById(state.staff, actor), 'main') ?? 'owner'
@@ -46,7 +46,7 @@ function clientOf(state: State, actor: string, ensureShift = async (_id: string)
   }
   const reports: string[] = []
   const shifts = createShiftUI(client, {
-    more: () => '',
+    pluginContent: () => '',
     newMember() {},
     refusedNotice: () => '',
     showZReport: (id) => void reports.push(id),
@@ -79,22 +79,25 @@ const openFor = (staffId: string, deviceId = 'till-1', at = NOON) =>
 
 describe('the gate', () => {
   test('a cashier waits until a colleague has counted this till, unless shifts are personal', () => {
-    const busy = clientOf(run(base(), openFor('budi')), 'ana')
+    const busy = createClient(run(base(), openFor('budi')), 'ana')
     expect(busy.shifts.needsShift()).toBe(true)
     expect(busy.shifts.shiftGate().text).toContain('Budi &lt;b&gt;’s session is open on this till')
     expect(() => busy.shifts.openShift()).toThrow('must close their session')
     const dismissed = { id: 'budi', active: false }
-    const left = clientOf(run(base(), openFor('budi'), command('entity.upsert', dismissed, { entity: 'staff' })), 'ana')
+    const left = createClient(
+      run(base(), openFor('budi'), command('entity.upsert', dismissed, { entity: 'staff' })),
+      'ana',
+    )
     expect(() => left.shifts.openShift()).toThrow('a manager counts the drawer')
 
-    const personal = clientOf(run(base({ personalShifts: true }), openFor('budi')), 'ana')
+    const personal = createClient(run(base({ personalShifts: true }), openFor('budi')), 'ana')
     expect(personal.shifts.shiftGate().text).toContain('id="shift-open-form"')
-    const elsewhere = clientOf(run(base(), openFor('budi', 'till-2')), 'ana')
+    const elsewhere = createClient(run(base(), openFor('budi', 'till-2')), 'ana')
     expect(elsewhere.shifts.shiftGate().text).toContain('id="shift-open-form"')
   })
 
   test('a shift that waits for a PIN comes back before another one is opened in its place', async () => {
-    const { client, shifts } = clientOf(base(), 'ana')
+    const { client, shifts } = createClient(base(), 'ana')
     const row = { id: 'r1', code: 'GRANT_REVOKED', message: '', status: 403, at: '', command: openFor('ana') }
     const rejected = [{ ...row, command: { ...row.command, actor: 'ana' } }]
     Object.assign(client.envelope ?? {}, { rejected })
@@ -107,13 +110,13 @@ describe('the gate', () => {
 
   test('only an owner or a manager chooses the operator', () => {
     const select = '<select name="shiftStaff"'
-    expect(clientOf(base(), 'owner').shifts.shiftGate().text).toContain(select)
-    expect(clientOf(base({ personalShifts: true }), 'owner').shifts.shiftGate().text).not.toContain(select)
+    expect(createClient(base(), 'owner').shifts.shiftGate().text).toContain(select)
+    expect(createClient(base({ personalShifts: true }), 'owner').shifts.shiftGate().text).not.toContain(select)
     // The owner's key is no member: there is nobody whose own shift it could open.
-    const byKey = clientOf(base({ personalShifts: true }), 'key').shifts
+    const byKey = createClient(base({ personalShifts: true }), 'key').shifts
     expect(byKey.shiftGate().text).toMatch(/^(?!.*shiftStaff).*data-action="switch-staff"/s)
     expect(() => byKey.openShift()).toThrow('PIN')
-    expect(clientOf(base(), 'ana').shifts.shiftGate().text).toContain('name="shiftStaff" value="ana"')
+    expect(createClient(base(), 'ana').shifts.shiftGate().text).toContain('name="shiftStaff" value="ana"')
   })
 
   test.each([
@@ -121,15 +124,15 @@ describe('the gate', () => {
     ['refund-sale', false, []],
     ['sale-receipt', true, []],
   ])('%s, where a shift is asked for: %s, shows %j first', async (action, requireShift, shown) => {
-    const { shifts, sheets } = clientOf(base({ requireShift }), 'ana')
+    const { shifts, sheets } = createClient(base({ requireShift }), 'ana')
     const told: string[] = []
-    expect(shifts.opensBefore(action, () => told.push('then it'))).toBe(shown.length > 0)
+    expect(shifts.openShiftFirst(action, () => told.push('then it'))).toBe(shown.length > 0)
     await sheets[0]?.submit?.(formOf({ staffId: 'ana', startingCash: '' }))
     expect([...sheets.map(({ title }) => title), ...told]).toEqual(shown)
   })
 
   test('a member with a shift on another till is warned, and may open all the same', async () => {
-    const { shifts, sheets, sent } = clientOf(run(base(), openFor('ana', 'till-2')), 'ana')
+    const { shifts, sheets, sent } = createClient(run(base(), openFor('ana', 'till-2')), 'ana')
     shifts.openShift()
     expect(sheets[0]?.body).toContain('Ana already has a shift open on another till')
     await sheets[0]?.submit?.(formOf({ staffId: 'ana', startingCash: '' }))
@@ -141,7 +144,7 @@ test.each([
   ['till-2', true],
   ['till-1', false],
 ])('beside a shift of %s, a manager may open one here: %s', (deviceId, mayOpen) => {
-  const page = clientOf(run(base(), openFor('budi', deviceId)), 'owner').shifts.pages.shifts().text
+  const page = createClient(run(base(), openFor('budi', deviceId)), 'owner').shifts.pages.shifts().text
   expect(page.includes('data-action="open-shift"')).toBe(mayOpen)
 })
 
@@ -149,7 +152,7 @@ test('a blind close never tells what the drawer should hold, until it is closed'
   const cash = { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
   const sold = run(base(), openFor('ana'), command('sale.complete', { ...cash, shiftId: 's-ana' }, { actor: 'ana' }))
   const seen = (state: State) => {
-    const { shifts, sheets } = clientOf(state, 'ana')
+    const { shifts, sheets } = createClient(state, 'ana')
     shifts.closeShift('s-ana')
     shifts.shiftDetail('s-ana')
     return `${shifts.pages.shifts().text}${sheets.map(({ body }) => body).join('')}`
@@ -158,7 +161,10 @@ test('a blind close never tells what the drawer should hold, until it is closed'
   expect(seen(sold)).not.toContain(expected)
   expect(seen({ ...sold, settings: { ...sold.settings, showExpectedAtClose: true } })).toContain(expected)
 
-  const { shifts, reports } = clientOf(run(sold, command('shift.close', { id: 's-ana', actualCash: 120_000 })), 'ana')
+  const { shifts, reports } = createClient(
+    run(sold, command('shift.close', { id: 's-ana', actualCash: 120_000 })),
+    'ana',
+  )
   shifts.shiftDetail('s-ana')
   expect(reports).toEqual(['s-ana'])
 })
@@ -173,7 +179,7 @@ test('where a shop shows what its drawer should hold, the count is compared with
 
 test('the reason for a difference is asked before a manager is called to approve it', async () => {
   const stores = [{ id: 'main', name: 'Main', active: true, maxCashDifference: 10_000 }]
-  const { shifts, sheets, sent } = clientOf(run({ ...base(), stores }, openFor('ana')), 'ana')
+  const { shifts, sheets, sent } = createClient(run({ ...base(), stores }, openFor('ana')), 'ana')
   shifts.closeShift('s-ana')
   const confirm = (values: Record<string, string>) => {
     const form = Object.assign(formOf(values), {
@@ -192,7 +198,7 @@ test('the reason for a difference is asked before a manager is called to approve
 test('the count is judged by what another till just gave back out of this drawer', async () => {
   const stores = [{ id: 'main', name: 'Main', active: true, maxCashDifference: 10_000 }]
   const before = run({ ...base(), stores }, openFor('ana'))
-  const { client, shifts, sheets, sent } = clientOf(before, 'ana')
+  const { client, shifts, sheets, sent } = createClient(before, 'ana')
   const out = { id: 'out', shiftId: 's-ana', type: 'out', amount: 20_000, reason: 'Ice' } as const
   const news = async () => void Object.assign(client, { state: run(before, command('cash.move', out)) })
   Object.assign(client, { sync: news })
@@ -204,7 +210,7 @@ test('the count is judged by what another till just gave back out of this drawer
 
 test('slips of a way that guests used at another till meanwhile are asked for before the count goes on', async () => {
   const before = run({ ...base(), items: [item('tea', 20_000)] }, openFor('ana'))
-  const { client, shifts, sheets, sent } = clientOf(before, 'ana')
+  const { client, shifts, sheets, sent } = createClient(before, 'ana')
   const payments = [{ methodId: 'qris', amount: 20_000, verified: true }]
   const later = run(before, command('sale.complete', { lines: [{ itemId: 'tea', quantity: 1 }], payments }))
   Object.assign(client, { sync: async () => void Object.assign(client, { state: later }) })
@@ -226,7 +232,7 @@ test('the count of a shift that nobody closed for weeks knows its first sales, w
   const opened = run({ ...base(), stores, items: [item('coffee', 25_000)] }, openFor('ana'))
   const payments = [{ methodId: 'cash', amount: 25_000 }]
   const sold = run(opened, command('sale.complete', { lines: [{ itemId: 'coffee', quantity: 1 }], payments }))
-  const { client, shifts, sheets, sent } = clientOf({ ...sold, sales: [] }, 'ana', async () => {
+  const { client, shifts, sheets, sent } = createClient({ ...sold, sales: [] }, 'ana', async () => {
     Object.assign(client, { state: sold })
   })
   shifts.pages.shifts()
@@ -241,7 +247,7 @@ test('without the first sales of a long shift nothing is said of what its drawer
   const stores = [{ id: 'main', name: 'Main', active: true, maxCashDifference: 10_000 }]
   const state = run({ ...base({ showExpectedAtClose: true }), stores }, openFor('ana'))
   const history = { partial: true, from: '2026-04-01T16:00:00.000Z' }
-  const { client, shifts, sheets, sent, reports } = clientOf({ ...state, history }, 'ana')
+  const { client, shifts, sheets, sent, reports } = createClient({ ...state, history }, 'ana')
   const told: string[] = []
   client.toast = (message) => void told.push(message)
   shifts.closeShift('s-ana')
@@ -259,7 +265,7 @@ test('without the first sales of a long shift nothing is said of what its drawer
 })
 
 test('on a slow network the count opens at once, so that none comes late over one that was begun', () => {
-  const { shifts, sheets } = clientOf(run(base(), openFor('ana')), 'ana', () => new Promise(() => undefined))
+  const { shifts, sheets } = createClient(run(base(), openFor('ana')), 'ana', () => new Promise(() => undefined))
   shifts.actions['close-shift']?.({ dataset: { id: 's-ana' } } as unknown as HTMLElement)
   expect(sheets).toHaveLength(1)
 })
@@ -267,7 +273,7 @@ test('on a slow network the count opens at once, so that none comes late over on
 test('a manager finds the close of a shift whose keeper went home, also where each has a drawer of their own', async () => {
   const state = run(base({ personalShifts: true }), openFor('ana'))
   const detailFor = async (actor: string) => {
-    const { shifts, sheets } = clientOf(state, actor)
+    const { shifts, sheets } = createClient(state, actor)
     await shifts.shiftDetail('s-ana')
     return sheets[0]?.body
   }
@@ -276,7 +282,7 @@ test('a manager finds the close of a shift whose keeper went home, also where ea
 })
 
 test('a count that was left while its old sales were read closes no shift', async () => {
-  const { shifts, sheets, sent } = clientOf(run(base(), openFor('ana')), 'ana')
+  const { shifts, sheets, sent } = createClient(run(base(), openFor('ana')), 'ana')
   shifts.closeShift('s-ana')
   const left = { dataset: { closeStep: 'review' }, isConnected: false }
   await sheets[0]?.submit?.(Object.assign(formOf({ actualCash: '100000' }), left))
@@ -289,7 +295,7 @@ test('an old shift that the server sends late opens over nothing that was begun 
     new Promise<void>((resolve) => {
       answer = resolve
     })
-  const { client, shifts, sheets } = clientOf(run(base(), openFor('ana')), 'ana', late)
+  const { client, shifts, sheets } = createClient(run(base(), openFor('ana')), 'ana', late)
   const open = async (meanwhile: () => void) => {
     const opening = shifts.actions['shift-detail']?.({ dataset: { id: 's-ana' } } as unknown as HTMLElement)
     meanwhile()
@@ -309,7 +315,7 @@ describe('petty cash', () => {
   const store = { ...state.stores[0], id: 'main', name: 'Main', active: true, cashOutPhotoThreshold: 50_000 }
 
   async function send(values: Record<string, string>): Promise<unknown> {
-    const { client, sheets, sent } = clientOf({ ...state, stores: [store as never] }, 'ana')
+    const { client, sheets, sent } = createClient({ ...state, stores: [store as never] }, 'ana')
     const deps = {
       reasonChoices: () => '',
       readReason: () => ({ reasonId: 'ice', reason: 'Ice' }),
@@ -352,7 +358,7 @@ describe('petty cash', () => {
   const deps = { reasonChoices: () => '', readReason: () => ({ reason: '' }), pickPhoto() {}, openShift() {} }
 
   test('money goes back to its guests, however long their table is called', async () => {
-    const { client, sheets, sent } = clientOf(state, 'ana')
+    const { client, sheets, sent } = createClient(state, 'ana')
     const reason = `Returned to the customer · QRIS · ${'Arisan RT 05 '.repeat(9)}`
     createCashMoves(client, deps).payOut({ amount: 5_000, reason, afterPayout() {} })
     await sheets[0]?.submit?.(formOf({ amount: '5000' }))
@@ -370,7 +376,7 @@ describe('petty cash', () => {
   ])('money that others may hand out too leaves the drawer once: it %s', async (_what, now, asked, count, said) => {
     const { isOursAlone = false, isHeard = true, isLeft = false, isSlow = false } = now as Record<string, boolean>
     let { isOwed = true } = now as { isOwed?: boolean }
-    const { client, sheets, sent } = clientOf(state, 'ana')
+    const { client, sheets, sent } = createClient(state, 'ana')
     const form = Object.assign(formOf({}), { isConnected: true })
     let syncs = 0
     const sync = async () => {
@@ -405,7 +411,7 @@ describe('petty cash', () => {
     ['had left this drawer', 's-ana', 90_000, -15_000, [90_000]],
     ['had left this drawer, as our own server hears', 's-ana', 90_000, -15_000, [75_000], 'shop-1'],
   ])('of a refused sale the cash %s', async (_where, cameIn, byCard, inCash, moved, shopId = '') => {
-    const { client, sheets, sent } = clientOf(state, 'ana')
+    const { client, sheets, sent } = createClient(state, 'ana')
     if (client.envelope && shopId) client.envelope.shop = shopId
     const came = [
       { methodId: 'card', amount: byCard },
@@ -430,7 +436,7 @@ describe('petty cash', () => {
   })
 
   test('in a shop without shifts it is only noted that money went back', async () => {
-    const { client, sheets, sent } = clientOf(
+    const { client, sheets, sent } = createClient(
       { ...state, settings: { ...state.settings, requireShift: false } },
       'budi',
     )
@@ -448,7 +454,7 @@ describe('petty cash', () => {
   })
 
   test('a cashier without a shift of their own is led to open one', () => {
-    const { client, sheets } = clientOf(state, 'budi')
+    const { client, sheets } = createClient(state, 'budi')
     const openShift = vi.fn()
     const toast = vi.fn<typeof client.toast>()
     const deps = { reasonChoices: () => '', readReason: () => ({ reason: '' }), pickPhoto() {}, openShift }

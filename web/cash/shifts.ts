@@ -26,15 +26,15 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
   const close = createShiftClose(client, { refusedNotice: deps.refusedNotice, shiftDetail, readShift })
   const page = createShiftPage(client, shiftFacts)
 
-  let asked = ''
-  /** Reads the first sales of a shift once each time that they are missing, and again where the network failed. */
+  let requestedKey = ''
+  /** Fetches missing sales of a long shift, once unless the network failed. */
   async function completeSums(shift: Shift): Promise<void> {
     const { state } = client
-    const now = `${shift.id} ${hasAllReceipts(state, shift)}`
-    if (asked === now) return
-    asked = now
+    const key = `${shift.id} ${hasAllReceipts(state, shift)}`
+    if (requestedKey === key) return
+    requestedKey = key
     await deps.ensureShift(shift.id).catch(() => {
-      asked = ''
+      requestedKey = ''
     })
     if (client.state !== state) client.render()
   }
@@ -47,7 +47,7 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
 
   const actions: ActionTable = {
     'open-shift': () => open.openShift(),
-    // At once: a sheet that comes late would take the place of a count that was begun. The page has read the old sales.
+    // Opens at once: a late sheet would replace a count that was begun. The page has fetched the old sales.
     'close-shift': ({ dataset }) => close.closeShift(dataset.id ?? ''),
     // The device's back button has no form around it.
     'close-shift-edit': (element) => {
@@ -56,9 +56,9 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
     },
     'denomination-step': close.stepDenomination,
     'shift-detail': async ({ dataset }) => {
-      const goneOn = watchPresses(client.page)
+      const hasMovedOn = watchPresses(client.page)
       await deps.ensureShift(dataset.id ?? '')
-      if (!goneOn()) await shiftDetail(dataset.id ?? '')
+      if (!hasMovedOn()) await shiftDetail(dataset.id ?? '')
     },
     'shift-create-staff': () => deps.newMember(() => undefined),
   }
@@ -70,7 +70,7 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
     tillBusy: open.tillBusy,
     shiftGate: open.shiftGate,
     openShift: open.openShift,
-    opensBefore: open.opensBefore,
+    openShiftFirst: open.openShiftFirst,
     startShift: open.startShift,
     pages: { shifts: renderShifts },
     shiftDetail,

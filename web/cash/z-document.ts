@@ -13,38 +13,38 @@ export interface ZOptions extends ZWords {
   printedAt: string
 }
 
-const NARROW = 32
+const DEFAULT_WIDTH = 32
 
-function wrapped(text: string, width: number): string[] {
+function wrapText(text: string, width: number): string[] {
   const lines: string[] = []
   let line: string | null = null
   for (const word of text.split(' ')) {
-    let rest = word
-    const joined: string = line === null ? rest : `${line} ${rest}`
+    let remaining = word
+    const joined: string = line === null ? remaining : `${line} ${remaining}`
     if (joined.length <= width) {
       line = joined
       continue
     }
     if (line !== null) lines.push(line)
-    for (; rest.length > width; rest = rest.slice(width)) lines.push(rest.slice(0, width))
-    line = rest
+    for (; remaining.length > width; remaining = remaining.slice(width)) lines.push(remaining.slice(0, width))
+    line = remaining
   }
   return [...lines, line ?? '']
 }
 
-/** A label with its value at the right edge, on a line of its own where both don't fit. */
+/** Aligns a value at the right edge of its label's last line, or on the next line if both don't fit. */
 export function textLine(label: string, value: string, width: number): string {
-  const lines = wrapped(printerText(label), width)
+  const lines = wrapText(printerText(label), width)
   const amount = printerText(value)
   const last = lines.at(-1) ?? ''
-  const room = width - last.length - amount.length
-  if (room >= 1) lines[lines.length - 1] = last + ' '.repeat(room) + amount
-  else lines.push(...(amount.includes(' ') ? wrapped(amount, width) : [amount]).map((part) => part.padStart(width)))
+  const padding = width - last.length - amount.length
+  if (padding >= 1) lines[lines.length - 1] = last + ' '.repeat(padding) + amount
+  else lines.push(...(amount.includes(' ') ? wrapText(amount, width) : [amount]).map((part) => part.padStart(width)))
   return lines.join('\n')
 }
 
-const centred = (text: string, width: number): string[] =>
-  wrapped(printerText(text), width).map((line) => ' '.repeat(Math.floor((width - line.length) / 2)) + line)
+const centerText = (text: string, width: number): string[] =>
+  wrapText(printerText(text), width).map((line) => ' '.repeat(Math.floor((width - line.length) / 2)) + line)
 
 /** Sent with the markup to printers that draw a page, far from the client's own styles. */
 const Z_CSS = [
@@ -68,21 +68,24 @@ interface Layout {
   note: string
 }
 
-function asText({ businessName, head, info, sections, note }: Layout, { tr, width = NARROW, ...words }: ZOptions) {
+function asText(
+  { businessName, head, info, sections, note }: Layout,
+  { tr, width = DEFAULT_WIDTH, ...words }: ZOptions,
+) {
   const rule = '-'.repeat(width)
   const line = ({ label, value }: ZRow) => textLine(label, value, width)
   return [
-    ...[businessName, ...head].flatMap((text) => centred(text, width)),
+    ...[businessName, ...head].flatMap((text) => centerText(text, width)),
     rule,
     ...info.map(line),
     ...sections.flatMap(({ title, rows }) => [
       rule,
-      ...wrapped(printerText(title).toUpperCase(), width),
+      ...wrapText(printerText(title).toUpperCase(), width),
       ...rows.map(line),
     ]),
-    ...(note ? [rule, ...wrapped(printerText(`${tr('zreport.note')}: ${note}`), width)] : []),
+    ...(note ? [rule, ...wrapText(printerText(`${tr('zreport.note')}: ${note}`), width)] : []),
     rule,
-    ...wrapped(printerText(tr('zreport.printedAt', { date: zTime(words, words.printedAt) })), width),
+    ...wrapText(printerText(tr('zreport.printedAt', { date: zTime(words, words.printedAt) })), width),
     '',
   ].join('\n')
 }
@@ -100,10 +103,10 @@ function asMessage({ businessName, head, info, sections, note }: Layout, { tr }:
 }
 
 function asMarkup({ businessName, head, info, sections, note }: Layout, { tr, ...words }: ZOptions): Markup {
-  const [title, ...place] = head
+  const [title, ...subtitles] = head
   const line = ({ label, value, strong, look }: ZRow) =>
     html`<div class="${classes('receipt-row', strong && 'z-strong', look)}"><span>${label}</span><span>${value}</span></div>`
-  return html`<article class="receipt z-report"><div class="receipt-center"><h2>${businessName}</h2><div class="z-title">${title}</div>${place.map((text) => html`<div>${text}</div>`)}</div><hr>${info.map(line)}${sections.map((section) => html`<hr><h3>${section.title}</h3>${section.rows.map(line)}`)}${note && html`<hr><p class="z-note">${tr('zreport.note')} : ${note}</p>`}<hr><div class="receipt-center muted receipt-fine">${tr('zreport.printedAt', { date: zTime(words, words.printedAt) })}</div></article>`
+  return html`<article class="receipt z-report"><div class="receipt-center"><h2>${businessName}</h2><div class="z-title">${title}</div>${subtitles.map((text) => html`<div>${text}</div>`)}</div><hr>${info.map(line)}${sections.map((section) => html`<hr><h3>${section.title}</h3>${section.rows.map(line)}`)}${note && html`<hr><p class="z-note">${tr('zreport.note')} : ${note}</p>`}<hr><div class="receipt-center muted receipt-fine">${tr('zreport.printedAt', { date: zTime(words, words.printedAt) })}</div></article>`
 }
 
 export function zReportDocument(report: ShiftReport, rejected: RefusedMoney, options: ZOptions) {

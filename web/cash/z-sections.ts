@@ -9,15 +9,15 @@ import type { pendingRefusals } from '../device/refused/refused-money.ts'
 import { signedMoney, type TextKey, type translator } from '../i18n.ts'
 import type { OpenMoney } from '../payments/open-money.ts'
 
-/** What stands on the report of a shift: built once, and written on paper, on the screen and in a message alike. */
+/** Sections of the report of a shift, the same on paper, on screen and in messages. */
 
 /** Sales that the server refused and nobody settled yet: their money is in the drawer, and on no receipt. */
 export interface RefusedMoney extends RefusedSum {
   /** Refunds that the server refused, below zero: their money is gone. */
   refunds?: RefusedSum
-  /** Cash movements and corrections of payments, with what they make of the drawer. */
+  /** Refused cash movements and payment corrections. `cash` is what they would have changed in the drawer. */
   moves?: RefusedSum
-  /** What of the sales was paid beside cash. */
+  /** Payments of the refused sales other than cash. */
   atBank?: readonly OpenMoney[]
   open?: readonly OpenMoney[]
 }
@@ -26,7 +26,7 @@ type RefusedSum = ReturnType<typeof pendingRefusals>
 export interface ZWords {
   tr: ReturnType<typeof translator>
   money(amount: number): string
-  /** As the language of the paper writes it. */
+  /** Formats a number in the language of the paper. */
   number(value: number): string
   /** With the date, in the shop's own time. */
   date(instant: string): string
@@ -51,16 +51,16 @@ export interface ZSection {
 }
 
 const NO_VALUE = '—'
-const SHORT_ID = 6
-const DOT = ' · '
+const SHORT_ID_LENGTH = 6
+const SEPARATOR = ' · '
 
-const row = (label: string, value: string | number, more: Omit<ZRow, 'label' | 'value'> = {}): ZRow => ({
+const row = (label: string, value: string | number, options: Omit<ZRow, 'label' | 'value'> = {}): ZRow => ({
   label,
   value: String(value),
-  ...more,
+  ...options,
 })
 const strong = { strong: true } as const
-const evenOrNot = (difference: number): Pick<ZRow, 'strong' | 'look'> => ({
+const differenceStyle = (difference: number): Pick<ZRow, 'strong' | 'look'> => ({
   ...strong,
   look: difference ? 'z-diff' : 'z-even',
 })
@@ -83,7 +83,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     ]
   }
 
-  function sales(): ZRow[] {
+  function salesRows(): ZRow[] {
     const { receipts, salesTotal, refundCount, refunds, voidCount, voids, netSales, discounts } = report
     return [
       // Other reports count only the receipts with goods.
@@ -99,7 +99,7 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
   }
 
   const orderTypes = (report.orderTypes ?? []).flatMap((type) => [
-    row(`${orderTypeLabel(type, tr, tr('reports.noOrderType'))}${DOT}${type.tickets}`, money(type.total)),
+    row(`${orderTypeLabel(type, tr, tr('reports.noOrderType'))}${SEPARATOR}${type.tickets}`, money(type.total)),
     ...(type.commission ? [row(`· ${tr('zreport.orderTypeCommission')}`, money(type.commission))] : []),
   ])
 
@@ -116,23 +116,23 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
     row(`${name} ${number(rate)}%${included ? ` (${tr('whatsapp.taxIncluded')})` : ''}`, money(amount)),
   )
 
-  const fee = (name: string, surcharge: number) =>
+  const feeRows = (name: string, surcharge: number) =>
     surcharge ? [row(tr('zreport.fee', { name }), money(surcharge))] : []
 
-  function payments(): ZRow[] {
+  function paymentRows(): ZRow[] {
     if (!report.payments.length) return [row(tr('zreport.noPayments'), NO_VALUE)]
     const rows = report.payments.flatMap((method) => {
       const name = methodName(method)
-      const confirmed = method.provider ? `${name}${DOT}${tr('zreport.providerConfirmed')}` : name
+      const confirmed = method.provider ? `${name}${SEPARATOR}${tr('zreport.providerConfirmed')}` : name
       const label = method.type === 'account' ? tr('zreport.onAccount', { name }) : confirmed
-      return [row(label, money(method.net)), ...fee(name, method.surcharge)]
+      return [row(label, money(method.net)), ...feeRows(name, method.surcharge)]
     })
     const { surcharges } = report
     return [...rows, ...(surcharges ? [row(tr('dashboard.surcharges'), money(surcharges), strong)] : [])]
   }
 
-  /** What the payments were for, where that is more than the sales: the paper adds up from either side. */
-  function paidFor(): ZRow[] {
+  /** Lists what the payments were for, if not only for the sales, so that the report adds up. */
+  function paidForRows(): ZRow[] {
     const { netSales, prepaid } = report
     const { sold, refunded } = prepaid ?? { sold: { count: 0, amount: 0 }, refunded: 0 }
     const total = sum(report.payments, ({ net }) => net)
@@ -142,14 +142,14 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       row(tr('zreport.netSales'), money(netSales)),
       ...(sold.amount ? [row(tr('zreport.valueSold', { count: sold.count }), signed(sold.amount))] : []),
       ...(refunded ? [row(tr('zreport.valueRefunded'), signed(-refunded))] : []),
-      // Guests who pay before their bill is written, and bills that were paid before.
+      // Shares paid before their bill is written, less those of bills that were paid in an earlier shift.
       ...(shares ? [row(tr('zreport.sharesBetween'), signed(shares))] : []),
       row(tr('zreport.paidTotal'), money(total), strong),
     ]
   }
 
   /** Deposits and balances: money that the shop holds, and no sale yet. */
-  const paidAhead = (() => {
+  const paidAheadRows = (() => {
     const { outsideRevenue, outsideMethods = [], engagements } = report
     const types = outsideRevenue?.types ?? {}
     const counts = [
@@ -157,14 +157,18 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       ['zreport.topUps', types.PREPAID_ISSUE, 1],
       ['zreport.depositsBack', types.DEPOSIT_REFUND, -1],
     ] as const
-    const kept = engagements?.kept
+    const keptDeposits = engagements?.kept
     return [
-      ...counts.flatMap(([key, of, sign]) => (of ? [row(tr(key, { count: of.count }), signed(sign * of.amount))] : [])),
+      ...counts.flatMap(([key, figures, sign]) =>
+        figures ? [row(tr(key, { count: figures.count }), signed(sign * figures.amount))] : [],
+      ),
       ...outsideMethods.flatMap((method) => [
         row(`· ${methodName(method)}`, signed(method.amount)),
-        ...fee(methodName(method), method.surcharge),
+        ...feeRows(methodName(method), method.surcharge),
       ]),
-      ...(kept?.count ? [row(tr('zreport.depositsKept', { count: kept.count }), money(kept.amount))] : []),
+      ...(keptDeposits?.count
+        ? [row(tr('zreport.depositsKept', { count: keptDeposits.count }), money(keptDeposits.amount))]
+        : []),
     ]
   })()
 
@@ -179,20 +183,22 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       ]
     : []
 
-  const { settlementCount, settlementsBack: back } = report
+  const { settlementCount, settlementsBack: settlementRefunds } = report
   const settlements =
-    settlementCount || back
+    settlementCount || settlementRefunds
       ? [
           row(tr('zreport.settlements', { count: settlementCount }), money(report.settlementsTotal), strong),
-          ...(back ? [row(tr('zreport.settlementsBack', back), signed(-back.amount))] : []),
+          ...(settlementRefunds
+            ? [row(tr('zreport.settlementsBack', settlementRefunds), signed(-settlementRefunds.amount))]
+            : []),
           ...report.settlements.flatMap((method) => [
             row(methodName(method), money(method.amount)),
-            ...fee(methodName(method), method.surcharge),
+            ...feeRows(methodName(method), method.surcharge),
           ]),
         ]
       : []
 
-  function parts(): ZRow[] {
+  function partRows(): ZRow[] {
     const { count, amount, openCount, open, refundCount, refunds } = ticketParts
     if (!count && !refundCount) return []
     return [
@@ -204,8 +210,8 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
 
   const corrections = report.corrections.map(({ number, saleId, from, to, reason, total }) => {
     const methods = (rows: typeof from) => rows.map(methodName).join('+')
-    const change = `#${number ?? saleId.slice(-SHORT_ID)} ${methods(from)} → ${methods(to)}`
-    return row(reason ? change + DOT + reason : change, money(total))
+    const change = `#${number ?? saleId.slice(-SHORT_ID_LENGTH)} ${methods(from)} → ${methods(to)}`
+    return row(reason ? change + SEPARATOR + reason : change, money(total))
   })
 
   const billRows = bills
@@ -213,14 +219,14 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
         row(tr('zreport.billsPrinted'), bills.count),
         row(tr('zreport.billCopies'), bills.copies, bills.copies ? strong : {}),
         ...bills.rows.map(({ ticketName, ticketId, version, copyIndex, actor, total }) => {
-          const ticket = ticketName || ticketId.slice(-SHORT_ID)
+          const ticket = ticketName || ticketId.slice(-SHORT_ID_LENGTH)
           const copy = tr('zreport.billCopyRow', { ticket, version, n: copyIndex, name: staffName(actor) })
           return row(`· ${copy}`, total === null ? '' : money(total))
         }),
       ]
     : []
 
-  function voidsAndComps(): ZRow[] {
+  function controlRows(): ZRow[] {
     const { totals, byReason } = control
     const counts = [
       ['zreport.saleVoids', totals.saleVoids, totals.saleVoidAmount],
@@ -238,17 +244,17 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
   }
 
   /** From the opening float to what was counted: each line is part of the sum. */
-  function cash(): ZRow[] {
+  function cashRows(): ZRow[] {
     const { startingCash, cashPayments, rounding, cashSettlements, outsideRevenue, cashIn, cashOut } = report
     const { expectedCash, actualCash, difference, differenceReason } = report
-    const unlessZero = (key: TextKey, amount: number) => (amount ? [row(tr(key), signed(amount))] : [])
+    const rowUnlessZero = (key: TextKey, amount: number) => (amount ? [row(tr(key), signed(amount))] : [])
     return [
       row(tr('zreport.startingCash'), money(startingCash)),
       row(tr('zreport.cashSales'), signed(cashPayments)),
-      ...unlessZero('zreport.rounding', rounding),
-      ...unlessZero('zreport.cashSettlements', cashSettlements),
-      ...unlessZero('value.title', outsideRevenue?.cash ?? 0),
-      ...unlessZero('tip.cash', tips?.cash ?? 0),
+      ...rowUnlessZero('zreport.rounding', rounding),
+      ...rowUnlessZero('zreport.cashSettlements', cashSettlements),
+      ...rowUnlessZero('value.title', outsideRevenue?.cash ?? 0),
+      ...rowUnlessZero('tip.cash', tips?.cash ?? 0),
       row(tr('zreport.cashIn'), signed(cashIn)),
       row(tr('zreport.cashOut'), signed(-cashOut)),
       row(tr('zreport.expected'), money(expectedCash), strong),
@@ -256,84 +262,89 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
         ? []
         : [
             row(tr('zreport.counted'), money(actualCash), strong),
-            row(tr('zreport.difference'), signed(difference ?? 0), evenOrNot(difference ?? 0)),
+            row(tr('zreport.difference'), signed(difference ?? 0), differenceStyle(difference ?? 0)),
           ]),
       ...(differenceReason ? [row(tr('zreport.differenceReason'), differenceReason)] : []),
     ]
   }
 
-  const none: RefusedSum = { count: 0, amount: 0, cash: 0 }
-  const { refunds = none, moves = none } = rejected
-  const turnedDown = (label: string, value: string) => row(label, value, { look: 'z-rejected' })
-  const nameOf = (payment: OpenMoney) => [methodName(payment), payment.table].filter(Boolean).join(DOT)
-  const refused = rejected.count
+  const noRefusals: RefusedSum = { count: 0, amount: 0, cash: 0 }
+  const { refunds = noRefusals, moves = noRefusals } = rejected
+  const refusedRow = (label: string, value: string) => row(label, value, { look: 'z-rejected' })
+  const paymentLabel = (payment: OpenMoney) => [methodName(payment), payment.table].filter(Boolean).join(SEPARATOR)
+  const refusedSaleRows = rejected.count
     ? [
-        turnedDown(tr('zreport.rejectedSales', { count: rejected.count }), money(rejected.amount)),
-        ...(rejected.atBank ?? []).map((payment) => row(`· ${nameOf(payment)}`, money(payment.amount))),
+        refusedRow(tr('zreport.rejectedSales', { count: rejected.count }), money(rejected.amount)),
+        ...(rejected.atBank ?? []).map((payment) => row(`· ${paymentLabel(payment)}`, money(payment.amount))),
         ...(rejected.cash ? [row(tr('zreport.rejectedCash'), money(rejected.cash))] : []),
       ]
     : []
-  const givenBack = refunds.count
+  const refusedRefundRows = refunds.count
     ? [
-        turnedDown(tr('zreport.rejectedRefunds', { count: refunds.count }), signed(refunds.amount)),
+        refusedRow(tr('zreport.rejectedRefunds', { count: refunds.count }), signed(refunds.amount)),
         ...(refunds.cash ? [row(tr('zreport.missingCash'), signed(refunds.cash))] : []),
       ]
     : []
-  const notMoved = moves.count
-    ? [turnedDown(tr('zreport.rejectedMoves', { count: moves.count }), signed(moves.cash))]
+  const refusedMoveRows = moves.count
+    ? [refusedRow(tr('zreport.rejectedMoves', { count: moves.count }), signed(moves.cash))]
     : []
   if (rejected.cash || refunds.cash || moves.cash) {
     const inDrawer = money(report.expectedCash + rejected.cash + refunds.cash + moves.cash)
-    const last = [notMoved, givenBack, refused].find((rows) => rows.length)
-    last?.push(row(tr('zreport.drawerWithRejected'), inDrawer, strong))
+    const lastRows = [refusedMoveRows, refusedRefundRows, refusedSaleRows].find((rows) => rows.length)
+    lastRows?.push(row(tr('zreport.drawerWithRejected'), inDrawer, strong))
   }
 
-  const openRows = (rejected.open ?? []).map((payment) => turnedDown(nameOf(payment), money(payment.amount)))
+  const openRows = (rejected.open ?? []).map((payment) => refusedRow(paymentLabel(payment), money(payment.amount)))
 
-  const notes = report.denominations.map(({ value, count, amount }) => row(`${money(value)} × ${count}`, money(amount)))
-  const counted = notes.length ? [...notes, row(tr('zreport.counted'), money(report.actualCash ?? 0), strong)] : []
+  const denominationRows = report.denominations.map(({ value, count, amount }) =>
+    row(`${money(value)} × ${count}`, money(amount)),
+  )
+  const countedCashRows = denominationRows.length
+    ? [...denominationRows, row(tr('zreport.counted'), money(report.actualCash ?? 0), strong)]
+    : []
 
-  const slips = report.methodCounts.flatMap((method) => {
+  const slipRows = report.methodCounts.flatMap((method) => {
     const name = methodName(method)
     return [
       row(tr('zreport.slipExpected', { name }), money(method.expected)),
       row(tr('zreport.slipCounted', { name }), money(method.actual)),
-      row(tr('zreport.slipDifference', { name }), signed(method.difference), evenOrNot(method.difference)),
+      row(tr('zreport.slipDifference', { name }), signed(method.difference), differenceStyle(method.difference)),
     ]
   })
 
-  const movements = report.cashMovements.map((movement) => {
+  const movementRows = report.cashMovements.map((movement) => {
     const { type, amount, reasonId, reason, supplierName, note, photos } = movement
-    const about = [reasonName(reasonId, reason), supplierName, note].filter(Boolean).join(DOT)
-    const text = about || tr(type === 'in' ? 'zreport.cashIn' : 'zreport.cashOut')
-    const photo = photos ? `${DOT}${tr('zreport.withPhoto')}` : ''
+    const details = [reasonName(reasonId, reason), supplierName, note].filter(Boolean).join(SEPARATOR)
+    const text = details || tr(type === 'in' ? 'zreport.cashIn' : 'zreport.cashOut')
+    const photo = photos ? `${SEPARATOR}${tr('zreport.withPhoto')}` : ''
     return row(`${type === 'in' ? '+' : MINUS} ${text}${photo}`, money(amount))
   })
 
-  // What refused sales had put into the drawer, or handed out, before their guests got it back: it stands in the sums above.
+  // Cash that refused sales had put into the drawer, or taken out, before their guests got it back. The sums above
+  // include it.
   const { cameBack = 0 } = report
   if (cameBack) {
     const label = `${cameBack > 0 ? '+' : MINUS} ${tr('zreport.cameBack')}`
-    movements.push(row(label, money(Math.abs(cameBack))))
+    movementRows.push(row(label, money(Math.abs(cameBack))))
   }
 
-  const categories = report.cashOuts.byCategory.map(({ reasonId, reason, count, amount }) => {
+  const categoryRows = report.cashOuts.byCategory.map(({ reasonId, reason, count, amount }) => {
     const category = reasonName(reasonId, reason) || tr('zreport.uncategorized')
     return row(tr('zreport.cashOutCategory', { category, count }), money(amount))
   })
 
-  const openings = drawer.count
+  const openingRows = drawer.count
     ? [
         row(tr('zreport.drawerOpenings'), drawer.count),
         row(tr('zreport.drawerNoSale'), drawer.byOrigin.no_sale ?? 0, strong),
         ...drawer.noSale.map(({ at, actor, reason }) =>
-          row(`· ${time(at)} ${staffName(actor)}${reason ? DOT + reason : ''}`, ''),
+          row(`· ${time(at)} ${staffName(actor)}${reason ? SEPARATOR + reason : ''}`, ''),
         ),
       ]
     : []
 
   const { count, offline, self } = approvals.totals
-  const approved = count
+  const approvalRows = count
     ? [
         row(tr('zreport.approvalsCount'), count),
         ...(offline ? [row(tr('zreport.approvalsOffline'), offline)] : []),
@@ -346,30 +357,30 @@ export function zReportSections(report: ShiftReport, rejected: RefusedMoney, wor
       ]
     : []
 
-  const all: ReadonlyArray<readonly [title: TextKey, rows: ZRow[]]> = [
-    ['zreport.salesSection', sales()],
+  const sections: ReadonlyArray<readonly [title: TextKey, rows: ZRow[]]> = [
+    ['zreport.salesSection', salesRows()],
     ['zreport.orderTypesSection', orderTypes],
     ['zreport.taxClassSection', taxClasses.length ? [...taxClasses, ...taxes] : []],
-    ['zreport.paymentsSection', payments()],
-    ['zreport.paidForSection', paidFor()],
+    ['zreport.paymentsSection', paymentRows()],
+    ['zreport.paidForSection', paidForRows()],
     ['tip.label', tipRows],
     ['zreport.settlementsSection', settlements],
-    ['value.title', paidAhead],
-    ['zreport.ticketPartsSection', parts()],
+    ['value.title', paidAheadRows],
+    ['zreport.ticketPartsSection', partRows()],
     ['zreport.correctionsSection', corrections],
     ['zreport.billsSection', billRows],
-    ['zreport.controlSection', voidsAndComps()],
-    ['zreport.cashSection', cash()],
-    ['zreport.rejectedSection', refused],
-    ['zreport.refundsSection', givenBack],
-    ['zreport.movesSection', notMoved],
+    ['zreport.controlSection', controlRows()],
+    ['zreport.cashSection', cashRows()],
+    ['zreport.rejectedSection', refusedSaleRows],
+    ['zreport.refundsSection', refusedRefundRows],
+    ['zreport.movesSection', refusedMoveRows],
     ['zreport.openMoneySection', openRows],
-    ['zreport.denominationsSection', counted],
-    ['zreport.methodCountsSection', slips],
-    ['zreport.movementsSection', movements],
-    ['zreport.cashOutSection', categories],
-    ['zreport.drawerSection', openings],
-    ['zreport.approvalsSection', approved],
+    ['zreport.denominationsSection', countedCashRows],
+    ['zreport.methodCountsSection', slipRows],
+    ['zreport.movementsSection', movementRows],
+    ['zreport.cashOutSection', categoryRows],
+    ['zreport.drawerSection', openingRows],
+    ['zreport.approvalsSection', approvalRows],
   ]
-  return all.flatMap(([title, rows]) => (rows.length ? [{ title: tr(title), rows }] : []))
+  return sections.flatMap(([title, rows]) => (rows.length ? [{ title: tr(title), rows }] : []))
 }

@@ -11,8 +11,8 @@ import { type Content, html } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
 import { staffName } from '../ui/staff-name.ts'
-import { refusedOfShift } from './refused-notice.ts'
-import { verdict } from './shift-facts.ts'
+import { refusedInShift } from './refused-notice.ts'
+import { differenceLine } from './shift-facts.ts'
 import type { ZDocument } from './z-document.ts'
 
 /** The report that closes a shift, on the screen, on paper and in a message. */
@@ -27,8 +27,8 @@ export interface ZSheetDeps {
   shareText: ShareText
   cashOutList(shift: Shift): Content
   openMoney(shiftId: string): readonly OpenMoney[]
-  /** What other subjects tell of a shift. */
-  more(shift: Shift): Content
+  /** Sections that other subjects add. */
+  pluginContent(shift: Shift): Content
 }
 
 const NARROW_COLUMNS = 32
@@ -44,10 +44,10 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
     const { state } = client
     const { settings } = state
     const words = receiptWords(settings)
-    const { sales, ...others } = refusedOfShift(client, shiftId, deps.openMoney(shiftId))
+    const { sales, ...otherRefusals } = refusedInShift(client, shiftId, deps.openMoney(shiftId))
     return zReportDocument(
       shiftReport(state, shiftId),
-      { ...sales, ...others },
+      { ...sales, ...otherRefusals },
       {
         tr: words.t,
         money: words.money,
@@ -68,7 +68,7 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
     const paper = await zReport(shiftId)
     const { state } = client
     const shift = findById(state.shifts, shiftId) as Shift
-    const body = html`<div class="z-sheet"><div class="receipt-paper">${paper.html}</div><div class="z-side">${shift.difference !== undefined && verdict(shift.difference, client.money)}${deps.cashOutList(shift)}${deps.more(shift)}</div></div>
+    const body = html`<div class="z-sheet"><div class="receipt-paper">${paper.html}</div><div class="z-side">${shift.difference !== undefined && differenceLine(shift.difference, client.money)}${deps.cashOutList(shift)}${deps.pluginContent(shift)}</div></div>
       <div class="sheet-foot">${ghost(t('receipt.share'), 'share-zreport', { id: shiftId, icon: 'share' })}${primary(t('common.print'), 'print-zreport', shiftId, { icon: 'print' })}</div>`
     client.showModal(t('zreport.modalTitle'), body, null, {
       footer: false,

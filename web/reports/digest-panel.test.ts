@@ -6,7 +6,7 @@ import { t } from '../i18n.ts'
 import { createDigestPanel } from './digest-panel.ts'
 
 const state = { ...busyMonth(3, 3), history: { partial: true } }
-const HERE = '— Tobrena POS'
+const LOCAL_SIGNATURE = '— Tobrena POS'
 
 function openPanel(answer: () => Promise<unknown>, more: Partial<Client> = {}) {
   const clock = { now: Date.parse('2026-03-04T04:00:00.000Z') }
@@ -30,17 +30,17 @@ function openPanel(answer: () => Promise<unknown>, more: Partial<Client> = {}) {
     openExternal: () => {},
     storeAllowed: () => true,
   })
-  const shown = async () => {
+  const loadPanel = async () => {
     panel('')
     await new Promise((resolve) => setTimeout(resolve))
     return panel('').text
   }
-  return { shown, asked, clock }
+  return { loadPanel, asked, clock }
 }
 
 test.each([
   ['the server’s words', async () => ({ text: 'From the server' }), {}, 'From the server', null],
-  ['its own without a network', async () => ({}), { networkDown: () => true }, HERE, t('digest.local')],
+  ['its own without a network', async () => ({}), { networkDown: () => true }, LOCAL_SIGNATURE, t('digest.local')],
   [
     'that nobody got the mail',
     async () => ({ text: 'Words', deliveries: [{ day: '2026-03-03', to: 'a@b.id', status: 'failed' }] }),
@@ -48,19 +48,25 @@ test.each([
     'Words',
     t('digest.sentAgain'),
   ],
-  ['its own after a failure', () => Promise.reject(new Error('Full')), {}, HERE, t('digest.failed', { error: 'Full' })],
+  [
+    'its own after a failure',
+    () => Promise.reject(new Error('Full')),
+    {},
+    LOCAL_SIGNATURE,
+    t('digest.failed', { error: 'Full' }),
+  ],
 ])('a device shows %s', async (_, answer, more, text, notice) => {
-  const words = await openPanel(answer, more).shown()
+  const words = await openPanel(answer, more).loadPanel()
   expect(words).toContain(text)
   if (notice) expect(words).toContain(notice)
 })
 
 test('the day that ended last is asked for once a minute, however often the page is drawn', async () => {
-  const { shown, asked, clock } = openPanel(async () => ({ text: 'Words' }))
-  await shown()
-  await shown()
+  const { loadPanel, asked, clock } = openPanel(async () => ({ text: 'Words' }))
+  await loadPanel()
+  await loadPanel()
   expect(asked).toEqual([expect.stringContaining('day=2026-03-03')])
   clock.now += 60_000
-  expect(await shown()).toContain('Words')
+  expect(await loadPanel()).toContain('Words')
   expect(asked).toHaveLength(2)
 })

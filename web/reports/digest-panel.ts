@@ -49,7 +49,7 @@ interface Preview extends Partial<Answer> {
   notice?: string
 }
 
-interface Entry {
+interface CacheEntry {
   pending: boolean
   at: number
   value?: Answer
@@ -57,28 +57,28 @@ interface Entry {
   status?: number
 }
 
-const ALL = 'all'
+const ALL_STORES = 'all'
 const FRESH_MS = 60_000
 const MAX_ENTRIES = 30
-const FORBIDDEN = 403
+const HTTP_FORBIDDEN = 403
 
 export function createDigestPanel(client: DigestClient, { document, openExternal, storeAllowed }: DigestDeps) {
-  /** With the shop at work then: whoever goes to another means that one. */
-  const asked: { day?: string; storeId?: string; atWork?: string } = {}
-  const entries = new Map<string, Entry>()
+  /** `atWork` is the active store at the time: the choice of a store ends when another one becomes active. */
+  const selection: { day?: string; storeId?: string; atWork?: string } = {}
+  const cache = new Map<string, CacheEntry>()
 
-  const choice = () => reportStores(client.state.stores, storeAllowed, ALL)
+  const storeChoice = () => reportStores(client.state.stores, storeAllowed, ALL_STORES)
   const nowMs = () => Date.parse(client.now())
 
-  /** The day that ended last, unless somebody chose another. */
-  function digestScope(reported: string): { storeId: string; store: Store | undefined; day: string } {
+  /** Store and day to show; by default, the last completed day. */
+  function digestScope(reportStoreId: string): { storeId: string; store: Store | undefined; day: string } {
     const { stores } = client.state
     const { activeStore } = client.page
-    const chosen = asked.atWork === activeStore ? asked.storeId : undefined
-    const known = [chosen, reported, activeStore].find(choice().reads)
-    const storeId = known ?? stores[0]?.id ?? MAIN_STORE
+    const chosenId = selection.atWork === activeStore ? selection.storeId : undefined
+    const readableId = [chosenId, reportStoreId, activeStore].find(storeChoice().reads)
+    const storeId = readableId ?? stores[0]?.id ?? MAIN_STORE
     const store = findById(stores, storeId)
-    const day = asked.day ?? lastCompletedDay(nowMs(), store?.dayStartsAt || '00:00', shopTimeZone(client.state))
+    const day = selection.day ?? lastCompletedDay(nowMs(), store?.dayStartsAt || '00:00', shopTimeZone(client.state))
     return { storeId, store, day }
   }
 
@@ -92,12 +92,12 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
     )
   }
 
-  function ask(key: string, storeId: string, day: string, known: Entry | undefined): Entry {
-    const { value } = known ?? {}
-    const entry: Entry = { pending: true, at: nowMs(), ...(value && { value }) }
-    entries.delete(key)
-    entries.set(key, entry)
-    if (entries.size > MAX_ENTRIES) entries.delete(entries.keys().next().value as string)
+  function fetchDigest(key: string, storeId: string, day: string, previous: CacheEntry | undefined): CacheEntry {
+    const { value } = previous ?? {}
+    const entry: CacheEntry = { pending: true, at: nowMs(), ...(value && { value }) }
+    cache.delete(key)
+    cache.set(key, entry)
+    if (cache.size > MAX_ENTRIES) cache.delete(cache.keys().next().value as string)
     void client
       .request('GET', withParams('/api/digest', { storeId, day }))
       .then((answer) => {
@@ -114,81 +114,84 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
     return entry
   }
 
-  /** The server's own text, which knows more; without it what this device can count. */
+  /** The server's text, which includes more, or else one from the data on this device. */
   function digestPreview(storeId: string, day: string): Preview {
     if (!client.state.history || client.envelope?.demo) return { text: localText(storeId, day) }
-    const here = (words: string) => ({ text: localText(storeId, day), notice: words })
+    const localPreview = (noticeText: string) => ({ text: localText(storeId, day), notice: noticeText })
     const key = `${storeId} ${day}`
-    let entry = entries.get(key)
-    if (client.networkDown() || entry?.status === FORBIDDEN) return here(t('digest.local'))
-    if (!entry || (!entry.pending && nowMs() - entry.at >= FRESH_MS)) entry = ask(key, storeId, day, entry)
+    let entry = cache.get(key)
+    if (client.networkDown() || entry?.status === HTTP_FORBIDDEN) return localPreview(t('digest.local'))
+    if (!entry || (!entry.pending && nowMs() - entry.at >= FRESH_MS)) entry = fetchDigest(key, storeId, day, entry)
     const { value, error } = entry
-    // A newer text takes its place without a word.
+    // Shown without a notice while a newer text is loading.
     if (value) return value
-    return error === undefined ? { notice: t('digest.loading') } : here(t('digest.failed', { error }))
+    return error === undefined ? { notice: t('digest.loading') } : localPreview(t('digest.failed', { error }))
   }
 
-  /** Whether the shop gets it by mail, and how the last one went. */
+  /** When and to whom the store's summary is mailed, and the status of the last mail. */
   function digestStatus(store: Store, { sending, deliveries = [] }: Preview): Markup {
-    const to = digestRecipients(store)
-    const line = !store.digestEnabled
+    const recipients = digestRecipients(store)
+    const scheduleText = !store.digestEnabled
       ? t('digest.sendOff')
-      : !to.length
+      : !recipients.length
         ? t('digest.sendNoRecipient')
         : sending === false
           ? t('digest.sendUnavailable')
-          : t('digest.sendOn', { time: store.digestTime || '07:00', to: to.join(', ') })
-    const [last] = deliveries
-    const key = `digest.status.${last?.status}`
-    const status = hasKey(key) ? t(key) : last?.status
-    const told = last && t('digest.lastSent', { day: dayText(last.day, { year: 'numeric' }), to: last.to, status })
-    const failed = last?.status === 'failed' && notice(`${told}. ${t('digest.sentAgain')}`, 'warn')
-    return html`<p>${line}</p>${failed || (told && html`<p class="muted">${told}</p>`)}`
+          : t('digest.sendOn', { time: store.digestTime || '07:00', to: recipients.join(', ') })
+    const [lastDelivery] = deliveries
+    const key = `digest.status.${lastDelivery?.status}`
+    const status = hasKey(key) ? t(key) : lastDelivery?.status
+    const lastSentText =
+      lastDelivery &&
+      t('digest.lastSent', { day: dayText(lastDelivery.day, { year: 'numeric' }), to: lastDelivery.to, status })
+    const failureNotice =
+      lastDelivery?.status === 'failed' && notice(`${lastSentText}. ${t('digest.sentAgain')}`, 'warn')
+    return html`<p>${scheduleText}</p>${failureNotice || (lastSentText && html`<p class="muted">${lastSentText}</p>`)}`
   }
 
-  function body(storeId: string, store: Store | undefined, day: string): Markup[] {
+  function panelBody(storeId: string, store: Store | undefined, day: string): Markup[] {
     try {
       const preview = digestPreview(storeId, day)
-      const { text, notice: words } = preview
+      const { text, notice: noticeText } = preview
       const link = `https://wa.me/?text=${encodeURIComponent(text ?? '')}`
-      const message =
+      const digestMarkup =
         text === undefined
           ? [skeleton('text', 8)]
           : [
               html`<a class="primary" href="${link}" target="_blank" rel="noopener" data-action="digest-whatsapp">${uiIcon('whatsapp')}${t('digest.whatsapp')}</a>`,
               html`<pre class="digest-text">${text}</pre>`,
             ]
-      const about = html`<div class="digest-about">${store && digestStatus(store, preview)}<p class="muted">${t('digest.previewHelp')}</p></div>`
-      return [...(words ? [notice(words)] : []), ...message, about]
+      const statusMarkup = html`<div class="digest-about">${store && digestStatus(store, preview)}<p class="muted">${t('digest.previewHelp')}</p></div>`
+      return [...(noticeText ? [notice(noticeText)] : []), ...digestMarkup, statusMarkup]
     } catch (error) {
       return [notice(client.errorText(error), 'error')]
     }
   }
 
-  function digestPanel(reported: string): Markup {
-    const { storeId, store, day } = digestScope(reported)
-    const options = choice().options(storeId)
+  function digestPanel(reportStoreId: string): Markup {
+    const { storeId, store, day } = digestScope(reportStoreId)
+    const options = storeChoice().options(storeId)
     const form = html`<form class="report-dates" aria-label="${t('digest.previewTitle')}">
       ${field('digest-day', t('digest.day'), day, 'date')}${field('digest-store', t('reports.store'), storeId, 'select', { options })}
       ${ghost(t('digest.show'), 'digest-show')}
     </form>`
-    return live('div', { class: 'digest' }, form, body(storeId, store, day))
+    return live('div', { class: 'digest' }, form, panelBody(storeId, store, day))
   }
 
-  function scopeText(reported: string): string {
-    const { storeId, store, day } = digestScope(reported)
+  function scopeText(reportStoreId: string): string {
+    const { storeId, store, day } = digestScope(reportStoreId)
     const date = dayText(day, { weekday: 'short', year: 'numeric' })
-    return `${storeId === ALL ? t('reports.allStores') : (store?.name ?? storeId)} · ${date}`
+    return `${storeId === ALL_STORES ? t('reports.allStores') : (store?.name ?? storeId)} · ${date}`
   }
 
-  const typed = (name: string) =>
+  const fieldValue = (name: string) =>
     document.querySelector<HTMLInputElement | HTMLSelectElement>(`#field-digest-${name}`)?.value ?? ''
 
   const actions: ActionTable = {
     'digest-show': () => {
-      const day = typed('day')
+      const day = fieldValue('day')
       if (!isDay(day)) throw new Error(t('reports.datesRequired'))
-      Object.assign(asked, { day, storeId: typed('store'), atWork: client.page.activeStore })
+      Object.assign(selection, { day, storeId: fieldValue('store'), atWork: client.page.activeStore })
       client.render()
     },
     'digest-whatsapp': (link) => openExternal((link as HTMLAnchorElement).href),

@@ -27,7 +27,7 @@ test('goods that a shop gave up years ago push none that it lacks out of sight',
     document: {} as Document,
     reports: {
       report: () => ({ value: summary, notice: '' }) as never,
-      counted: () => summary as never,
+      localReport: () => summary as never,
       salesRows: async () => [],
     },
     saleTable: () => html``,

@@ -32,10 +32,10 @@ import {
   typedPeriod,
   weekdayText,
 } from './periods.ts'
-import { noticesOf } from './served-notice.ts'
+import { servedNotices } from './served-notice.ts'
 import type { Served, ServedReports } from './served-reports.ts'
 
-/** How the shop does, for whoever opens the office in the morning. */
+/** The first page of the office: current figures, best sellers, low stock and latest sales. */
 
 type OverviewClient = Pick<
   Client,
@@ -44,15 +44,15 @@ type OverviewClient = Pick<
 
 interface OverviewDeps {
   document: Document
-  reports: Pick<ServedReports, 'report' | 'counted' | 'salesRows'>
+  reports: Pick<ServedReports, 'report' | 'localReport' | 'salesRows'>
   saleTable(sales: readonly ReceiptRow[]): Markup
 }
 
-const WATCHED = 6
-const LATEST = 5
-/** Those in sight; the others of a long list wait behind a line. */
-const BEST = 8
-const WEEK = [6, 5, 4, 3, 2, 1, 0]
+const MAX_LOW_STOCK = 6
+const MAX_LATEST_SALES = 5
+/** The others are folded. */
+const VISIBLE_BEST_SELLERS = 8
+const DAYS_BACK = [6, 5, 4, 3, 2, 1, 0]
 
 export function createDashboardUI(client: OverviewClient, { document, reports, saleTable }: OverviewDeps) {
   const money = (amount: number) => client.money(amount)
@@ -60,24 +60,24 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
   const period = () => chosenPeriod(client.page.filters, today())
   const activeStore = () => findById(client.state.stores, client.page.activeStore)
 
-  function summary(from: string, to: string, timeZone: string): Served<SummaryReport> {
+  function loadSummary(from: string, to: string, timeZone: string): Served<SummaryReport> {
     return reports.report('summary', { storeId: client.page.activeStore, from, to, timeZone })
   }
 
   // ---------- the period ----------
 
-  function tiles(value: SummaryReport, counting: Content): Markup {
+  function tiles(value: SummaryReport, countingNotice: Content): Markup {
     const tile = (label: Content, amount: number, foot: string) => stat(label, money(amount), foot)
     const averageLabel = html`<span title="${t('dashboard.averageHelp')}">${t('dashboard.average')}</span>`
     const average = tile(averageLabel, value.averageTicket, t('dashboard.averageFoot'))
     return html`<div class="stats">
       ${tile(t('dashboard.netSales'), value.totalSales, t('dashboard.receipts', { count: value.transactions }))}${average}
       ${tile(t('dashboard.margin'), value.margin, t(value.netSales && !value.costTotal ? 'dashboard.marginNoCost' : 'dashboard.marginFoot'))}
-      ${tile(t('dashboard.taxCollected'), value.tax, t('dashboard.refunded', { amount: money(value.refunds) }))}${counting}
+      ${tile(t('dashboard.taxCollected'), value.tax, t('dashboard.refunded', { amount: money(value.refunds) }))}${countingNotice}
     </div>`
   }
 
-  function charges({ serviceCharge, pb1, otherTax }: SummaryReport): Markup | false {
+  function chargesLine({ serviceCharge, pb1, otherTax }: SummaryReport): Markup | false {
     if (!serviceCharge && !pb1) return false
     const rows: Figure[] = [
       { label: t('charges.serviceCollected'), value: money(serviceCharge) },
@@ -87,8 +87,8 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
     return html`<section class="figure-line"><h2>${t('charges.reportTitle')}</h2>${figures(rows)}</section>`
   }
 
-  /** Rows by size, each with its part of the largest. */
-  function ranked(rows: ReadonlyArray<{ title: string; subtitle?: string; amount: number }>): Markup[] {
+  /** List rows, each with a bar relative to the largest amount. */
+  function rankedRows(rows: ReadonlyArray<{ title: string; subtitle?: string; amount: number }>): Markup[] {
     const highest = Math.max(1, ...rows.map(({ amount }) => Math.abs(amount)))
     return rows.map(({ title, subtitle, amount }) => {
       const share = Math.round((Math.max(0, amount) / highest) * 100) / 100
@@ -97,123 +97,126 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
     })
   }
 
-  function bestSellers({ topItems }: SummaryReport): Markup {
-    const rows = ranked(
+  function bestSellersPanel({ topItems }: SummaryReport): Markup {
+    const rows = rankedRows(
       topItems.map((item) => ({
         title: soldName(item),
         subtitle: `${t('common.quantity')} ${formatNumber(item.quantity)}`,
         amount: item.total,
       })),
     )
-    const others = rows.slice(BEST)
+    const hiddenRows = rows.slice(VISIBLE_BEST_SELLERS)
     const fold =
-      others.length > 0 &&
-      html`<details class="fold"><summary>${t('list.showMore', { count: others.length })}</summary>${listGroup(others, 'ranked')}</details>`
+      hiddenRows.length > 0 &&
+      html`<details class="fold"><summary>${t('list.showMore', { count: hiddenRows.length })}</summary>${listGroup(hiddenRows, 'ranked')}</details>`
     const content = rows.length
-      ? html`${listGroup(rows.slice(0, BEST), 'ranked')}${fold}`
+      ? html`${listGroup(rows.slice(0, VISIBLE_BEST_SELLERS), 'ranked')}${fold}`
       : html`<p class="muted">${t('reports.empty')}</p>`
     return panel(t('dashboard.topItems'), content)
   }
 
-  function payments({ payments: methods, surcharges }: SummaryReport): Markup {
-    // Money that only bought a gift card is no sale: a row with 0 would say that nothing came that way.
-    const rows = ranked(
+  function paymentsPanel({ payments: methods, surcharges }: SummaryReport): Markup {
+    // Money that only bought a gift card is no sale: a row with 0 would say that nothing was paid by that method.
+    const rows = rankedRows(
       methods
         .map((row) => ({ title: methodName(client.state, row) || '—', amount: row.amount + row.surcharge }))
         .filter(({ amount }) => amount),
     )
     if (surcharges) rows.push(listRow({ title: t('dashboard.withSurcharges'), trailing: money(surcharges) }))
-    const none = html`<p class="muted">${t('dashboard.noPayments')}</p>`
-    return panel(t('dashboard.payments'), rows.length ? listGroup(rows, 'ranked') : none)
+    const noPayments = html`<p class="muted">${t('dashboard.noPayments')}</p>`
+    return panel(t('dashboard.payments'), rows.length ? listGroup(rows, 'ranked') : noPayments)
   }
 
   // ---------- today ----------
 
-  /** The day so far beside the whole same day a week ago: less is no bad news before the evening. */
-  function againstLastWeek(): Markup {
+  /** Compares today so far with the whole same weekday of last week, so it is usually behind until the evening. */
+  function weekComparison(): Markup {
     const timeZone = shopTimeZone(client.state)
     const day = businessDay(Date.parse(client.now()), activeStore()?.dayStartsAt || '00:00', timeZone)
-    const before = shiftDay(day, -7)
-    const [now, then] = [summary(day, day, timeZone), summary(before, before, timeZone)]
-    const compared = compare(now.value, then.value).totalSales
-    const words = then.notice ?? now.notice
-    const { current = 0, previous = 0, delta = 0, percent = 0 } = compared ?? {}
+    const lastWeekDay = shiftDay(day, -7)
+    const [todaySummary, lastWeekSummary] = [
+      loadSummary(day, day, timeZone),
+      loadSummary(lastWeekDay, lastWeekDay, timeZone),
+    ]
+    const salesChange = compare(todaySummary.value, lastWeekSummary.value).totalSales
+    const noticeText = lastWeekSummary.notice ?? todaySummary.notice
+    const { current = 0, previous = 0, delta = 0, percent = 0 } = salesChange ?? {}
     const time = formatDate(client.now(), { hour: '2-digit', minute: '2-digit' })
-    const rows = ranked([
+    const rows = rankedRows([
       { title: t('reports.range.1'), subtitle: t('dashboard.soFar', { time }), amount: current },
-      { title: dayText(before, { weekday: 'short' }), subtitle: t('dashboard.wholeDay'), amount: previous },
+      { title: dayText(lastWeekDay, { weekday: 'short' }), subtitle: t('dashboard.wholeDay'), amount: previous },
     ])
     const share = percent === null ? t('reports.noBaseline') : `${formatNumber(Math.round(percent * 10) / 10)} %`
     return panel(
       t('dashboard.vsWeek'),
       html`${listGroup(rows, 'ranked')}<p class="${classes('change', delta > 0 && 'up')}">${signedMoney(delta, money)} · ${share}</p>
-      <p class="muted">${t('dashboard.vsWeekDates', { today: dayText(day), previous: dayText(before) })}</p>${words && html`<p class="muted">${words}</p>`}`,
+      <p class="muted">${t('dashboard.vsWeekDates', { today: dayText(day), previous: dayText(lastWeekDay) })}</p>${noticeText && html`<p class="muted">${noticeText}</p>`}`,
     )
   }
 
-  function week(): Markup {
+  function weekChart(): Markup {
     const { from, to } = periodOfRange('7', today())
-    const { salesByDay } = reports.counted('summary', {
+    const { salesByDay } = reports.localReport('summary', {
       storeId: client.page.activeStore,
       from,
       to,
       timeZone: TIME_ZONE,
     })
-    const days = WEEK.map((before) => {
-      const day = shiftDay(to, -before)
+    const days = DAYS_BACK.map((daysBack) => {
+      const day = shiftDay(to, -daysBack)
       const amount = salesByDay.find(({ date }) => date === day)?.total ?? 0
       return { label: weekdayText(day), amount }
     })
     const highest = Math.max(...days.map(({ amount }) => Math.abs(amount))) || 1
-    const bars = days.map(({ label, amount }, at) => {
+    const bars = days.map(({ label, amount }, index) => {
       const share = Math.max(0.02, Math.round((Math.abs(amount) / highest) * 100) / 100)
-      const own = attributes({
-        class: classes('bar', at === days.length - 1 && 'now'),
+      const attrs = attributes({
+        class: classes('bar', index === days.length - 1 && 'now'),
         title: `${label} · ${money(amount)}`,
       })
-      return html`<div ${own}><div class="bar-track"><span class="amount">${amount !== 0 && shortNumber(amount)}</span><i class="bar-fill" style="--share:${share}"></i></div><span class="bar-label">${label}</span></div>`
+      return html`<div ${attrs}><div class="bar-track"><span class="amount">${amount !== 0 && shortNumber(amount)}</span><i class="bar-fill" style="--share:${share}"></i></div><span class="bar-label">${label}</span></div>`
     })
-    const sum = days.reduce((total, { amount }) => total + amount, 0)
-    const said = days.map(({ label, amount }) => `${label} ${money(amount)}`).join(', ')
+    const weekTotal = days.reduce((total, { amount }) => total + amount, 0)
+    const chartLabel = days.map(({ label, amount }) => `${label} ${money(amount)}`).join(', ')
     return panel(
       t('dashboard.last7'),
-      html`<div class="bars" role="img" aria-label="${said}">${bars}</div>`,
-      html`<span class="muted">${factLine(joinFacts([activeStore()?.name, money(sum)]))}</span>`,
+      html`<div class="bars" role="img" aria-label="${chartLabel}">${bars}</div>`,
+      html`<span class="muted">${factLine(joinFacts([activeStore()?.name, money(weekTotal)]))}</span>`,
     )
   }
 
-  // ---------- what wants a look ----------
+  // ---------- stock and latest sales ----------
 
-  function watched(): Markup {
+  function lowStockPanel(): Markup {
     const { state, page } = client
-    const low = state.items
+    const alerts = state.items
       .filter((item) => !item.deleted && item.active !== false)
       .flatMap((item) => stockAlerts(state, item, page.activeStore).map((slot) => ({ itemId: item.id, ...slot })))
-      .slice(0, WATCHED)
-    const rows = low.map((slot) => {
-      const left = t('dashboard.left', { count: formatNumber(slot.quantity) })
-      return listRow({ title: lineName(state, slot), trailing: tag(left, 'orange') })
+      .slice(0, MAX_LOW_STOCK)
+    const rows = alerts.map((slot) => {
+      const remainingText = t('dashboard.left', { count: formatNumber(slot.quantity) })
+      return listRow({ title: lineName(state, slot), trailing: tag(remainingText, 'orange') })
     })
     const link = client.canView('inventory') && textButton(t('dashboard.seeStock'), 'navigate', { id: 'inventory' })
-    const fine = html`<p class="muted">${t('dashboard.stockOk')}</p>`
-    return panel(t('dashboard.watch'), rows.length ? listGroup(rows) : fine, link)
+    const noAlerts = html`<p class="muted">${t('dashboard.stockOk')}</p>`
+    return panel(t('dashboard.watch'), rows.length ? listGroup(rows) : noAlerts, link)
   }
 
-  function latest(): Markup {
+  function latestSalesPanel(): Markup {
     const { state, page } = client
     const query = { storeId: page.activeStore, role: client.roleId(), actorId: client.actor(), text: '' }
     // The list is a page of the till: from the office a link leads there.
-    const all = client.canView('sales')
+    const allSalesLink = client.canView('sales')
       ? textButton(t('dashboard.allReceipts'), 'navigate', { id: 'sales' })
       : html`<a class="text-button" href="/?view=sales">${t('dashboard.allReceipts')}</a>`
-    return panel(t('dashboard.lastSales'), saleTable(findSales(state, query).slice(0, LATEST)), all)
+    return panel(t('dashboard.lastSales'), saleTable(findSales(state, query).slice(0, MAX_LATEST_SALES)), allSalesLink)
   }
 
   function renderDashboard(): Markup {
     const filters = period()
-    const answer = summary(filters.from, filters.to, TIME_ZONE)
+    const answer = loadSummary(filters.from, filters.to, TIME_ZONE)
     const { value } = answer
-    const { lasting, counting } = noticesOf(answer)
+    const { lasting, counting } = servedNotices(answer)
     const tools =
       client.can('sales.viewAll') && ghost(t('dashboard.export'), 'export-sales', { icon: 'download', small: true })
     const form = periodForm({
@@ -231,14 +234,14 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
       nightNote(client.state, client.page.activeStore),
       lasting,
       tiles(value, counting),
-      charges(value),
-      html`<div class="columns">${week()}${againstLastWeek()}</div>`,
-      html`<div class="columns even">${bestSellers(value)}<div class="stack">${payments(value)}${watched()}</div></div>`,
-      latest(),
+      chargesLine(value),
+      html`<div class="columns">${weekChart()}${weekComparison()}</div>`,
+      html`<div class="columns even">${bestSellersPanel(value)}<div class="stack">${paymentsPanel(value)}${lowStockPanel()}</div></div>`,
+      latestSalesPanel(),
     )
   }
 
-  // ---------- what can be done ----------
+  // ---------- actions ----------
 
   async function exportSales(): Promise<void> {
     if (!client.can('sales.viewAll')) throw new Error(t('auth.roleDenied'))
@@ -248,8 +251,8 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
     download(document, name, csv(rows))
     // Names the days, which the list of receipts doesn't show. This file counts calendar days, as the tax office does, where the
     // figures of a bar keep the night with its evening.
-    const nights = clockMinutes(activeStore()?.dayStartsAt) > 0
-    client.toast(`${t('export.done')} ${periodText(filters)}${nights ? `. ${t('export.calendarDays')}` : ''}`)
+    const hasNights = clockMinutes(activeStore()?.dayStartsAt) > 0
+    client.toast(`${t('export.done')} ${periodText(filters)}${hasNights ? `. ${t('export.calendarDays')}` : ''}`)
   }
 
   function setPeriod(chosen: ChosenDays): void {

@@ -7,7 +7,7 @@ import { type Content, factLine, html, joinFacts, type Markup } from '../ui/html
 import { ghost, segmented } from '../ui/kit.ts'
 import { phoneFold } from '../ui/states.ts'
 
-/** A stretch of days in one tap. */
+/** Periods of reports: named ranges, or any dates. */
 
 export interface Period {
   from: string
@@ -17,16 +17,19 @@ export interface Period {
 const RANGES = ['1', 'yesterday', '7', '30'] as const
 type Range = (typeof RANGES)[number]
 
-/** A named stretch goes on by itself when a new day begins. */
+/** Dates, or the name of a range that ends today whenever it is read. */
 export type ChosenDays = Period | string
 
-/** Today where a shop sells: a bar's evening is the same day after midnight. */
+/** Current business day of a store: a bar's evening is the same day after midnight. */
 export function tradingDay(client: { state: Pick<State, 'stores'>; now(): string }, storeId: string): string {
   const { dayStartsAt } = findById(client.state.stores, storeId) ?? {}
   return businessDay(Date.parse(client.now()), dayStartsAt || '00:00', TIME_ZONE)
 }
 
-/** Over figures that keep a night with its evening, where receipts stand under their own date. */
+/**
+ * Says when the business day starts, unless at midnight: figures count a night with its evening, while receipts are
+ * listed by date.
+ */
 export function nightNote({ stores }: Pick<State, 'stores'>, storeId: string): Markup | false {
   const { dayStartsAt: time } = findById(stores, storeId) ?? {}
   return clockMinutes(time) > 0 && html`<p class="muted">${t('digest.dayStarts', { time })}</p>`
@@ -41,51 +44,50 @@ export function periodOfRange(range: string, today: string): Period {
   return { from: shiftDay(today, 1 - (Number(range) || 1)), to: today }
 }
 
-/** The range that a period is, or none. */
-function rangeOf({ from, to }: Period, today: string): Range | null {
-  const same = (range: Range) => {
+/** Finds the named range that has the dates of a period. */
+function findRange({ from, to }: Period, today: string): Range | null {
+  const matches = (range: Range) => {
     const period = periodOfRange(range, today)
     return period.from === from && period.to === to
   }
-  return RANGES.find(same) ?? null
+  return RANGES.find(matches) ?? null
 }
 
-/** A day as the reader writes it. */
-export const dayText = (day: string, more: Intl.DateTimeFormatOptions = {}): string =>
-  formatDate(day, { day: '2-digit', month: 'short', ...more })
+export const dayText = (day: string, options: Intl.DateTimeFormatOptions = {}): string =>
+  formatDate(day, { day: '2-digit', month: 'short', ...options })
 export const weekdayText = (day: string): string => formatDate(day, { weekday: 'short' })
 
 export const periodText = ({ from, to }: Period): string =>
   from === to ? dayText(to, { year: 'numeric' }) : `${dayText(from)} – ${dayText(to, { year: 'numeric' })}`
 
 interface PeriodForm {
-  /** Begins the names of its fields. */
+  /** Prefix of the names of its fields. */
   name: string
   period: Period
   today: string
   range: string
   apply: string
-  /** What else narrows the figures, in words and as a field. */
+  /** Other filters, in words and as fields. */
   scope?: string
   fields?: Content
 }
 
-/** Any stretch of days: the usual ones in a tap, the others typed. On a phone the fields wait behind what they say. */
+/** Chooses a period: a named range in one tap, or typed dates. Phones fold the fields behind a summary of them. */
 export function periodForm({ name, period, today, range, apply, scope, fields }: PeriodForm): Markup {
-  const usual = rangeOf(period, today)
+  const currentRange = findRange(period, today)
   const options = RANGES.map((id) => ({ id, label: t(`reports.range.${id}` as TextKey) }))
-  const said = html`<span>${factLine(joinFacts([periodText(period), scope]))}</span>`
+  const foldLabel = html`<span>${factLine(joinFacts([periodText(period), scope]))}</span>`
   return html`<form class="report-filters" aria-label="${t('reports.filters')}">
-    ${segmented({ label: t('reports.quickRange'), action: range, value: usual, options })}${phoneFold(said, !usual)}
+    ${segmented({ label: t('reports.quickRange'), action: range, value: currentRange, options })}${phoneFold(foldLabel, !currentRange)}
     <div class="report-dates">
       ${field(`${name}-from`, t('dashboard.from'), period.from, 'date')}${field(`${name}-to`, t('dashboard.to'), period.to, 'date')}${fields}
       ${ghost(t('dashboard.apply'), apply)}
     </div></form>`
 }
 
-/** The dates that somebody typed; both are needed, in their order. */
-export function typedPeriod(page: Document, prefix: string): Period {
-  const value = (name: string) => page.querySelector<HTMLInputElement>(`#field-${prefix}-${name}`)?.value ?? ''
+/** Reads the typed dates. Throws if one is missing, or if they are in the wrong order. */
+export function typedPeriod(document: Document, prefix: string): Period {
+  const value = (name: string) => document.querySelector<HTMLInputElement>(`#field-${prefix}-${name}`)?.value ?? ''
   const period = { from: value('from'), to: value('to') }
   if (!period.from || !period.to) throw new Error(t('reports.datesRequired'))
   if (period.from > period.to) throw new Error(t('action.dateOrder'))

@@ -19,28 +19,28 @@ import { joinFacts } from '../ui/html.ts'
 import { soldName } from '../ui/sold-name.ts'
 import { dayText } from './periods.ts'
 
-/** Every table of the reports, once for the screen and for its file: a file never says something else. */
+/** Tables of the reports. The screen and the CSV file share them, so that both say the same. */
 
-/** Names as the shop gives them. */
+/** Names that the shop uses, and which optional columns its tables have. */
 export interface Labels {
-  /** No single shop is chosen: rows say where they come from. */
+  /** Set if all stores are chosen: rows then name theirs. */
   allStores: boolean
   /** The shop took a service charge. */
   service: boolean
   viaMenu: boolean
   staff(id: string | null, name?: string | null): string
   store(id: string | null): string
-  /** A receipt by its number, as on its paper. */
+  /** Number of a receipt as printed. */
   receipt(id: string | null): string
-  /** A shift by its keeper, and when it began. */
+  /** Keeper and start of a shift. */
   shift(id: string | null): string
   category(row: Pick<CategoryRow, 'categoryId' | 'name'>): string
   orderType(row: OrderTypeRow): string
   reason(id: string | null | undefined, text: string | null): string
 }
 
-type Group<Name extends 'byReason' | 'byStaff' | 'byItem' | 'rows'> = ControlSummary[Name][number]
-type Loss<Name extends 'byReason' | 'byItem' | 'rows'> = LossSummary[Name][number]
+type ControlGroupRow<Name extends 'byReason' | 'byStaff' | 'byItem' | 'rows'> = ControlSummary[Name][number]
+type LossGroupRow<Name extends 'byReason' | 'byItem' | 'rows'> = LossSummary[Name][number]
 
 interface Rows {
   employees: EmployeeRow
@@ -57,13 +57,13 @@ interface Rows {
   options: OptionRow
   cashOutCategories: SalesBreakdown['cashOut']['byCategory'][number]
   cashOutRows: CashOutRow
-  voidReasons: Group<'byReason'>
-  voidStaff: Group<'byStaff'>
-  voidItems: Group<'byItem'>
-  voidRows: Group<'rows'>
-  lossReasons: Loss<'byReason'>
-  lossItems: Loss<'byItem'>
-  lossRows: Loss<'rows'>
+  voidReasons: ControlGroupRow<'byReason'>
+  voidStaff: ControlGroupRow<'byStaff'>
+  voidItems: ControlGroupRow<'byItem'>
+  voidRows: ControlGroupRow<'rows'>
+  lossReasons: LossGroupRow<'byReason'>
+  lossItems: LossGroupRow<'byItem'>
+  lossRows: LossGroupRow<'rows'>
   approvals: ApprovalRow
   tipsStaff: WindowTips['byStaff'][number]
   tipsMethods: WindowTips['byMethod'][number]
@@ -77,7 +77,6 @@ interface Rows {
 
 export type TableName = keyof Rows
 
-/** What a table reads. */
 export interface ReportData {
   breakdown: SalesBreakdown
   stock: StockReport
@@ -89,41 +88,46 @@ export interface ReportTable<Row> {
   bar?: (row: Row) => number
 }
 
-type More = Omit<Column<unknown>, 'label' | 'value' | 'type'>
+type ColumnOptions = Omit<Column<unknown>, 'label' | 'value' | 'type'>
 type Value<Row> = Column<Row>['value']
 
 const column =
   (type: Column<unknown>['type']) =>
-  <Row>(label: TextKey, value: Value<Row>, more: More = {}): Column<Row> => ({ label: t(label), value, type, ...more })
+  <Row>(label: TextKey, value: Value<Row>, options: ColumnOptions = {}): Column<Row> => ({
+    label: t(label),
+    value,
+    type,
+    ...options,
+  })
 const [text, count, money] = [column('text'), column('number'), column('money')]
-const main = { main: true } as const
-const named = { named: true } as const
+const MAIN = { main: true } as const
+const LABELLED = { named: true } as const
 
 type Turnover = { sales: number; refunds: number; net: number }
-const turnover = <Row extends Turnover>(): Column<Row>[] => [
+const turnoverColumns = <Row extends Turnover>(): Column<Row>[] => [
   money('reports.col.sales', (row) => row.sales),
   money('reports.col.refunds', (row) => row.refunds),
-  money('reports.col.net', (row) => row.net, main),
+  money('reports.col.net', (row) => row.net, MAIN),
 ]
 
 const itemLabel = ({ variantName, ...item }: { itemId: string; name: string; variantName: string | null }) =>
   variantName ? `${soldName(item)} · ${variantName}` : soldName(item)
-const typeLabel = ({ type }: { type: 'void' | 'comp' }) => t(`voids.type.${type}`)
-const two = (hour: number) => String(hour % 24).padStart(2, '0')
+const controlTypeLabel = ({ type }: { type: 'void' | 'comp' }) => t(`voids.type.${type}`)
+const twoDigitHour = (hour: number) => String(hour % 24).padStart(2, '0')
 const storeColumn = <Row extends { storeId: string | null }>({ allStores, store }: Labels): Column<Row>[] =>
   allStores ? [text('reports.col.store', (row) => store(row.storeId))] : []
-const dated = <Row extends { at: string }>(): Column<Row> => text('reports.col.date', (row) => formatDate(row.at))
-/** What is missing has a sign that stays with its sum. */
+const dateColumn = <Row extends { at: string }>(): Column<Row> => text('reports.col.date', (row) => formatDate(row.at))
+/** Keeps the minus sign of an amount beside it. */
 const sumText = (amount: number) => (amount < 0 ? signedMoney(amount, formatMoney) : formatMoney(amount))
-const orDash = (words: string) => words || '—'
-const dayName = (day: string) => dayText(day, { year: 'numeric' })
-/** A day, in words on the screen, and as a date that a spreadsheet can sort. */
-const onDay = <Row>(label: TextKey, day: (row: Row) => string, more: More = {}): Column<Row> => ({
-  ...text(label, day, more),
-  shown: (row) => day(row) && dayName(day(row)),
+const textOrDash = (words: string) => words || '—'
+const longDayText = (day: string) => dayText(day, { year: 'numeric' })
+/** A day: in words on screen, and in the file as a date that spreadsheets can sort. */
+const dayColumn = <Row>(label: TextKey, day: (row: Row) => string, options: ColumnOptions = {}): Column<Row> => ({
+  ...text(label, day, options),
+  shown: (row) => day(row) && longDayText(day(row)),
 })
-/** Whatever a role may do with a manager's PIN: by its own words, else by those of its right. */
-const operation = (type: string) =>
+/** Names an approved operation by a text of its own, or else by that of its command or permission. */
+const operationName = (type: string) =>
   tIf(`approvals.op.${type}`) ?? tIf(`syncStatus.type.${type}`) ?? tIf(`permission.${type}`) ?? type
 
 const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
@@ -133,7 +137,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     columns: ({ staff, service }) => [
       text('reports.col.employee', (row) => staff(row.staffId, row.name)),
       count('reports.col.receipts', (row) => row.transactions),
-      ...turnover<EmployeeRow>(),
+      ...turnoverColumns<EmployeeRow>(),
       ...(service ? [money<EmployeeRow>('charges.service', (row) => row.serviceCharge)] : []),
       money('reports.col.discounts', (row) => row.discounts),
       money('reports.col.average', (row) => row.averageTicket, { help: t('dashboard.averageFoot') }),
@@ -145,26 +149,26 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       text('reports.col.employee', (row) => (row.staffId ? staff(row.staffId, row.name) : t('reports.unknownTaker'))),
       count('reports.col.receipts', (row) => row.receipts),
       count('reports.col.quantity', (row) => row.quantity),
-      ...turnover<TakerRow>(),
+      ...turnoverColumns<TakerRow>(),
     ],
   },
   services: {
     rows: ({ breakdown }) => breakdown.services ?? [],
     columns: (labels) => [
       text('reports.col.service', (row) => row.name || t('reports.noService')),
-      onDay('reports.col.date', (row) => row.day),
+      dayColumn('reports.col.date', (row) => row.day),
       ...storeColumn<ServiceRow>(labels),
       count('reports.col.receipts', (row) => row.transactions),
-      ...turnover<ServiceRow>(),
+      ...turnoverColumns<ServiceRow>(),
     ],
   },
   hours: {
     rows: ({ breakdown }) => breakdown.hours,
     bar: (row) => row.net,
     columns: () => [
-      text('reports.col.hour', ({ hour }) => `${two(hour)}:00–${two(hour + 1)}:00`),
+      text('reports.col.hour', ({ hour }) => `${twoDigitHour(hour)}:00–${twoDigitHour(hour + 1)}:00`),
       count('reports.col.receipts', (row) => row.transactions),
-      ...turnover<HourRow>(),
+      ...turnoverColumns<HourRow>(),
     ],
   },
   orderTypes: {
@@ -173,7 +177,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     columns: ({ orderType }) => [
       text('reports.col.orderType', orderType),
       count('reports.col.receipts', (row) => row.tickets),
-      money('reports.col.net', (row) => row.total, main),
+      money('reports.col.net', (row) => row.total, MAIN),
       money('charges.service', (row) => row.serviceCharge),
       money('reports.col.average', (row) => row.averageTicket),
       money('reports.col.commission', (row) => row.commission, { help: t('reports.col.commissionHelp') }),
@@ -186,7 +190,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     columns: ({ category, service, viaMenu }) => [
       text('reports.col.category', category),
       count('reports.col.quantity', (row) => row.quantity),
-      ...turnover<CategoryRow>(),
+      ...turnoverColumns<CategoryRow>(),
       ...(service ? [money<CategoryRow>('charges.service', (row) => row.serviceCharge)] : []),
       money('reports.col.margin', (row) => row.margin),
       ...(viaMenu
@@ -200,7 +204,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     columns: () => [
       text('reports.col.menu', (row) => row.name || row.itemId),
       count('reports.col.quantity', (row) => row.quantity),
-      ...turnover<MenuRow>(),
+      ...turnoverColumns<MenuRow>(),
     ],
   },
   menuParts: {
@@ -216,7 +220,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
   menuLines: {
     rows: ({ breakdown }) => breakdown.menus?.lines ?? [],
     columns: (labels) => [
-      dated(),
+      dateColumn(),
       text('reports.col.receipt', (row) => row.number),
       ...storeColumn<MenuLineRow>(labels),
       { label: 'menuItemId', value: (row) => row.menuItemId, type: 'text' },
@@ -231,15 +235,15 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
   refunds: {
     rows: ({ breakdown }) => breakdown.refunds,
     columns: (labels) => [
-      dated(),
-      // As its slip says: of two refunds of one sale, only this tells which.
-      text('reports.col.receipt', (row) => `#${row.id.slice(-8)}`, named),
-      text('reports.col.original', (row) => labels.receipt(row.originalSaleId), named),
+      dateColumn(),
+      // As printed on its slip: only this distinguishes two refunds of one sale.
+      text('reports.col.receipt', (row) => `#${row.id.slice(-8)}`, LABELLED),
+      text('reports.col.original', (row) => labels.receipt(row.originalSaleId), LABELLED),
       ...storeColumn<RefundReportRow>(labels),
-      text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), named),
-      text('reports.col.reason', (row) => labels.reason(row.reasonId, row.reason), named),
+      text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), LABELLED),
+      text('reports.col.reason', (row) => labels.reason(row.reasonId, row.reason), LABELLED),
       count('reports.col.items', (row) => row.itemCount),
-      money('reports.col.amount', (row) => row.total, main),
+      money('reports.col.amount', (row) => row.total, MAIN),
     ],
   },
   discounts: {
@@ -250,7 +254,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       text('reports.col.kind', (row) => t(`reports.kind.${row.kind}`)),
       text('reports.col.reason', (row) => reason(row.reasonId, row.reason) || t('reports.manualReason')),
       count('reports.col.count', (row) => row.count),
-      money('reports.col.amount', (row) => row.amount, main),
+      money('reports.col.amount', (row) => row.amount, MAIN),
     ],
   },
   options: {
@@ -269,73 +273,73 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     columns: ({ reason }) => [
       text('reports.col.category', (row) => reason(row.reasonId, row.reason) || t('shift.uncategorized')),
       count('reports.col.count', (row) => row.count),
-      money('reports.col.amount', (row) => row.amount, main),
+      money('reports.col.amount', (row) => row.amount, MAIN),
     ],
   },
   cashOutRows: {
     rows: ({ breakdown }) => breakdown.cashOut.rows,
     columns: (labels) => [
-      dated(),
+      dateColumn(),
       ...storeColumn<CashOutRow>(labels),
       text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName)),
       text('reports.col.category', (row) => labels.reason(row.reasonId, row.reason) || t('shift.uncategorized')),
       text('reports.col.supplier', (row) => row.supplier),
       text('reports.col.note', (row) => row.note),
-      text('reports.col.photo', (row) => (row.photos ? t('common.yes') : ''), named),
-      money('reports.col.amount', (row) => row.amount, main),
+      text('reports.col.photo', (row) => (row.photos ? t('common.yes') : ''), LABELLED),
+      money('reports.col.amount', (row) => row.amount, MAIN),
     ],
   },
   voidReasons: {
     rows: ({ breakdown }) => breakdown.voids.byReason,
     bar: (row) => row.amount,
     columns: ({ reason }) => [
-      text('reports.col.reason', (row) => orDash(reason(row.reasonId, row.reason))),
-      text('reports.col.kind', typeLabel),
+      text('reports.col.reason', (row) => textOrDash(reason(row.reasonId, row.reason))),
+      text('reports.col.kind', controlTypeLabel),
       count('reports.col.count', (row) => row.count),
       count('reports.col.quantity', (row) => row.quantity),
-      money('reports.col.amount', (row) => row.amount, main),
+      money('reports.col.amount', (row) => row.amount, MAIN),
     ],
   },
   voidStaff: {
     rows: ({ breakdown }) => breakdown.voids.byStaff,
     columns: ({ staff }) => [
       text('reports.col.employee', (row) => staff(row.staffId, row.staffName)),
-      text('reports.col.kind', typeLabel),
+      text('reports.col.kind', controlTypeLabel),
       count('reports.col.count', (row) => row.count),
-      money('reports.col.amount', (row) => row.amount, main),
+      money('reports.col.amount', (row) => row.amount, MAIN),
     ],
   },
   voidItems: {
     rows: ({ breakdown }) => breakdown.voids.byItem,
     columns: () => [
       text('reports.col.item', itemLabel),
-      text('reports.col.kind', typeLabel),
+      text('reports.col.kind', controlTypeLabel),
       count('reports.col.quantity', (row) => row.quantity),
-      money('reports.col.amount', (row) => row.amount, main),
+      money('reports.col.amount', (row) => row.amount, MAIN),
     ],
   },
   voidRows: {
     rows: ({ breakdown }) => breakdown.voids.rows,
     columns: (labels) => [
-      dated(),
-      text('reports.col.kind', (row) => t(`voids.kind.${row.quantity ? row.kind : 'cheaper'}`), named),
-      ...storeColumn<Group<'rows'>>(labels),
-      text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), named),
-      text('reports.col.item', itemLabel, named),
+      dateColumn(),
+      text('reports.col.kind', (row) => t(`voids.kind.${row.quantity ? row.kind : 'cheaper'}`), LABELLED),
+      ...storeColumn<ControlGroupRow<'rows'>>(labels),
+      text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName), LABELLED),
+      text('reports.col.item', itemLabel, LABELLED),
       count('reports.col.quantity', (row) => row.quantity),
-      text('reports.col.reason', (row) => joinFacts([labels.reason(row.reasonId, row.reason), row.note]), named),
-      money('reports.col.amount', (row) => row.amount, main),
+      text('reports.col.reason', (row) => joinFacts([labels.reason(row.reasonId, row.reason), row.note]), LABELLED),
+      money('reports.col.amount', (row) => row.amount, MAIN),
     ],
   },
   lossReasons: {
     rows: ({ breakdown }) => breakdown.losses.byReason,
     bar: (row) => row.cost,
     columns: ({ reason }) => [
-      text('reports.col.reason', (row) => orDash(reason(row.reasonId, row.reason))),
+      text('reports.col.reason', (row) => textOrDash(reason(row.reasonId, row.reason))),
       count('reports.col.count', (row) => row.count),
       count('reports.col.quantity', (row) => row.quantity),
       money('reports.col.soldFor', (row) => row.amount),
-      money('reports.col.cost', (row) => row.cost, main),
+      money('reports.col.cost', (row) => row.cost, MAIN),
     ],
   },
   lossItems: {
@@ -344,57 +348,57 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       text('reports.col.item', itemLabel),
       count('reports.col.quantity', (row) => row.quantity),
       money('reports.col.soldFor', (row) => row.amount),
-      money('reports.col.cost', (row) => row.cost, main),
+      money('reports.col.cost', (row) => row.cost, MAIN),
     ],
   },
   lossRows: {
     rows: ({ breakdown }) => breakdown.losses.rows,
     columns: (labels) => [
-      dated(),
+      dateColumn(),
       text('reports.col.kind', (row) => t(`losses.kind.${row.kind}`)),
-      ...storeColumn<Loss<'rows'>>(labels),
+      ...storeColumn<LossGroupRow<'rows'>>(labels),
       text('reports.col.employee', (row) => labels.staff(row.staffId, row.staffName)),
       text('reports.col.item', itemLabel),
       count('reports.col.quantity', (row) => row.quantity),
-      text('reports.col.reason', (row) => orDash(labels.reason(row.reasonId, row.reason))),
+      text('reports.col.reason', (row) => textOrDash(labels.reason(row.reasonId, row.reason))),
       money('reports.col.soldFor', (row) => row.amount),
-      money('reports.col.cost', (row) => row.cost, main),
+      money('reports.col.cost', (row) => row.cost, MAIN),
     ],
   },
   approvals: {
     rows: ({ breakdown }) => breakdown.approvals.rows,
     columns: (labels) => [
-      dated(),
+      dateColumn(),
       ...storeColumn<ApprovalRow>(labels),
-      text('reports.col.requester', (row) => labels.staff(row.requesterId, row.requesterName), named),
-      text('reports.col.approver', (row) => labels.staff(row.approverId, row.approverName), named),
-      text('reports.col.operation', (row) => operation(row.type)),
+      text('reports.col.requester', (row) => labels.staff(row.requesterId, row.requesterName), LABELLED),
+      text('reports.col.approver', (row) => labels.staff(row.approverId, row.approverName), LABELLED),
+      text('reports.col.operation', (row) => operationName(row.type)),
       text('reports.col.action', (row) => row.actions.map((need) => approvalActionText(t, sumText, need)).join(' + ')),
       text('reports.col.reason', (row) => labels.reason(row.reasonId, row.reason)),
-      text('reports.col.shift', (row) => labels.shift(row.shiftId), named),
+      text('reports.col.shift', (row) => labels.shift(row.shiftId), LABELLED),
       text('reports.col.mode', (row) => t(row.offline ? 'approvals.mode.offline' : 'approvals.mode.online')),
-      text('reports.col.selfApproved', (row) => t(row.self ? 'approvals.self' : 'approvals.notSelf'), named),
+      text('reports.col.selfApproved', (row) => t(row.self ? 'approvals.self' : 'approvals.notSelf'), LABELLED),
     ],
   },
   tipsStaff: {
     rows: ({ breakdown }) => breakdown.tips?.byStaff ?? [],
     columns: ({ staff }) => [
       text('reports.col.employee', (row) => staff(row.staffId)),
-      money('reports.col.amount', (row) => row.amount, main),
+      money('reports.col.amount', (row) => row.amount, MAIN),
     ],
   },
   tipsMethods: {
     rows: ({ breakdown }) => breakdown.tips?.byMethod ?? [],
     columns: () => [
       text('tip.method', (row) => row.name || row.methodId),
-      money('reports.col.amount', (row) => row.amount, main),
+      money('reports.col.amount', (row) => row.amount, MAIN),
     ],
   },
   tipsDays: {
     rows: ({ breakdown }) => breakdown.tips?.byDay ?? [],
     columns: () => [
-      text('reports.col.date', (row) => dayName(row.date)),
-      money('reports.col.amount', (row) => row.amount, main),
+      text('reports.col.date', (row) => longDayText(row.date)),
+      money('reports.col.amount', (row) => row.amount, MAIN),
     ],
   },
   stockValuation: {
@@ -405,7 +409,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       count('reports.col.quantity', (row) => row.quantity),
       count('stock.report.unitCost', (row) => row.unitCost),
       text('stock.report.costSource', (row) => t(`stock.report.source.${row.source}`)),
-      money('stock.report.value', (row) => row.value, main),
+      money('stock.report.value', (row) => row.value, MAIN),
     ],
   },
   stockOrders: {
@@ -414,7 +418,11 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
       text('stock.report.order', paperName),
       text('reports.col.supplier', (row) => row.supplier),
       text('reports.col.item', itemLabel),
-      text('stock.report.ordered', (row) => [formatNumber(row.ordered), row.unitName].filter(Boolean).join(' '), named),
+      text(
+        'stock.report.ordered',
+        (row) => [formatNumber(row.ordered), row.unitName].filter(Boolean).join(' '),
+        LABELLED,
+      ),
       count('stock.report.received', (row) => row.received),
       count('stock.report.damaged', (row) => row.damaged),
       count('stock.report.remaining', (row) => row.remaining),
@@ -425,19 +433,19 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     rows: ({ stock }) => stock.payables,
     columns: () => [
       text('reports.col.supplier', (row) => row.supplier),
-      text('stock.report.invoice', (row) => row.invoiceNumber, named),
-      onDay('stock.report.due', (row) => row.dueDate, named),
+      text('stock.report.invoice', (row) => row.invoiceNumber, LABELLED),
+      dayColumn('stock.report.due', (row) => row.dueDate, LABELLED),
       money('reports.col.amount', (row) => row.amount),
       money('stock.report.paid', (row) => row.paid),
-      money('stock.report.balance', (row) => row.balance, main),
+      money('stock.report.balance', (row) => row.balance, MAIN),
     ],
   },
   stockProduction: {
     rows: ({ stock }) => stock.production,
     columns: () => [
-      dated(),
+      dateColumn(),
       text('stock.report.output', (row) => row.output),
-      money('stock.report.consumed', (row) => row.consumedValue, main),
+      money('stock.report.consumed', (row) => row.consumedValue, MAIN),
       count('stock.report.unitCost', (row) => row.outputUnitCost),
       text('stock.report.costSource', (row) => t(`stock.report.source.${row.costComplete ? 'average' : 'partial'}`)),
     ],
@@ -455,5 +463,5 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
   },
 }
 
-/** A table by its name; it only ever meets rows of its own. */
+/** The cast is safe: a table is only given its own rows. */
 export const reportTable = (name: TableName) => TABLES[name] as unknown as ReportTable<object>

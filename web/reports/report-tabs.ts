@@ -8,7 +8,7 @@ import type { Content } from '../ui/html.ts'
 import type { IconName } from '../ui/icons.ts'
 import type { ReportTable, TableName } from './report-tables.ts'
 
-/** The kinds of report, in the order of their list: what each shows, and what its file holds. */
+/** Reports in the order of their list: what each shows, and what its file contains. */
 
 export interface TabData {
   breakdown: SalesBreakdown
@@ -19,39 +19,39 @@ export interface TabData {
 export interface ReportTab {
   id: string
   icon: IconName
-  /** The first has the tab's own name, the others theirs. */
+  /** The first table is named after the tab, each other one has a name of its own. */
   tables: readonly TableName[]
-  /** The table that is exported; the first one where it says nothing. */
+  /** The exported table; by default, the first. */
   file?: TableName
   figures?(data: TabData): Figure[]
   hint?: TextKey
-  /** What it says without any row. */
+  /** Text if there are no rows. */
   nothing?: TextKey
-  /** Only where the shop works this way. */
+  /** False if the shop doesn't need the report. */
   when?(state: State): boolean
 }
 
-/** A report of one table, which a plugin brings with its names. */
-export interface AddedReport {
+/** A report of one table that a plugin adds, with its texts. */
+export interface PluginReport {
   id: string
   icon: IconName
   label: string
-  /** In the name of its file. */
+  /** Part of the file name. */
   file: string
   // biome-ignore lint/suspicious/noExplicitAny: each knows its own rows
   table: ReportTable<any>
 }
 
-export interface OwnReports {
-  reportKinds(): readonly AddedReport[]
-  /** What is read there of all kinds, in its order. */
+export interface ReportExtension {
+  reportKinds(): readonly PluginReport[]
+  /** Chooses and orders the reports to list. */
   reportTabs(ids: readonly string[]): readonly string[]
 }
 
-const count = (key: TextKey, value: number, more = {}) => t(key, { count: value, ...more })
+const countText = (key: TextKey, value: number, params = {}) => t(key, { count: value, ...params })
 const figure = (label: TextKey, value: Content, note: string): Figure => ({ label: t(label), value, note })
 
-const ROWS = [
+const TABS = [
   {
     id: 'employees',
     icon: 'employees',
@@ -76,12 +76,12 @@ const ROWS = [
     file: 'voidRows',
     figures({ breakdown, money }) {
       const { totals } = breakdown.voids
-      const voids = count('voids.stat.voidsFoot', totals.voids, { sales: totals.saleVoids })
-      const lines = count('voids.stat.linesFoot', totals.lineVoids + totals.ticketVoids)
+      const voids = countText('voids.stat.voidsFoot', totals.voids, { sales: totals.saleVoids })
+      const lines = countText('voids.stat.linesFoot', totals.lineVoids + totals.ticketVoids)
       return [
         figure('voids.stat.voids', money(totals.voidAmount), voids),
         figure('voids.stat.lines', money(totals.lineVoidAmount + totals.ticketVoidAmount), lines),
-        figure('voids.stat.comps', money(totals.compAmount), count('voids.stat.compsFoot', totals.comps)),
+        figure('voids.stat.comps', money(totals.compAmount), countText('voids.stat.compsFoot', totals.comps)),
         figure('reports.stat.discounts', money(breakdown.totals.discounts), t('voids.stat.discountsFoot')),
       ]
     },
@@ -95,7 +95,7 @@ const ROWS = [
     figures({ breakdown, money }) {
       const { totals } = breakdown.losses
       return [
-        figure('losses.stat.cost', money(totals.cost), count('losses.stat.costFoot', totals.count)),
+        figure('losses.stat.cost', money(totals.cost), countText('losses.stat.costFoot', totals.count)),
         figure('losses.stat.amount', money(totals.amount), t('losses.stat.amountFoot')),
       ]
     },
@@ -108,7 +108,7 @@ const ROWS = [
     file: 'cashOutRows',
     figures({ breakdown, money }) {
       const { amount, count: outs, photos } = breakdown.cashOut.totals
-      return [figure('reports.cashOutTotal', money(amount), count('reports.cashOutFoot', outs, { photos }))]
+      return [figure('reports.cashOutTotal', money(amount), countText('reports.cashOutFoot', outs, { photos }))]
     },
   },
   {
@@ -140,7 +140,7 @@ const ROWS = [
     tables: ['tipsStaff', 'tipsMethods', 'tipsDays'],
     nothing: 'tip.empty',
     figures({ breakdown: { tips }, money }) {
-      return tips ? [figure('tip.total', money(tips.total), count('tip.count', tips.count))] : []
+      return tips ? [figure('tip.total', money(tips.total), countText('tip.count', tips.count))] : []
     },
   },
   {
@@ -149,14 +149,14 @@ const ROWS = [
     tables: ['stockValuation', 'stockOrders', 'stockPayables', 'stockProduction', 'stockSerials'],
     figures({ stock: { totals }, money }) {
       return [
-        figure('stock.report.totalValue', money(totals.value), count('stock.report.slots', totals.slots)),
-        figure('stock.report.withoutCost', totals.withoutCost, count('stock.report.estimated', totals.estimated)),
-        figure('stock.report.payable', money(totals.payable), count('stock.report.openOrders', totals.openOrders)),
+        figure('stock.report.totalValue', money(totals.value), countText('stock.report.slots', totals.slots)),
+        figure('stock.report.withoutCost', totals.withoutCost, countText('stock.report.estimated', totals.estimated)),
+        figure('stock.report.payable', money(totals.payable), countText('stock.report.openOrders', totals.openOrders)),
       ]
     },
   },
   { id: 'digest', icon: 'digest', tables: [] },
 ] as const satisfies readonly ReportTab[]
 
-type TabId = (typeof ROWS)[number]['id']
-export const REPORT_TABS: ReadonlyArray<ReportTab & { id: TabId }> = ROWS
+type TabId = (typeof TABS)[number]['id']
+export const REPORT_TABS: ReadonlyArray<ReportTab & { id: TabId }> = TABS

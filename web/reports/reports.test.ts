@@ -58,8 +58,8 @@ function openPage(storeAllowed = (_id: string) => true) {
   const { pages } = createReportsUI(client, {
     document: {} as Document,
     storeAllowed,
-    own: () => undefined,
-    more: () => [],
+    extension: () => undefined,
+    pluginContent: () => [],
     reports: createServedReports(client, older),
     reasonLabel: (id, text) => text ?? id ?? '',
     digest: { scopeText: () => 'day', panel: () => ({ text: 'digest' }) as never, actions: {} },

@@ -23,11 +23,11 @@ import { staffName } from '../ui/staff-name.ts'
 import { empty, notice } from '../ui/states.ts'
 import { type ChosenDays, chosenPeriod, nightNote, periodForm, periodText, tradingDay, typedPeriod } from './periods.ts'
 import { type Labels, type ReportData, reportTable, type TableName } from './report-tables.ts'
-import { type OwnReports, REPORT_TABS, type ReportTab, type TabData } from './report-tabs.ts'
-import { noticesOf } from './served-notice.ts'
+import { REPORT_TABS, type ReportExtension, type ReportTab, type TabData } from './report-tabs.ts'
+import { servedNotices } from './served-notice.ts'
 import type { Served, ServedReports } from './served-reports.ts'
 
-/** What sells, when and by whom: a kind of report at a time, over any days, each also as a file. */
+/** The page of reports: one at a time, over any period, and each also as a CSV file. */
 
 type ReportsClient = Pick<
   Client,
@@ -41,16 +41,16 @@ interface ReportsDeps {
   reasonLabel(id: string | null | undefined, text: string | undefined): string
   /** The daily summary. Its shop is that of the other reports, until another one is chosen. */
   digest: { scopeText(storeId: string): string; panel(storeId: string): Markup; actions: ActionTable }
-  /** What plugins report, one element each. */
-  more(): readonly Markup[]
-  /** Reports that only shops like this one read, and the order of all of them. */
-  own(): OwnReports | undefined
+  /** Content that plugins add below the report, one element each. */
+  pluginContent(): readonly Markup[]
+  /** Adds reports for one kind of shop, and chooses and orders all of them. */
+  extension(): ReportExtension | undefined
 }
 
-/** A report. What a plugin brings is one table, with the report's own id. */
+/** A report. One that a plugin adds has a single table, named by the report's id. */
 type Tab = Omit<ReportTab, 'tables' | 'file' | 'when'> & { tables: readonly string[]; file?: string }
 
-/** The hours with trade, and the quiet ones between them. */
+/** Hours from the first receipt to the last, including quiet ones between. */
 function busyHours(rows: readonly HourRow[]): readonly HourRow[] {
   const busy = ({ transactions, refunds }: HourRow) => transactions > 0 || refunds > 0
   return rows.slice(Math.max(0, rows.findIndex(busy)), rows.findLastIndex(busy) + 1)
@@ -59,66 +59,66 @@ function busyHours(rows: readonly HourRow[]): readonly HourRow[] {
 export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   const money = (amount: number) => client.money(amount)
   const today = () => tradingDay(client, client.page.activeStore)
-  let days: ChosenDays = '7'
-  let store = ''
-  /** The shop at work when `store` was chosen. */
-  let atWork = ''
-  const period = () => chosenPeriod(days, today())
-  let chosen = ''
+  let chosenDays: ChosenDays = '7'
+  let chosenStoreId = ''
+  /** The active store when `chosenStoreId` was set. */
+  let storeAtChoice = ''
+  const period = () => chosenPeriod(chosenDays, today())
+  let lastTabId = ''
 
-  const added = (id: string) => findById(deps.own()?.reportKinds() ?? [], id)
-  const label = (id: string) => added(id)?.label ?? t(`reports.tab.${id}` as TextKey)
-  const tableFor = (name: string) => added(name)?.table ?? reportTable(name as TableName)
+  const findPluginReport = (id: string) => findById(deps.extension()?.reportKinds() ?? [], id)
+  const reportLabel = (id: string) => findPluginReport(id)?.label ?? t(`reports.tab.${id}` as TextKey)
+  const findTable = (name: string) => findPluginReport(name)?.table ?? reportTable(name as TableName)
   const storeName = (id: string | null) => nameOfStore(client.state, id)
 
-  function shown(): Tab[] {
-    const usual = REPORT_TABS.filter(({ id, when }) => !client.hidden('report', id) && (!when || when(client.state)))
-    const own = deps.own()
-    if (!own) return [...usual]
-    const all: Tab[] = [...own.reportKinds().map(({ id, icon }) => ({ id, icon, tables: [id] })), ...usual]
-    return own.reportTabs(all.map(({ id }) => id)).flatMap((id) => findById(all, id) ?? [])
+  function visibleTabs(): Tab[] {
+    const coreTabs = REPORT_TABS.filter(({ id, when }) => !client.hidden('report', id) && (!when || when(client.state)))
+    const extension = deps.extension()
+    if (!extension) return [...coreTabs]
+    const allTabs: Tab[] = [...extension.reportKinds().map(({ id, icon }) => ({ id, icon, tables: [id] })), ...coreTabs]
+    return extension.reportTabs(allTabs.map(({ id }) => id)).flatMap((id) => findById(allTabs, id) ?? [])
   }
 
   /** A phone shows the list of reports until one is opened; a wider screen always shows one beside it. */
-  function current(): Tab {
-    const tabs = shown()
-    const tab = findById(tabs, client.page.tab) ?? findById(tabs, chosen) ?? (tabs[0] as Tab)
-    chosen = tab.id
+  function currentTab(): Tab {
+    const tabs = visibleTabs()
+    const tab = findById(tabs, client.page.tab) ?? findById(tabs, lastTabId) ?? (tabs[0] as Tab)
+    lastTabId = tab.id
     return tab
   }
 
-  const stores = () => reportStores(client.state.stores, deps.storeAllowed, '')
+  const storeChoice = () => reportStores(client.state.stores, deps.storeAllowed, '')
 
-  /** Reports are about the shop at work. Another choice holds until somebody goes to work in another shop. */
-  function followShop(): void {
+  /** Reports are about the active store. Another choice holds until the active store changes. */
+  function syncChosenStore(): void {
     const { activeStore } = client.page
-    const { reads } = stores()
-    if (atWork !== activeStore) store = activeStore
-    atWork = activeStore
-    if (!reads(store)) store = reads('') ? '' : activeStore
+    const { reads } = storeChoice()
+    if (storeAtChoice !== activeStore) chosenStoreId = activeStore
+    storeAtChoice = activeStore
+    if (!reads(chosenStoreId)) chosenStoreId = reads('') ? '' : activeStore
   }
 
-  function served(): Served<SalesBreakdown> {
-    return deps.reports.report('breakdown', { storeId: store || null, ...period(), timeZone: TIME_ZONE })
+  function loadBreakdown(): Served<SalesBreakdown> {
+    return deps.reports.report('breakdown', { storeId: chosenStoreId || null, ...period(), timeZone: TIME_ZONE })
   }
 
-  /** All stock, orders and invoices are read only for a report that shows them. */
-  function dataOf(breakdown: SalesBreakdown): TabData {
+  /** The stock report is built only if it is shown, since it reads all stock, orders and invoices. */
+  function tabData(breakdown: SalesBreakdown): TabData {
     let stock: StockReport | undefined
     return {
       breakdown,
       money,
       get stock() {
-        stock ??= stockReport(client.state, store || null, formatNumber)
+        stock ??= stockReport(client.state, chosenStoreId || null, formatNumber)
         return stock
       },
     }
   }
 
-  function labelsOf({ totals, categories }: SalesBreakdown): Labels {
+  function createLabels({ totals, categories }: SalesBreakdown): Labels {
     const { staff } = client.state
     return {
-      allStores: !store,
+      allStores: !chosenStoreId,
       service: totals.serviceCharge !== 0,
       viaMenu: categories.some((row) => row.viaMenu !== undefined),
       staff: (id, name) =>
@@ -138,15 +138,15 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
 
   // ---------- filters and figures ----------
 
-  const storeText = () => (store ? storeName(store) : t('reports.allStores'))
+  const storeText = () => (chosenStoreId ? storeName(chosenStoreId) : t('reports.allStores'))
 
-  const scopeOf = (tab: Tab) => {
-    if (tab.id === 'digest') return deps.digest.scopeText(store)
+  const scopeText = (tab: Tab) => {
+    if (tab.id === 'digest') return deps.digest.scopeText(chosenStoreId)
     return tab.id === 'stock' ? storeText() : `${storeText()} · ${periodText(period())}`
   }
 
   function filterForm(): Markup {
-    const options = stores().options(store)
+    const options = storeChoice().options(chosenStoreId)
     return periodForm({
       name: 'reports',
       period: period(),
@@ -154,23 +154,23 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       range: 'reports-range',
       apply: 'reports-apply',
       scope: storeText(),
-      fields: field('reports-store', t('reports.store'), store, 'select', { options }),
+      fields: field('reports-store', t('reports.store'), chosenStoreId, 'select', { options }),
     })
   }
 
-  function stats({ totals, employees }: SalesBreakdown, counting: Content): Markup {
+  function statTiles({ totals, employees }: SalesBreakdown, countingNotice: Content): Markup {
     const figure = (name: TextKey, value: Content, foot: string) => stat(t(name), value, foot)
     const { net, transactions, refunds, refundTransactions, discounts } = totals
-    // A phone scrolls them sideways, and the keys reach nothing in them.
+    // Can be focused, since phones scroll it sideways and nothing in it takes the focus.
     return html`<div class="stats" tabindex="0" role="group" aria-label="${t('nav.reports')}">
       ${figure('reports.stat.net', money(net), t('reports.stat.receipts', { count: transactions }))}
       ${figure('reports.stat.refunds', money(refunds), t('reports.stat.refundCount', { count: refundTransactions }))}
       ${figure('reports.stat.discounts', money(discounts), t('reports.stat.discountFoot'))}
-      ${figure('reports.stat.employees', employees.length, t('reports.stat.employeesFoot'))}${counting}
+      ${figure('reports.stat.employees', employees.length, t('reports.stat.employeesFoot'))}${countingNotice}
     </div>`
   }
 
-  function charges({ totals, taxClasses = [] }: SalesBreakdown): Markup[] {
+  function chargeLines({ totals, taxClasses = [] }: SalesBreakdown): Markup[] {
     const { serviceCharge, pb1, tax, surcharges, rounding } = totals
     const row = (name: TextKey, amount: number): Figure => ({ label: t(name), value: money(amount) })
     const line = (title: string, rows: readonly Figure[]) =>
@@ -187,9 +187,9 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
       value: money(amount),
       note: t('reports.taxClassRow', { base: money(base), service: money(service) }),
     }))
-    const anyCharge = Boolean(serviceCharge || pb1 || surcharges || rounding)
+    const hasCharges = Boolean(serviceCharge || pb1 || surcharges || rounding)
     const lines = [
-      ...(anyCharge ? [line(t('charges.reportTitle'), collected)] : []),
+      ...(hasCharges ? [line(t('charges.reportTitle'), collected)] : []),
       ...(classRows.length ? [line(t('reports.taxClasses'), classRows)] : []),
     ]
     return lines.length ? [html`<div class="report-charges stack">${lines}</div>`] : []
@@ -197,17 +197,17 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
 
   // ---------- a report ----------
 
-  function tableOf(name: string, data: ReportData, labels: Labels): Markup | '' {
-    const table = tableFor(name)
-    const all = table.rows(data)
-    const rows = name === 'hours' ? busyHours(all as readonly HourRow[]) : all
+  function renderTable(name: string, data: ReportData, labels: Labels): Markup | '' {
+    const table = findTable(name)
+    const allRows = table.rows(data)
+    const rows = name === 'hours' ? busyHours(allRows as readonly HourRow[]) : allRows
     if (!rows.length) return ''
     const action = name === 'refunds' && {
       label: t('reports.col.receipt'),
       cell: (row: object) => textButton(t('reports.open'), 'receipt', { id: (row as RefundReportRow).id, small: true }),
     }
     return columnTable({
-      caption: label(name),
+      caption: reportLabel(name),
       columns: table.columns(labels),
       rows,
       money,
@@ -217,23 +217,23 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   }
 
   function reportBody(tab: Tab, breakdown: SalesBreakdown): Content {
-    const data = dataOf(breakdown)
-    const labels = labelsOf(breakdown)
+    const data = tabData(breakdown)
+    const labels = createLabels(breakdown)
     const rows = tab.figures?.(data) ?? []
-    const titled = (name: string) => tab.tables.length > 1 && name !== tab.id
+    const hasTitle = (name: string) => tab.tables.length > 1 && name !== tab.id
     const tables = tab.tables.flatMap((name) => {
-      const table = tableOf(name, data, labels)
-      return table ? [html`${titled(name) && html`<h3>${label(name)}</h3>`}${table}`] : []
+      const table = renderTable(name, data, labels)
+      return table ? [html`${hasTitle(name) && html`<h3>${reportLabel(name)}</h3>`}${table}`] : []
     })
     return html`${rows.length > 0 && figures(rows)}${tab.hint && html`<p class="muted">${t(tab.hint)}</p>`}${
       tab.id === 'voids' && client.can('catalog.write') && ghost(t('reasons.manage'), 'manage-reasons', { small: true })
     }${tables.length ? tables : empty(t(tab.nothing ?? 'reports.empty'), t('reports.emptyHint'), { icon: tab.icon })}`
   }
 
-  function kinds(tab: Tab): Markup {
-    const rows = shown().map(({ id, icon }) =>
+  function tabList(tab: Tab): Markup {
+    const rows = visibleTabs().map(({ id, icon }) =>
       listRow({
-        title: label(id),
+        title: reportLabel(id),
         leading: uiIcon(icon),
         action: 'reports-tab',
         id,
@@ -246,84 +246,94 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     return live('nav', { class: 'report-kinds', 'aria-label': t('reports.title') }, title, list)
   }
 
-  /** The chosen days, and under them what the server says about their figures. */
-  const scope = (words?: Markup | false) => live('div', { class: 'report-scope stack tight' }, filterForm(), words)
+  /** Filters, and below them notes about the figures. */
+  const filterSection = (notes?: Markup | false) =>
+    live('div', { class: 'report-scope stack tight' }, filterForm(), notes)
 
-  /** Redrawn in pieces: a sync meanwhile takes no date away that somebody types. */
-  function pieces(tab: Tab): Markup[] {
-    const head = html`<header class="${classes('report-head', ['digest', 'stock'].includes(tab.id) && 'own-scope')}"><h2>${label(tab.id)}</h2><p class="muted">${scopeOf(tab)}</p></header>`
-    const report = { class: 'panel report' }
+  /** Updated one by one, so that a sync doesn't reset a date that somebody is typing. */
+  function pageSections(tab: Tab): Markup[] {
+    const head = html`<header class="${classes('report-head', ['digest', 'stock'].includes(tab.id) && 'own-scope')}"><h2>${reportLabel(tab.id)}</h2><p class="muted">${scopeText(tab)}</p></header>`
+    const sectionAttrs = { class: 'panel report' }
     try {
-      const answer = served()
+      const answer = loadBreakdown()
       const { value } = answer
-      const { lasting, counting } = noticesOf(answer)
+      const { lasting, counting } = servedNotices(answer)
       return [
-        scope(html`${nightNote(client.state, store)}${lasting}`),
-        stats(value, counting),
-        ...charges(value),
-        kinds(tab),
+        filterSection(html`${nightNote(client.state, chosenStoreId)}${lasting}`),
+        statTiles(value, counting),
+        ...chargeLines(value),
+        tabList(tab),
         tab.id === 'digest'
-          ? live('section', report, head, deps.digest.panel(store))
-          : html`<section ${attributes(report)}>${head}${reportBody(tab, value)}</section>`,
+          ? live('section', sectionAttrs, head, deps.digest.panel(chosenStoreId))
+          : html`<section ${attributes(sectionAttrs)}>${head}${reportBody(tab, value)}</section>`,
       ]
     } catch (error) {
-      return [scope(notice(client.errorText(error), 'error')), kinds(tab)]
+      return [filterSection(notice(client.errorText(error), 'error')), tabList(tab)]
     }
   }
 
   function renderReports(): Markup {
-    followShop()
-    const tab = current()
-    const back = appBar({ title: label(tab.id), leading: { action: 'reports-home', label: t('office.reportTypes') } })
-    const file = ghost(t('reports.export'), 'reports-export', { id: tab.id, icon: 'download', small: true })
-    const tools = tab.id !== 'digest' && html`<div class="page-heading">${file}</div>`
-    const own = {
+    syncChosenStore()
+    const tab = currentTab()
+    const backBar = appBar({
+      title: reportLabel(tab.id),
+      leading: { action: 'reports-home', label: t('office.reportTypes') },
+    })
+    const exportButton = ghost(t('reports.export'), 'reports-export', { id: tab.id, icon: 'download', small: true })
+    const tools = tab.id !== 'digest' && html`<div class="page-heading">${exportButton}</div>`
+    const attrs = {
       class: classes('main reports', client.page.tab && 'has-detail', tab.id === 'digest' && 'one-day'),
       'data-page': `reports/${client.page.tab}`,
     }
-    return live('main', own, back, tools, pieces(tab), deps.more())
+    return live('main', attrs, backBar, tools, pageSections(tab), deps.pluginContent())
   }
 
-  // ---------- what can be done ----------
+  // ---------- actions ----------
 
   function exportReport(): void {
-    const tab = current()
-    const { value, notice: words, pending } = served()
-    if (pending && tab.id !== 'stock') throw new Error(words)
-    const name = tab.file ?? tab.tables[0] ?? ''
-    const table = tableFor(name)
-    const columns = table.columns(labelsOf(value))
-    const rows = table.rows(dataOf(value))
+    const tab = currentTab()
+    const { value, notice: noticeText, pending } = loadBreakdown()
+    if (pending && tab.id !== 'stock') throw new Error(noticeText)
+    const tableName = tab.file ?? tab.tables[0] ?? ''
+    const table = findTable(tableName)
+    const columns = table.columns(createLabels(value))
+    const rows = table.rows(tabData(value))
     const text = toCSV([
       columns.map((column) => column.label),
       ...rows.map((row) => columns.map((column) => column.value(row))),
     ])
     const { from, to } = period()
-    const file = ['tobrena', added(tab.id)?.file ?? t(`reports.file.${tab.id}` as TextKey), `${from}_${to}`, store]
+    const fileName = [
+      'tobrena',
+      findPluginReport(tab.id)?.file ?? t(`reports.file.${tab.id}` as TextKey),
+      `${from}_${to}`,
+      chosenStoreId,
+    ]
       .filter(Boolean)
       .join('-')
-    download(deps.document, `${file}.csv`, text)
+    download(deps.document, `${fileName}.csv`, text)
     client.toast(t('export.done'))
   }
 
-  const typedStore = () => deps.document.querySelector<HTMLSelectElement>('#field-reports-store')?.value ?? store
+  const typedStoreId = () =>
+    deps.document.querySelector<HTMLSelectElement>('#field-reports-store')?.value ?? chosenStoreId
 
-  function show(tab: string): void {
+  function showTab(tab: string): void {
     openTab(client.page, tab)
     client.render()
   }
 
   const actions: ActionTable = {
-    'reports-tab': ({ dataset }) => show(dataset.id ?? ''),
-    'reports-home': () => show(''),
+    'reports-tab': ({ dataset }) => showTab(dataset.id ?? ''),
+    'reports-home': () => showTab(''),
     'reports-apply': () => {
-      days = typedPeriod(deps.document, 'reports')
-      store = typedStore()
+      chosenDays = typedPeriod(deps.document, 'reports')
+      chosenStoreId = typedStoreId()
       client.render()
     },
     'reports-range': ({ dataset }) => {
-      days = dataset.id ?? ''
-      store = typedStore()
+      chosenDays = dataset.id ?? ''
+      chosenStoreId = typedStoreId()
       client.render()
     },
     'reports-export': exportReport,

@@ -3,10 +3,13 @@ import { notice } from '../ui/states.ts'
 import type { Served } from './served-reports.ts'
 
 /**
- * Why figures may not be whole. While the server still counts, that lies over the figures themselves: when its answer
- * comes, nothing on the page moves.
+ * Says why figures may be incomplete. `counting` is shown over the figures while the server still computes them, so
+ * that nothing moves when its answer comes; `lasting` stands above them.
  */
-export function noticesOf({ notice: words, pending }: Served<unknown>): Record<'lasting' | 'counting', Markup | false> {
-  const said = words !== undefined && notice(words, 'info', { className: pending ? 'over-figures' : '' })
-  return { lasting: !pending && said, counting: pending === true && said }
+export function servedNotices({
+  notice: text,
+  pending,
+}: Served<unknown>): Record<'lasting' | 'counting', Markup | false> {
+  const markup = text !== undefined && notice(text, 'info', { className: pending ? 'over-figures' : '' })
+  return { lasting: !pending && markup, counting: pending === true && markup }
 }

@@ -13,7 +13,7 @@ import { t } from '../i18n.ts'
 import type { OlderReceipts } from '../sales/older-receipts.ts'
 import { createMemo } from '../ui/memo.ts'
 
-/** Reports over any days: counted here where this device holds their receipts, else by the server. */
+/** Reports over any period, computed on this device if it has the receipts, or else by the server. */
 
 type ServedReportsClient = Pick<
   Client,
@@ -25,24 +25,24 @@ interface Reports {
   breakdown: SalesBreakdown
 }
 
-/** Figures, with the reason why they may not be whole. */
+/** A report, with a notice if it may be incomplete. */
 export interface Served<Report> {
   value: Report
   notice?: string
-  /** The server is still counting; these are the figures of this device. */
+  /** The server is still computing the report; this one is from the data on this device. */
   pending?: true
 }
 
-const USUAL_DAYS = 7
+const DEFAULT_WINDOW_DAYS = 7
 
 export function createServedReports(client: ServedReportsClient, older: Pick<OlderReceipts, 'partial' | 'windowFrom'>) {
   const { ask } = createSyncCache(client)
-  const known = createMemo<Map<string, unknown>>()
+  const reportCache = createMemo<Map<string, unknown>>()
 
-  /** By this device alone; once for each state, however often a page is drawn. */
-  function counted<Kind extends keyof Reports>(kind: Kind, filters: ReportFilters): Reports[Kind] {
+  /** Computes a report from the data on this device. Cached until the state changes. */
+  function localReport<Kind extends keyof Reports>(kind: Kind, filters: ReportFilters): Reports[Kind] {
     const { state } = client
-    const reports = known([state, state.sales.length], () => new Map())
+    const reports = reportCache([state, state.sales.length], () => new Map())
     const key = JSON.stringify([kind, filters])
     const build = kind === 'breakdown' ? salesBreakdown : report
     const value = reports.get(key) ?? build(state, filters)
@@ -50,24 +50,27 @@ export function createServedReports(client: ServedReportsClient, older: Pick<Old
     return value as Reports[Kind]
   }
 
-  /** Whether this device holds every receipt since a day: the first one of its window may have lost its morning. */
+  /**
+   * True if this device has all receipts since a day. The first day of its window may lack its morning, and isn't
+   * covered.
+   */
   function covers(from: string | null | undefined): boolean {
     const start = older.windowFrom()
     if (!older.partial() || !from || !start) return true
     return from >= dayOf(new Date(Date.parse(start) + DAY_MS).toISOString())
   }
 
-  /** Why the server can't be asked; empty when it can. */
-  function hindrance(): string {
-    const days = Number(client.state.history?.days) || USUAL_DAYS
+  /** Says why the server can't be asked; empty if it can. */
+  function unavailableReason(): string {
+    const days = Number(client.state.history?.days) || DEFAULT_WINDOW_DAYS
     if (!serverReports(client)) return t('history.partialReport', { count: days })
     return client.networkDown() ? t('history.offlineReport', { count: days }) : ''
   }
 
-  function served<Kind extends keyof Reports>(kind: Kind, filters: ReportFilters): Served<Reports[Kind]> {
-    const local = () => counted(kind, filters)
+  function servedReport<Kind extends keyof Reports>(kind: Kind, filters: ReportFilters): Served<Reports[Kind]> {
+    const local = () => localReport(kind, filters)
     if (covers(filters.from)) return { value: local() }
-    const notice = hindrance()
+    const notice = unavailableReason()
     if (notice) return { value: local(), notice }
     const { value, error } = ask<Reports[Kind]>(withParams('/api/reports', { ...filters, kind }))
     if (error) return { value: local(), notice: t('history.serverFailed', { error }) }
@@ -75,10 +78,10 @@ export function createServedReports(client: ServedReportsClient, older: Pick<Old
     return { value: local(), notice: t('history.serverLoading'), pending: true }
   }
 
-  /** The receipts of some days for the accountant. */
+  /** Rows of the receipts CSV. Throws if receipts are missing here and the server can't be asked. */
   async function salesRows(range: { from: string; to: string; storeId: string }): Promise<CellRow[]> {
     if (!covers(range.from)) {
-      const notice = hindrance()
+      const notice = unavailableReason()
       if (notice) throw new Error(notice)
       const answer = await client.request('GET', withParams('/api/reports', { kind: 'sales-rows', ...range }))
       return isPlainObject(answer) && Array.isArray(answer.rows) ? answer.rows : []
@@ -87,7 +90,7 @@ export function createServedReports(client: ServedReportsClient, older: Pick<Old
     return shopExportRows(state, salesInRange(state.sales, range))
   }
 
-  return { covers, report: served, counted, salesRows }
+  return { covers, report: servedReport, localReport, salesRows }
 }
 
 export type ServedReports = ReturnType<typeof createServedReports>

@@ -87,17 +87,17 @@ async function office(more: readonly Command[] = []) {
   }
   const older = createOlderReceipts(client)
   const reports = createServedReports(client, older)
-  const pulled = async () => {
+  const refresh = async () => {
     envelope = { ...envelope, state: keepFetched(await pull(), envelope.state) }
   }
-  const answered = () => Promise.all(answers)
-  return { client, older, reports, asked, push, pulled, answered, books: () => shop().state }
+  const waitForAnswers = () => Promise.all(answers)
+  return { client, older, reports, asked, push, refresh, waitForAnswers, books: () => shop().state }
 }
 
 const ids = ({ sales }: State) => sales.filter((row) => row.type === 'SALE').map((row) => row.id)
 
 test('older receipts come when they are asked for, stand in their place and stay', async () => {
-  const { client, older, pulled } = await office()
+  const { client, older, refresh } = await office()
   expect(ids(client.state)).toEqual(['day-10', 'day-0'])
   // The tab of the sale that isn't here, less the refund that is.
   expect(accountBalance(client.state, 'budi')).toBe(0)
@@ -105,7 +105,7 @@ test('older receipts come when they are asked for, stand in their place and stay
   await older.ensureSale('day-40')
   expect(ids(client.state)).toEqual(['day-40', 'day-10', 'day-0'])
   expect(accountBalance(client.state, 'budi')).toBe(0)
-  await pulled()
+  await refresh()
   expect(ids(client.state)).toEqual(['day-40', 'day-10', 'day-0'])
   expect(accountBalance(client.state, 'budi')).toBe(0)
 
@@ -114,38 +114,38 @@ test('older receipts come when they are asked for, stand in their place and stay
   expect(ids(client.state)).toEqual(['day-50', 'day-40', 'day-10', 'day-0'])
 })
 
-const ago = (days: number, type: string, data: object) =>
+const commandAt = (days: number, type: string, data: object) =>
   command(type, { ...data }, { at: agoDays(days), deviceId: 'office' })
-const onTab = (days: number, id: string, quantity: number) => {
+const sellOnTab = (days: number, id: string, quantity: number) => {
   const payments = [{ methodId: 'tab', amount: quantity * 25_000 }]
-  return ago(days, 'sale.complete', { id, customerId: 'budi', lines: [{ itemId: 'coffee', quantity }], payments })
+  return commandAt(days, 'sale.complete', { id, customerId: 'budi', lines: [{ itemId: 'coffee', quantity }], payments })
 }
 const oneBack = { saleId: 'dinner', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' }
 /** Budi's dinner is on a firm's bill, which paid a little of it. He paid his lunch himself. */
 const dinner = [
-  onTab(46, 'dinner', 2),
-  ago(45, 'account.open', { id: 'firm', kind: 'company', label: 'Firm' }),
-  ago(45, 'account.transfer', { fromAccountId: 'cust:budi', toAccountId: 'firm', reason: 'They pay' }),
-  onTab(44, 'lunch', 1),
+  sellOnTab(46, 'dinner', 2),
+  commandAt(45, 'account.open', { id: 'firm', kind: 'company', label: 'Firm' }),
+  commandAt(45, 'account.transfer', { fromAccountId: 'cust:budi', toAccountId: 'firm', reason: 'They pay' }),
+  sellOnTab(44, 'lunch', 1),
   ...['cust:budi', 'firm'].map((accountId, at) => {
     const amount = at ? 10_000 : 25_000
-    return ago(43, 'account.settle', { accountId, amount, payments: [{ methodId: 'cash', amount }] })
+    return commandAt(43, 'account.settle', { accountId, amount, payments: [{ methodId: 'cash', amount }] })
   }),
 ]
-const owed = (state: State) => ['cust:budi', 'firm'].map((id) => receivableBalance(state, id))
+const debts = (state: State) => ['cust:budi', 'firm'].map((id) => receivableBalance(state, id))
 
 test('whoever reads old receipts sees the same debts as before, also where a refund came off a bill', async () => {
-  const { client, older } = await office([...dinner, ago(0, 'sale.refund', oneBack)])
-  expect(owed(client.state)).toEqual([0, 15_000])
+  const { client, older } = await office([...dinner, commandAt(0, 'sale.refund', oneBack)])
+  expect(debts(client.state)).toEqual([0, 15_000])
   await older.loadOlder({ storeId: 'main', q: '' })
-  expect(owed(client.state)).toEqual([0, 15_000])
+  expect(debts(client.state)).toEqual([0, 15_000])
 })
 
 /** Gives back a dish of the dinner as this copy proposes it. */
-function dishBack(state: State) {
+function refundDish(state: State) {
   const sale = effectiveSale(state, findById(state.sales, 'dinner') as SaleRow)
   const { payments = [] } = planRefund(state, sale, { ...oneBack, by: AS_PAID, at: agoDays(0) })
-  const record = ago(0, 'sale.refund', { ...oneBack, payments })
+  const record = commandAt(0, 'sale.refund', { ...oneBack, payments })
   return {
     record,
     after: applyCommand(state, record),
@@ -154,12 +154,12 @@ function dishBack(state: State) {
 }
 
 test('an old dinner comes off the bill of whoever took it over, and then out of what they had paid', async () => {
-  const { client, older, pulled, push, answered, books } = await office(dinner)
+  const { client, older, refresh, push, waitForAnswers, books } = await office(dinner)
   await older.ensureSale('dinner')
-  await pulled()
+  await refresh()
   for (const state of [client.state, books()]) {
-    const first = dishBack(state)
-    const second = dishBack(first.after)
+    const first = refundDish(state)
+    const second = refundDish(first.after)
     expect([first.ways, second.ways]).toEqual([
       [['tab', 25_000]],
       [
@@ -167,18 +167,21 @@ test('an old dinner comes off the bill of whoever took it over, and then out of 
         ['cash', 10_000],
       ],
     ])
-    expect([first, second].map(({ after }) => owed(after))).toEqual([
+    expect([first, second].map(({ after }) => debts(after))).toEqual([
       [0, 15_000],
       [0, 0],
     ])
   }
   // The firm pays the rest at another till before the second dish comes back.
   const payments = [{ methodId: 'cash', amount: 15_000 }]
-  await push([dishBack(client.state).record, ago(0, 'account.settle', { accountId: 'firm', amount: 15_000, payments })])
-  await pulled()
+  await push([
+    refundDish(client.state).record,
+    commandAt(0, 'account.settle', { accountId: 'firm', amount: 15_000, payments }),
+  ])
+  await refresh()
   await older.ensureSale('dinner')
-  await answered()
-  for (const state of [client.state, books()]) expect(dishBack(state).ways).toEqual([['cash', 25_000]])
+  await waitForAnswers()
+  for (const state of [client.state, books()]) expect(refundDish(state).ways).toEqual([['cash', 25_000]])
 })
 
 test('a receipt that stays is still given back once its refund is older than the window too', async () => {
@@ -219,7 +222,7 @@ test('a till keeps all the sales of a shift that stays open, unless it was away 
 })
 
 test('a report over days that are not here is asked of the server, once', async () => {
-  const { reports, asked, answered } = await office()
+  const { reports, asked, waitForAnswers } = await office()
   const recent = { storeId: 'main', from: '2026-02-20', to: '2026-03-02', timeZone: 'Asia/Makassar' }
   expect(reports.report('summary', recent)).toMatchObject({ value: { transactions: 2 } })
   expect(asked).toEqual([])
@@ -228,7 +231,7 @@ test('a report over days that are not here is asked of the server, once', async 
   const first = reports.report('breakdown', all)
   expect([first.pending, first.value.totals.transactions]).toEqual([true, 2])
   reports.report('breakdown', all)
-  await answered()
+  await waitForAnswers()
   const { value, notice } = reports.report('breakdown', all)
   expect([value.totals.transactions, notice, asked.length]).toEqual([4, undefined, 1])
 

@@ -10,7 +10,7 @@ import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 
-/** Receipts older than what this device holds, read from the server when somebody asks for them. */
+/** Fetches receipts older than what this device keeps, when somebody asks for them. */
 
 type OlderReceiptsClient = Pick<
   Client,
@@ -23,110 +23,123 @@ export interface SalesPage {
   sales: ReceiptRow[]
   related: ReceiptRow[]
   corrections: PaymentCorrection[]
-  /** What belongs to them, by list. */
+  /** Related rows, by the name of their list. */
   rows: Record<string, OpaqueRow[]>
   next: string | null
 }
 
-const PAGE = 50
-const SHIFT_PAGE = 200
-const SHIFT_PAGES = 20
-/** Where the server doesn't say how many. */
-export const KEPT_DAYS = 7
+const PAGE_SIZE = 50
+const SHIFT_PAGE_SIZE = 200
+const MAX_SHIFT_PAGES = 20
+/** Used if the server doesn't say how many days a device keeps. */
+export const DEFAULT_WINDOW_DAYS = 7
 
-const rowsIn = <Row>(value: unknown): Row[] => (Array.isArray(value) ? value : [])
+const rowsOrNone = <Row>(value: unknown): Row[] => (Array.isArray(value) ? value : [])
 
 function readPage(answer: unknown): SalesPage {
   const { sales, related, corrections, paymentCorrections, rows, next } = isPlainObject(answer) ? answer : {}
   return {
-    sales: rowsIn(sales),
-    related: rowsIn(related),
-    corrections: rowsIn(corrections ?? paymentCorrections),
+    sales: rowsOrNone(sales),
+    related: rowsOrNone(related),
+    corrections: rowsOrNone(corrections ?? paymentCorrections),
     rows: isPlainObject(rows) ? (rows as Record<string, OpaqueRow[]>) : {},
     next: typeof next === 'string' && next ? next : null,
   }
 }
 
 export function createOlderReceipts(client: OlderReceiptsClient) {
-  /** Where the next page of each list begins; null after its last. */
+  /** Start of the next page, by query; null after the last one. */
   const cursors = new Map<string, string | null>()
 
-  /** The first instant that this device holds. */
+  /** Time from which this device has all receipts. */
   const windowFrom = () => (typeof client.state.history?.from === 'string' ? client.state.history.from : '')
   const partial = () => client.envelope?.demo !== true && partialHistory(client.envelope?.state)
   const canFetch = () => partial() && !client.networkDown()
 
-  const read = async (query: Query): Promise<SalesPage> =>
+  const fetchPage = async (query: Query): Promise<SalesPage> =>
     readPage(await client.request('GET', withParams('/api/sales', query)))
 
-  const keep = (pages: readonly SalesPage[], wholeShifts: readonly string[] = []) =>
+  const savePages = (pages: readonly SalesPage[], completeShiftIds: readonly string[] = []) =>
     client.persist((envelope) => {
-      // What a receipt charged to an account is read with its corrections.
+      // Merged first: what a receipt charged to an account depends on its corrections.
       const corrections = pages.flatMap((page) => page.corrections)
-      const corrected = mergeCorrections(envelope.state, corrections)
+      const withCorrections = mergeCorrections(envelope.state, corrections)
       const rows = pages.flatMap((page) => [...page.sales, ...page.related])
-      const around = pages.reduce((state, page) => mergeRows(state, page.rows), corrected)
-      return { ...envelope, state: withWholeShifts(mergeSales(around, rows), wholeShifts) }
+      const withRelated = pages.reduce((state, page) => mergeRows(state, page.rows), withCorrections)
+      return { ...envelope, state: withWholeShifts(mergeSales(withRelated, rows), completeShiftIds) }
     })
 
   async function fetchSales(query: Query): Promise<SalesPage> {
-    const page = await read(query)
-    await keep([page])
+    const page = await fetchPage(query)
+    await savePages([page])
     return page
   }
 
   async function loadOlder({ storeId, q }: { storeId: string; q: string }): Promise<{ count: number; done: boolean }> {
     const to = windowFrom()
     const key = JSON.stringify([storeId, q, to])
-    const before = cursors.get(key)
-    if (before === null) return { count: 0, done: true }
-    const { sales, next } = await fetchSales({ storeId, q, to, before, limit: PAGE })
+    const cursor = cursors.get(key)
+    if (cursor === null) return { count: 0, done: true }
+    const { sales, next } = await fetchSales({ storeId, q, to, before: cursor, limit: PAGE_SIZE })
     cursors.set(key, next)
     return { count: sales.length, done: next === null }
   }
 
   async function ensureSale(saleId: string): Promise<void> {
     if (!saleId || !canFetch()) return
-    const known = findById(client.state.sales, saleId)
+    const existing = findById(client.state.sales, saleId)
     if (!isReceiptId(client.state, saleId)) await fetchSales({ id: saleId })
-    // It opens at once; somebody may have paid what it charged since.
-    else if (known && known.at < windowFrom()) void fetchSales({ id: saleId }).catch(() => undefined)
+    // Opens at once, and is refreshed meanwhile: somebody may have paid what it charged.
+    else if (existing && existing.at < windowFrom()) void fetchSales({ id: saleId }).catch(() => undefined)
   }
 
   async function ensureShift(shiftId: string): Promise<void> {
     const { state } = client
     const shift = findById(state.shifts, shiftId)
     if (!shift || !partial() || hasAllReceipts(state, shift)) return
-    // Its report would say that it sold nothing, or less than it did.
+    // Without its receipts, the report of the shift would show too few sales.
     if (client.networkDown()) {
-      throw new Error(t('history.offlineReport', { count: Number(state.history?.days) || KEPT_DAYS }))
+      throw new Error(t('history.offlineReport', { count: Number(state.history?.days) || DEFAULT_WINDOW_DAYS }))
     }
     const pages: SalesPage[] = []
-    let before: string | null = null
+    let cursor: string | null = null
     do {
-      const page = await read({ shiftId, limit: SHIFT_PAGE, before })
+      const page = await fetchPage({ shiftId, limit: SHIFT_PAGE_SIZE, before: cursor })
       pages.push(page)
-      before = page.next
-    } while (before && pages.length < SHIFT_PAGES)
-    await keep(pages, before ? [] : [shiftId])
+      cursor = page.next
+    } while (cursor && pages.length < MAX_SHIFT_PAGES)
+    await savePages(pages, cursor ? [] : [shiftId])
   }
 
   async function ensureCustomer(customerId: string): Promise<boolean> {
     if (!customerId || !canFetch()) return false
-    await fetchSales({ customerId, limit: PAGE })
+    await fetchSales({ customerId, limit: PAGE_SIZE })
     return true
   }
 
-  /** On a new till the weeks are still on their way. What it opens with shows none of them, unless they don't come. */
+  /**
+   * Says that a new till is still fetching the receipts of the last weeks. Its home page shows none of them, and has
+   * this banner only if the network is down.
+   */
   function banner(): Markup | false {
     const { begins, days } = client.state.history ?? {}
     if (!begins || !partial() || (client.page.view === client.homeView() && !client.networkDown())) return false
-    const words = t('history.begins', { count: Number(days) })
-    return html`<div class="banner is-warn" role="status">${uiIcon('cloud-sync')}<span>${words}</span></div>`
+    const text = t('history.begins', { count: Number(days) })
+    return html`<div class="banner is-warn" role="status">${uiIcon('cloud-sync')}<span>${text}</span></div>`
   }
 
-  /** For a page's own reading: nothing of it is kept. */
-  return { banner, partial, canFetch, windowFrom, readSales: read, loadOlder, ensureSale, ensureShift, ensureCustomer }
+  /** `readSales` keeps nothing on this device. */
+  return {
+    banner,
+    partial,
+    canFetch,
+    windowFrom,
+    readSales: fetchPage,
+    loadOlder,
+    ensureSale,
+    ensureShift,
+    ensureCustomer,
+  }
 }
 
 export type OlderReceipts = ReturnType<typeof createOlderReceipts>

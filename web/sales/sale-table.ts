@@ -29,12 +29,12 @@ import { type ListColumn, rowButton, rowCells, table } from '../ui/tables.ts'
 
 type SaleTableClient = Pick<Client, 'state' | 'money' | 'now' | 'can'>
 
-const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
-/** Over the first receipt stand the search, what one can do, and the names of the columns. */
-const DAY = { height: 44, above: 180 }
-const NONE: SaleRefunds = { total: 0, lines: [], voided: false }
+const TIME_FORMAT: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
+/** Heights in pixels; `above` covers the search, the buttons and the column headers. */
+const DAY_SIZE = { height: 44, above: 180 }
+const NO_REFUNDS: SaleRefunds = { total: 0, lines: [], voided: false }
 
-const dayOf = (sale: ReceiptRow): number => dayNumber(saleTime(sale))
+const saleDay = (sale: ReceiptRow): number => dayNumber(saleTime(sale))
 
 function dayTitle(day: number, today: number): string {
   const noon = noonOfDay(day)
@@ -43,57 +43,60 @@ function dayTitle(day: number, today: number): string {
   return text.charAt(0).toLocaleUpperCase() + text.slice(1)
 }
 
-interface DrawnRow {
+interface CachedRow {
   key: string
   payments: readonly PaymentRow[]
   markup: Markup
 }
 
 export function createSaleTable(client: SaleTableClient) {
-  const drawn = new WeakMap<ReceiptRow, DrawnRow>()
-  const [known, summed] = [createMemo<ReadonlyMap<string, SaleRefunds>>(), createMemo<ReadonlyMap<number, number>>()]
+  const rowCache = new WeakMap<ReceiptRow, CachedRow>()
+  const [refundsMemo, totalsMemo] = [
+    createMemo<ReadonlyMap<string, SaleRefunds>>(),
+    createMemo<ReadonlyMap<number, number>>(),
+  ]
 
-  /** Read once for each state of the receipts, however often a screen asks. */
+  /** Cached until the receipts change. */
   function refunds(): ReadonlyMap<string, SaleRefunds> {
     const { sales } = client.state
-    return known([sales, sales.length], () => refundsBySale(sales))
+    return refundsMemo([sales, sales.length], () => refundsBySale(sales))
   }
 
   const refundInfo = ({ id }: Pick<ReceiptRow, 'id'>): RefundInfo => {
-    const { total, lines } = refunds().get(id) ?? NONE
+    const { total, lines } = refunds().get(id) ?? NO_REFUNDS
     return { total, lines }
   }
 
-  function flag(sale: ReceiptRow): Markup | false {
+  function statusTag(sale: ReceiptRow): Markup | false {
     if (sale.type === 'REFUND') return tag(t(sale.void === true ? 'sales.void' : 'sales.refund'), 'red')
-    const { total, voided } = refunds().get(sale.id) ?? NONE
+    const { total, voided } = refunds().get(sale.id) ?? NO_REFUNDS
     if (voided) return tag(t('sales.voided'), 'red')
     return total > 0 && tag(t('sales.refunded'), 'orange')
   }
 
-  function customerOf(sale: ReceiptRow): string {
+  function customerName(sale: ReceiptRow): string {
     const { customerId } = saleCustomerOf(client.state, sale)
     return rowById(client.state.customers, customerId)?.name ?? customerId ?? ''
   }
 
   function numberCell(sale: ReceiptRow): Markup {
     const kind = paymentKind(client.state.paymentMethods, sale, effectivePayments(client.state, sale))
-    return html`<span class="sale-number">${payIcon(kind === 'refund' ? 'refunds' : kind, 'sale-kind')}<span>#${receiptName(client.state, sale)}</span>${flag(sale)}</span>`
+    return html`<span class="sale-number">${payIcon(kind === 'refund' ? 'refunds' : kind, 'sale-kind')}<span>#${receiptName(client.state, sale)}</span>${statusTag(sale)}</span>`
   }
 
-  const columnsOf = (grouped: boolean): readonly ListColumn<ReceiptRow>[] => [
+  const saleColumns = (isByDay: boolean): readonly ListColumn<ReceiptRow>[] => [
     { label: t('sales.receipt'), card: 'title', cell: numberCell },
-    { label: t('common.date'), cell: (sale) => formatDate(saleTime(sale), grouped ? TIME : undefined) },
+    { label: t('common.date'), cell: (sale) => formatDate(saleTime(sale), isByDay ? TIME_FORMAT : undefined) },
     {
       label: t('common.customer'),
-      cell: (sale) => customerOf(sale) || html`<span class="walk-in">${t('common.walkIn')}</span>`,
+      cell: (sale) => customerName(sale) || html`<span class="walk-in">${t('common.walkIn')}</span>`,
     },
     {
       label: t('sales.payment'),
       cell(sale) {
-        const accountOf = createAccountNameLookup(client.state)
+        const findAccountName = createAccountNameLookup(client.state)
         const names = effectivePayments(client.state, sale).map((row) =>
-          [methodName(client.state, row) || '—', accountOf(sale, row)].filter(Boolean).join(' · '),
+          [methodName(client.state, row) || '—', findAccountName(sale, row)].filter(Boolean).join(' · '),
         )
         return [...new Set(names)].join(' + ')
       },
@@ -106,71 +109,74 @@ export function createSaleTable(client: SaleTableClient) {
     { label: '', card: 'action', cell: ({ id }) => rowButton(t('sales.receipt'), 'receipt', { id }) },
   ]
 
-  function drawRow(columns: readonly ListColumn<ReceiptRow>[], sale: ReceiptRow): Markup {
+  function renderRow(columns: readonly ListColumn<ReceiptRow>[], sale: ReceiptRow): Markup {
     const { type, id } = sale
-    const reversed = type === 'REFUND' || refunds().get(id)?.voided === true
-    return html`<tr class="${reversed && 'refund-row'}">${rowCells(columns, sale)}</tr>`
+    const isReversed = type === 'REFUND' || refunds().get(id)?.voided === true
+    return html`<tr class="${isReversed && 'refund-row'}">${rowCells(columns, sale)}</tr>`
   }
 
-  /** All that the rows say beside what stands in the receipt itself. */
-  function lookOf(grouped: boolean): string {
+  /** Cache key of everything that all rows depend on besides their receipts. */
+  function createSharedKey(isByDay: boolean): string {
     const methods = client.state.paymentMethods.map(({ id, name, type }) => [id, name, type])
-    return JSON.stringify([getLanguage(), client.money(0), grouped, methods])
+    return JSON.stringify([getLanguage(), client.money(0), isByDay, methods])
   }
 
-  /** A receipt never changes: its row is drawn again only when something around it has. */
-  function row(sale: ReceiptRow, columns: readonly ListColumn<ReceiptRow>[], look: string): Markup {
+  /** Receipts never change, so a row is rendered again only if something else that it shows has changed. */
+  function cachedRow(sale: ReceiptRow, columns: readonly ListColumn<ReceiptRow>[], sharedKey: string): Markup {
     const { state } = client
     const payments = effectivePayments(state, sale)
-    const customer = customerOf(sale)
-    const { total, voided } = refunds().get(sale.id) ?? NONE
-    const accountOf = createAccountNameLookup(state)
-    const accounts = payments.map((payment) => accountOf(sale, payment)).join()
-    const key = `${look}${customer}|${total}|${voided}|${accounts}`
-    const known = drawn.get(sale)
-    if (known?.key === key && known.payments === payments) return known.markup
-    const markup = drawRow(columns, sale)
-    drawn.set(sale, { key, payments, markup })
+    const customer = customerName(sale)
+    const { total, voided } = refunds().get(sale.id) ?? NO_REFUNDS
+    const findAccountName = createAccountNameLookup(state)
+    const accounts = payments.map((payment) => findAccountName(sale, payment)).join()
+    const key = `${sharedKey}${customer}|${total}|${voided}|${accounts}`
+    const cached = rowCache.get(sale)
+    if (cached?.key === key && cached.payments === payments) return cached.markup
+    const markup = renderRow(columns, sale)
+    rowCache.set(sale, { key, payments, markup })
     return markup
   }
 
-  function rows(sales: readonly ReceiptRow[], grouped: boolean): Markup {
-    const columns = columnsOf(grouped)
-    const look = lookOf(grouped)
-    return table(columns, sales, (sale) => row(sale, columns, look))
+  function renderTable(sales: readonly ReceiptRow[], isByDay: boolean): Markup {
+    const columns = saleColumns(isByDay)
+    const sharedKey = createSharedKey(isByDay)
+    return table(columns, sales, (sale) => cachedRow(sale, columns, sharedKey))
   }
 
-  /** The totals of each day in the whole list: a day that the page cuts short still shows all it took. */
-  const dayTotals = (all: readonly ReceiptRow[]): ReadonlyMap<number, number> =>
-    summed([all], () => {
+  /** Totals by day over the whole list, also for a day that is only partly visible. */
+  const dayTotals = (allSales: readonly ReceiptRow[]): ReadonlyMap<number, number> =>
+    totalsMemo([allSales], () => {
       const totals = new Map<number, number>()
-      for (const sale of all) {
-        const day = dayOf(sale)
+      for (const sale of allSales) {
+        const day = saleDay(sale)
         totals.set(day, (totals.get(day) ?? 0) + listedTotal(sale))
       }
       return totals
     })
 
-  function nothing(): Markup {
+  function emptyNotice(): Markup {
     if (client.state.sales.length) return empty(t('list.noResults'), '', { icon: 'sales' })
     const action = client.can('sale.complete') && primary(t('tickets.newSale'), 'next-sale', '', { icon: 'plus' })
     return empty(t('sales.empty'), t('sales.emptyHint'), { icon: 'sales', action })
   }
 
-  /** The shown rows in one table; or, given the whole list they are the head of, one table a day with its total. */
-  function saleTable(shown: readonly ReceiptRow[], all?: readonly ReceiptRow[]): Markup {
-    if (!all) return rows(shown, false)
-    if (!shown.length) return nothing()
-    const totals = dayTotals(all)
+  /**
+   * Renders the sales as one table. Given the whole list that they are the start of, it renders a table with a total
+   * for each day.
+   */
+  function saleTable(visibleSales: readonly ReceiptRow[], allSales?: readonly ReceiptRow[]): Markup {
+    if (!allSales) return renderTable(visibleSales, false)
+    if (!visibleSales.length) return emptyNotice()
+    const totals = dayTotals(allSales)
     const today = dayNumber(client.now())
-    const drawDay = ([day, sales]: [number, ReceiptRow[]]) =>
+    const renderDay = ([day, sales]: [number, ReceiptRow[]]) =>
       live(
         'section',
         { class: 'sale-day' },
         html`<h2 class="day-heading"><span>${dayTitle(day, today)}</span><span class="amount">${client.money(totals.get(day) ?? 0)}</span></h2>`,
-        rows(sales, true),
+        renderTable(sales, true),
       )
-    return longList('div', { class: 'sale-days' }, [...groupBy(shown, dayOf)], drawDay, DAY)
+    return longList('div', { class: 'sale-days' }, [...groupBy(visibleSales, saleDay)], renderDay, DAY_SIZE)
   }
 
   return { saleTable, refundInfo }

@@ -13,7 +13,7 @@ import { live } from '../ui/live.ts'
 import { createMemo } from '../ui/memo.ts'
 import { pageSearch, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
-import { KEPT_DAYS, type OlderReceipts } from './older-receipts.ts'
+import { DEFAULT_WINDOW_DAYS, type OlderReceipts } from './older-receipts.ts'
 import { createSaleTable } from './sale-table.ts'
 import { createTicketsPage, type TicketsClient, type TicketsDeps } from './tickets-page.ts'
 
@@ -29,10 +29,10 @@ interface SalesDeps extends TicketsDeps {
 export function createSalesUI(client: SalesClient, deps: SalesDeps) {
   const { saleTable, refundInfo } = createSaleTable(client)
   const { renderTickets, groupTickets, placesPanel } = createTicketsPage(client, deps)
-  const found = createMemo<ReceiptRow[]>()
+  const salesMemo = createMemo<ReceiptRow[]>()
 
-  /** "Show more" and a return to the page find the list as it was. */
-  function kept(): ReceiptRow[] {
+  /** Cached, so that "Show more" and a return to the page don't search again. */
+  function foundSales(): ReceiptRow[] {
     const { state, page } = client
     const query: SaleQuery = {
       storeId: page.activeStore,
@@ -40,13 +40,13 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
       actorId: client.actor(),
       text: page.search,
     }
-    return found([state, state.sales.length, JSON.stringify(query)], () => findSales(state, query))
+    return salesMemo([state, state.sales.length, JSON.stringify(query)], () => findSales(state, query))
   }
 
-  function older(): Markup | false {
+  function olderSales(): Markup | false {
     const { history } = deps
     if (!history.partial()) return false
-    const days = Number(client.state.history?.days) || KEPT_DAYS
+    const days = Number(client.state.history?.days) || DEFAULT_WINDOW_DAYS
     const load = ghost(t('history.loadOlder'), 'load-older-sales', { icon: 'download', disabled: !history.canFetch() })
     return html`<div class="older-sales">${load}<span class="muted">${t('history.windowNote', { count: days })}</span></div>`
   }
@@ -54,17 +54,23 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
   function renderSales(): Markup {
     const { listLimit, activeStore } = client.page
     const hasNights = clockMinutes(findById(client.state.stores, activeStore)?.dayStartsAt) > 0
-    const all = kept()
-    const shown = all.slice(0, listLimit)
+    const allSales = foundSales()
+    const visibleSales = allSales.slice(0, listLimit)
     const tools = client.can('sales.viewAll') && ghost(t('dashboard.export'), 'export-sales', { icon: 'download' })
     return live(
       'main',
       { class: 'main' },
       pageHeading(t('sales.title'), '', tools),
       pageSearch(t('sales.search')),
-      // The figures of a bar keep the night with its evening.
+      // This list goes by calendar date, while reports of a bar count the night with its evening.
       hasNights && html`<p class="muted">${t('export.calendarDays')}</p>`,
-      live('section', { class: 'panel sales' }, saleTable(shown, all), showMore(all.length, shown.length), older()),
+      live(
+        'section',
+        { class: 'panel sales' },
+        saleTable(visibleSales, allSales),
+        showMore(allSales.length, visibleSales.length),
+        olderSales(),
+      ),
     )
   }
 
@@ -72,7 +78,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
     const { page } = client
     const { view, search } = page
     const answer = await deps.history.loadOlder({ storeId: page.activeStore, q: search })
-    // Whoever went on meanwhile has another list before them.
+    // Another list may have been opened meanwhile.
     if (page.view !== view || page.search !== search) return
     showRows(page, client.state.sales.length)
     if (!answer.count) client.toast(t('history.noOlder'))
@@ -81,9 +87,9 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
 
   const actions: ActionTable = {
     receipt: async ({ dataset }) => {
-      const goneOn = watchPresses(client.page)
+      const hasMovedOn = watchPresses(client.page)
       await deps.history.ensureSale(dataset.id ?? '')
-      if (!goneOn()) await deps.showReceipt(dataset.id ?? '')
+      if (!hasMovedOn()) await deps.showReceipt(dataset.id ?? '')
     },
     'load-older-sales': loadOlder,
   }

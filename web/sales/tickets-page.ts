@@ -19,121 +19,121 @@ import { staffName } from '../ui/staff-name.ts'
 import { empty, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 
-/** The orders that wait for their guests, and the shop's tables with them. */
+/** The page of open tickets, with the shop's tables. */
 
 export type TicketsClient = Pick<Client, 'state' | 'page' | 'money' | 'actor' | 'role' | 'roleId' | 'can' | 'now'>
 
 export interface TicketsDeps extends KitchenNews {
   /** The buttons for the bill of one ticket: print it, send it, release it. */
   billActions(ticket: Ticket): Content
-  /** Only where a bill binds the ticket. */
+  /** Empty unless a bill binds the ticket. */
   unbillButton(ticket: Ticket): Content
-  /** Whether its guests hold a bill, and whether that still holds. */
+  /** Shows that the guests hold a bill, and whether it is out of date. */
   billChip(ticket: Ticket): Content
-  /** What an open ticket costs now. */
+  /** Current total of an open ticket. */
   ticketTotal(ticket: Ticket): number
-  /** Marks a ticket of which a slip never came out of its printer. */
+  /** Marks a ticket with a slip that was never printed. */
   unprintedMark(ticketId: string): Content
 }
 
-const ID_TAIL = 6
-const CARD = { height: 80 }
+const ID_TAIL_LENGTH = 6
+const CARD_SIZE = { height: 80 }
 
 export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
-  const names = () => placeNames(client.state, client.page.activeStore)
+  const storePlaces = () => placeNames(client.state, client.page.activeStore)
   const storeTickets = () =>
     client.state.tickets.filter((ticket) => !ticket.storeId || ticket.storeId === client.page.activeStore)
 
-  const groupTickets = (tickets: readonly Ticket[]): Ticket[] => inPlaceOrder(tickets, names())
+  const groupTickets = (tickets: readonly Ticket[]): Ticket[] => inPlaceOrder(tickets, storePlaces())
 
   // ---------- places ----------
 
-  function place(name: string, tickets: readonly Ticket[]): Markup {
-    const [only, second] = tickets
-    const inside = (state: Content) => html`<b>${name}</b><small>${state}</small>`
-    if (!only) {
-      return html`<button type="button" class="place" data-action="start-place" data-id="${name}">${inside(t('tickets.free'))}</button>`
+  function placeTile(name: string, tickets: readonly Ticket[]): Markup {
+    const [first, second] = tickets
+    const tileContent = (state: Content) => html`<b>${name}</b><small>${state}</small>`
+    if (!first) {
+      return html`<button type="button" class="place" data-action="start-place" data-id="${name}">${tileContent(t('tickets.free'))}</button>`
     }
     const total = html`<span class="amount">${client.money(sum(tickets, deps.ticketTotal))}</span>`
     const state = second ? t('tickets.groupCount', { count: tickets.length }) : t('tickets.occupied')
-    const text = inside(html`${state} · ${total}`)
+    const text = tileContent(html`${state} · ${total}`)
     if (second) return html`<span class="place occupied">${text}</span>`
-    return html`<button type="button" class="place occupied" data-action="load-ticket" data-id="${only.id}">${text}</button>`
+    return html`<button type="button" class="place occupied" data-action="load-ticket" data-id="${first.id}">${text}</button>`
   }
 
-  /** A table taken by a colleague shows as taken, whoever may open its ticket. */
+  /** A colleague's table shows as taken, even if this member can't open its ticket. */
   function placesPanel(): Markup | '' {
-    const places = names()
+    const places = storePlaces()
     if (!places.length) return ''
-    const taken = ticketsByKey(storeTickets())
-    const free = places.filter((name) => !taken.has(ticketKey(name))).length
-    const tiles = places.map((name) => place(name, taken.get(ticketKey(name)) ?? []))
-    return html`<section class="panel"><header class="shift-head"><h2>${t('tickets.places')}</h2><span class="muted">${t('tickets.placesFree', { free, total: places.length })}</span></header><div class="places">${tiles}</div></section>`
+    const ticketsByPlace = ticketsByKey(storeTickets())
+    const freeCount = places.filter((name) => !ticketsByPlace.has(ticketKey(name))).length
+    const tiles = places.map((name) => placeTile(name, ticketsByPlace.get(ticketKey(name)) ?? []))
+    return html`<section class="panel"><header class="shift-head"><h2>${t('tickets.places')}</h2><span class="muted">${t('tickets.placesFree', { free: freeCount, total: places.length })}</span></header><div class="places">${tiles}</div></section>`
   }
 
   // ---------- cards ----------
 
-  function facts(ticket: Ticket): Markup {
+  function ticketFacts(ticket: Ticket): Markup {
     const { state } = client
     const customer = findById(state.customers, ticket.customerId)?.name || ticket.customerId || t('common.walkIn')
     const claim = ticketClaim(ticket, client.now())
-    const taken =
+    const claimTag =
       claim &&
       claim.by !== client.actor() &&
       tag(t('tickets.claimedBy', { name: staffName(client.state, claim.by) }), 'orange')
     const unsent = deps.unsent(ticket)
     const opener =
       ticket.createdBy && ` · ${t('tickets.openedBy', { name: staffName(client.state, ticket.createdBy) })}`
-    return html`<p class="ticket-facts">${customer} · ${t('common.lines', { count: ticket.lines.length })}${opener}${[taken, unsent && tag(unsent.mark, 'orange'), deps.billChip(ticket)].map((mark) => mark && html` ${mark}`)}</p>`
+    return html`<p class="ticket-facts">${customer} · ${t('common.lines', { count: ticket.lines.length })}${opener}${[claimTag, unsent && tag(unsent.mark, 'orange'), deps.billChip(ticket)].map((mark) => mark && html` ${mark}`)}</p>`
   }
 
-  /** Guests who ordered before they sat down. */
-  const seats = (ticket: Ticket): boolean =>
+  /** True for guests who ordered before they got a table. */
+  const canSeat = (ticket: Ticket): boolean =>
     restaurantOn(client.state, client.page.activeStore) && !tableOf(ticket) && client.can('table.move')
 
-  function buttons(ticket: Ticket): Markup {
+  function ticketButtons(ticket: Ticket): Markup {
     const { id } = ticket
-    const slip = client.state.kitchenOrders.some((order) => order.ticketId === id)
-    const small = (label: Content, action: string) => ghost(label, action, { id })
-    // On a phone the button that sends stands behind the other one.
+    const hasSlips = client.state.kitchenOrders.some((order) => order.ticketId === id)
+    const smallButton = (label: Content, action: string) => ghost(label, action, { id })
+    // Phones fold the button that sends, so this one bears the mark, too.
     const unprinted = deps.unprintedMark(id)
-    const more = html`<button type="button" class="ghost page-more" data-action="page-more" aria-expanded="false" aria-label="${t('shell.moreActions')}">${uiIcon('more-vert')}${unprinted}</button>`
+    const moreButton = html`<button type="button" class="ghost page-more" data-action="page-more" aria-expanded="false" aria-label="${t('shell.moreActions')}">${uiIcon('more-vert')}${unprinted}</button>`
     return html`<div class="ticket-actions with-more">
-      ${primary(t('tickets.resume'), 'load-ticket', id)}${more}
-      ${client.can('ticket.split') && small(t('tickets.split'), 'split-ticket')}
-      ${seats(ticket) && small(t('tickets.seat'), 'floor-move')}
-      ${client.can('kitchen.send') && small(html`${t('tickets.sendKitchen')}${unprinted}`, 'kitchen-send')}
+      ${primary(t('tickets.resume'), 'load-ticket', id)}${moreButton}
+      ${client.can('ticket.split') && smallButton(t('tickets.split'), 'split-ticket')}
+      ${canSeat(ticket) && smallButton(t('tickets.seat'), 'floor-move')}
+      ${client.can('kitchen.send') && smallButton(html`${t('tickets.sendKitchen')}${unprinted}`, 'kitchen-send')}
       ${deps.billActions(ticket)}
-      ${slip && small(t('tickets.printKitchen'), 'kitchen-print-ticket')}</div>`
+      ${hasSlips && smallButton(t('tickets.printKitchen'), 'kitchen-print-ticket')}</div>`
   }
 
-  function card(ticket: Ticket): Markup {
-    const deletes = client.can('ticket.delete') && (!ticket.lines.length || client.can('ticket.cancel'))
+  function ticketCard(ticket: Ticket): Markup {
+    const canDelete = client.can('ticket.delete') && (!ticket.lines.length || client.can('ticket.cancel'))
     const total = deps.ticketTotal(ticket)
     const paid = ticketPaid(client.state, ticket.id)
     const time = formatDate(ticket.updatedAt || ticket.createdAt || (ticket as { at?: string }).at)
     return html`<article class="panel ticket-card">
-      <header><h3>${ticket.name || ticket.id.slice(-ID_TAIL)}</h3>${tag(t('common.open.status'), 'green')}${
-        deletes && iconButton('close', t('tickets.delete'), 'delete-ticket', { id: ticket.id })
+      <header><h3>${ticket.name || ticket.id.slice(-ID_TAIL_LENGTH)}</h3>${tag(t('common.open.status'), 'green')}${
+        canDelete && iconButton('close', t('tickets.delete'), 'delete-ticket', { id: ticket.id })
       }</header>
-      ${facts(ticket)}
+      ${ticketFacts(ticket)}
       <div class="ticket-total"><b class="amount">${client.money(total)}</b>${deps.unbillButton(ticket)}</div>
       ${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, client)}
       ${deps.aboutCancelled(ticket)}
       <p class="muted">${ticket.note || time}</p>
-      ${buttons(ticket)}</article>`
+      ${ticketButtons(ticket)}</article>`
   }
 
-  function cards(tickets: readonly Ticket[]): Markup {
+  function ticketCards(tickets: readonly Ticket[]): Markup {
     const groups = [...ticketsByKey(tickets, true).values()]
-    const pieces = groups.flatMap((group) => (group.length === 1 ? group : [group]))
-    const draw = (piece: Ticket | Ticket[]) => {
-      if (!Array.isArray(piece)) return card(piece)
-      const name = piece[0]?.name || t('pos.savedTicket')
-      const count = t('tickets.groupCount', { count: piece.length })
-      return html`<section class="ticket-group stack tight"><h2>${name} · ${count}</h2>${piece.map(card)}</section>`
+    const entries = groups.flatMap((group) => (group.length === 1 ? group : [group]))
+    const renderEntry = (entry: Ticket | Ticket[]) => {
+      if (!Array.isArray(entry)) return ticketCard(entry)
+      const name = entry[0]?.name || t('pos.savedTicket')
+      const count = t('tickets.groupCount', { count: entry.length })
+      return html`<section class="ticket-group stack tight"><h2>${name} · ${count}</h2>${entry.map(ticketCard)}</section>`
     }
-    return longList('div', { class: 'stack tight' }, pieces, draw, CARD)
+    return longList('div', { class: 'stack tight' }, entries, renderEntry, CARD_SIZE)
   }
 
   function renderTickets(): Markup {
@@ -150,7 +150,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
       primary(t('tickets.newSale'), 'next-sale', '', { icon: 'plus' }),
     ]
     const list = tickets.length
-      ? cards(tickets)
+      ? ticketCards(tickets)
       : html`<section class="panel">${empty(t('tickets.empty'), t('tickets.emptyHint'), { icon: 'tickets' })}</section>`
     return live('main', { class: 'main' }, pageHeading('', '', tools), placesPanel(), list)
   }

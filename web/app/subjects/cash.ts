@@ -17,11 +17,11 @@ export function createCashScreens({ client, extensions }: Core, deps: CashDeps) 
   const cashOuts = createCashOutList(client, deps)
   const aboutShift = (shift: Shift) => extensions.at('shift').map((draw) => draw(shift))
   const openMoney = (shiftId: string) => extensions.at('openMoney').flatMap((rows) => rows(shiftId))
-  const zSheet = createZSheet(client, { ...deps, ...cashOuts, openMoney, more: aboutShift })
+  const zSheet = createZSheet(client, { ...deps, ...cashOuts, openMoney, pluginContent: aboutShift })
   const shifts = createShiftUI(client, {
     ...deps,
     ...cashOuts,
-    more: aboutShift,
+    pluginContent: aboutShift,
     showZReport: zSheet.showZReport,
     newMember: (saved) => newPerson(client, 'staff', { prefill: {}, saved }),
     refusedNotice: createRefusedNotice(client, openMoney),

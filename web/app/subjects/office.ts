@@ -17,8 +17,8 @@ async function reports({ client, identity, platform, slots, extensions }: Core, 
   const figures = reports.createReportsUI(client, {
     ...deps,
     storeAllowed,
-    more: () => slots.render('report.tab'),
-    own: () => extensions.at('reports')[0],
+    pluginContent: () => slots.render('report.tab'),
+    extension: () => extensions.at('reports')[0],
     reasonLabel: till.reasons.reasonLabel,
     digest: digest.createDigestPanel(client, { document: page, openExternal: till.openExternal, storeAllowed }),
   })

@@ -11,7 +11,7 @@ import { dayOf } from '../../client/page-memory.ts'
 import type { Screen } from '../../client/screen.ts'
 import { formatDate, formatNumber, shortNumber, TIME_ZONE, t } from '../../i18n.ts'
 import { chosenPeriod, dayText, type Period, weekdayText } from '../../reports/periods.ts'
-import { noticesOf } from '../../reports/served-notice.ts'
+import { servedNotices } from '../../reports/served-notice.ts'
 import type { Served, ServedReports } from '../../reports/served-reports.ts'
 import type { Motion } from '../../shell/motion.ts'
 import { field } from '../../ui/fields.ts'
@@ -267,7 +267,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
     const { figures, answer } = figuresOf(filters)
     const days = chartPeriod(filters)
     const week = days.from === filters.from ? { figures, answer } : figuresOf(days)
-    const { lasting, counting } = noticesOf(answer.notice ? answer : week.answer)
+    const { lasting, counting } = servedNotices(answer.notice ? answer : week.answer)
     const oneDay = filters.from === filters.to
     const charted = chart(week.figures.byDay, t(oneDay ? 'plugin.trade.chartWeek' : 'plugin.trade.chartPeriod'))
     const files =

@@ -5,7 +5,7 @@ import { runsShop } from '../../../shared/schemas/role-rights.ts'
 import { isClosed, openEngagements } from '../../../shared/value/orders.ts'
 import type { Client, HiddenKind } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
-import type { AddedReport } from '../../reports/report-tabs.ts'
+import type { PluginReport } from '../../reports/report-tabs.ts'
 import type { PageKey } from '../../shell/page-list.ts'
 import type { IconName } from '../../ui/icons.ts'
 
@@ -65,8 +65,8 @@ const REPORT_ORDER = [
 const reportOf = (
   id: 'products' | 'buyers',
   icon: IconName,
-  columns: AddedReport['table']['columns'],
-): AddedReport => ({
+  columns: PluginReport['table']['columns'],
+): PluginReport => ({
   id,
   icon,
   label: t(`plugin.trade.report.${id}`),
