@@ -4,7 +4,7 @@ import type { PermissionId, RoleBase } from '../schemas/permissions.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 
-/** What a plugin is made of: a manifest of plain data, rules that run on every till and server, and its texts. */
+/** The types of a plugin: a manifest of plain data, rules that run on every till and server, and texts. */
 
 interface SettingScope {
   /** `shop`: one value for every store. */
@@ -23,7 +23,7 @@ export type SettingSpec = SettingScope &
 
 export type SettingSpecs = Readonly<Record<string, SettingSpec>>
 
-/** What a setting of each kind holds. */
+/** The value type for each kind of setting. */
 interface SettingKinds {
   bool: boolean
   int: number
@@ -34,7 +34,7 @@ export type SettingValues<Specs extends SettingSpecs> = { [Key in keyof Specs]: 
 
 export interface CommandDeclaration {
   roles: readonly RoleBase[]
-  /** Whether a till may record the command without a connection. */
+  /** Tills may record the command without a connection. */
   offline: boolean
   permission?: PermissionId
 }
@@ -46,7 +46,7 @@ export interface RouteRate {
   windowMs: number
 }
 
-/** What the plugin's part on the shop server serves; routes are keyed "METHOD /path". */
+/** The plugin's part on the shop server. Routes are keyed "METHOD /path". */
 interface ServerDeclaration {
   routes?: Readonly<Record<string, { scopes: readonly RouteScope[]; rate?: RouteRate }>>
   afterCommit?: boolean
@@ -63,26 +63,28 @@ export interface PluginManifest {
   dataVersion: number
   /** On in a shop whose owner has not decided yet. */
   enabledByDefault?: boolean
-  /** Where its hooks run among those of the others; the lowest first. */
+  /** The hooks of plugins with a lower order run first. */
   order?: number
-  /** The plugins that must be on first, with the versions that do. */
+  /** Plugins that must be on first, with their version ranges. */
   requires?: Readonly<Record<string, string>>
   settings?: SettingSpecs
   /** Command namespaces outside the plugin's own that it took over. */
   legacyCommands?: readonly string[]
-  /** Who sends a command, and whether without a connection, where its row in the engine part doesn't tell. */
+  /**
+   * Roles and offline use of commands. Commands that are missing here are declared from their rows in the engine part.
+   */
   commands?: Readonly<Record<string, CommandDeclaration>>
   server?: ServerDeclaration
 
-  // The shop server may read what follows; nothing here does.
+  // Only the shop server may read the following members.
   scope?: 'store' | 'shop'
   /** The members of the state that hold the plugin's data. */
   data?: readonly string[]
   hooks?: readonly string[]
-  /** Where the plugin shows itself. */
+  /** Places in the user interface that the plugin extends. */
   ui?: readonly string[]
   native?: readonly string[]
-  /** What its data may add to the state that a till downloads. */
+  /** Limit for the plugin's share of the state that a till downloads. */
   bootstrapBudgetBytes?: number
 }
 
@@ -112,12 +114,12 @@ export interface LoadedPlugin {
 }
 
 /**
- * One dictionary a language, from rows that hold the three side by side. What the client calls the plugin's page and its
- * commands stands among them, and is no text of the plugin's own.
+ * Turns rows of three languages into one dictionary per language. The rows also name the plugin's page and commands for
+ * the client: those are left out.
  */
-export function localesOf(texts: Readonly<Record<string, TextRow>>): PluginLocales {
-  const own = Object.entries(texts).filter(([key]) => key.startsWith('plugin.'))
+export function pluginLocales(texts: Readonly<Record<string, TextRow>>): PluginLocales {
+  const ownTexts = Object.entries(texts).filter(([key]) => key.startsWith('plugin.'))
   const dictionary = (language: PluginLanguage): PluginDictionary =>
-    Object.fromEntries(own.map(([key, row]) => [key, row[language]]))
+    Object.fromEntries(ownTexts.map(([key, row]) => [key, row[language]]))
   return { id: dictionary('id'), en: dictionary('en'), fr: dictionary('fr') }
 }

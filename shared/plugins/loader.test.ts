@@ -2,9 +2,9 @@ import { afterEach, expect, test } from 'vitest'
 import type { RoleBase } from '../schemas/permissions.ts'
 import { anyShop } from '../state/shops.ts'
 import { refusal } from '../testing/shop.ts'
-import { type CommandDeclaration, localesOf, type PluginBundle, type PluginManifest } from './bundle.ts'
+import { type CommandDeclaration, type PluginBundle, type PluginManifest, pluginLocales } from './bundle.ts'
 import { PLUGINS, pluginCommands } from './index.ts'
-import { deliverPlugins, loadedPlugins, loadPlugins, pluginDictionary, usePlugins } from './loader.ts'
+import { loadedPlugins, loadPlugins, pluginDictionary, setUpPlugins, usePlugins } from './loader.ts'
 import { satisfies } from './manifest.ts'
 
 const delivered = loadedPlugins()
@@ -13,17 +13,17 @@ afterEach(() => {
   usePlugins(delivered)
 })
 
-const bundle = (manifest: object, more: object = {}): PluginBundle => ({
+const bundle = (manifest: object, parts: object = {}): PluginBundle => ({
   manifest: { id: 'salon', version: '1.0.0', engineApi: '^1.0.0', dataVersion: 1, ...manifest } as PluginManifest,
-  ...more,
+  ...parts,
 })
-const book = { run: () => null, needs: null, only: 'managers', shops: anyShop }
+const bookSpec = { run: () => null, needs: null, only: 'managers', shops: anyShop }
 /** A plugin with the one command `salon.book`, declared as given; its row lets cashiers send it. */
-const booking = (declaration: Partial<CommandDeclaration>, row: object = {}) => {
-  const spec = { ...book, needs: declaration.permission ?? null, cashier: 'self', ...row }
+const bookingPlugin = (declaration: Partial<CommandDeclaration>, row: object = {}) => {
+  const spec = { ...bookSpec, needs: declaration.permission ?? null, cashier: 'self', ...row }
   return bundle({ commands: { 'salon.book': declaration } }, { engine: { commands: { 'salon.book': spec } } })
 }
-const loading = (...bundles: PluginBundle[]) => refusal(() => loadPlugins(bundles))
+const loadError = (...bundles: PluginBundle[]) => refusal(() => loadPlugins(bundles))
 
 test('the delivered plugins load, each with the hooks and commands of its own', () => {
   const ids = PLUGINS.map((plugin) => plugin.id)
@@ -67,33 +67,33 @@ test.each<[bundles: PluginBundle[], detail: string]>([
   ],
   [[bundle({ legacyCommands: ['cut.hair'] })], 'Plugin salon: legacy command cut.hair must be a namespace'],
   [
-    [bundle({}, { engine: { commands: { 'sale.book': book } } })],
+    [bundle({}, { engine: { commands: { 'sale.book': bookSpec } } })],
     'Plugin salon: command sale.book is outside its namespace',
   ],
   [
-    [bundle({}, { engine: { commands: { 'salon.book': book } } })],
+    [bundle({}, { engine: { commands: { 'salon.book': bookSpec } } })],
     'Plugin salon: command salon.book is not declared in its manifest',
   ],
   [[bundle({ commands: { 'salon.book': cashier } })], 'Plugin salon: declared command salon.book has no handler'],
   [
-    [booking({ roles: ['barber'] as unknown as RoleBase[], offline: true })],
+    [bookingPlugin({ roles: ['barber'] as unknown as RoleBase[], offline: true })],
     'Plugin salon: command salon.book needs roles and offline',
   ],
-  [[booking(cashier)], 'Plugin salon: command salon.book is open to cashier without a permission'],
+  [[bookingPlugin(cashier)], 'Plugin salon: command salon.book is open to cashier without a permission'],
   [
-    [booking({ ...cashier, permission: 'reports.view' })],
+    [bookingPlugin({ ...cashier, permission: 'reports.view' })],
     'Plugin salon: command salon.book declares an unknown permission reports.view',
   ],
   [
-    [booking({ ...cashier, permission: 'stock.write' })],
+    [bookingPlugin({ ...cashier, permission: 'stock.write' })],
     'Plugin salon: command salon.book: the cashier base cannot hold stock.write',
   ],
   [
-    [booking({ ...cashier, permission: 'sale.complete' }, { needs: 'ticket.save' })],
+    [bookingPlugin({ ...cashier, permission: 'sale.complete' }, { needs: 'ticket.save' })],
     'Plugin salon: command salon.book declares sale.complete, its handler ticket.save',
   ],
   [
-    [booking({ roles: ['owner'], offline: true }, { needs: 'sale.complete' })],
+    [bookingPlugin({ roles: ['owner'], offline: true }, { needs: 'sale.complete' })],
     'Plugin salon: command salon.book is open to owner, its handler to owner, manager, cashier',
   ],
   [
@@ -106,7 +106,7 @@ test.each<[bundles: PluginBundle[], detail: string]>([
   ],
   [[bundle({ requires: { spa: '^1.1.0' } }), bundle({ id: 'spa' })], 'Plugin salon: requires spa ^1.1.0'],
 ])('%j stops the load', (bundles, detail) => {
-  expect(loading(...bundles)).toBe(detail)
+  expect(loadError(...bundles)).toBe(detail)
 })
 
 test.each<[name: string, keys: readonly string[], detail: string]>([
@@ -114,20 +114,20 @@ test.each<[name: string, keys: readonly string[], detail: string]>([
   ['salon', ['name', 'description'], 'Plugin salon: plugin.salon.setting.chairs has no text'],
   ['saloon', ['name', 'description', 'setting.chairs'], 'Plugin salon: the list of plugins has it under another name'],
 ])('is not delivered as %s with the texts %j', (name, keys, detail) => {
-  const locales = localesOf(Object.fromEntries(keys.map((key) => [`plugin.salon.${key}`, blank])))
+  const locales = pluginLocales(Object.fromEntries(keys.map((key) => [`plugin.salon.${key}`, blank])))
   const salon = bundle({ settings: { chairs: { kind: 'int', default: 2 } } }, { locales })
-  expect(refusal(() => deliverPlugins({ [name]: salon }))).toBe(detail)
+  expect(refusal(() => setUpPlugins({ [name]: salon }))).toBe(detail)
 })
 
 test('a plugin’s command loads where its manifest and its row agree', () => {
   const roles = ['owner', 'manager', 'cashier'] as const
-  const [salon] = loadPlugins([booking({ roles, offline: true, permission: 'sale.complete' })])
+  const [salon] = loadPlugins([bookingPlugin({ roles, offline: true, permission: 'sale.complete' })])
   expect(salon?.engine.commands?.['salon.book']).toMatchObject({ needs: 'sale.complete', cashier: 'self' })
 })
 
 test('a delivered plugin’s command that its manifest leaves out is declared as its row says', () => {
-  const locales = localesOf({ 'plugin.salon.name': blank, 'plugin.salon.description': blank })
-  const commands = { 'salon.book': { ...book, needs: 'sale.complete', cashier: 'self' } } as const
-  const [salon] = deliverPlugins({ salon: bundle({}, { locales, engine: { commands } }) })
+  const locales = pluginLocales({ 'plugin.salon.name': blank, 'plugin.salon.description': blank })
+  const commands = { 'salon.book': { ...bookSpec, needs: 'sale.complete', cashier: 'self' } } as const
+  const [salon] = setUpPlugins({ salon: bundle({}, { locales, engine: { commands } }) })
   expect(salon?.manifest.commands).toEqual({ 'salon.book': { roles: ['owner', 'manager', 'cashier'], offline: true } })
 })

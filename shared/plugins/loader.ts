@@ -9,25 +9,25 @@ import {
   type PluginLocales,
   type PluginManifest,
 } from './bundle.ts'
-import { assertManifest, assertManifestId, ENGINE_API, satisfies, stop } from './manifest.ts'
-import { assertCommands, withDeclarations } from './plugin-commands.ts'
+import { assertManifest, assertManifestId, ENGINE_API, refusePlugin, satisfies } from './manifest.ts'
+import { assertCommands, completeManifest } from './plugin-commands.ts'
 import { serverManifest } from './server-manifest.ts'
 
 /**
- * Checks the plugins once, while the program loads, and holds the list of those it runs with. It knows none of them by
- * name, so that a plugin's own rules may read their settings through it.
+ * Checks the plugins once, at startup, and keeps the list of them. This file imports no plugin, so that plugins can use
+ * it to read their own settings.
  */
 
 function assertLocales(locales: PluginLocales, id: string): void {
   const keys = PLUGIN_LANGUAGES.map((language) => Object.keys(locales[language]).sort().join('\n'))
   if (new Set(keys).size > 1) {
-    stop(`Plugin ${id}: its dictionaries do not have the same keys in ${PLUGIN_LANGUAGES.join(', ')}`)
+    refusePlugin(`Plugin ${id}: its dictionaries do not have the same keys in ${PLUGIN_LANGUAGES.join(', ')}`)
   }
-  const foreign = Object.keys(locales.id).find((key) => !key.startsWith(`plugin.${id}.`))
-  if (foreign !== undefined) stop(`Plugin ${id}: string ${foreign} must start with plugin.${id}.`)
+  const foreignKey = Object.keys(locales.id).find((key) => !key.startsWith(`plugin.${id}.`))
+  if (foreignKey !== undefined) refusePlugin(`Plugin ${id}: string ${foreignKey} must start with plugin.${id}.`)
 }
 
-function registrationOf(manifest: PluginManifest, engine: PluginEngine): PluginInput {
+function createRegistration(manifest: PluginManifest, engine: PluginEngine): PluginInput {
   const { ext, itemKinds, paymentProviders } = engine
   return {
     id: manifest.id,
@@ -40,9 +40,9 @@ function registrationOf(manifest: PluginManifest, engine: PluginEngine): PluginI
   }
 }
 
-function loadPlugin(bundle: PluginBundle, taken: (id: string) => boolean, engineApi: string): LoadedPlugin {
+function loadPlugin(bundle: PluginBundle, isTaken: (id: string) => boolean, engineApi: string): LoadedPlugin {
   const { manifest, engine = {} } = bundle
-  const id = assertManifestId(manifest, taken)
+  const id = assertManifestId(manifest, isTaken)
   assertManifest(manifest, `Plugin ${id}`, engineApi)
   assertCommands(manifest, engine)
   const locales: PluginLocales = { id: {}, en: {}, fr: {}, ...bundle.locales }
@@ -53,7 +53,7 @@ function loadPlugin(bundle: PluginBundle, taken: (id: string) => boolean, engine
     manifest,
     engine,
     locales,
-    registration: Object.freeze(registrationOf(manifest, engine)),
+    registration: Object.freeze(createRegistration(manifest, engine)),
   })
 }
 
@@ -67,8 +67,9 @@ export function loadPlugins(
     plugins.set(plugin.id, plugin)
   }
   for (const { id, manifest } of plugins.values()) {
-    for (const [other, range] of Object.entries(manifest.requires ?? {})) {
-      if (!satisfies(plugins.get(other)?.manifest.version, range)) stop(`Plugin ${id}: requires ${other} ${range}`)
+    for (const [requiredId, range] of Object.entries(manifest.requires ?? {})) {
+      if (!satisfies(plugins.get(requiredId)?.manifest.version, range))
+        refusePlugin(`Plugin ${id}: requires ${requiredId} ${range}`)
     }
   }
   return Object.freeze([...plugins.values()])
@@ -84,35 +85,35 @@ export function findLoadedPlugin(id: string): LoadedPlugin | null {
   return loaded.find((plugin) => plugin.id === id) ?? null
 }
 
-/** Replaces the plugins as a whole and returns the previous ones. The command table, built at load, stays. */
-export function usePlugins(list: readonly LoadedPlugin[]): readonly LoadedPlugin[] {
+/** Replaces all plugins and returns the previous ones. The command table, which is built at startup, stays. */
+export function usePlugins(plugins: readonly LoadedPlugin[]): readonly LoadedPlugin[] {
   const previous = loaded
-  installPlugins(list.map((plugin) => plugin.registration))
-  loaded = list
+  installPlugins(plugins.map((plugin) => plugin.registration))
+  loaded = plugins
   return previous
 }
 
-/** What the settings say of a plugin: its name, what it does, and a label for each setting. */
-function assertDescribed({ id, manifest, locales }: LoadedPlugin): void {
+/** The settings page shows a name, a description and a label for each setting. */
+function assertTexts({ id, manifest, locales }: LoadedPlugin): void {
   const settings = Object.keys(manifest.settings ?? {}).map((key) => `setting.${key}`)
   const missing = ['name', 'description', ...settings].find((key) => !Object.hasOwn(locales.id, `plugin.${id}.${key}`))
-  if (missing) stop(`Plugin ${id}: plugin.${id}.${missing} has no text`)
+  if (missing) refusePlugin(`Plugin ${id}: plugin.${id}.${missing} has no text`)
 }
 
-/** Loads the plugins that the program is delivered with, and runs with them. */
-export function deliverPlugins(bundles: Readonly<Record<string, PluginBundle>>): readonly LoadedPlugin[] {
-  const plugins = loadPlugins(Object.values(bundles).map(withDeclarations))
-  const renamed = plugins.find(({ id }) => !Object.hasOwn(bundles, id))
-  if (renamed) stop(`Plugin ${renamed.id}: the list of plugins has it under another name`)
-  plugins.forEach(assertDescribed)
+/** Loads the plugins that come with the program, and installs them. */
+export function setUpPlugins(bundles: Readonly<Record<string, PluginBundle>>): readonly LoadedPlugin[] {
+  const plugins = loadPlugins(Object.values(bundles).map(completeManifest))
+  const misnamed = plugins.find(({ id }) => !Object.hasOwn(bundles, id))
+  if (misnamed) refusePlugin(`Plugin ${misnamed.id}: the list of plugins has it under another name`)
+  plugins.forEach(assertTexts)
   usePlugins(plugins)
   return plugins
 }
 
-/**
- * Every plugin's texts in one language.
- * @public
- */
-export function pluginDictionary(language: PluginLanguage, list: readonly LoadedPlugin[] = loaded): PluginDictionary {
-  return Object.assign({}, ...list.map((plugin) => plugin.locales[language]))
+/** Texts of all plugins in one language. @public */
+export function pluginDictionary(
+  language: PluginLanguage,
+  plugins: readonly LoadedPlugin[] = loaded,
+): PluginDictionary {
+  return Object.assign({}, ...plugins.map((plugin) => plugin.locales[language]))
 }

@@ -2,7 +2,7 @@ import { isPlainObject } from '../core/validate.ts'
 import { PLUGIN_ID } from '../schemas/hooks.ts'
 import type { PluginManifest } from './bundle.ts'
 
-/** The version of the engine and of its hook points that every manifest declares its range against. */
+/** The version of the engine and its hooks. Manifests declare a range for it. */
 export const ENGINE_API = '1.0.0'
 
 export const SETTING_KINDS: readonly unknown[] = ['bool', 'int', 'str', 'enum']
@@ -31,50 +31,51 @@ const MANIFEST_KEYS = [
   'server',
 ]
 
-/** A faulty plugin stops the program while it loads: none is ever half there. */
-export function stop(detail: string): never {
+/** Throws at startup, so that no faulty plugin is ever loaded in part. */
+export function refusePlugin(detail: string): never {
   throw new Error(detail)
 }
 
-/** Whether a version is inside a caret range, the only form of range there is. */
+/** Supports caret ranges only, such as `^1.2.3`. */
 export function satisfies(version: unknown, range: unknown): boolean {
   if (typeof version !== 'string' || !SEMVER.test(version)) return false
   if (typeof range !== 'string' || !range.startsWith('^') || !SEMVER.test(range.slice(1))) return false
   const [major = 0, minor = 0, patch = 0] = version.split('.').map(Number)
-  const [leastMajor = 0, leastMinor = 0, leastPatch = 0] = range.slice(1).split('.').map(Number)
-  if (major !== leastMajor || (major === 0 && minor !== leastMinor)) return false
-  return minor > leastMinor || (minor === leastMinor && patch >= leastPatch)
+  const [minMajor = 0, minMinor = 0, minPatch = 0] = range.slice(1).split('.').map(Number)
+  if (major !== minMajor || (major === 0 && minor !== minMinor)) return false
+  return minor > minMinor || (minor === minMinor && patch >= minPatch)
 }
 
-function isSetting(spec: unknown): boolean {
+function isValidSetting(spec: unknown): boolean {
   if (!isPlainObject(spec) || !SETTING_KINDS.includes(spec.kind)) return false
   if (spec.kind === 'enum' && !(Array.isArray(spec.values) && spec.values.includes(spec.default))) return false
   return spec.scope === undefined || SETTING_SCOPES.includes(spec.scope)
 }
 
-/** The id comes first, since every other fault is told by it. */
-export function assertManifestId(manifest: PluginManifest, taken: (id: string) => boolean): string {
+/** Checked first, since all other error messages name the plugin by its id. */
+export function assertManifestId(manifest: PluginManifest, isTaken: (id: string) => boolean): string {
   const id: unknown = isPlainObject(manifest) ? manifest.id : undefined
-  if (typeof id !== 'string' || !PLUGIN_ID.test(id)) return stop(`Invalid plugin manifest: ${id}`)
-  if (taken(id)) stop(`Plugin loaded twice: ${id}`)
+  if (typeof id !== 'string' || !PLUGIN_ID.test(id)) return refusePlugin(`Invalid plugin manifest: ${id}`)
+  if (isTaken(id)) refusePlugin(`Plugin loaded twice: ${id}`)
   return id
 }
 
-export function assertManifest(manifest: PluginManifest, where: string, engineApi: string): void {
-  const unknown = Object.keys(manifest).find((key) => !MANIFEST_KEYS.includes(key))
-  if (unknown !== undefined) stop(`${where}: unknown manifest key ${unknown}`)
-  if (typeof manifest.version !== 'string' || !SEMVER.test(manifest.version)) stop(`${where}: version must be x.y.z`)
+export function assertManifest(manifest: PluginManifest, label: string, engineApi: string): void {
+  const unknownKey = Object.keys(manifest).find((key) => !MANIFEST_KEYS.includes(key))
+  if (unknownKey !== undefined) refusePlugin(`${label}: unknown manifest key ${unknownKey}`)
+  if (typeof manifest.version !== 'string' || !SEMVER.test(manifest.version))
+    refusePlugin(`${label}: version must be x.y.z`)
   if (!satisfies(engineApi, manifest.engineApi)) {
-    stop(`${where}: needs engine API ${manifest.engineApi}, this engine is ${engineApi}`)
+    refusePlugin(`${label}: needs engine API ${manifest.engineApi}, this engine is ${engineApi}`)
   }
   if (!Number.isInteger(manifest.dataVersion) || manifest.dataVersion < 1) {
-    stop(`${where}: dataVersion must be a positive integer`)
+    refusePlugin(`${label}: dataVersion must be a positive integer`)
   }
   if (manifest.scope !== undefined && !SETTING_SCOPES.includes(manifest.scope)) {
-    stop(`${where}: scope must be store or shop`)
+    refusePlugin(`${label}: scope must be store or shop`)
   }
-  const setting = Object.entries(manifest.settings ?? {}).find(([, spec]) => !isSetting(spec))
-  if (setting) stop(`${where}: invalid setting ${setting[0]}`)
-  const legacy = manifest.legacyCommands?.find((name) => typeof name !== 'string' || !name.endsWith('.*'))
-  if (legacy !== undefined) stop(`${where}: legacy command ${legacy} must be a namespace`)
+  const invalidSetting = Object.entries(manifest.settings ?? {}).find(([, spec]) => !isValidSetting(spec))
+  if (invalidSetting) refusePlugin(`${label}: invalid setting ${invalidSetting[0]}`)
+  const invalidNamespace = manifest.legacyCommands?.find((name) => typeof name !== 'string' || !name.endsWith('.*'))
+  if (invalidNamespace !== undefined) refusePlugin(`${label}: legacy command ${invalidNamespace} must be a namespace`)
 }

@@ -14,19 +14,18 @@ const disable = (id: string, storeId?: string) => command('plugins.disable', { i
 const configure = (id: string, config: unknown, storeId?: string) =>
   command('plugins.configure', { id, config, ...(storeId && { storeId }) })
 const entryOf = (state: State, id: string) => state.settings.plugins?.[id]
-const onIn = (state: State, id: string) =>
+const storesWith = (state: State, id: string) =>
   state.stores.filter((row) => pluginActive(state, id, row.id)).map((row) => row.id)
 
 test('turned on for one store, a plugin stays off in the others and is on in those made later', () => {
   const state = run(shop({ stores }), enable('restaurant', 'a'))
   expect(Object.keys(entryOf(state, 'restaurant')?.stores ?? {})).toEqual(['b', 'c', 'a'])
-  expect(onIn({ ...state, stores: [...state.stores, store('d') as State['stores'][number]] }, 'restaurant')).toEqual([
-    'a',
-    'd',
-  ])
-  expect(onIn(run(state, enable('restaurant', 'c')), 'restaurant')).toEqual(['a', 'c'])
-  expect(onIn(run(state, enable('restaurant')), 'restaurant')).toEqual(['a', 'b', 'c'])
-  expect(onIn(run(state, disable('restaurant')), 'restaurant')).toEqual([])
+  expect(
+    storesWith({ ...state, stores: [...state.stores, store('d') as State['stores'][number]] }, 'restaurant'),
+  ).toEqual(['a', 'd'])
+  expect(storesWith(run(state, enable('restaurant', 'c')), 'restaurant')).toEqual(['a', 'c'])
+  expect(storesWith(run(state, enable('restaurant')), 'restaurant')).toEqual(['a', 'b', 'c'])
+  expect(storesWith(run(state, disable('restaurant')), 'restaurant')).toEqual([])
 })
 
 test('a store’s own settings survive every switch', () => {
@@ -46,8 +45,8 @@ test('a store’s own settings survive every switch', () => {
   expect(pluginConfig(set, restaurant, 'a')).toEqual({ claimMinutes: 20, askCovers: true })
   expect(pluginStoreOverrides(set, 'restaurant', 'b')).toEqual(['claimMinutes', 'askCovers'])
 
-  const back = run(set, configure('restaurant', { claimMinutes: null, askCovers: null }, 'b'))
-  expect(entryOf(back, 'restaurant')).not.toHaveProperty('stores')
+  const reset = run(set, configure('restaurant', { claimMinutes: null, askCovers: null }, 'b'))
+  expect(entryOf(reset, 'restaurant')).not.toHaveProperty('stores')
   const dropped = run(set, disable('restaurant', 'b'), configure('restaurant', null, 'b'))
   expect(entryOf(dropped, 'restaurant')?.stores).toEqual({ b: { enabled: false } })
 })
@@ -121,7 +120,7 @@ test('a plugin that another needs goes on first and off last, and its old data i
   const both = run(shop({ stores }), enable('rooms'), enable('spa', 'b'))
   expect(refusal(() => run(both, disable('rooms')))).toBe('PLUGIN_REQUIRED_BY: spa still uses rooms')
   expect(refusal(() => run(both, disable('rooms', 'b')))).toContain('PLUGIN_REQUIRED_BY')
-  expect(onIn(run(both, disable('rooms', 'a')), 'rooms')).toEqual(['b', 'c'])
+  expect(storesWith(run(both, disable('rooms', 'a')), 'rooms')).toEqual(['b', 'c'])
 
   expect(migrated).toEqual([])
   const old = { rooms: { enabled: false, dataVersion: 2 } }

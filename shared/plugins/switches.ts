@@ -24,17 +24,17 @@ import { anyShop } from '../state/shops.ts'
 import type { LoadedPlugin, SettingSpec, SettingSpecs, SettingValues } from './bundle.ts'
 import { findLoadedPlugin, loadedPlugins } from './loader.ts'
 
-/** Which plugins are on in which store, and what each store set for them. Both live in the shop's settings. */
+/** Turns plugins on and off for each store, and keeps their settings. Both are stored in the shop's settings. */
 
-/** The store a command lands in, or null for the shop as a whole. */
+/** Returns null if the command names no store. */
 export function commandStore(command: Command): string | null {
   const { storeId } = command.data
   return typeof storeId === 'string' && storeId ? storeId : null
 }
 
 /**
- * A command that names no store counts for the shop as a whole: a slip that comes out just as its store switches the
- * stations off must still lose its mark, or it is cooked again once they are back.
+ * A command without a store is checked against the whole shop. So a slip that is printed while its store turns the
+ * stations off can still be marked as printed. Otherwise it would be cooked again once they are back on.
  */
 export function assertPluginActive(state: State, { plugin }: CommandEntry, command: Command): void {
   if (plugin && !pluginActive(state, plugin, commandStore(command))) {
@@ -54,49 +54,46 @@ function storeRow(entry: PluginSettings | null, storeId: string | null): PluginS
   return isPlainObject(row) ? row : null
 }
 
-/** The part of a store's row that survives its switch. */
+/** The store's own settings, which stay when it is turned on or off. */
 function storeConfigOf(row: PluginStoreRow | null): PluginStoreRow {
   return isPlainObject(row?.config) && Object.keys(row.config).length ? { config: row.config } : {}
 }
 
-function switchOf(row: PluginStoreRow | null): PluginStoreRow {
+function storeSwitch(row: PluginStoreRow | null): PluginStoreRow {
   return typeof row?.enabled === 'boolean' ? { enabled: row.enabled } : {}
 }
 
-/** `shop` for a setting that no store may change for itself. */
+/** Returns `shop` if stores can't change the setting for themselves. */
 export function settingScope(id: string, key: string): 'store' | 'shop' {
   const settings = findLoadedPlugin(id)?.manifest.settings ?? {}
   return (hasOwn(settings, key) && settings[key]?.scope) || 'store'
 }
 
-/** The values of a plugin's own settings, in the order of its manifest. */
-function settingsIn(id: string, values: unknown): PlainObject {
+/** Drops values that the manifest doesn't declare, and sorts the others in its order. */
+function declaredSettings(id: string, values: unknown): PlainObject {
   if (!isPlainObject(values)) return {}
   const keys = Object.keys(findLoadedPlugin(id)?.manifest.settings ?? {}).filter((key) => hasOwn(values, key))
   return Object.fromEntries(keys.map((key) => [key, values[key]]))
 }
 
 function storeValues(state: Rows, id: string, storeId: string | null): PlainObject {
-  const values = settingsIn(id, storeRow(storedEntry(state, id), storeId)?.config)
+  const values = declaredSettings(id, storeRow(storedEntry(state, id), storeId)?.config)
   return Object.fromEntries(Object.entries(values).filter(([key]) => settingScope(id, key) !== 'shop'))
 }
 
-/** The settings that a store changed for itself. */
+/** Keys of the settings that a store has changed for itself. */
 export function pluginStoreOverrides(state: Rows, id: string, storeId: string | null = null): string[] {
   return Object.keys(storeValues(state, id, storeId))
 }
 
-/**
- * A plugin's settings as they hold in a store, or in common: the store's value, the common one, the default. They have
- * the names and the types that its manifest gives them.
- */
+/** Resolves each setting of the manifest: the store's value, else the shop's, else the default. */
 export function pluginConfig<Specs extends SettingSpecs>(
   state: Rows,
   { id, settings }: { id: string; settings?: Specs },
   storeId: string | null = null,
 ): SettingValues<Specs> {
   const defaults = Object.fromEntries(Object.entries(settings ?? {}).map(([key, spec]) => [key, spec.default]))
-  const stored = { ...settingsIn(id, storedEntry(state, id)?.config), ...storeValues(state, id, storeId) }
+  const stored = { ...declaredSettings(id, storedEntry(state, id)?.config), ...storeValues(state, id, storeId) }
   return { ...defaults, ...stored } as SettingValues<Specs>
 }
 
@@ -113,14 +110,14 @@ function configValue(spec: SettingSpec, value: unknown, path: string): unknown {
   }
 }
 
-/** Stores whose row says nothing are left out, and so is a list without any. */
+/** Drops empty rows, and the whole member if none is left. */
 function rewriteStores(entry: PluginSettings, stores: Record<string, PluginStoreRow>): void {
   const rows = Object.entries(stores).filter(([, row]) => Object.keys(row).length)
   if (rows.length) entry.stores = Object.fromEntries(rows)
   else delete entry.stores
 }
 
-/** Every store follows the shop's switch again, and keeps the settings of its own. */
+/** Removes the switches of single stores, so that all follow the shop's again, and keeps their settings. */
 function keepStoreConfigs(entry: PluginSettings): void {
   const ids = Object.keys(entry.stores ?? {})
   rewriteStores(entry, Object.fromEntries(ids.map((id) => [id, storeConfigOf(storeRow(entry, id))])))
@@ -131,16 +128,21 @@ function setStore(entry: PluginSettings, storeId: string, enabled: boolean): voi
   rewriteStores(entry, { ...entry.stores, [storeId]: row })
 }
 
-/** The entry as it is stored. The stores' own settings were judged when written, so only their switches are here. */
+/**
+ * Normalizes an entry for storage. The stores' own settings were validated when written, so only their switches are
+ * checked here.
+ */
 function normalizeEntry(id: string, entry: PluginSettings): PluginSettings {
   const rows = Object.keys(entry.stores ?? {}).map((storeId) => [storeId, storeRow(entry, storeId)] as const)
-  const switches = rows.map(([storeId, row]) => [storeId, switchOf(row)] as const).filter(([, row]) => 'enabled' in row)
+  const switches = rows
+    .map(([storeId, row]) => [storeId, storeSwitch(row)] as const)
+    .filter(([, row]) => 'enabled' in row)
   const { stores: _stores, ...rest } = entry
-  const judged = { ...rest, ...(switches.length && { stores: Object.fromEntries(switches) }) }
-  const normal = normalizePluginSettings({ [id]: judged })[id] ?? entry
+  const checkedPart = { ...rest, ...(switches.length && { stores: Object.fromEntries(switches) }) }
+  const normal = normalizePluginSettings({ [id]: checkedPart })[id] ?? entry
   rewriteStores(
     normal,
-    Object.fromEntries(rows.map(([key, row]) => [key, { ...switchOf(row), ...storeConfigOf(row) }])),
+    Object.fromEntries(rows.map(([key, row]) => [key, { ...storeSwitch(row), ...storeConfigOf(row) }])),
   )
   return normal
 }
@@ -154,8 +156,8 @@ interface Change {
 
 function migrate({ state, plugin, entry }: Change): void {
   const { dataVersion } = plugin.manifest
-  const from = Number.isInteger(entry.dataVersion) ? (entry.dataVersion as number) : dataVersion
-  if (from < dataVersion) plugin.engine.migrate?.(state, from)
+  const fromVersion = Number.isInteger(entry.dataVersion) ? (entry.dataVersion as number) : dataVersion
+  if (fromVersion < dataVersion) plugin.engine.migrate?.(state, fromVersion)
   entry.dataVersion = dataVersion
 }
 
@@ -166,27 +168,27 @@ function enable(change: Change): void {
   if (storeId === null) {
     keepStoreConfigs(entry)
   } else {
-    // The first store to be turned on is the only one: the others are switched off by name.
-    const others = entry.enabled ? [] : state.stores.filter(({ id }) => id !== storeId)
-    for (const { id } of others) if (!('enabled' in switchOf(storeRow(entry, id)))) setStore(entry, id, false)
+    // If the plugin was off in the whole shop, the other stores stay off: each gets a switch of its own.
+    const otherStores = entry.enabled ? [] : state.stores.filter(({ id }) => id !== storeId)
+    for (const { id } of otherStores) if (!('enabled' in storeSwitch(storeRow(entry, id)))) setStore(entry, id, false)
     setStore(entry, storeId, true)
   }
   entry.enabled = true
   migrate(change)
 }
 
-/** The plugins that would lose one they need. */
+/** Active plugins that require this one. */
 function dependents(state: State, pluginId: string, storeId: string | null): string[] {
-  const places = storeId === null ? [null, ...state.stores.map((store) => store.id)] : [storeId]
+  const scopes = storeId === null ? [null, ...state.stores.map((store) => store.id)] : [storeId]
   return loadedPlugins()
     .filter(({ id, manifest }) => id !== pluginId && hasOwn(manifest.requires ?? {}, pluginId))
-    .filter(({ id }) => places.some((place) => pluginActive(state, id, place)))
+    .filter(({ id }) => scopes.some((scope) => pluginActive(state, id, scope)))
     .map(({ id }) => id)
 }
 
 function disable({ state, plugin, entry, storeId }: Change): void {
-  const using = dependents(state, plugin.id, storeId)
-  if (using.length) fail('PLUGIN_REQUIRED_BY', `${using.join(', ')} still uses ${plugin.id}`)
+  const dependentIds = dependents(state, plugin.id, storeId)
+  if (dependentIds.length) fail('PLUGIN_REQUIRED_BY', `${dependentIds.join(', ')} still uses ${plugin.id}`)
   if (storeId === null) {
     entry.enabled = false
     keepStoreConfigs(entry)
@@ -195,7 +197,7 @@ function disable({ state, plugin, entry, storeId }: Change): void {
   }
 }
 
-/** The values that hold after a change: null takes one back, any other is judged by its kind. */
+/** Applies changed settings to the current ones. Null removes a value; others are validated. */
 function changedConfig({ plugin, storeId }: Change, current: PlainObject, input: unknown): PlainObject {
   const values = { ...current }
   const settings = plugin.manifest.settings ?? {}
@@ -222,10 +224,10 @@ function configure(change: Change, input: unknown): void {
   }
   const row = storeRow(entry, storeId)
   const config = input === null ? {} : changedConfig(change, storeConfigOf(row).config ?? {}, input)
-  rewriteStores(entry, { ...entry.stores, [storeId]: { ...switchOf(row), ...storeConfigOf({ config }) } })
+  rewriteStores(entry, { ...entry.stores, [storeId]: { ...storeSwitch(row), ...storeConfigOf({ config }) } })
 }
 
-const storeOf = (state: State, value: unknown): string | null =>
+const parseStoreId = (state: State, value: unknown): string | null =>
   value === undefined || value === null ? null : storeNamed(state, value).id
 
 /** Rewrites the entry of one plugin only. */
@@ -234,20 +236,20 @@ function rewriteEntry(state: State, data: PlainObject, change: (change: Change) 
   const plugin = findLoadedPlugin(id) ?? fail('UNKNOWN_PLUGIN', `No plugin ${id} in this version`)
   const stored = storedEntry(state, id)
   const entry = stored ? clone(stored) : { enabled: plugin.manifest.enabledByDefault === true }
-  change({ state, plugin, entry, storeId: storeOf(state, data.storeId) })
+  change({ state, plugin, entry, storeId: parseStoreId(state, data.storeId) })
   state.settings.plugins = { ...state.settings.plugins, [id]: normalizeEntry(id, entry) }
 }
 
-const byOwner = { needs: null, only: 'owner', shops: anyShop } as const
+const ownerOnly = { needs: null, only: 'owner', shops: anyShop } as const
 
 interface PluginSwitch {
   id: string
-  /** In all of them, where no store is named. */
+  /** If omitted, all stores. */
   storeId?: string | null
 }
 
 interface PluginSetup extends PluginSwitch {
-  /** Null gives a store back what all have in common. */
+  /** Null resets a store to the shop's settings. */
   config: PlainObject | null
 }
 
@@ -255,20 +257,20 @@ export const PLUGIN_COMMANDS = {
   'plugins.enable': {
     run: (state, { data }: Command<PluginSwitch>) =>
       rewriteEntry(state, allowKeys(data, ['id', 'storeId'], 'data'), enable),
-    ...byOwner,
+    ...ownerOnly,
   },
   'plugins.disable': {
     run: (state, { data }: Command<PluginSwitch>) =>
       rewriteEntry(state, allowKeys(data, ['id', 'storeId'], 'data'), disable),
-    ...byOwner,
+    ...ownerOnly,
   },
   'plugins.configure': {
     run: (state, { data }: Command<PluginSetup>) =>
       rewriteEntry(state, allowKeys(data, ['id', 'storeId', 'config'], 'data'), (change) =>
         configure(change, data.config),
       ),
-    ...byOwner,
-    // What all stores have in common names none of them.
+    ...ownerOnly,
+    // Settings of the whole shop name no store.
     refuses: (sending) => (sending.base === 'owner' && sending.data.storeId != null ? fromOtherShop(sending) : null),
   },
 } satisfies CommandTable

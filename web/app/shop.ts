@@ -107,7 +107,7 @@ export function createShop(core: Core, { access, language, screens, act }: ShopD
       void access.revokeStaleGrants().then(() => drawAfterTyping())
       access.renewGrants().catch(console.error)
     },
-    queued: (command: ClientCommand) => till.production.after(command),
+    queued: (command: ClientCommand) => till.production.handleCommand(command),
   }
 }
 

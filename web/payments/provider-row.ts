@@ -26,7 +26,7 @@ import type { Screen } from '../client/screen.ts'
 import { type SyncingClient, syncBriefly } from '../client/sync-briefly.ts'
 import { bookedText } from '../device/refused/similar-slip-texts.ts'
 import { t } from '../i18n.ts'
-import type { PspTold } from '../plugins/psp/qris.ts'
+import type { PspCallbacks } from '../plugins/psp/qris.ts'
 import type { FollowedPayment, PaymentCallbacks, PaySheet, RequestedPayment } from '../shell/pay-sheet.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
@@ -47,7 +47,7 @@ export interface ProviderDeps {
   psp: {
     /** Preloads the code's screen, in case the network drops. */
     warm(): void
-    pay(body: RequestedPayment, told: PspTold, saved: unknown): Promise<void>
+    pay(body: RequestedPayment, told: PspCallbacks, saved: unknown): Promise<void>
   }
   /** Ids of payments for this table at other tills that the cashier was warned of. */
   knows(): readonly string[]
@@ -97,7 +97,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       if (isOpen(row, session) && !isPaidElsewhere(client, session)) await onPaid()
       else sheet.paint()
     }
-    const onFallback: PspTold['onFallback'] = (other) => {
+    const onFallback: PspCallbacks['onFallback'] = (other) => {
       if (!isOpen(row, session)) return
       client.toast(t('plugin.psp.staticNotice'))
       sheet.useMethod(row, other.id)

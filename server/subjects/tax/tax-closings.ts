@@ -5,7 +5,7 @@ import {
   type FiscalRecap,
   fiscalRecap,
   fiscalStore,
-  isTaxed,
+  hasTaxClass,
 } from '../../../shared/plugins/l10n_id/recap.ts'
 import { PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
 import { fiscalMonth, fiscalTimeZone } from '../../../shared/receipts/fiscal-month.ts'
@@ -45,7 +45,7 @@ function hasOlderOpenMonth({ state, now }: Shop, storeId: string, month: string)
   const oldest = shiftMonth(fiscalMonth(new Date(now()).toISOString(), timeZone), 1 - MONTHS_OFFERED)
   const { from } = monthRange(oldest, timeZone)
   return receiptsBetween(state, from, monthRange(month, timeZone).from).some(
-    (sale) => sale.storeId === storeId && isTaxed(sale),
+    (sale) => sale.storeId === storeId && hasTaxClass(sale),
   )
 }
 

@@ -5,7 +5,7 @@ import {
   ppnCsv,
   sptpdCsv,
 } from '../../../shared/plugins/l10n_id/exports.ts'
-import { highestNumber, numbersOf, receiptGaps } from '../../../shared/plugins/l10n_id/gaps.ts'
+import { highestNumber, numberRuns, receiptGaps } from '../../../shared/plugins/l10n_id/gaps.ts'
 import { assertMonth, fiscalPeriod } from '../../../shared/plugins/l10n_id/months.ts'
 import { ppnRecap } from '../../../shared/plugins/l10n_id/ppn.ts'
 import { type FiscalRecap, fiscalDaily, fiscalRecap, fiscalStore } from '../../../shared/plugins/l10n_id/recap.ts'
@@ -113,7 +113,7 @@ export function createTaxFigures(shop: Shop, chain: ReturnType<typeof createTaxC
       .filter((row) => row.storeId === storeId)
       .map((row) => ({ ...row, accepted: accepted.has(row.commandId) }))
     // Reads the history once, in steps between other requests.
-    await runInSteps(numbersOf(state.sales))
+    await runInSteps(numberRuns(state.sales))
     const highest = highestNumber({ sales: state.sales, rejections })
     if (highest > state.sales.length + MAX_GAPS) refuse(422, 'FISCAL_EXPORT_RANGE', 'Too many numbers are missing')
     const inRange = (at: string) => {

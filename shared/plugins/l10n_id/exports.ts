@@ -13,23 +13,23 @@ import {
   type FiscalRecap,
   fiscalStore,
   receiptClasses,
-  whole,
+  wholeOrZero,
 } from './recap.ts'
 
-/** The files that a shop hands to its tax offices. Their columns never change: other programs read them. */
+/** Files for the tax offices. Their columns must never change, since other programs read them. */
 
 type Cell = string | number | null | undefined
 
-const WHOLE = /^-?\d+$/
+const INTEGER = /^-?\d+$/
 
 /**
- * The tax office fixes this form, so that what a spreadsheet might take for a formula is only quoted, never changed as in
- * the other exports.
+ * The tax office prescribes this format. Texts that a spreadsheet might take for a formula are only quoted, and not
+ * changed as in other exports.
  */
 function cellText(value: Cell): string {
   const text = String(value ?? '')
-  const quoted = /[",;\r\n]/.test(text) || (/^[=+\-@\t]/.test(text) && !WHOLE.test(text))
-  return quoted ? `"${text.replaceAll('"', '""')}"` : text
+  const mustQuote = /[",;\r\n]/.test(text) || (/^[=+\-@\t]/.test(text) && !INTEGER.test(text))
+  return mustQuote ? `"${text.replaceAll('"', '""')}"` : text
 }
 
 export function toCsv(header: readonly string[], rows: ReadonlyArray<readonly Cell[]>): string {
@@ -38,7 +38,7 @@ export function toCsv(header: readonly string[], rows: ReadonlyArray<readonly Ce
 
 type ClassBases = Record<`base_${FiscalClass}`, number>
 
-/** Key, header and what it holds. */
+/** Key, header and description. */
 export const FISCAL_CSV_COLUMNS: ReadonlyArray<readonly [keyof FiscalTransaction, string, string]> = [
   ['npwpd', 'NPWPD', 'Regional taxpayer number (store.taxRegistration.npwpd)'],
   ['nitku', 'NITKU', 'Business place number (store.taxRegistration.nitku)'],
@@ -68,10 +68,10 @@ export const FISCAL_CSV_COLUMNS: ReadonlyArray<readonly [keyof FiscalTransaction
   ['operator', 'Operator', 'Staff id (empty for an auditor)'],
 ]
 
-const numberOf = (sale: ReceiptRow | undefined): string | undefined =>
+const receiptNumber = (sale: ReceiptRow | undefined): string | undefined =>
   sale && ((sale as { number?: string }).number || sale.id)
 
-/** One row for each receipt of a period. Whoever reads for the tax office learns no names. */
+/** Lists each receipt of a period in one row. With `redact`, the tax office sees no names of staff. */
 export function fiscalTransactions(
   state: State,
   scope: { storeId: string; from: string; to: string; redact?: boolean },
@@ -79,7 +79,7 @@ export function fiscalTransactions(
   const { npwpd = '', nitku = '' } = fiscalStore(state, scope.storeId).taxRegistration ?? {}
   const voided = voidedSaleIds(state)
   return documentsBetween(state, scope).map(({ sale, kind, sign, local }) => {
-    const signed = (value: unknown) => sign * whole(value) || 0
+    const signed = (value: unknown) => sign * wholeOrZero(value) || 0
     const classes = receiptClasses(state, sale)
     const sums = zeroSums(AMOUNTS)
     for (const amounts of classes.values()) addSums(sums, amounts, sign)
@@ -89,10 +89,10 @@ export function fiscalTransactions(
       npwpd,
       nitku,
       storeId: scope.storeId,
-      number: numberOf(sale) ?? '',
+      number: receiptNumber(sale) ?? '',
       saleId: sale.id,
       type: kind,
-      originalNumber: original && (numberOf(rowById(state.sales, original)) ?? original),
+      originalNumber: original && (receiptNumber(rowById(state.sales, original)) ?? original),
       deviceId: sale.deviceId ?? '',
       at: sale.at,
       date: local.date,
@@ -124,8 +124,8 @@ export function fiscalCsv(rows: readonly FiscalTransaction[]): string {
   )
 }
 
-/** A figure of the return; paper names it by its key. */
-const row = <const Key extends string>(
+/** A figure of the tax return. Its printed label depends on the key. */
+const figureRow = <const Key extends string>(
   key: Key,
   label: string,
   value: number,
@@ -134,26 +134,30 @@ const row = <const Key extends string>(
 
 type Recap = Pick<FiscalRecap, 'classes' | 'totals' | 'refunds' | 'voids' | 'regularisation' | 'declared' | 'previous'>
 
-/** The figures of the monthly return, as its form asks for them. Screen, paper and file all show these. */
+/** The figures of the monthly return, in the order of its form. Screen, paper and file all use them. */
 export function sptpdRows(recap: Recap) {
   const { classes, totals, refunds, voids, regularisation, declared, previous } = recap
   return [
     ...classes.flatMap(({ taxClass, base, pbjt }) => [
-      row('classBase', `DPP ${taxClass} / Base ${taxClass}`, base, { taxClass }),
-      row('classPbjt', `PBJT ${taxClass}`, pbjt, { taxClass }),
+      figureRow('classBase', `DPP ${taxClass} / Base ${taxClass}`, base, { taxClass }),
+      figureRow('classPbjt', `PBJT ${taxClass}`, pbjt, { taxClass }),
     ]),
-    row('service', 'Service charge (dalam DPP / in base)', totals.service),
-    row('nonTaxable', 'Penjualan tanpa PBJT / Sales without PBJT', totals.nonTaxableBase),
-    row('refunds', 'Retur / Refunds', 0 - refunds.base),
-    row('voids', 'Pembatalan / Voids', voids.total),
-    row('regularisationBase', 'Koreksi bulan lalu / Regularisation base', regularisation.totals.base),
-    row('regularisationPbjt', 'Koreksi bulan lalu / Regularisation PBJT', regularisation.totals.pbjt),
-    row('declaredBase', 'DPP dilaporkan / Declared base', declared.base),
-    row('declaredPbjt', 'PBJT dilaporkan / Declared PBJT', declared.pbjt),
+    figureRow('service', 'Service charge (dalam DPP / in base)', totals.service),
+    figureRow('nonTaxable', 'Penjualan tanpa PBJT / Sales without PBJT', totals.nonTaxableBase),
+    figureRow('refunds', 'Retur / Refunds', 0 - refunds.base),
+    figureRow('voids', 'Pembatalan / Voids', voids.total),
+    figureRow('regularisationBase', 'Koreksi bulan lalu / Regularisation base', regularisation.totals.base),
+    figureRow('regularisationPbjt', 'Koreksi bulan lalu / Regularisation PBJT', regularisation.totals.pbjt),
+    figureRow('declaredBase', 'DPP dilaporkan / Declared base', declared.base),
+    figureRow('declaredPbjt', 'PBJT dilaporkan / Declared PBJT', declared.pbjt),
     ...(previous
       ? [
-          row('changeBase', `Selisih ${previous.month} / Change base`, previous.change.base, { month: previous.month }),
-          row('changePbjt', `Selisih ${previous.month} / Change PBJT`, previous.change.pbjt, { month: previous.month }),
+          figureRow('changeBase', `Selisih ${previous.month} / Change base`, previous.change.base, {
+            month: previous.month,
+          }),
+          figureRow('changePbjt', `Selisih ${previous.month} / Change PBJT`, previous.change.pbjt, {
+            month: previous.month,
+          }),
         ]
       : []),
   ]
@@ -192,7 +196,7 @@ export function ppnTable({ rates }: Pick<PpnRecap, 'rates'>) {
 }
 
 export function ppnCsv(recap: PpnRecap): string {
-  const heading = (label: string, value: string): Cell[] => [label, value, '', '', '', '', '', '']
+  const headerRow = (label: string, value: string): Cell[] => [label, value, '', '', '', '', '', '']
   const { documents, dpp, dppNilaiLain, ppn, refundsPpn } = recap.totals
   return toCsv(
     [
@@ -206,9 +210,9 @@ export function ppnCsv(recap: PpnRecap): string {
       'Retur PPN / Refund PPN',
     ],
     [
-      heading('NPWP', recap.npwp),
-      heading('Outlet / Store', recap.storeName),
-      heading('Masa pajak / Tax period', recap.month),
+      headerRow('NPWP', recap.npwp),
+      headerRow('Outlet / Store', recap.storeName),
+      headerRow('Masa pajak / Tax period', recap.month),
       ...ppnTable(recap).map((row) => [
         ...[`${row.rate}%`, row.documents, row.dpp, row.dppNilaiLain, row.ppn],
         ...[row.refundDocuments, row.refundsDpp, row.refundsPpn],

@@ -3,7 +3,7 @@ import { fail } from '../../core/errors.ts'
 import { DAY_MS } from '../../core/time.ts'
 import { fiscalMonth } from '../../receipts/fiscal-month.ts'
 
-/** Calendar months, as the tax office counts them: whatever the hour at which a business day begins. */
+/** Calendar months, as the tax office counts them. They ignore the hour at which business days begin. */
 
 export const FISCAL_MONTH = /^\d{4}-(0[1-9]|1[0-2])$/
 export const FISCAL_DAY = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/
@@ -18,16 +18,16 @@ export function assertMonth(value: unknown, path = 'month'): string {
 /** December 9999: a later month has no name of its own. */
 const LAST_MONTH = 9999 * 12 + 11
 
-/** The month so many months later, or earlier. */
+/** A negative count goes back. */
 export function shiftMonth(month: string, count: number): string {
   const [year = 0, number = 0] = month.split('-').map(Number)
-  const all = Math.min(year * 12 + number - 1 + count, LAST_MONTH)
-  return `${String(Math.floor(all / 12)).padStart(4, '0')}-${String((((all % 12) + 12) % 12) + 1).padStart(2, '0')}`
+  const monthIndex = Math.min(year * 12 + number - 1 + count, LAST_MONTH)
+  return `${String(Math.floor(monthIndex / 12)).padStart(4, '0')}-${String((((monthIndex % 12) + 12) % 12) + 1).padStart(2, '0')}`
 }
 export const nextMonth = (month: string): string => shiftMonth(month, 1)
 export const previousMonth = (month: string): string => shiftMonth(month, -1)
 
-/** The instant at which a day begins where the clock is that of a zone. */
+/** The instant at which a day begins in a time zone. */
 export const zonedStart = (day: string, timeZone: string): string =>
   new Date(zonedTime(day, '00:00', timeZone)).toISOString()
 
@@ -40,7 +40,7 @@ export function monthEnded(month: string, now: number, timeZone: string): boolea
   return fiscalMonth(new Date(now).toISOString(), timeZone) > month
 }
 
-/** Both days are part of it. */
+/** Includes both days. */
 interface FiscalPeriod {
   from: string
   to: string
@@ -56,10 +56,10 @@ function assertDay(value: unknown, name: string): string {
   return fail('INVALID_FILTER', `${name} must be a calendar date YYYY-MM-DD`)
 }
 
-/** The days that an export is asked for, by a month or by its ends. */
-export function fiscalPeriod(asked: { month?: unknown; from?: unknown; to?: unknown }): FiscalPeriod {
-  if (asked.month) return monthDays(assertMonth(asked.month))
-  const [from, to] = [assertDay(asked.from, 'from'), assertDay(asked.to, 'to')]
+/** Parses the period of an export, given as a month or as its first and last day. */
+export function fiscalPeriod(query: { month?: unknown; from?: unknown; to?: unknown }): FiscalPeriod {
+  if (query.month) return monthDays(assertMonth(query.month))
+  const [from, to] = [assertDay(query.from, 'from'), assertDay(query.to, 'to')]
   if (from > to) fail('INVALID_FILTER', 'The period ends before it starts')
   if ((Date.parse(to) - Date.parse(from)) / DAY_MS >= FISCAL_MAX_DAYS) {
     fail('FISCAL_EXPORT_RANGE', `A fiscal export covers at most ${FISCAL_MAX_DAYS} days`)

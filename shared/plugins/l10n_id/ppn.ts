@@ -5,13 +5,13 @@ import { receiptsBetween } from '../../receipts/scope.ts'
 import type { TaxDetail } from '../../sale/rows.ts'
 import type { State } from '../../state/model.ts'
 import { assertMonth, monthRange } from './months.ts'
-import { type Closure, declaredElsewhere, fiscalDocuments, fiscalStore, whole } from './recap.ts'
-import { config, isRegistered, ppnRows } from './rules.ts'
+import { type Closure, declaredElsewhere, fiscalDocuments, fiscalStore, wholeOrZero } from './recap.ts'
+import { config, isVatRegistered, ppnRows } from './rules.ts'
 
 /** The VAT of a month, for a shop that is registered for it. Each receipt counts in its own month. */
 
-const OF_FLOW = ['documents', 'dpp', 'ppn'] as const
-type PpnFlow = Sums<typeof OF_FLOW>
+const FLOW_KEYS = ['documents', 'dpp', 'ppn'] as const
+type PpnFlow = Sums<typeof FLOW_KEYS>
 
 interface TaxedLine {
   taxable?: number
@@ -24,7 +24,7 @@ function receiptRates(state: State, storeId: string, lines: readonly TaxedLine[]
   for (const line of lines) {
     for (const { rate, included, amount } of ppnRows(state, { storeId, lines: [line] })) {
       const flow = getOrCreate(rates, rate, () => ({ documents: 1, dpp: 0, ppn: 0 }))
-      flow.dpp += whole(line.taxable) - (included ? amount : 0)
+      flow.dpp += wholeOrZero(line.taxable) - (included ? amount : 0)
       flow.ppn += amount
     }
   }
@@ -40,19 +40,19 @@ function rateRow(rate: number, sales: PpnFlow, refunds: PpnFlow) {
     documents: sales.documents + refunds.documents,
     dpp,
     ppn: sales.ppn - refunds.ppn,
-    /** The other base that the law sets for the rate of 12%. */
+    /** The reduced tax base (11/12) that the law sets for the rate of 12%. */
     dppNilaiLain: rate === 12 ? roundMoney((dpp * 11) / 12) : 0,
   }
 }
 
 export function ppnRecap(
   state: State,
-  { storeId, month: asked, closures = [] }: { storeId: string; month: string; closures?: readonly Closure[] },
+  { storeId, month: requestedMonth, closures = [] }: { storeId: string; month: string; closures?: readonly Closure[] },
 ) {
-  const month = assertMonth(asked)
+  const month = assertMonth(requestedMonth)
   const store = fiscalStore(state, storeId)
   const { npwp } = config(state, storeId)
-  if (!isRegistered(state, storeId)) return null
+  if (!isVatRegistered(state, storeId)) return null
   const timeZone = fiscalTimeZone(state, storeId)
   const range = monthRange(month, timeZone)
   const rates = new Map<number, { sales: PpnFlow; refunds: PpnFlow }>()
@@ -61,16 +61,14 @@ export function ppnRecap(
   const declared = declaredElsewhere(closures, month)
   for (const { sale, sign, local, counted } of fiscalDocuments(state, receipts, { storeId, declared })) {
     if (!counted || local.month !== month) continue
-    const found = receiptRates(state, storeId, sale.lines ?? [])
-    if (found.size) documents += 1
-    for (const [rate, flow] of found) {
-      const flows = getOrCreate(rates, rate, () => ({ sales: zeroSums(OF_FLOW), refunds: zeroSums(OF_FLOW) }))
+    const receiptFlows = receiptRates(state, storeId, sale.lines ?? [])
+    if (receiptFlows.size) documents += 1
+    for (const [rate, flow] of receiptFlows) {
+      const flows = getOrCreate(rates, rate, () => ({ sales: zeroSums(FLOW_KEYS), refunds: zeroSums(FLOW_KEYS) }))
       addSums(sign > 0 ? flows.sales : flows.refunds, flow)
     }
   }
-  const rows = [...rates]
-    .sort(([one], [other]) => one - other)
-    .map(([rate, { sales, refunds }]) => rateRow(rate, sales, refunds))
+  const rows = [...rates].sort(([a], [b]) => a - b).map(([rate, { sales, refunds }]) => rateRow(rate, sales, refunds))
   return {
     storeId,
     storeName: store.name || storeId,

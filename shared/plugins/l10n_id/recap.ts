@@ -18,8 +18,9 @@ import type { State } from '../../state/model.ts'
 import { assertMonth, monthRange, nextMonth, previousMonth, zonedStart } from './months.ts'
 
 /**
- * What a store owes its region for a month. Each figure is read from the receipts as they were priced; none is worked out
- * again. A month that was closed stays as it was declared: what comes late counts in the first month that is still open.
+ * The regional tax that a store owes for a month. All figures are read from the receipts as they were priced, and never
+ * computed again. A closed month stays as it was declared: receipts that arrive later count in the first month that is
+ * still open.
  */
 
 export const FISCAL_CLASSES = [...TAX_CLASSES, 'unclassified'] as const
@@ -28,8 +29,8 @@ export type FiscalClass = (typeof FISCAL_CLASSES)[number]
 export const AMOUNTS = ['net', 'service', 'base', 'pbjt', 'otherTax', 'total'] as const
 type ClassAmounts = Sums<typeof AMOUNTS>
 
-/** A figure that is no whole number counts for nothing. */
-export const whole = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
+/** Returns 0 for anything but a whole number. */
+export const wholeOrZero = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
 
 type ReceiptLine = SaleLine | RefundLine
 
@@ -38,27 +39,27 @@ const refundedSale = (state: State, sale: ReceiptRow): ReceiptRow | undefined =>
 
 function refundedLine(original: ReceiptRow | undefined, line: ReceiptLine): ReceiptLine | undefined {
   if (!original || !('lineId' in line)) return undefined
-  return (original.lines as readonly ReceiptLine[]).find((sold) => String(sold.id) === String(line.lineId))
+  return (original.lines as readonly ReceiptLine[]).find((soldLine) => String(soldLine.id) === String(line.lineId))
 }
 
-/** The class that a line was sold under; older lines are classed as the catalogue has them today. */
+/** The class that a line was sold under. Older lines have none, and get the current one of their item. */
 export function lineFiscalClass(state: State, line: ReceiptLine, refunded?: ReceiptLine): FiscalClass {
-  const frozen = [line.taxClass, refunded?.taxClass].find((taxClass) =>
+  const storedClass = [line.taxClass, refunded?.taxClass].find((taxClass) =>
     FISCAL_CLASSES.includes(taxClass as FiscalClass),
   )
-  return frozen ?? lineTaxClass(state, { ...line, taxDetails: line.taxDetails ?? [] })
+  return storedClass ?? lineTaxClass(state, { ...line, taxDetails: line.taxDetails ?? [] })
 }
 
-/** The amounts of a receipt by class, none with a sign. */
+/** Amounts of a receipt by class. Those of refunds are positive too. */
 export function receiptClasses(state: State, sale: ReceiptRow): Map<FiscalClass, ClassAmounts> {
   const original = refundedSale(state, sale)
   const priced = (original ?? sale) as { serviceInTaxBase?: false }
   const classes = new Map<FiscalClass, ClassAmounts>()
   for (const line of (sale.lines ?? []) as readonly ReceiptLine[]) {
     const taxClass = lineFiscalClass(state, line, refundedLine(original, line))
-    const [total, tax, service] = [whole(line.total), whole(line.tax), whole(line.serviceCharge)]
+    const [total, tax, service] = [wholeOrZero(line.total), wholeOrZero(line.tax), wholeOrZero(line.serviceCharge)]
     let pbjt = 0
-    for (const detail of line.taxDetails ?? []) if (isOrderTax(detail)) pbjt += whole(detail.amount)
+    for (const detail of line.taxDetails ?? []) if (isOrderTax(detail)) pbjt += wholeOrZero(detail.amount)
     const net = total - tax - service
     const base = priced.serviceInTaxBase === false ? net : net + service
     const amounts = getOrCreate(classes, taxClass, () => zeroSums(AMOUNTS))
@@ -72,7 +73,7 @@ interface FiscalDocument {
   kind: 'SALE' | 'REFUND' | 'VOID'
   sign: 1 | -1
   local: LocalParts
-  /** Whether it is part of the figures: a sale and its void cancel each other out, unless the sale was declared. */
+  /** Part of the figures. A sale and its void are both left out, unless the sale was already declared. */
   counted: boolean
 }
 
@@ -83,7 +84,7 @@ interface DocumentScope {
   declared?: ReadonlySet<string>
 }
 
-/** What some receipts are for the tax office. One without a time is refused where its day is asked for. */
+/** Converts receipts of a store to the documents that its tax return is made of. Throws if one has no valid time. */
 export function fiscalDocuments(
   state: State,
   receipts: Iterable<ReceiptRow>,
@@ -111,12 +112,11 @@ interface ClassRow extends ClassAmounts {
   documents: number
 }
 
-const noFlow = () => ({ count: 0, ...zeroSums(AMOUNTS) })
+const emptyFlow = () => ({ count: 0, ...zeroSums(AMOUNTS) })
 
-/** Sums up some documents. */
 export function summarise(state: State, documents: readonly FiscalDocument[]) {
   const classes = new Map<FiscalClass, ClassRow>()
-  const [sales, refunds] = [noFlow(), noFlow()]
+  const [sales, refunds] = [emptyFlow(), emptyFlow()]
   const voids = { count: 0, total: 0 }
   const totals = zeroSums(AMOUNTS)
   let nonTaxableBase = 0
@@ -124,7 +124,7 @@ export function summarise(state: State, documents: readonly FiscalDocument[]) {
     if (!counted) {
       if (kind !== 'VOID') continue
       voids.count += 1
-      voids.total += whole(sale.total)
+      voids.total += wholeOrZero(sale.total)
       continue
     }
     const flow = sign > 0 ? sales : refunds
@@ -147,7 +147,7 @@ export function summarise(state: State, documents: readonly FiscalDocument[]) {
   }
 }
 
-/** A month that was closed, with what it declared. */
+/** A closed month, with the figures that were declared. */
 export interface Closure {
   month: string
   saleIds: readonly string[]
@@ -164,72 +164,73 @@ export function declaredElsewhere(closures: readonly Closure[], month: string): 
   return new Set(closures.flatMap((closure) => (closure.month === month ? [] : closure.saleIds)))
 }
 
-/** Whether a receipt was written while the shop declared its taxes here. */
-export const isTaxed = (sale: ReceiptRow): boolean =>
+/** Only receipts that were written since the shop declares its taxes here have classes. */
+export const hasTaxClass = (sale: ReceiptRow): boolean =>
   (sale.lines as readonly ReceiptLine[] | undefined)?.some((line) => line.taxClass) === true
 
-/** The documents that a month declares: its own, and those that came too late for theirs. */
-function takenDocuments(
+/** Documents that a month declares: its own, and those of closed months that arrived late. */
+function monthDocuments(
   state: State,
   { storeId, month, closures }: { storeId: string; month: string; closures: readonly Closure[] },
 ): FiscalDocument[] {
   const declared = declaredElsewhere(closures, month)
   const closed = new Set(closures.map((closure) => closure.month))
-  const own = closures.find((closure) => closure.month === month)
+  const ownClosure = closures.find((closure) => closure.month === month)
   const timeZone = fiscalTimeZone(state, storeId)
-  const since = (first: string) =>
-    receiptsBetween(state, monthRange(first, timeZone).from, monthRange(month, timeZone).to)
-  // Each closing took all that had come by then.
-  const covered = Math.max(0, ...closures.map(({ seq = 0 }) => seq))
-  const sinceClosing = covered ? state.sales.slice(covered) : []
-  const receipts = own
-    ? own.saleIds.flatMap((id) => rowById(state.sales, id) ?? [])
-    : covered
-      ? [...since(month), ...sinceClosing]
-      : since([month, ...closed].sort()[0] ?? month)
+  const receiptsSince = (firstMonth: string) =>
+    receiptsBetween(state, monthRange(firstMonth, timeZone).from, monthRange(month, timeZone).to)
+  // Each closing covered all receipts that had arrived by then.
+  const coveredCount = Math.max(0, ...closures.map(({ seq = 0 }) => seq))
+  const sinceClosing = coveredCount ? state.sales.slice(coveredCount) : []
+  const receipts = ownClosure
+    ? ownClosure.saleIds.flatMap((id) => rowById(state.sales, id) ?? [])
+    : coveredCount
+      ? [...receiptsSince(month), ...sinceClosing]
+      : receiptsSince([month, ...closed].sort()[0] ?? month)
   const withVoided = receipts.flatMap((row) =>
     isVoid(row) ? [row, rowById(state.sales, row.originalSaleId) ?? row] : row,
   )
-  const open = inListOrder(state.sales, withVoided).filter(({ id }) => !declared.has(id))
-  // Nobody closes a month before the first that was closed: a receipt that comes of one since is late as well.
-  const first = [...closed].sort()[0] ?? ''
-  const lateIds = new Set(sinceClosing.filter(isTaxed).map(({ id }) => id))
+  const undeclared = inListOrder(state.sales, withVoided).filter(({ id }) => !declared.has(id))
+  // Months before the first closed one are never closed, so a receipt of theirs that arrives later is late as well.
+  const firstClosedMonth = [...closed].sort()[0] ?? ''
+  const lateIds = new Set(sinceClosing.filter(hasTaxClass).map(({ id }) => id))
   const isLate = ({ sale, local }: FiscalDocument) =>
-    closed.has(local.month) || (local.month < first && lateIds.has(sale.id))
-  /** The month in which a receipt of a closed one counts. */
-  const openAfter = (late: string) => {
-    let next = late < first ? first : late
-    while (closed.has(next)) next = nextMonth(next)
-    return next
+    closed.has(local.month) || (local.month < firstClosedMonth && lateIds.has(sale.id))
+  /** The month in which a late receipt counts. */
+  const firstOpenMonth = (lateMonth: string) => {
+    let openMonth = lateMonth < firstClosedMonth ? firstClosedMonth : lateMonth
+    while (closed.has(openMonth)) openMonth = nextMonth(openMonth)
+    return openMonth
   }
-  const documents = fiscalDocuments(state, open, { storeId, declared })
-  const taken = documents.filter(
-    (document) => own || (isLate(document) ? openAfter(document.local.month) : document.local.month) === month,
+  const documents = fiscalDocuments(state, undeclared, { storeId, declared })
+  const declaredHere = documents.filter(
+    (document) =>
+      ownClosure || (isLate(document) ? firstOpenMonth(document.local.month) : document.local.month) === month,
   )
-  // A voided sale goes with its void: it comes back in the month of that one.
-  const voids = new Set(taken.flatMap(({ sale }) => (isVoid(sale) ? sale.originalSaleId : [])))
-  return taken.filter(({ sale, kind, counted }) => counted || kind !== 'SALE' || voids.has(sale.id))
+  // A voided sale is listed in the month of its void.
+  const voids = new Set(declaredHere.flatMap(({ sale }) => (isVoid(sale) ? sale.originalSaleId : [])))
+  return declaredHere.filter(({ sale, kind, counted }) => counted || kind !== 'SALE' || voids.has(sale.id))
 }
 
 /** The figures of a store's monthly return. */
 export function fiscalRecap(
   state: State,
-  { storeId, month: asked, closures = [] }: { storeId: string; month: string; closures?: readonly Closure[] },
+  { storeId, month: requestedMonth, closures = [] }: { storeId: string; month: string; closures?: readonly Closure[] },
 ) {
-  const month = assertMonth(asked)
+  const month = assertMonth(requestedMonth)
   const store = fiscalStore(state, storeId)
   const timeZone = fiscalTimeZone(state, storeId)
-  const taken = takenDocuments(state, { storeId, month, closures })
-  const own = summarise(
+  const documents = monthDocuments(state, { storeId, month, closures })
+  const ownFigures = summarise(
     state,
-    taken.filter(({ local }) => local.month === month),
+    documents.filter(({ local }) => local.month === month),
   )
-  const late = taken.filter(({ local }) => local.month !== month)
-  const carried = summarise(state, late)
-  const totals = { ...own.totals }
-  addSums(totals, carried.totals)
-  const before = closures.find((closure) => closure.month === previousMonth(month))
-  const { base = 0, pbjt = 0 } = before?.totals ?? {}
+  const lateDocuments = documents.filter(({ local }) => local.month !== month)
+  const lateFigures = summarise(state, lateDocuments)
+  const totals = { ...ownFigures.totals }
+  addSums(totals, lateFigures.totals)
+  const previousClosure = closures.find((closure) => closure.month === previousMonth(month))
+  const { base = 0, pbjt = 0 } = previousClosure?.totals ?? {}
   return {
     storeId,
     storeName: store.name || storeId,
@@ -239,19 +240,19 @@ export function fiscalRecap(
     timeZone,
     ...monthRange(month, timeZone),
     currency: state.settings.currency || 'IDR',
-    ...own,
-    /** Receipts of months already closed, which count in this one. */
+    ...ownFigures,
+    /** Late receipts of closed months, which count in this one. */
     regularisation: {
-      months: [...new Set(late.map(({ local }) => local.month))].sort(),
-      documents: late.filter(({ counted }) => counted).length,
-      classes: carried.classes,
-      totals: carried.totals,
+      months: [...new Set(lateDocuments.map(({ local }) => local.month))].sort(),
+      documents: lateDocuments.filter(({ counted }) => counted).length,
+      classes: lateFigures.classes,
+      totals: lateFigures.totals,
     },
     declared: totals,
-    previous: before?.totals
-      ? { month: before.month, base, pbjt, change: { base: totals.base - base, pbjt: totals.pbjt - pbjt } }
+    previous: previousClosure?.totals
+      ? { month: previousClosure.month, base, pbjt, change: { base: totals.base - base, pbjt: totals.pbjt - pbjt } }
       : null,
-    saleIds: taken.map(({ sale }) => sale.id).sort(),
+    saleIds: documents.map(({ sale }) => sale.id).sort(),
   }
 }
 
@@ -267,7 +268,7 @@ export function documentsBetween(state: State, scope: { storeId: string; from: s
 
 export function fiscalDaily(state: State, scope: { storeId: string; from: string; to: string }) {
   return [...groupBy(documentsBetween(state, scope), ({ local }) => local.date)]
-    .sort(([one], [other]) => (one < other ? -1 : 1))
+    .sort(([a], [b]) => (a < b ? -1 : 1))
     .map(([date, documents]) => {
       const { classes, sales, refunds, voids, totals } = summarise(state, documents)
       return { date, classes, sales: sales.count, refunds: refunds.count, voids: voids.count, totals }

@@ -1,6 +1,6 @@
 import { type TextRows, untranslated } from '../../core/texts.ts'
 
-/** What the rules say by themselves. They stand apart from the other texts, which a till gets later than its rules. */
+/** Texts that the rules use. They have a file of their own, since tills load the other texts later than the rules. */
 export const ruleTexts = {
   // On receipts, in Indonesian whatever the language
   'plugin.l10n_id.ppn.invoice': untranslated('Faktur Pajak Sederhana'),

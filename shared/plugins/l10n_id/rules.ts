@@ -20,12 +20,12 @@ import type { PluginLanguage } from '../bundle.ts'
 import { pluginConfig } from '../switches.ts'
 import { manifest } from './manifest.ts'
 import { ruleTexts } from './rule-texts.ts'
-import { firstById, orderTaxesIn, regencyOf, type Scale, scaleOn } from './scales.ts'
+import { findRegency, firstById, orderTaxesIn, type Scale, scaleOn } from './scales.ts'
 
-/** What Indonesian tax changes of prices, receipts and the daily summary. It never switches a tax by itself. */
+/** Applies Indonesian tax rules to prices, receipts and the daily summary. Never turns a tax on or off by itself. */
 
 export const PLUGIN = 'l10n_id'
-/** A receipt strictly above it takes a stamp duty, which is put on outside the till. */
+/** Receipts above this amount need a stamp, which is added outside the till. */
 export const METERAI_THRESHOLD = 5_000_000
 export const METERAI_DUTY = 10_000
 
@@ -33,26 +33,26 @@ type StoreId = string | null | undefined
 
 export const config = (state: State, storeId?: StoreId) => pluginConfig(state, manifest, storeId ?? null)
 
-/** Whether a shop charges VAT and files it. */
-export const isRegistered = (state: State, storeId?: StoreId): boolean =>
+/** Shops that are registered for VAT charge it, and declare it. */
+export const isVatRegistered = (state: State, storeId?: StoreId): boolean =>
   pluginActive(state, PLUGIN, storeId) && config(state, storeId).pkp === true
 
 // ---------- texts ----------
 
-type OwnKey = keyof typeof ruleTexts extends infer Key
+type RuleTextKey = keyof typeof ruleTexts extends infer Key
   ? Key extends `plugin.l10n_id.${infer Name}`
     ? Name
     : never
   : never
 
-/** Receipts are read by the tax office: their mentions are Indonesian, whatever the language of the receipt. */
-const say = (language: PluginLanguage, key: OwnKey, params: Readonly<Record<string, string>> = {}): string =>
+/** Texts on receipts must be Indonesian in every language, since the tax office reads them. */
+const ruleText = (language: PluginLanguage, key: RuleTextKey, params: Readonly<Record<string, string>> = {}): string =>
   fillPlaceholders(ruleTexts[`plugin.l10n_id.${key}`][language], params, language)
 
-const amounts = new Intl.NumberFormat('id-ID', { maximumFractionDigits: 0 })
-const rates = new Intl.NumberFormat('id-ID', { maximumFractionDigits: 2 })
-/** With an ordinary blank, which every printer has. */
-const rupiah = (amount: number) => `Rp ${amounts.format(Math.round(amount))}`
+const amountFormat = new Intl.NumberFormat('id-ID', { maximumFractionDigits: 0 })
+const rateFormat = new Intl.NumberFormat('id-ID', { maximumFractionDigits: 2 })
+/** Uses a plain space, since some printers have no other. */
+const formatRupiah = (amount: number) => `Rp ${amountFormat.format(Math.round(amount))}`
 
 // ---------- the service charge and the tax on it ----------
 
@@ -60,18 +60,20 @@ export function shopScale(state: State, day: string, storeId?: StoreId): Scale |
   return scaleOn(config(state, storeId).regency, day)
 }
 
-/** Prices follow it, and no clock: the same sale costs the same whenever it is worked out again. */
+/**
+ * Prices use the latest scale, and not the current date, so that a sale costs the same whenever it is computed again.
+ */
 export function latestScale(state: State, storeId?: StoreId): Scale | null {
   const { regency } = config(state, storeId)
-  return scaleOn(regency, regencyOf(regency)?.versions.at(-1)?.from ?? '')
+  return scaleOn(regency, findRegency(regency)?.versions.at(-1)?.from ?? '')
 }
 
 export function serviceInBase(state: State, storeId?: StoreId): boolean {
-  const { serviceInBase: chosen } = config(state, storeId)
-  return chosen === 'rule' ? (latestScale(state, storeId)?.serviceInBase ?? true) : chosen !== 'no'
+  const { serviceInBase: choice } = config(state, storeId)
+  return choice === 'rule' ? (latestScale(state, storeId)?.serviceInBase ?? true) : choice !== 'no'
 }
 
-/** Whatever is set up, a region's tax is due on every line of its class. */
+/** A regional tax is due on every line of its class, whatever the order type. */
 export function assertNoOrderTaxExemption(
   state: State,
   store: Pick<Store, 'id'>,
@@ -83,12 +85,12 @@ export function assertNoOrderTaxExemption(
   for (const line of lines) {
     const taxClass =
       line.taxClass ?? itemTaxClass(state, findById(state.items, line.itemId) ?? { categoryId: line.categoryId })
-    const lost = taxes.find(
+    const missingTax = taxes.find(
       (tax) => tax.taxClass === taxClass && !line.taxDetails.some((row) => isOrderTax(row) && row.taxId === tax.id),
     )
-    if (!lost) continue
+    if (!missingTax) continue
     const type = orderType.name || orderType.key || orderType.id
-    const [sold, tax] = [line.name || line.itemId, lost.receiptLabel || lost.name]
+    const [sold, tax] = [line.name || line.itemId, missingTax.receiptLabel || missingTax.name]
     fail(
       'TAX_ORDER_EXEMPTION_FORBIDDEN',
       `order type "${type}" cannot exempt ${sold} from ${tax}: an order tax (PBJT) is never exempted by an order type`,
@@ -114,7 +116,7 @@ function orderCharges(charges: OrderCharges, { state, store, lines, orderType }:
   return { ...charges, serviceCharge, serviceInTaxBase: false }
 }
 
-/** What the choice means for one price, worked out by the rules that price every sale. */
+/** Shows what the setting `serviceInBase` changes for one price, by the usual pricing rules. */
 export function baseExample(state: State, storeId: string, amount = 100_000) {
   const store = findById(state.stores, storeId)
   const tax = firstById(orderTaxesIn(state, storeId))
@@ -129,7 +131,7 @@ export function baseExample(state: State, storeId: string, amount = 100_000) {
     trackStock: false,
     ...(tax.taxClass ? { taxClass: tax.taxClass } : { taxIds: [tax.id] }),
   }
-  const priced = (choice: 'yes' | 'no') => {
+  const priceWith = (choice: 'yes' | 'no') => {
     const entry = { enabled: true, config: { ...config(state), serviceInBase: choice } }
     const settings = { ...state.settings, plugins: { ...state.settings.plugins, [PLUGIN]: entry } }
     const shop = { ...state, settings, items: [...state.items, sample] }
@@ -138,7 +140,7 @@ export function baseExample(state: State, storeId: string, amount = 100_000) {
   }
   try {
     const pricesInclude = store.pricesInclude === 'all' ? 'all' : 'none'
-    return { amount, rate, taxRate: tax.rate, pricesInclude, yes: priced('yes'), no: priced('no') }
+    return { amount, rate, taxRate: tax.rate, pricesInclude, yes: priceWith('yes'), no: priceWith('no') }
   } catch {
     return null
   }
@@ -158,7 +160,7 @@ export function meteraiAtPayment(state: State, storeId: string, total: unknown):
 
 type PpnRow = Pick<TaxDetail, 'taxId' | 'rate' | 'included' | 'amount'>
 
-/** The VAT of a receipt, tax by tax. */
+/** The VAT of a receipt, summed up by tax. */
 export function ppnRows(
   state: State,
   { storeId, lines }: { storeId: string; lines: ReadonlyArray<{ taxDetails?: readonly TaxDetail[] }> },
@@ -188,17 +190,20 @@ export function receiptSections(
   const shopId = storeId ?? sale.storeId
   const sections: PrintedSection[] = []
   if (meteraiRequired(state, sale.total, shopId)) {
-    const line = say('id', 'meterai.receipt', { amount: rupiah(METERAI_DUTY) })
+    const line = ruleText('id', 'meterai.receipt', { amount: formatRupiah(METERAI_DUTY) })
     sections.push({ kind: 'l10n_id.meterai', lines: [line] })
   }
-  const { pkp, npwp: own } = config(state, shopId)
+  const { pkp, npwp: shopNpwp } = config(state, shopId)
   const rows = pkp ? ppnRows(state, { storeId: shopId, lines: sale.lines ?? [] }) : []
   if (rows.length) {
-    const npwp = own || state.settings.taxNumber
-    const taxed = rows.map(({ rate, included, amount }) =>
-      say('id', included ? 'ppn.rowIncluded' : 'ppn.row', { rate: rates.format(rate), amount: rupiah(amount) }),
+    const npwp = shopNpwp || state.settings.taxNumber
+    const taxLines = rows.map(({ rate, included, amount }) =>
+      ruleText('id', included ? 'ppn.rowIncluded' : 'ppn.row', {
+        rate: rateFormat.format(rate),
+        amount: formatRupiah(amount),
+      }),
     )
-    const lines = [say('id', 'ppn.invoice'), ...(npwp ? [say('id', 'ppn.npwp', { npwp })] : []), ...taxed]
+    const lines = [ruleText('id', 'ppn.invoice'), ...(npwp ? [ruleText('id', 'ppn.npwp', { npwp })] : []), ...taxLines]
     sections.push({ kind: 'l10n_id.ppn', lines })
   }
   return sections
@@ -211,21 +216,21 @@ interface ReceiptContext {
   storeId?: StoreId
 }
 
-function printedSections(list: readonly PrintedSection[], { state, source, ...context }: ReceiptContext) {
-  const own = receiptSections(state, source, context)
+function addReceiptSections(list: readonly PrintedSection[], { state, source, ...context }: ReceiptContext) {
+  const ownSections = receiptSections(state, source, context)
   const footer = list.findIndex((section) => section.kind === 'footer')
-  return own.length ? list.toSpliced(footer < 0 ? list.length : footer, 0, ...own) : list
+  return ownSections.length ? list.toSpliced(footer < 0 ? list.length : footer, 0, ...ownSections) : list
 }
 
 // ---------- the daily summary ----------
 
-/** What the month of a day had brought by the end of that day. */
-export function monthTurnover(state: State, storeId: string, day: string, read: typeof report): number {
+/** The turnover from the start of the month to the end of the day. */
+export function monthTurnover(state: State, storeId: string, day: string, createReport: typeof report): number {
   const timeZone = shopTimeZone(state)
   const dayStartsAt = findById(state.stores, storeId)?.dayStartsAt || '00:00'
   const { from } = dayWindow(`${day.slice(0, 7)}-01`, dayStartsAt, timeZone)
   const { to } = dayWindow(day, dayStartsAt, timeZone)
-  return read(state, { storeId, from, to }).totalSales
+  return createReport(state, { storeId, from, to }).totalSales
 }
 
 const monthName = (day: string, language: PluginLanguage) =>
@@ -242,18 +247,18 @@ export function thresholdSection(
   if (!config(state, storeId).thresholdAlert || !scale || !threshold || turnover < threshold) return null
   const facts = {
     month: monthName(day, lang),
-    turnover: rupiah(turnover),
-    threshold: rupiah(threshold),
+    turnover: formatRupiah(turnover),
+    threshold: formatRupiah(threshold),
     regency: scale.name,
   }
   const isTaxed = orderTaxesIn(state, storeId).length > 0
   return {
     kind: 'l10n_id.threshold',
-    title: say(lang, 'threshold.title'),
+    title: ruleText(lang, 'threshold.title'),
     lines: [
-      say(lang, 'threshold.reached', facts),
-      say(lang, isTaxed ? 'threshold.taxed' : 'threshold.untaxed'),
-      say(lang, 'threshold.noSwitch'),
+      ruleText(lang, 'threshold.reached', facts),
+      ruleText(lang, isTaxed ? 'threshold.taxed' : 'threshold.untaxed'),
+      ruleText(lang, 'threshold.noSwitch'),
     ],
   }
 }
@@ -265,16 +270,19 @@ interface DigestContext {
   report: typeof report
 }
 
-function digestSections(list: readonly DigestSection[], { state, storeId, day, report: read }: DigestContext) {
-  // A month of receipts is read only where something may come of it.
+function addDigestSection(
+  list: readonly DigestSection[],
+  { state, storeId, day, report: createReport }: DigestContext,
+) {
+  // Reading a month of receipts is slow, and useless if the region has no threshold.
   if (!config(state, storeId).thresholdAlert || !shopScale(state, day, storeId)?.threshold) return list
-  const turnover = monthTurnover(state, storeId, day, read)
+  const turnover = monthTurnover(state, storeId, day, createReport)
   const section = thresholdSection(state, { storeId, day, turnover, lang: digestLanguage(state) })
   return section ? [...list, section] : list
 }
 
 export const hooks = {
   'pricing.orderCharges': orderCharges,
-  'receipt.sections': printedSections,
-  'digest.section': digestSections,
+  'receipt.sections': addReceiptSections,
+  'digest.section': addDigestSection,
 }

@@ -7,8 +7,8 @@ import type { TaxClass } from '../../schemas/validators.ts'
 import type { State } from '../../state/model.ts'
 
 /**
- * What each regency asks of its shops. Nothing of it applies by itself: the owner picks a scale, and confirms the taxes
- * that it proposes. A change of law is a new version with its own first day; a version that stands is never edited.
+ * The tax rates of each regency. None applies by itself: the owner picks a scale, and confirms the taxes that it
+ * proposes. A change of law gets a new version with its own first day; existing versions are never edited.
  */
 
 type ScaleClass = Exclude<TaxClass, 'exempt'>
@@ -21,8 +21,8 @@ export const SCALE_LABELS: Readonly<Record<ScaleClass, string>> = {
 }
 export const SCALE_KEYS: readonly string[] = ['from', 'source', 'rates', 'threshold', 'serviceInBase', 'labels']
 
-/** A value, and whether its source is still to be confirmed. */
-interface Told<T> {
+/** A value; `confirm` is true while its legal source isn't certain. */
+interface Sourced<T> {
   value: T
   confirm: boolean
 }
@@ -30,9 +30,9 @@ interface Told<T> {
 interface ScaleVersion {
   from: string
   source?: string
-  rates: Partial<Record<ScaleClass, Told<number | null>>>
-  threshold: Told<number | null>
-  serviceInBase: Told<boolean>
+  rates: Partial<Record<ScaleClass, Sourced<number | null>>>
+  threshold: Sourced<number | null>
+  serviceInBase: Sourced<boolean>
   labels?: Partial<Record<ScaleClass, string>>
 }
 interface Regency {
@@ -44,13 +44,13 @@ export type ScaleTable = Readonly<Record<string, Regency>>
 const isScaleDay = (value: unknown): value is string =>
   typeof value === 'string' && /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/.test(value)
 
-const isTold = (value: unknown): value is Told<unknown> =>
+const isSourced = (value: unknown): value is Sourced<unknown> =>
   isPlainObject(value) &&
   Object.keys(value).every((key) => key === 'value' || key === 'confirm') &&
   typeof value.confirm === 'boolean'
 
-function assertVersion(version: PlainObject, id: string, after: string): void {
-  const stop = (detail: string): never => {
+function assertVersion(version: PlainObject, id: string, previousDay: string): void {
+  const refuse = (detail: string): never => {
     throw new Error(`l10n_id scale ${id}: ${detail}`)
   }
   for (const key of Object.keys(version)) {
@@ -58,113 +58,123 @@ function assertVersion(version: PlainObject, id: string, after: string): void {
       const detail = `l10n_id scale ${id}: ${key} — an order tax (PBJT) is never exempted by an order type`
       throw new EngineError('TAX_ORDER_EXEMPTION_FORBIDDEN', detail)
     }
-    if (!SCALE_KEYS.includes(key)) stop(`unknown key ${key}`)
+    if (!SCALE_KEYS.includes(key)) refuse(`unknown key ${key}`)
   }
   const { from, threshold, serviceInBase } = version
-  if (!isScaleDay(from) || from <= after) stop('versions need increasing effective days')
+  if (!isScaleDay(from) || from <= previousDay) refuse('versions need increasing effective days')
   const rates = isPlainObject(version.rates) ? version.rates : {}
-  const told = Object.entries(rates).map(([name, value]) => [`rates.${name}`, value] as const)
-  for (const [name, value] of [...told, ['threshold', threshold], ['serviceInBase', serviceInBase]] as const) {
-    if (!isTold(value)) stop(`${name} must be { value, confirm }`)
+  const rateEntries = Object.entries(rates).map(([name, value]) => [`rates.${name}`, value] as const)
+  for (const [name, value] of [...rateEntries, ['threshold', threshold], ['serviceInBase', serviceInBase]] as const) {
+    if (!isSourced(value)) refuse(`${name} must be { value, confirm }`)
   }
   for (const [name, entry] of Object.entries(rates)) {
-    const { value } = entry as Told<unknown>
+    const { value } = entry as Sourced<unknown>
     const isRate = value == null || (typeof value === 'number' && value >= 0 && value <= 100)
-    if (!SCALE_CLASSES.includes(name as ScaleClass) || !isRate) stop(`invalid rate ${name}`)
+    if (!SCALE_CLASSES.includes(name as ScaleClass) || !isRate) refuse(`invalid rate ${name}`)
   }
-  const { value: amount } = threshold as Told<unknown>
-  if (amount != null && !(Number.isSafeInteger(amount) && (amount as number) > 0)) stop('invalid threshold')
-  if (typeof (serviceInBase as Told<unknown>).value !== 'boolean') stop('serviceInBase must be a boolean')
+  const { value: amount } = threshold as Sourced<unknown>
+  if (amount != null && !(Number.isSafeInteger(amount) && (amount as number) > 0)) refuse('invalid threshold')
+  if (typeof (serviceInBase as Sourced<unknown>).value !== 'boolean') refuse('serviceInBase must be a boolean')
 }
 
-/** A faulty table stops the load: nobody should ever be taxed by one. */
+/** Throws at startup, so that nobody is ever taxed by a faulty table. */
 export function assertScales(table: ScaleTable): ScaleTable {
   for (const [id, { name, versions }] of Object.entries(table)) {
     if (typeof name !== 'string' || !name || !Array.isArray(versions) || !versions.length) {
       throw new Error(`l10n_id scale ${id}: name and versions required`)
     }
-    let after = ''
+    let previousDay = ''
     for (const version of versions) {
-      assertVersion(version as PlainObject, id, after)
-      after = version.from
+      assertVersion(version as PlainObject, id, previousDay)
+      previousDay = version.from
     }
   }
   return table
 }
 
-const firm = <T>(value: T): Told<T> => ({ value, confirm: false })
-const unsure = <T>(value: T): Told<T> => ({ value, confirm: true })
-const none = unsure(null)
+const confirmed = <T>(value: T): Sourced<T> => ({ value, confirm: false })
+const unconfirmed = <T>(value: T): Sourced<T> => ({ value, confirm: true })
+const unknownRate = unconfirmed(null)
 
-/** The one version that each regency has so far. */
-function regency(
+/** Each regency has only one version so far. */
+function createRegency(
   name: string,
   source: string,
-  [food, entertainment, hotel]: readonly Told<number | null>[],
-  { threshold = unsure<number | null>(null), serviceInBase = firm(true) } = {},
+  [food, entertainment, hotel]: readonly Sourced<number | null>[],
+  { threshold = unconfirmed<number | null>(null), serviceInBase = confirmed(true) } = {},
 ): Regency {
   const rates = {
-    food_beverage: food ?? none,
-    entertainment: entertainment ?? none,
-    hotel: hotel ?? none,
-    activity: none,
+    food_beverage: food ?? unknownRate,
+    entertainment: entertainment ?? unknownRate,
+    hotel: hotel ?? unknownRate,
+    activity: unknownRate,
   }
   return { name, versions: [{ from: '2024-01-01', source, rates, threshold, serviceInBase }] }
 }
 
 export const REGENCIES: ScaleTable = assertScales({
-  lombok_utara: regency('Kabupaten Lombok Utara', 'Perda KLU 9/2023 (revisi belum disahkan per 28/10/2026)', [
-    firm(10),
-    none,
-    unsure(10),
+  lombok_utara: createRegency('Kabupaten Lombok Utara', 'Perda KLU 9/2023 (revisi belum disahkan per 28/10/2026)', [
+    confirmed(10),
+    unknownRate,
+    unconfirmed(10),
   ]),
-  lombok_barat: regency('Kabupaten Lombok Barat', 'Perda PDRD Lombok Barat (ringkasan terbit, 05/12/2024)', [
-    firm(10),
-    firm(40),
-    unsure(10),
+  lombok_barat: createRegency('Kabupaten Lombok Barat', 'Perda PDRD Lombok Barat (ringkasan terbit, 05/12/2024)', [
+    confirmed(10),
+    confirmed(40),
+    unconfirmed(10),
   ]),
-  mataram: regency('Kota Mataram', 'Perda PDRD Kota Mataram (ringkasan terbit, 07/06/2024)', [
-    firm(10),
-    firm(60),
-    unsure(10),
+  mataram: createRegency('Kota Mataram', 'Perda PDRD Kota Mataram (ringkasan terbit, 07/06/2024)', [
+    confirmed(10),
+    confirmed(60),
+    unconfirmed(10),
   ]),
-  denpasar: regency('Kota Denpasar', 'Perda Kota Denpasar 5/2023', [firm(10), firm(40), firm(10)]),
-  gianyar: regency('Kabupaten Gianyar', 'Perda Kabupaten Gianyar 7/2023', [firm(10), firm(40), firm(10)], {
-    threshold: firm(5_000_000),
-  }),
-  badung: regency('Kabupaten Badung', 'Perda PDRD Badung (belum dibaca)', [unsure(10), none, unsure(10)], {
-    serviceInBase: unsure(true),
-  }),
+  denpasar: createRegency('Kota Denpasar', 'Perda Kota Denpasar 5/2023', [confirmed(10), confirmed(40), confirmed(10)]),
+  gianyar: createRegency(
+    'Kabupaten Gianyar',
+    'Perda Kabupaten Gianyar 7/2023',
+    [confirmed(10), confirmed(40), confirmed(10)],
+    {
+      threshold: confirmed(5_000_000),
+    },
+  ),
+  badung: createRegency(
+    'Kabupaten Badung',
+    'Perda PDRD Badung (belum dibaca)',
+    [unconfirmed(10), unknownRate, unconfirmed(10)],
+    {
+      serviceInBase: unconfirmed(true),
+    },
+  ),
 })
 
 /** @public */
 export const REGENCY_IDS: readonly string[] = Object.keys(REGENCIES)
 
-export const regencyOf = (id: unknown, table: ScaleTable = REGENCIES): Regency | null =>
+export const findRegency = (id: unknown, table: ScaleTable = REGENCIES): Regency | null =>
   typeof id === 'string' && hasOwn(table, id) ? (table[id] ?? null) : null
 
 /** The scale in force on a local day. */
 export function scaleOn(id: unknown, day: string, table: ScaleTable = REGENCIES) {
-  const found = regencyOf(id, table)
-  const version = isScaleDay(day) && found?.versions.findLast(({ from }) => from <= day)
-  if (!found || !version) return null
+  const regency = findRegency(id, table)
+  const version = isScaleDay(day) && regency?.versions.findLast(({ from }) => from <= day)
+  if (!regency || !version) return null
   const { from, source = '', threshold, serviceInBase, labels } = version
   return {
     regency: id as string,
-    name: found.name,
+    name: regency.name,
     from,
     source,
     rates: SCALE_CLASSES.map((taxClass) => {
-      const told = version.rates[taxClass]
+      const entry = version.rates[taxClass]
       const label = labels?.[taxClass] ?? SCALE_LABELS[taxClass]
-      return { taxClass, rate: told?.value ?? null, confirm: told?.confirm ?? true, label }
+      return { taxClass, rate: entry?.value ?? null, confirm: entry?.confirm ?? true, label }
     }),
     threshold: threshold.value ?? null,
     thresholdConfirm: threshold.confirm,
     serviceInBase: serviceInBase.value,
     serviceInBaseConfirm: serviceInBase.confirm,
-    /** When the next version takes over. */
-    next: found.versions.find((later) => later.from > day)?.from ?? null,
+    /** The first day of the next version. */
+    next: regency.versions.find((version) => version.from > day)?.from ?? null,
   }
 }
 
@@ -198,7 +208,7 @@ function proposalRow(taxes: readonly Tax[], row: ScaleRate, rate: number): Propo
   return { ...row, rate, action: isSame ? 'same' : 'update', taxId: tax.id, current }
 }
 
-/** What the scale would change of the shop's taxes. Nothing is written. */
+/** Compares a scale with the shop's taxes. Writes nothing. */
 export function scaleProposal(
   state: Pick<State, 'taxes'>,
   scope: { regency: unknown; day: string; storeId?: string | null; table?: ScaleTable },
@@ -215,23 +225,23 @@ export function scaleProposal(
 
 export type ScaleProposal = NonNullable<ReturnType<typeof scaleProposal>>
 
-interface ScaleOrder {
+interface ScaleChoice {
   classes?: readonly string[]
   storeId?: string | null
 }
 
-/** The taxes to write for the classes that the owner confirmed; without a choice, for all that are certain. */
+/** Taxes to save for the classes that the owner confirmed. Without `classes`, for all whose rates are certain. */
 export function scaleCommands(
   state: Pick<State, 'taxes' | 'stores'>,
   proposal: ScaleProposal | null,
-  { classes, storeId }: ScaleOrder = {},
+  { classes, storeId }: ScaleChoice = {},
 ): Tax[] {
-  const taken = new Set(state.taxes.map((tax) => tax.id))
+  const usedIds = new Set(state.taxes.map((tax) => tax.id))
   const newId = (taxClass: ScaleClass) => {
-    const first = `pbjt-${taxClass.replaceAll('_', '-')}`
-    let id = first
-    for (let count = 2; taken.has(id); count++) id = `${first}-${count}`
-    taken.add(id)
+    const baseId = `pbjt-${taxClass.replaceAll('_', '-')}`
+    let id = baseId
+    for (let count = 2; usedIds.has(id); count++) id = `${baseId}-${count}`
+    usedIds.add(id)
     return id
   }
   const rows = (proposal?.rows ?? []).filter((row) => (classes ? classes.includes(row.taxClass) : !row.confirm))
@@ -239,7 +249,7 @@ export function scaleCommands(
     if (action === 'same') return []
     const stored = findById(state.taxes, taxId)
     if (stored) return [{ ...clone(stored), rate, receiptLabel: label }]
-    const own = storeId && state.stores.length > 1 && { storeIds: [storeId] }
-    return [{ id: newId(taxClass), name: label, rate, kind: 'order', taxClass, receiptLabel: label, ...own }]
+    const storeScope = storeId && state.stores.length > 1 && { storeIds: [storeId] }
+    return [{ id: newId(taxClass), name: label, rate, kind: 'order', taxClass, receiptLabel: label, ...storeScope }]
   })
 }

@@ -4,38 +4,44 @@ import type { CommandTable } from '../../state/command-table.ts'
 import { ofData, ofRow, ofSale } from '../../state/shops.ts'
 import type { PluginEngine } from '../bundle.ts'
 import { lineExtFields } from './line-data.ts'
-import { keepRoutedStation, validateStationIds } from './routes.ts'
+import { assertStationUnused, validateStationIds } from './routes.ts'
 import { releaseCommand, sendCommand } from './send.ts'
 import { messageCommand, printedCommand, reprintCommand } from './slip-commands.ts'
 import { cancelVoidedSale } from './void-sale.ts'
 
-/** Whoever sends to the kitchen also sends what follows: held lines, a message, a print attempt. */
-const sent = { needs: 'kitchen.send', cashier: 'self', waiter: 'self' } as const
+/** Rights that sends, releases, messages and print reports have in common. */
+const kitchenSenders = { needs: 'kitchen.send', cashier: 'self', waiter: 'self' } as const
 const ofTicket = ofRow('tickets', 'ticketId')
 const ofSlip = ofRow('kitchenOrders', 'orderId')
 
 export const commands = {
   'production.send': {
     run: sendCommand,
-    ...sent,
+    ...kitchenSenders,
     shops: (data, state) => (data.saleId ? ofSale(data, state) : ofTicket(data, state)),
     practised: true,
     relayed: { carried: true },
   },
-  'production.release': { run: releaseCommand, ...sent, shops: ofTicket, relayed: { carried: true } },
+  'production.release': { run: releaseCommand, ...kitchenSenders, shops: ofTicket, relayed: { carried: true } },
   'production.message': {
     run: messageCommand,
-    ...sent,
+    ...kitchenSenders,
     shops: (data, state) => (data.ticketId ? ofTicket : ofData)(data, state),
     relayed: { carried: true },
   },
   'production.reprint': { run: reprintCommand, needs: 'print.reprint', cashier: 'self', shops: ofSlip },
-  'production.printed': { run: printedCommand, ...sent, shops: ofSlip, unasked: true, relayed: { carried: true } },
+  'production.printed': {
+    run: printedCommand,
+    ...kitchenSenders,
+    shops: ofSlip,
+    unasked: true,
+    relayed: { carried: true },
+  },
 } satisfies CommandTable
 
 const route = { stationIds: optional(validateStationIds) }
 
-/** What the kitchen must know of the table; stored only where there is something to say. */
+/** Allergies of the guests. Empty values aren't stored. */
 const allergy = {
   allergens: optional<Allergen[]>((value, path) => {
     const allergens = validateAllergens(value, path)
@@ -47,6 +53,6 @@ const allergy = {
 export const engine = {
   commands,
   ext: { items: route, categories: route, sale: allergy, saleLine: lineExtFields },
-  hooks: { 'entity.beforeDelete': keepRoutedStation, 'refund.afterApply': cancelVoidedSale },
+  hooks: { 'entity.beforeDelete': assertStationUnused, 'refund.afterApply': cancelVoidedSale },
   migrate: (state) => state,
 } satisfies PluginEngine

@@ -126,7 +126,7 @@ const STEPS: Record<string, Step> = {
 }
 
 /** What each station was told to make and not to make, dish by dish. */
-function made(slips: readonly KitchenOrder[]): Record<string, number> {
+function quantitiesOf(slips: readonly KitchenOrder[]): Record<string, number> {
   const sums: Record<string, number> = {}
   for (const slip of slips) {
     for (const line of slip.lines) {
@@ -141,26 +141,26 @@ function made(slips: readonly KitchenOrder[]): Record<string, number> {
   )
 }
 
-function wanted(state: State): Record<string, number> {
+function expectedQuantities(state: State): Record<string, number> {
   const orders = [...state.tickets.map(({ lines }) => lines), ...state.sales.map((sale) => saleDishes(sale as SaleRow))]
   const slips = orders.flatMap((lines) =>
     linesParts(state, lines, null).flatMap(({ part, stations }) =>
       stations.map((stationId) => ({ stationId, lines: [part] }) as unknown as KitchenOrder),
     ),
   )
-  return made(slips)
+  return quantitiesOf(slips)
 }
 
 /** What the stations would be told to make, and what to stop making, if these tables were sent now. */
-function due(state: State, tickets: readonly Ticket[]) {
+function pendingQuantities(state: State, tickets: readonly Ticket[]) {
   const slips = tickets.flatMap(({ id }) => planSend(state, id).slips)
-  const told = (sign: number) =>
-    made(
+  const quantitiesWithSign = (sign: number) =>
+    quantitiesOf(
       slips.map(({ station, lines }) => {
         return { stationId: station.id, lines: lines.filter(({ quantity }) => quantity * sign > 0) } as KitchenOrder
       }),
     )
-  return [told(1), told(-1)]
+  return [quantitiesWithSign(1), quantitiesWithSign(-1)]
 }
 
 /** Guests who pay apart or sit down together change nothing of what is cooked. */
@@ -169,7 +169,7 @@ function checkRegrouped(before: State, after: State): void {
   const [then, now] = [changed(before, after), changed(after, before)]
   // Of equal dishes, slips can't tell which ones wait.
   if (then.some(({ lines }) => lines.some(lineHeld))) return
-  expect(due(after, now)).toEqual(due(before, then))
+  expect(pendingQuantities(after, now)).toEqual(pendingQuantities(before, then))
 }
 
 /** Plays the evening, minute by minute; each draws for itself, so that an evening can be cut short. */
@@ -218,6 +218,6 @@ const MINUTES = Array.from({ length: 90 }, (_minute, at) => at)
 test.each(SEEDS)('evening %i leaves each station with exactly what was paid and what the tables hold', (seed) => {
   for (const sentCounters of [true, false]) {
     const state = evening(seed, MINUTES, sentCounters)
-    expect(made(state.kitchenOrders)).toEqual(wanted(state))
+    expect(quantitiesOf(state.kitchenOrders)).toEqual(expectedQuantities(state))
   }
 })

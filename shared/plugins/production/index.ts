@@ -1,6 +1,6 @@
-import { localesOf, type PluginBundle } from '../bundle.ts'
+import { type PluginBundle, pluginLocales } from '../bundle.ts'
 import { engine } from './engine.ts'
 import { manifest } from './manifest.ts'
 import { texts } from './texts.ts'
 
-export const production = { manifest, engine, locales: localesOf(texts) } satisfies PluginBundle
+export const production = { manifest, engine, locales: pluginLocales(texts) } satisfies PluginBundle

@@ -12,21 +12,24 @@ import { optional } from '../../schemas/fields.ts'
 import { productionData, type SentCounter, type SentPart } from '../../tickets/kitchen-data.ts'
 import { MAX_ROUTE_STATIONS } from './routes.ts'
 
-/** What the stations know of a ticket line. It travels with the line through saves, splits, merges and payment. */
+/**
+ * Kitchen data of a ticket line: if it is held, and how much of it was sent. It stays with the line through saves,
+ * splits, merges and payment.
+ */
 
 const MAX_PARTS = 50
 const MAX_KEY_LENGTH = 1000
 
-function sentQuantity(value: unknown, path: string): number {
-  const valid = typeof value === 'number' && value >= 0 && value <= MAX_QUANTITY
-  return valid ? value : fail('INVALID_QUANTITY', `${path} must be a quantity`)
+function assertSentQuantity(value: unknown, path: string): number {
+  const isValid = typeof value === 'number' && value >= 0 && value <= MAX_QUANTITY
+  return isValid ? value : fail('INVALID_QUANTITY', `${path} must be a quantity`)
 }
 
-function sentPart(value: unknown, path: string): SentPart {
+function assertSentPart(value: unknown, path: string): SentPart {
   const { key, quantity, stationIds } = allowKeys(value, ['key', 'quantity', 'stationIds'], path)
   return {
     key: assertString(key, `${path}.key`, { min: 1, max: MAX_KEY_LENGTH }),
-    quantity: sentQuantity(quantity, `${path}.quantity`),
+    quantity: assertSentQuantity(quantity, `${path}.quantity`),
     stationIds: assertEach(stationIds, `${path}.stationIds`, { max: MAX_ROUTE_STATIONS }, assertId),
   }
 }
@@ -34,9 +37,9 @@ function sentPart(value: unknown, path: string): SentPart {
 function validateSent(value: unknown, path: string): SentCounter {
   const { quantity, ticketId, parts }: PlainObject = allowKeys(value, ['quantity', 'ticketId', 'parts'], path)
   return {
-    quantity: sentQuantity(quantity, `${path}.quantity`),
+    quantity: assertSentQuantity(quantity, `${path}.quantity`),
     ticketId: assertId(ticketId, `${path}.ticketId`),
-    parts: assertEach(parts, `${path}.parts`, { max: MAX_PARTS }, sentPart),
+    parts: assertEach(parts, `${path}.parts`, { max: MAX_PARTS }, assertSentPart),
   }
 }
 
@@ -46,8 +49,8 @@ export const lineExtFields = {
   sent: optional(validateSent),
 }
 
-type OwnLine = { id?: string; ext?: unknown }
+type StoredLine = { id?: string; ext?: unknown }
 
-export const lineHeld = (line: Pick<OwnLine, 'ext'>): boolean => productionData(line).held === true
+export const lineHeld = (line: Pick<StoredLine, 'ext'>): boolean => productionData(line).held === true
 
-export const lineIdOf = (line: OwnLine, index: number): string => line.id || String(index + 1)
+export const lineIdOf = (line: StoredLine, index: number): string => line.id || String(index + 1)

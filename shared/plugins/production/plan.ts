@@ -24,39 +24,41 @@ import {
 import { type SentDish, sentDishes, sharesSlips, stationDishes } from '../../tickets/station-picture.ts'
 import { slipsConcerning, slipsOf } from '../../tickets/ticket-slips.ts'
 import { findEngagement, wasToMake } from '../../value/orders.ts'
-import { withBegun } from './begun.ts'
+import { keepBegunDishes } from './begun.ts'
 import { lineHeld } from './line-data.ts'
 import { applyZone, grouped, linesParts, prepStations, type RoutedPart, routeOf, ticketZone } from './routing.ts'
 import { saleDishes } from './sale-dishes.ts'
 import { productionSetting } from './settings.ts'
 import { madeForSale, unsentParts } from './unsent.ts'
 
-/** Works out what each station is due for a ticket. It writes nothing, and comes out the same on every device. */
+/**
+ * Computes the slips that each station needs for a ticket. Writes nothing, and gives the same result on all devices.
+ */
 
-/** `changes` produces nothing new: it only tells the stations what was voided, moved or renamed. */
+/** `changes` orders nothing new: it only tells the stations what was voided, moved or renamed. */
 export type SendMode = 'all' | 'changes'
 
 export interface PlannedSlip {
   station: Station
   previous: KitchenOrder | null
-  /** To produce, or with a negative quantity to cancel. */
+  /** Dishes to make. Negative quantities are cancelled. */
   lines: SlipLine[]
-  /** What the station holds from now on. */
+  /** The station's dishes after this slip. */
   snapshot: SlipLine[]
   nameChanged: boolean
   movedFrom?: string
-  /** The station is switched off: nobody there is told where the guests sit now. */
+  /** The station is switched off. It isn't told if the guests change tables. */
   off?: true
 }
 
 export interface SendPlan {
   source: SendSource
   lines: SlipLine[]
-  /** The stations of each line; none where it is served directly. */
+  /** Stations by key of the dish; empty if it is served directly. */
   routes: Map<string, string[]>
   parts: RoutedPart[]
   slips: PlannedSlip[]
-  /** Stations that are switched off, and leave to others what they hadn't begun. */
+  /** Ids of stations that are switched off and leave the dishes that they hadn't begun to others. */
   leaving: string[]
   counters: boolean
 }
@@ -76,10 +78,10 @@ function ticketSource(state: State, ticketId: string, mode: SendMode) {
       diningOption: ticketDiningOption(ticket),
     }
   }
-  // Of a ticket that was paid or deleted, stations still have to hear what was voided.
-  const last = mode === 'changes' && slipsConcerning(state, ticketId).at(-1)
-  if (!last) return fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
-  const { storeId, ticketName, note, diningOption } = last
+  // Stations must still be told of voids if the ticket was paid or deleted.
+  const latest = mode === 'changes' && slipsConcerning(state, ticketId).at(-1)
+  if (!latest) return fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
+  const { storeId, ticketName, note, diningOption } = latest
   return { open: false, ticket: null, storeId, lines: [], name: ticketName, note, diningOption }
 }
 
@@ -91,34 +93,39 @@ const voidsSince = (state: State, ticketId: string, since: string | undefined): 
   (state.voids ?? []).filter((row) => row.ticketId === ticketId && (!since || row.at >= since))
 
 export function voidBudget(state: State, ticketId: string, since?: string): Map<string, number> {
-  const lost = voidsSince(state, ticketId, since).flatMap(({ lines }) => lines)
-  return dishQuantities(lost.flatMap((line) => line.components ?? line))
+  const voidedLines = voidsSince(state, ticketId, since).flatMap(({ lines }) => lines)
+  return dishQuantities(voidedLines.flatMap((line) => line.components ?? line))
 }
 
 export const lastVoid = (state: State, ticketId: string, since?: string): VoidRow | null =>
   voidsSince(state, ticketId, since).at(-1) ?? null
 
 /**
- * The voids that a station has yet to hear of. By a phone's late clock, one may be older than the last slip: it is still due
- * where no slip has cancelled the dish.
+ * Voided quantities that a station wasn't told of, by dish. If a phone's clock is slow, a void may look older than the
+ * last slip: it still counts if no slip has cancelled the dish.
  */
-function untold(state: State, ticketId: string, previous: KitchenOrder | null, group: string): Map<string, number> {
+function unreportedVoids(
+  state: State,
+  ticketId: string,
+  previous: KitchenOrder | null,
+  group: string,
+): Map<string, number> {
   const budget = voidBudget(state, ticketId, previous?.createdAt)
   const slips = slipsOf(state, ticketId).filter((slip) => slip.stationId === previous?.stationId)
-  for (const [dish, lost] of voidBudget(state, ticketId)) {
-    const isIt = (line: SlipLine) => dishKey(line) === dish && optionsOfKey(line.key) === group
-    const told = sum(slips, ({ lines }) => Math.max(0, -sum(lines.filter(isIt), ({ quantity }) => quantity)))
-    budget.set(dish, Math.max(budget.get(dish) ?? 0, roundQuantity(lost - told)))
+  for (const [dish, voided] of voidBudget(state, ticketId)) {
+    const isSameDish = (line: SlipLine) => dishKey(line) === dish && optionsOfKey(line.key) === group
+    const cancelled = sum(slips, ({ lines }) => Math.max(0, -sum(lines.filter(isSameDish), ({ quantity }) => quantity)))
+    budget.set(dish, Math.max(budget.get(dish) ?? 0, roundQuantity(voided - cancelled)))
   }
   return budget
 }
 
-/** Takes as much as the voids allow, and lowers what they still allow. */
-function spend(budget: Map<string, number>, line: SlipLine, wanted: number): number {
-  const left = budget.get(dishKey(line)) ?? 0
-  const taken = Math.min(wanted, left)
-  budget.set(dishKey(line), roundQuantity(left - taken))
-  return taken
+/** Takes up to the wanted quantity of a dish from the voids. */
+function takeFromBudget(budget: Map<string, number>, line: SlipLine, requested: number): number {
+  const available = budget.get(dishKey(line)) ?? 0
+  const amount = Math.min(requested, available)
+  budget.set(dishKey(line), roundQuantity(available - amount))
+  return amount
 }
 
 // ---------- one station ----------
@@ -127,62 +134,62 @@ interface StationWork {
   state: State
   source: SendSource
   previous: KitchenOrder | null
-  /** What the station made so far, and from which ticket some of that came. */
+  /** Dishes that the station has so far, and the ticket that some of them came from. */
   had: readonly SlipLine[]
   from: string | null
   /** The dishes that are routed to the station. */
   parts: readonly RoutedPart[]
-  /** The lines that wait, by their places. */
+  /** Indexes of held lines. */
   waits: ReadonlySet<number>
 }
 
 type Delta = Pick<PlannedSlip, 'lines' | 'snapshot' | 'movedFrom'>
 
-const quantityOf = (lines: readonly SlipLine[] | undefined, key: string): number =>
+const findQuantity = (lines: readonly SlipLine[] | undefined, key: string): number =>
   lines?.find((line) => line.key === key)?.quantity ?? 0
 
-const rowsOf = (lines: readonly SlipLine[]) => lines.map((line) => [line, line.quantity] as const)
-const rows = (parts: readonly RoutedPart[]) => rowsOf(parts.map(({ part }) => part))
+const lineQuantities = (lines: readonly SlipLine[]) => lines.map((line) => [line, line.quantity] as const)
+const partQuantities = (parts: readonly RoutedPart[]) => lineQuantities(parts.map(({ part }) => part))
 
 /**
- * Everything since the last slip. A held line asks for nothing new, and keeps what the station already had of it: what the others
- * don't need, or what its own counter says.
+ * Computes all changes since the last slip. Held lines order nothing new, but keep what the station already has of
+ * them: what other lines don't need, or what their own counter says.
  */
 function fullSlip({ source, parts, waits, had, from }: StationWork, counters: boolean): Delta {
-  const isWaiting = ({ lineIndex }: RoutedPart) => waits.has(lineIndex)
-  const routed = grouped(rows(parts.filter((row) => !isWaiting(row))))
-  const waiting = parts.filter(isWaiting)
-  const claimed = waiting.map(({ part, lineIndex }) => {
-    const sent = counters && lineSent(source.lines[lineIndex] ?? {})?.parts.find(({ key }) => key === part.key)
-    return { ...part, quantity: sent ? Math.min(part.quantity, sent.quantity) : 0 }
+  const isHeld = ({ lineIndex }: RoutedPart) => waits.has(lineIndex)
+  const routed = grouped(partQuantities(parts.filter((row) => !isHeld(row))))
+  const heldParts = parts.filter(isHeld)
+  const countedParts = heldParts.map(({ part, lineIndex }) => {
+    const counter = counters && lineSent(source.lines[lineIndex] ?? {})?.parts.find(({ key }) => key === part.key)
+    return { ...part, quantity: counter ? Math.min(part.quantity, counter.quantity) : 0 }
   })
-  const kept = grouped(rows(waiting)).map((line) => {
-    const before = quantityOf(had, line.key)
-    const spare = before - quantityOf(routed, line.key)
-    const own = Math.min(before, quantityOf(grouped(rowsOf(claimed)), line.key))
-    return [line, Math.min(line.quantity, Math.max(0, spare, own))] as const
+  const keptQuantities = grouped(partQuantities(heldParts)).map((line) => {
+    const previousQuantity = findQuantity(had, line.key)
+    const spare = previousQuantity - findQuantity(routed, line.key)
+    const counterQuantity = Math.min(previousQuantity, findQuantity(grouped(lineQuantities(countedParts)), line.key))
+    return [line, Math.min(line.quantity, Math.max(0, spare, counterQuantity))] as const
   })
-  const snapshot = kept.length ? grouped([...rowsOf(routed), ...kept]) : routed
+  const snapshot = keptQuantities.length ? grouped([...lineQuantities(routed), ...keptQuantities]) : routed
   return { snapshot, lines: slipDelta(had, snapshot), ...(from && { movedFrom: from }) }
 }
 
 /**
- * Cancels only what was voided: a dish that is new, or went to another ticket, changes nothing. Of a deleted ticket all goes,
- * also dishes that its guests had changed.
+ * Cancels only voided dishes. Dishes that are new, or moved to another ticket, change nothing. If the ticket was
+ * deleted, all its dishes are cancelled, even if they were changed before.
  */
 function changedSlip({ state, source, previous, parts, had }: StationWork, ticketId: string): Delta {
   const isDeleted = !source.open && lastVoid(state, ticketId)?.kind === 'ticket'
-  const current = grouped(rows(parts))
+  const current = grouped(partQuantities(parts))
   const budgets = new Map<string, Map<string, number>>()
   const lines: SlipLine[] = []
   const snapshot = had.flatMap((line) => {
-    const gone = Math.max(0, roundQuantity(line.quantity - quantityOf(current, line.key)))
+    const missing = Math.max(0, roundQuantity(line.quantity - findQuantity(current, line.key)))
     const group = optionsOfKey(line.key)
-    const budget = budgets.get(group) ?? untold(state, ticketId, previous, group)
+    const budget = budgets.get(group) ?? unreportedVoids(state, ticketId, previous, group)
     budgets.set(group, budget)
-    const drop = isDeleted ? gone : spend(budget, line, gone)
-    if (drop > 0) lines.push({ ...clone(line), quantity: -drop })
-    const quantity = roundQuantity(line.quantity - drop)
+    const cancelled = isDeleted ? missing : takeFromBudget(budget, line, missing)
+    if (cancelled > 0) lines.push({ ...clone(line), quantity: -cancelled })
+    const quantity = roundQuantity(line.quantity - cancelled)
     return quantity > 0 ? { ...clone(line), quantity } : []
   })
   return { snapshot, lines }
@@ -190,15 +197,15 @@ function changedSlip({ state, source, previous, parts, had }: StationWork, ticke
 
 // ---------- the plan ----------
 
-/** Stations that are switched off, and still hold something of a ticket. */
-function offStations(state: State, got: readonly SentDish[]): Station[] {
+/** Stations that are switched off, but still have dishes of a ticket. */
+function offStations(state: State, received: readonly SentDish[]): Station[] {
   const prep = prepStations(state)
-  const ids = [...new Set(got.map(({ stationId }) => stationId))].filter((id) => !findById(prep, id))
+  const ids = [...new Set(received.map(({ stationId }) => stationId))].filter((id) => !findById(prep, id))
   return ids.map((id) => findById(stationList(state), id) ?? { id, name: id, active: false })
 }
 
-/** A till may lack an allergy that the stations know: only `noAllergy` says that somebody has taken it back. */
-export function planSend(state: State, ticketId: string, mode: SendMode = 'all', noAllergy = false): SendPlan {
+/** A till may lack an allergy that the stations know, so only `isAllergyRemoved` clears it. */
+export function planSend(state: State, ticketId: string, mode: SendMode = 'all', isAllergyRemoved = false): SendPlan {
   const source = ticketSource(state, ticketId, mode)
   const zone = ticketZone(state, source.ticket)
   const allergy = source.ticket && ticketAllergy(source.ticket)
@@ -207,11 +214,11 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
     lines.map(({ key, itemId }) => [key, applyZone(state, routeOf(state, itemId).stationIds, zone)]),
   )
   const waits = new Set(source.lines.flatMap((line, index) => (lineHeld(line) ? index : [])))
-  const got = sentDishes(state, ticketId)
-  const off = offStations(state, got)
-  const parts = withBegun(linesParts(state, source.lines, zone), got, {
+  const received = sentDishes(state, ticketId)
+  const offStationRows = offStations(state, received)
+  const parts = keepBegunDishes(linesParts(state, source.lines, zone), received, {
     isWaiting: (index) => waits.has(index),
-    isOff: (id) => findById(off, id) !== undefined,
+    isOff: (id) => findById(offStationRows, id) !== undefined,
   })
   const counters =
     mode === 'all' &&
@@ -219,44 +226,44 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
     productionSetting(state, 'sentCounters') &&
     (source.lines.some(lineSent) || !slipsOf(state, ticketId).length)
 
-  function planned(station: Station, had: readonly SlipLine[], from: string | null) {
+  function planSlip(station: Station, had: readonly SlipLine[], from: string | null) {
     const previous = latestSlip(state, ticketId, station.id)
-    const own = parts.filter((row) => row.stations.includes(station.id))
-    const work = { state, source, previous, had, from, parts: own, waits }
+    const stationParts = parts.filter((row) => row.stations.includes(station.id))
+    const work = { state, source, previous, had, from, parts: stationParts, waits }
     const delta = mode === 'changes' ? changedSlip(work, ticketId) : fullSlip(work, counters)
     return { station, previous, ...delta }
   }
 
   const slips = prepStations(state).flatMap((station): PlannedSlip[] => {
     const { lines: had, from } = stationDishes(state, ticketId, station.id)
-    const slip = planned(station, had, from)
+    const slip = planSlip(station, had, from)
     const { previous } = slip
     if (mode === 'changes' && !previous && !had.length) return []
     assertPrepared(state, slip.lines)
     const nameChanged = previous !== null && previous.ticketName !== source.name
-    const headChanged =
+    const hasHeaderChanged =
       nameChanged ||
       (previous !== null &&
         (previous.note !== source.note ||
           previous.diningOption !== source.diningOption ||
-          ((allergy !== null || noAllergy) && !isEqualJson(previous.allergy ?? null, allergy))))
-    if (!slip.lines.length && !headChanged && !slip.movedFrom) return []
+          ((allergy !== null || isAllergyRemoved) && !isEqualJson(previous.allergy ?? null, allergy))))
+    if (!slip.lines.length && !hasHeaderChanged && !slip.movedFrom) return []
     return [{ ...slip, nameChanged }]
   })
-  // What nobody had begun at a station that is off leaves it without a word.
-  const leaving =
+  // A station that is switched off loses the dishes that it hadn't begun, without a slip.
+  const leavingStations =
     mode === 'all'
-      ? off.filter(({ id }) => {
-          const hasMore = got.some(({ stationId, waiting }) => stationId === id && waiting > 0)
-          return hasMore && !sharesSlips(state, ticketId, id)
+      ? offStationRows.filter(({ id }) => {
+          const hasUnbegun = received.some(({ stationId, waiting }) => stationId === id && waiting > 0)
+          return hasUnbegun && !sharesSlips(state, ticketId, id)
         })
       : []
-  const cancelled = off.flatMap((station): PlannedSlip[] => {
-    const had = got.flatMap(({ stationId, line, waiting }): SlipLine[] => {
-      const quantity = roundQuantity(line.quantity - (leaving.includes(station) ? waiting : 0))
+  const cancelSlips = offStationRows.flatMap((station): PlannedSlip[] => {
+    const had = received.flatMap(({ stationId, line, waiting }): SlipLine[] => {
+      const quantity = roundQuantity(line.quantity - (leavingStations.includes(station) ? waiting : 0))
       return stationId === station.id && quantity > 0 ? [{ ...line, quantity }] : []
     })
-    const slip = planned(station, had, null)
+    const slip = planSlip(station, had, null)
     return slip.lines.length ? [{ ...slip, nameChanged: false, off: true }] : []
   })
   return {
@@ -264,27 +271,27 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
     lines,
     routes,
     parts,
-    slips: [...slips, ...cancelled],
-    leaving: leaving.map(({ id }) => id),
+    slips: [...slips, ...cancelSlips],
+    leaving: leavingStations.map(({ id }) => id),
     counters,
   }
 }
 
 /**
- * What a sale asks of each station: an order that was ready when it was picked up is not made again, nor what its table had
- * before it paid, and nobody waits for what was given back.
+ * Dishes of a sale that each station must make. Leaves out orders that were ready at pickup, dishes that were sent for
+ * the table before, and refunded ones.
  */
 export function planSale(state: State, sale: SaleRow) {
-  const toMake = wasToMake(findEngagement(state, sale.engagementId))
+  const isToMake = wasToMake(findEngagement(state, sale.engagementId))
   const refunds = refundedSoFar(state, sale.id)
   const dishes = sale.lines.flatMap((line) =>
-    toMake || line.engagementLineId === undefined
+    isToMake || line.engagementLineId === undefined
       ? linesWithout(saleDishes({ ...sale, lines: [line] }), () => refundedQuantity(refundsOfLine(refunds, line.id)))
       : [],
   )
   const parts = unsentParts(state, dishes, ticketZone(state, sale), madeForSale(state, sale.id))
   return prepStations(state).flatMap((station) => {
-    const lines = grouped(rows(parts.filter((row) => row.stations.includes(station.id))))
+    const lines = grouped(partQuantities(parts.filter((row) => row.stations.includes(station.id))))
     return lines.length ? [{ station, lines }] : []
   })
 }

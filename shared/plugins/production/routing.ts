@@ -11,7 +11,7 @@ import { freezeTicketLines } from '../../tickets/slips.ts'
 import { ownRoute } from './routes.ts'
 import { productionSetting } from './settings.ts'
 
-/** Which station prepares what. A dish is never lost because its station was switched off. */
+/** Finds the stations that prepare each dish. If they are switched off, the default station takes over. */
 
 export const activeStations = (state: State): Station[] =>
   stationList(state)
@@ -21,7 +21,7 @@ export const activeStations = (state: State): Station[] =>
 export const stationKind = ({ kind }: Pick<Station, 'kind'>): 'prep' | 'expo' => (kind === 'expo' ? 'expo' : 'prep')
 
 export const prepStations = (state: State) => activeStations(state).filter((row) => stationKind(row) === 'prep')
-/** A pass gets a recap of what the others prepare. */
+/** A pass prepares nothing: it gets a list of what all others prepare. */
 export const expoStations = (state: State) => activeStations(state).filter((row) => stationKind(row) === 'expo')
 
 export function defaultStation(state: State): string | null {
@@ -29,20 +29,20 @@ export function defaultStation(state: State): string | null {
   return (findById(prep, productionSetting(state, 'defaultStationId')) ?? prep[0])?.id ?? null
 }
 
-/** Where a route leads today; an empty one is a choice: served directly. */
-export function stationsOn(state: State, route: readonly string[] | null): string[] {
+/** Falls back to the default station if none of the route is active. An empty route is a choice: served directly. */
+export function resolveRoute(state: State, route: readonly string[] | null): string[] {
   if (route?.length === 0) return []
   const prep = prepStations(state)
-  const known = (route ?? []).filter((id) => findById(prep, id))
+  const activeIds = (route ?? []).filter((id) => findById(prep, id))
   const fallback = defaultStation(state)
-  return known.length ? known : fallback ? [fallback] : []
+  return activeIds.length ? activeIds : fallback ? [fallback] : []
 }
 
 export function routeOf(state: State, itemId: string) {
   const item = findById(state.items, itemId)
-  const own = ownRoute(item)
-  const route = own ?? ownRoute(findById(state.categories, item?.categoryId))
-  return { stationIds: stationsOn(state, route), from: own ? 'item' : route ? 'category' : 'default' } as const
+  const itemRoute = ownRoute(item)
+  const route = itemRoute ?? ownRoute(findById(state.categories, item?.categoryId))
+  return { stationIds: resolveRoute(state, route), from: itemRoute ? 'item' : route ? 'category' : 'default' } as const
 }
 
 /** The part of the floor in which a ticket's guests sit. */
@@ -51,12 +51,13 @@ export function ticketZone(state: State, ticket: Pick<Ticket, 'ext' | 'storeId'>
   return findById(state.restaurantTables, tableOf(ticket))?.zoneId ?? null
 }
 
-/** The terrace may have a bar of its own. */
+/** Replaces stations by those of the zone: the terrace may have a bar of its own. */
 export function applyZone(state: State, stationIds: readonly string[], zoneId: string | null): string[] {
   if (!zoneId) return [...stationIds]
   const prep = prepStations(state)
-  const here = (id: string) => prep.find((station) => station.replaces === id && station.zoneIds?.includes(zoneId))
-  return [...new Set(stationIds.map((id) => here(id)?.id ?? id))]
+  const findReplacement = (id: string) =>
+    prep.find((station) => station.replaces === id && station.zoneIds?.includes(zoneId))
+  return [...new Set(stationIds.map((id) => findReplacement(id)?.id ?? id))]
 }
 
 export function optionRoutes(state: State, item: Item | undefined, modifierIds: readonly string[]) {
@@ -71,44 +72,44 @@ export function optionRoutes(state: State, item: Item | undefined, modifierIds: 
 
 export interface RoutedPart {
   part: SlipLine
-  /** None for what is served directly. */
+  /** Empty if served directly. */
   stations: string[]
   lineIndex: number
-  /** Stations of another part make the same dish. */
+  /** The same dishes are already counted in another part, which other stations make. */
   also?: true
 }
 
-type Ordered = Pick<BasketLine, 'itemId' | 'quantity'> & Partial<BasketLine>
+type OrderedLine = Pick<BasketLine, 'itemId' | 'quantity'> & Partial<BasketLine>
 
-const together = (dish: SlipLine, stationIds: string[]): SlipLine =>
+const withStationIds = (dish: SlipLine, stationIds: string[]): SlipLine =>
   stationIds.length > 1 ? { ...dish, stationIds } : dish
 
-/** Every dish with where it is prepared; options that another station prepares are parts of their own. */
-export function linesParts(state: State, lines: readonly Ordered[], zoneId: string | null): RoutedPart[] {
+/** Splits lines into dishes with their stations. Options that another station prepares are separate parts. */
+export function linesParts(state: State, lines: readonly OrderedLine[], zoneId: string | null): RoutedPart[] {
   return lines.flatMap((line, lineIndex) =>
     freezeTicketLines(state, [line], { min: 0 }).flatMap((dish) => {
       const stations = applyZone(state, routeOf(state, dish.itemId).stationIds, zoneId)
-      const part = together(dish, stations)
+      const part = withStationIds(dish, stations)
       const item = findById(state.items, part.itemId)
       const options = optionRoutes(state, item, part.modifierIds).flatMap((route): RoutedPart[] => {
-        const elsewhere = applyZone(state, route.stationIds, zoneId).filter((id) => !stations.includes(id))
-        if (!elsewhere.length) return []
-        const chosen = part.modifiers.filter(({ id }) => route.optionIds.includes(id))
+        const optionStations = applyZone(state, route.stationIds, zoneId).filter((id) => !stations.includes(id))
+        if (!optionStations.length) return []
+        const chosenOptions = part.modifiers.filter(({ id }) => route.optionIds.includes(id))
         const option: SlipLine = {
-          ...together(dish, elsewhere),
+          ...withStationIds(dish, optionStations),
           key: `${part.key}#${route.group.id}`,
           optionOf: part.key,
-          modifierIds: chosen.map(({ id }) => id),
-          modifiers: chosen,
+          modifierIds: chosenOptions.map(({ id }) => id),
+          modifiers: chosenOptions,
         }
-        return [{ part: option, stations: elsewhere, lineIndex }]
+        return [{ part: option, stations: optionStations, lineIndex }]
       })
       return [{ part, stations, lineIndex }, ...options]
     }),
   )
 }
 
-/** One slip line a dish, however many ticket lines hold it. */
+/** Merges equal dishes into one slip line each, sorted by key. */
 export function grouped(rows: ReadonlyArray<readonly [part: SlipLine, quantity: number]>): SlipLine[] {
   const byKey = new Map<string, SlipLine>()
   for (const [part, quantity] of rows) {

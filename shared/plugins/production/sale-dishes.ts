@@ -1,7 +1,7 @@
 import type { SaleRow } from '../../receipts/rows.ts'
 import type { BasketLine } from '../../sale/rows.ts'
 
-/** The lines of a receipt as a station reads an order; of a set menu, the dishes that its guest chose. */
+/** Turns the lines of a receipt back into order lines. Set menus get the dishes that the guest chose. */
 export const saleDishes = (sale: SaleRow): BasketLine[] =>
   sale.lines.map(({ itemId, quantity, variantId, unitId, modifierIds, note, menu }) => ({
     itemId,
@@ -16,7 +16,7 @@ export const saleDishes = (sale: SaleRow): BasketLine[] =>
         itemId: part.itemId,
         variantId: part.variantId,
         modifierIds: part.modifierIds,
-        // Frozen for the whole line.
+        // Receipts store it for the whole line.
         quantity: part.quantity / quantity,
       })),
     }),

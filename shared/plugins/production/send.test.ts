@@ -25,8 +25,8 @@ const lines = (...order: [string, number][]) => order.map(([itemId, quantity]) =
 const save = (...order: [string, number][]) =>
   command('ticket.save', { id: 't1', name: 'T1', lines: lines(...order), voidReason: { reason: 'Mistake' } })
 const send = (data: object = {}) => command('production.send', { ticketId: 't1', ...data }, { id: 'send' })
-const again = (data: object = {}) => command('production.send', { ticketId: 't1', ...data })
-const told = ({ kitchenOrders }: State, from = 0) =>
+const resend = (data: object = {}) => command('production.send', { ticketId: 't1', ...data })
+const slipTexts = ({ kitchenOrders }: State, from = 0) =>
   kitchenOrders.slice(from).map((slip) => {
     return [slip.stationId, slip.kind, ...slip.lines.map((line) => `${line.quantity} ${line.name}`)].join(' ')
   })
@@ -37,11 +37,11 @@ test('one send tells each station its own dishes, and the pass all of them', () 
     save(['soup', 2], ['tea', 1], ['bread', 3]),
     send({ allergy: { allergens: ['peanuts'] } }),
   )
-  expect(told(state)).toEqual(['kitchen items 2 soup', 'bar items 1 tea', 'pass expo 2 soup 1 tea'])
+  expect(slipTexts(state)).toEqual(['kitchen items 2 soup', 'bar items 1 tea', 'pass expo 2 soup 1 tea'])
   const [soup, tea, pass] = state.kitchenOrders
   expect(soup).toMatchObject({ id: 'send:kitchen', sendId: 'send', allergy: { allergens: ['peanuts'], note: '' } })
   expect([soup?.lines[0]?.allergens, tea?.copies, pass?.lines[1]?.stationName]).toEqual([['peanuts'], 2, 'Bar'])
-  expect(refusal(() => run(state, again()))).toContain('KITCHEN_NO_CHANGES')
+  expect(refusal(() => run(state, resend()))).toContain('KITCHEN_NO_CHANGES')
   expect(refusal(() => run(kitchen(), save(['bread', 1]), send()))).toContain('KITCHEN_NOTHING_TO_SEND')
 })
 
@@ -49,7 +49,7 @@ test('a dish that the pass takes off its list is still made: nobody tells its gu
   const state = run(kitchen(), save(['soup', 2], ['tea', 1]), send())
   const pass = state.kitchenOrders.at(-1)
   const without = run(state, command('kitchen.cancel', { id: pass?.id, keys: [pass?.lines[0]?.key] }))
-  expect(told(without, 2)).toEqual(['pass expo 1 tea', 'pass expo 2 soup'])
+  expect(slipTexts(without, 2)).toEqual(['pass expo 1 tea', 'pass expo 2 soup'])
   expect(dishesNotMade(without, 'main', NOON)).toEqual([])
 })
 
@@ -59,7 +59,7 @@ test.each(['all', 'changes'])('a dish that was taken off is struck out once on t
     save(['soup', 2], ['tea', 1]),
     send(),
     save(['soup', 1], ['tea', 1]),
-    again({ mode }),
+    resend({ mode }),
   )
   const off = strikeOut(kitchenOrders)
   const pass = kitchenOrders.find(({ kind }) => kind === 'expo')
@@ -68,9 +68,9 @@ test.each(['all', 'changes'])('a dish that was taken off is struck out once on t
 
 test('what waits goes out once it is released, and what was already there stays', () => {
   const waiting = run(kitchen(), save(['soup', 2], ['tea', 1]), send({ hold: ['soup'] }))
-  expect(told(waiting)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
+  expect(slipTexts(waiting)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
   const released = run(waiting, command('production.release', { ticketId: 't1' }))
-  expect(told(released, 2)).toEqual(['kitchen items 2 soup', 'pass expo 2 soup'])
+  expect(slipTexts(released, 2)).toEqual(['kitchen items 2 soup', 'pass expo 2 soup'])
   expect(refusal(() => run(released, command('production.release', { ticketId: 't1', lineIds: ['soup'] })))).toContain(
     'KITCHEN_RELEASE_INVALID',
   )
@@ -82,7 +82,7 @@ test('an order changed on a phone without its network keeps the course that wait
   const changed = save(['soup', 2], ['tea', 2])
   const late = { ...changed, data: { ...changed.data, ext: {} } }
   const state = run(kitchen(), save(['soup', 2], ['tea', 1]), waits, late)
-  expect(told(run(state, again()), 2)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
+  expect(slipTexts(run(state, resend()), 2)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
   expect(state.tickets[0]?.ext).toEqual({ production: { allergens: ['peanuts'] } })
 })
 
@@ -106,7 +106,7 @@ test.each([
       .slice(from.kitchenOrders.length)
       .flatMap((slip) => (slip.kind === 'expo' ? [] : slip.lines.map((line) => `${line.quantity} ${line.name}`)))
   const sendIn = (state: State, data: object) => {
-    const order = again(data)
+    const order = resend(data)
     return refusal(() => run(state, order)).startsWith('KITCHEN') ? state : run(state, order)
   }
   const before = run(kitchen(), save(['soup', 2], ['tea', 1]), ...meanwhile)
@@ -120,8 +120,8 @@ test.each([
 test('dishes sent from a table that only their till had joined go out of the table where they are', () => {
   const meanwhile = command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } })
   const apart = command('ticket.save', { id: 't2', name: 'T2', lines: lines(['tea', 1]) })
-  const late = again({ changedFrom: { lines: [{ id: 'tea', quantity: 1 }], joined: ['t2'] } })
-  expect(told(run(kitchen(), save(['soup', 1]), apart, meanwhile, late))).toEqual([
+  const late = resend({ changedFrom: { lines: [{ id: 'tea', quantity: 1 }], joined: ['t2'] } })
+  expect(slipTexts(run(kitchen(), save(['soup', 1]), apart, meanwhile, late))).toEqual([
     'bar items 1 tea',
     'pass expo 1 tea',
   ])
@@ -130,17 +130,17 @@ test('dishes sent from a table that only their till had joined go out of the tab
 test('a dish switched off since it was sent keeps no other dish from its station', () => {
   const off = command('entity.upsert', { id: 'soup', active: false }, { entity: 'items' })
   const add = (itemId: string) => command('ticket.lines.add', { id: 't1', lines: [{ itemId, quantity: 1 }] })
-  const state = run(kitchen(), save(['soup', 2]), send(), off, add('tea'), again())
-  expect(told(state, 2)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
+  const state = run(kitchen(), save(['soup', 2]), send(), off, add('tea'), resend())
+  expect(slipTexts(state, 2)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
   expect(refusal(() => run(kitchen(), save(['soup', 1]), off, send()))).toContain('KITCHEN_ITEM_UNAVAILABLE')
 
   // A till without its network sent it without knowing: it waits, and goes out once it is on sale again.
-  const late = (...ids: string[]) => again({ changedFrom: { lines: ids.map((id) => ({ id, quantity: 1 })) } })
+  const late = (...ids: string[]) => resend({ changedFrom: { lines: ids.map((id) => ({ id, quantity: 1 })) } })
   const sent = run(kitchen(), save(['soup', 1], ['tea', 1]), off, late('soup', 'tea'))
-  expect(told(sent)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
+  expect(slipTexts(sent)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
   const on = command('entity.upsert', { id: 'soup', active: true }, { entity: 'items' })
   const released = run(sent, on, command('production.release', { ticketId: 't1' }))
-  expect(told(released, 2)).toEqual(['kitchen items 1 soup', 'pass expo 1 soup'])
+  expect(slipTexts(released, 2)).toEqual(['kitchen items 1 soup', 'pass expo 1 soup'])
   expect(refusal(() => run(kitchen(), save(['soup', 1]), off, late('soup')))).toContain('KITCHEN_ITEM_UNAVAILABLE')
 })
 
@@ -168,35 +168,35 @@ test('a voided sale stops what of its dishes is not ready, also at a table whose
   }
   const paid = run(kitchen(), save(['soup', 3], ['tea', 1]), send(), split, served('send:bar'), pay)
   const voided = run(paid, command('sale.refund', refund))
-  expect(told(voided, 3)).toEqual(['kitchen cancel -2 soup'])
-  expect(refusal(() => run(voided, again()))).toContain('KITCHEN_NO_CHANGES')
+  expect(slipTexts(voided, 3)).toEqual(['kitchen cancel -2 soup'])
+  expect(refusal(() => run(voided, resend()))).toContain('KITCHEN_NO_CHANGES')
 })
 
 test('after a payment or a deletion only what was voided is cancelled, with its reason', () => {
   const sent = run(kitchen(), save(['soup', 2], ['tea', 1]), send())
-  const fewer = run(sent, save(['soup', 1], ['tea', 2]), again({ mode: 'changes' }))
-  expect(told(fewer, 3)).toEqual(['kitchen cancel -1 soup'])
+  const fewer = run(sent, save(['soup', 1], ['tea', 2]), resend({ mode: 'changes' }))
+  expect(slipTexts(fewer, 3)).toEqual(['kitchen cancel -1 soup'])
   expect(fewer.kitchenOrders.at(-1)).toMatchObject({ reason: 'Mistake', snapshot: [{ quantity: 1 }] })
 
   const gone = run(
     sent,
     command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } }),
-    again({ mode: 'changes' }),
+    resend({ mode: 'changes' }),
   )
-  expect(told(gone, 3)).toEqual(['kitchen cancel -2 soup', 'bar cancel -1 tea'])
+  expect(slipTexts(gone, 3)).toEqual(['kitchen cancel -2 soup', 'bar cancel -1 tea'])
 })
 
 test('a void is told once, also by a phone whose clock, or network, is behind that of the last slip', () => {
   const later = { at: '2026-03-02T04:05:00.000Z' }
   const sent = run(kitchen(), save(['soup', 3]), { ...send(), ...later })
-  const changes = { ...again({ mode: 'changes' }), at: '2026-03-02T04:00:01.000Z' }
+  const changes = { ...resend({ mode: 'changes' }), at: '2026-03-02T04:00:01.000Z' }
   const fewer = run(sent, save(['soup', 2]), changes)
-  expect(told(fewer, 2)).toEqual(['kitchen cancel -1 soup'])
+  expect(slipTexts(fewer, 2)).toEqual(['kitchen cancel -1 soup'])
   expect(fewer.kitchenOrders.at(-1)?.reason).toBe('Mistake')
 
   // Another note makes it another line: the cook has the dish already, and nothing was voided.
   const hot = command('ticket.save', { id: 't1', name: 'T1', lines: [{ itemId: 'soup', quantity: 2, note: 'Hot' }] })
-  expect(refusal(() => run(fewer, hot, again({ mode: 'changes' })))).toContain('KITCHEN_NO_CHANGES')
+  expect(refusal(() => run(fewer, hot, resend({ mode: 'changes' })))).toContain('KITCHEN_NO_CHANGES')
 })
 
 test('the options of a voided dish are all cancelled, where another station prepares them', () => {
@@ -211,16 +211,16 @@ test('the options of a voided dish are all cancelled, where another station prep
     command('ticket.save', { id: 't1', lines: [{ itemId: 'tea', quantity: 1 }, steak] }),
     send(),
     save(['tea', 1]),
-    again({ mode: 'changes' }),
+    resend({ mode: 'changes' }),
   )
-  expect(told(sent, 3)).toEqual(['kitchen cancel -1 steak', 'bar cancel -1 steak -1 steak'])
+  expect(slipTexts(sent, 3)).toEqual(['kitchen cancel -1 steak', 'bar cancel -1 steak -1 steak'])
 
   // Also where a plain one is paid.
   const two = run(shown, command('ticket.save', { id: 't1', lines: [{ itemId: 'steak', quantity: 1 }, steak] }), send())
   const payments = [{ methodId: 'cash', amount: 90_000 }]
   const bill = { ticketId: 't1', lines: [{ itemId: 'steak', quantity: 1 }], payments, voidReason: { reason: 'Cold' } }
-  const paid = run(two, command('sale.complete', bill), again({ mode: 'changes' }))
-  expect(told(paid, 3)).toEqual(['kitchen cancel -1 steak', 'bar cancel -1 steak -1 steak'])
+  const paid = run(two, command('sale.complete', bill), resend({ mode: 'changes' }))
+  expect(slipTexts(paid, 3)).toEqual(['kitchen cancel -1 steak', 'bar cancel -1 steak -1 steak'])
 })
 
 test('a dish that is taken off the bill is cancelled, and what was paid is not', () => {
@@ -233,25 +233,25 @@ test('a dish that is taken off the bill is cancelled, and what was paid is not',
   }
   const payments = [{ methodId: 'cash', amount: 45_000 }]
   const paid = run(sent, command('sale.complete', { ...bill, payments, voidReason: { reason: 'Cold' } }))
-  expect(told(run(paid, again({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -1 soup'])
+  expect(slipTexts(run(paid, resend({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -1 soup'])
 })
 
 test.each([true, false])('a dish that changed tickets is neither made again nor cancelled (counters: %s)', (on) => {
   const split = command('ticket.split', { id: 't1', newId: 't2', name: 'T2', lines: [{ lineId: 'soup', quantity: 1 }] })
   const state = run(kitchen({ sentCounters: on }), save(['soup', 4]), send(), split)
-  expect(refusal(() => run(state, again()))).toContain('KITCHEN_NO_CHANGES')
-  const moved = run(state, again({ ticketId: 't2' }))
-  expect(told(moved, 2)).toEqual(['kitchen move'])
+  expect(refusal(() => run(state, resend()))).toContain('KITCHEN_NO_CHANGES')
+  const moved = run(state, resend({ ticketId: 't2' }))
+  expect(slipTexts(moved, 2)).toEqual(['kitchen move'])
   expect(moved.kitchenOrders.at(-1)).toMatchObject({ movedFrom: 't1', previousTicketName: 'T1' })
-  const grown = run(moved, save(['soup', 4]), again())
-  expect(told(grown, 3)).toEqual(['kitchen items 1 soup', 'pass expo 1 soup'])
+  const grown = run(moved, save(['soup', 4]), resend())
+  expect(slipTexts(grown, 3)).toEqual(['kitchen items 1 soup', 'pass expo 1 soup'])
 
   // Taken off before anybody told the stations of the merge.
   const merged = run(moved, command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' }), save(['soup', 3]))
   expect(merged.voids).toMatchObject([{ lines: [{ name: 'soup', quantity: 1 }] }])
-  expect(told(run(merged, again({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -1 soup'])
+  expect(slipTexts(run(merged, resend({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -1 soup'])
   const gone = run(merged, command('ticket.delete', { id: 't1', voidReason: { reason: 'Left' } }))
-  expect(told(run(gone, again({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -4 soup'])
+  expect(slipTexts(run(gone, resend({ mode: 'changes' })), 3)).toEqual(['kitchen cancel -4 soup'])
 })
 
 test.each([
@@ -278,7 +278,7 @@ test.each([
     }),
     command('production.send', { saleId: 's1' }),
   )
-  expect(told(state).at(-1)).toBe(asked)
+  expect(slipTexts(state).at(-1)).toBe(asked)
 })
 
 test('a sale at the counter goes out once; words, reprints and failed prints are written on slips', () => {
@@ -310,14 +310,14 @@ test('what no station was told of is known, and goes out with the sale of its ta
   const sent = run(kitchen(), save(['soup', 1], ['tea', 1], ['bread', 1]), send())
   const added = run(sent, save(['soup', 3], ['tea', 1], ['bread', 2]))
   const unsent = (state: State) => state.tickets.map((ticket) => unsentDishes(state, ticket).map(({ name }) => name))
-  expect([unsent(sent), unsent(added), unsent(run(added, again()))]).toEqual([[[]], [['soup']], [[]]])
+  expect([unsent(sent), unsent(added), unsent(run(added, resend()))]).toEqual([[[]], [['soup']], [[]]])
   const payments = [{ methodId: 'cash', amount: 115_000 }]
   const sale = { id: 's1', ticketId: 't1', lines: added.tickets[0]?.lines ?? [], payments }
   const paid = run(added, command('sale.complete', sale), command('production.send', { saleId: 's1' }))
-  expect(told(paid, 3)).toEqual(['kitchen items 2 soup', 'pass expo 2 soup'])
+  expect(slipTexts(paid, 3)).toEqual(['kitchen items 2 soup', 'pass expo 2 soup'])
   const back = { saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Left' }
   const fewer = run(added, command('sale.complete', sale), command('sale.refund', back))
-  expect(told(run(fewer, command('production.send', { saleId: 's1' })), 3)[0]).toBe('kitchen items 1 soup')
+  expect(slipTexts(run(fewer, command('production.send', { saleId: 's1' })), 3)[0]).toBe('kitchen items 1 soup')
   const nothing = run(sent, command('sale.complete', { ...sale, lines: sent.tickets[0]?.lines ?? [] }))
   expect(refusal(() => run(nothing, command('production.send', { saleId: 's1' })))).toContain('KITCHEN_NOTHING_TO_SEND')
 })

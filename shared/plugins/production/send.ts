@@ -14,14 +14,14 @@ import type { KitchenOrder, Ticket } from '../../tickets/rows.ts'
 import { assertChosen, soldOut } from '../../tickets/slips.ts'
 import { slipsConcerning, slipsOf } from '../../tickets/ticket-slips.ts'
 import { newLines, unsentFields } from '../../tickets/unsent-lines.ts'
-import { sentSince } from './late-send.ts'
+import { findSentLines } from './late-send.ts'
 import { lineHeld, lineIdOf } from './line-data.ts'
 import { lastVoid, type PlannedSlip, planSale, planSend, type SendMode, type SendPlan } from './plan.ts'
 import { productionActive, productionSetting } from './settings.ts'
-import { passSlips, stationSlip } from './slip.ts'
+import { createPassSlips, createStationSlip } from './slip.ts'
 import { holdLines, releaseLines, setAllergy, writeCounters } from './ticket-data.ts'
 
-/** Tells every station at once what a ticket, or a sale at the counter, asks of it. */
+/** Sends the dishes of a ticket, or of a sale at the counter, to all their stations at once. */
 
 export const SEND_MODES: readonly SendMode[] = ['all', 'changes']
 const MAX_SALE_NOTE = 1000
@@ -40,67 +40,67 @@ export const addSlips = (state: State, slips: readonly KitchenOrder[]): void => 
   state.kitchenOrders.push(...slips)
 }
 
-function changeTicket(state: State, ticketId: string, data: PlainObject, mode: SendMode): void {
+function applySendOptions(state: State, ticketId: string, data: PlainObject, mode: SendMode): void {
   const { release, hold, allergy } = data
   if (release == null && hold == null && allergy === undefined) return
   if (mode !== 'all') {
     fail('KITCHEN_RELEASE_INVALID', 'data.release, data.hold and data.allergy go with a full send')
   }
-  const found = findById(state.tickets, ticketId)
-  if (!found) fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
-  const ticket = editRow(state.tickets, found)
+  const existing = findById(state.tickets, ticketId)
+  if (!existing) fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
+  const ticket = editRow(state.tickets, existing)
   releaseLines(ticket, release)
   holdLines(ticket, hold)
   setAllergy(ticket, allergy)
 }
 
-function refuseEmpty(state: State, ticketId: string, { source, parts }: SendPlan): void {
-  const routed = parts.some(({ stations, lineIndex }) => {
+function refuseEmptySend(state: State, ticketId: string, { source, parts }: SendPlan): void {
+  const hasRoutedLine = parts.some(({ stations, lineIndex }) => {
     const line = source.lines[lineIndex]
     return stations.length > 0 && line !== undefined && !lineHeld(line)
   })
-  if (routed || slipsOf(state, ticketId).length) {
+  if (hasRoutedLine || slipsOf(state, ticketId).length) {
     fail('KITCHEN_NO_CHANGES', 'this ticket was already sent to its stations without changes')
   }
   fail('KITCHEN_NOTHING_TO_SEND', 'no line of this ticket goes to a station (or every line is held)')
 }
 
-function kindOf({ lines, nameChanged, movedFrom }: PlannedSlip): 'move' | 'update' | 'cancel' | 'items' {
+function slipKind({ lines, nameChanged, movedFrom }: PlannedSlip): 'move' | 'update' | 'cancel' | 'items' {
   if (!lines.length) return nameChanged || movedFrom ? 'move' : 'update'
   return lines.every((line) => line.quantity < 0) ? 'cancel' : 'items'
 }
 
-/** Where the guests of a moved ticket sat before; undefined when they didn't move. */
+/** The previous name of a moved ticket; undefined if it didn't move. */
 export function formerName(state: State, { movedFrom, nameChanged, previous }: PlannedSlip): string | undefined {
   if (movedFrom) return slipsOf(state, movedFrom).at(-1)?.ticketName
   return nameChanged ? previous?.ticketName : undefined
 }
 
-/** What a slip says besides its dishes: why some were cancelled, and where the guests sat before. */
-function about(state: State, ticketId: string, slip: PlannedSlip, mode: SendMode): Partial<KitchenOrder> {
+/** Why dishes were cancelled, and where the guests sat before. */
+function slipDetails(state: State, ticketId: string, slip: PlannedSlip, mode: SendMode): Partial<KitchenOrder> {
   const { lines, previous, movedFrom } = slip
   const cancels = lines.some((line) => line.quantity < 0)
   // Mode `changes` cancels only what was voided.
-  const why = cancels ? lastVoid(state, ticketId, mode === 'changes' ? undefined : previous?.createdAt) : null
-  const from = formerName(state, slip)
+  const lastVoided = cancels ? lastVoid(state, ticketId, mode === 'changes' ? undefined : previous?.createdAt) : null
+  const previousName = formerName(state, slip)
   return {
-    ...(why && { reasonId: why.reasonId ?? null, reason: why.reason ?? '' }),
+    ...(lastVoided && { reasonId: lastVoided.reasonId ?? null, reason: lastVoided.reason ?? '' }),
     ...(movedFrom && { movedFrom }),
-    ...(from !== undefined && { previousTicketName: from }),
+    ...(previousName !== undefined && { previousTicketName: previousName }),
   }
 }
 
-const isAtWork = (state: State, ticketId: string, stationId: string): boolean =>
+const hasOpenSlip = (state: State, ticketId: string, stationId: string): boolean =>
   slipsConcerning(state, ticketId).some((slip) => slip.stationId === stationId && !slip.closedAt)
 
-/** Gives the plan back where no station has to hear anything. */
-function tellStations(state: State, command: Command, data: PlainObject): SendPlan | null {
+/** Returns the plan if there is nothing to send, else null. */
+function sendToStations(state: State, command: Command, data: PlainObject): SendPlan | null {
   const ticketId = assertId(data.ticketId, 'data.ticketId')
   const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')
-  changeTicket(state, ticketId, data, mode)
+  applySendOptions(state, ticketId, data, mode)
   const shop = shopAt(state, command.at)
-  const noAllergy = data.allergy === null
-  const plan = planSend(shop, ticketId, mode, noAllergy)
+  const isAllergyRemoved = data.allergy === null
+  const plan = planSend(shop, ticketId, mode, isAllergyRemoved)
   const { source } = plan
   assertKitchenStore(state, source.storeId, 'the store of the ticket is unavailable')
   assertChosen(
@@ -111,18 +111,18 @@ function tellStations(state: State, command: Command, data: PlainObject): SendPl
   if (!plan.slips.length) return plan
 
   const allergy = source.ticket ? ticketAllergy(source.ticket) : (plan.slips[0]?.previous?.allergy ?? null)
-  const head = { ticketId, ticketName: source.name, storeId: source.storeId }
+  const header = { ticketId, ticketName: source.name, storeId: source.storeId }
   const slips = plan.slips.map((slip) => {
     const { note, diningOption } = source
     const { previous, lines, snapshot, station } = slip
-    const content = { ...head, note, diningOption, previous, lines, snapshot, allergy, kind: kindOf(slip) }
-    const more = { ...about(state, ticketId, slip, mode), ...(noAllergy && { allergy: null }) }
-    const written = stationSlip(state, command, station, content, more)
-    // A slip for a station where nobody works any more is recorded, and waits for nobody.
-    const isOver = (slip.off && !isAtWork(state, ticketId, station.id)) || stationCancelledAll(state, written)
-    return isOver ? cancelSlip(written, command) : written
+    const content = { ...header, note, diningOption, previous, lines, snapshot, allergy, kind: slipKind(slip) }
+    const extraFields = { ...slipDetails(state, ticketId, slip, mode), ...(isAllergyRemoved && { allergy: null }) }
+    const created = createStationSlip(state, command, station, content, extraFields)
+    // If nobody works at the station any more, its slip is only recorded, and closed at once.
+    const isObsolete = (slip.off && !hasOpenSlip(state, ticketId, station.id)) || stationCancelledAll(state, created)
+    return isObsolete ? cancelSlip(created, command) : created
   })
-  const passes = mode === 'all' ? passSlips(state, command, slips) : []
+  const passes = mode === 'all' ? createPassSlips(state, command, slips) : []
   if (source.ticket && productionSetting(state, 'sentCounters')) {
     writeCounters(editRow(state.tickets, source.ticket), plan.parts, mode)
   }
@@ -132,25 +132,25 @@ function tellStations(state: State, command: Command, data: PlainObject): SendPl
     ticketId,
     slips.map(({ stationId }) => stationId),
   )
-  const waiting = source.ticket ? newLines(state, source.ticket).filter(lineHeld) : []
+  const heldLines = source.ticket ? newLines(state, source.ticket).filter(lineHeld) : []
   addSlips(state, [...slips, ...passes])
-  // Lines that wait for their course are still unsent.
-  const ticket = waiting.length ? findById(state.tickets, ticketId) : undefined
-  if (ticket) Object.assign(editRow(state.tickets, ticket), unsentFields(state, ticketId, waiting))
+  // Held lines still count as unsent.
+  const ticket = heldLines.length ? findById(state.tickets, ticketId) : undefined
+  if (ticket) Object.assign(editRow(state.tickets, ticket), unsentFields(state, ticketId, heldLines))
   return null
 }
 
-/** The lines, the last ones first, that order what was switched off before their till could know. */
-function linesSoldOut(state: State, { at }: Command, ticketId: string): string[] {
+/** Ids of lines, last ones first, with dishes that were switched off before their till could know. */
+function soldOutLineIds(state: State, { at }: Command, ticketId: string): string[] {
   const shop = shopAt(state, at)
   const { slips, parts, source } = planSend(asOrdered(shop), ticketId)
-  const off = slips.flatMap(({ lines }) => soldOut(shop, lines))
-  const ids = off.flatMap(({ key, quantity }) => {
-    let due = quantity
+  const soldOutDishes = slips.flatMap(({ lines }) => soldOut(shop, lines))
+  const ids = soldOutDishes.flatMap(({ key, quantity }) => {
+    let remaining = quantity
     return parts.toReversed().flatMap(({ part, lineIndex }) => {
       const line = source.lines[lineIndex]
-      if (part.key !== key || due <= 0 || !line || lineHeld(line)) return []
-      due = roundQuantity(due - part.quantity)
+      if (part.key !== key || remaining <= 0 || !line || lineHeld(line)) return []
+      remaining = roundQuantity(remaining - part.quantity)
       return lineIdOf(line, lineIndex)
     })
   })
@@ -158,23 +158,23 @@ function linesSoldOut(state: State, { at }: Command, ticketId: string): string[]
 }
 
 /**
- * Sends the dishes that a till sent from an older copy of a ticket, off every bill that holds them by now, and no others. A dish
- * that was switched off meanwhile waits there, and holds up no other.
+ * Handles a send that a till made from an older copy of a ticket. Finds its dishes on all bills that have them now, and
+ * sends only those. Dishes that were switched off meanwhile are held, and don't stop the others.
  */
-function tellSent(state: State, command: Command, data: PlainObject): SendPlan | null {
+function sendFromCopy(state: State, command: Command, data: PlainObject): SendPlan | null {
   const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')
   let isSoldOut = false
-  const plans = sentSince(state, data).map(({ ticketId, release, hold, unknown }, index): SendPlan | null => {
-    const ticket = () => editRow(state.tickets, findById(state.tickets, ticketId) as Ticket)
-    if (unknown.length) holdLines(ticket(), unknown)
-    changeTicket(state, ticketId, { ...(release.length && { release }), ...(hold.length && { hold }) }, mode)
-    const soldOut = mode === 'all' ? linesSoldOut(state, command, ticketId) : []
-    if (soldOut.length) holdLines(ticket(), soldOut)
-    isSoldOut ||= soldOut.length > 0
-    // The slips of each bill have ids of their own.
+  const plans = findSentLines(state, data).map(({ ticketId, release, hold, unknown }, index): SendPlan | null => {
+    const editTicket = () => editRow(state.tickets, findById(state.tickets, ticketId) as Ticket)
+    if (unknown.length) holdLines(editTicket(), unknown)
+    applySendOptions(state, ticketId, { ...(release.length && { release }), ...(hold.length && { hold }) }, mode)
+    const soldOutIds = mode === 'all' ? soldOutLineIds(state, command, ticketId) : []
+    if (soldOutIds.length) holdLines(editTicket(), soldOutIds)
+    isSoldOut ||= soldOutIds.length > 0
+    // Keeps the slip ids of several bills unique.
     const id = index ? `${command.id}:${index}` : command.id
-    const plan = tellStations(state, { ...command, id }, { ticketId, mode, allergy: data.allergy })
-    if (unknown.length) releaseLines(ticket(), unknown)
+    const plan = sendToStations(state, { ...command, id }, { ticketId, mode, allergy: data.allergy })
+    if (unknown.length) releaseLines(editTicket(), unknown)
     return plan
   })
   if (plans.includes(null)) return null
@@ -183,8 +183,8 @@ function tellSent(state: State, command: Command, data: PlainObject): SendPlan |
 }
 
 export function sendTicket(state: State, command: Command, data: PlainObject): void {
-  const empty = (data.changedFrom === undefined ? tellStations : tellSent)(state, command, data)
-  if (empty) refuseEmpty(state, assertId(data.ticketId, 'data.ticketId'), empty)
+  const emptyPlan = (data.changedFrom === undefined ? sendToStations : sendFromCopy)(state, command, data)
+  if (emptyPlan) refuseEmptySend(state, assertId(data.ticketId, 'data.ticketId'), emptyPlan)
 }
 
 export function sendSale(state: State, command: Command): void {
@@ -198,10 +198,10 @@ export function sendSale(state: State, command: Command): void {
   }
   const storeId = ticketStore(sale)
   assertKitchenStore(state, storeId, 'the store of the sale is unavailable')
-  // The guests have paid: a dish that was switched off since is asked for all the same.
-  const planned = planSale(asOrdered(state), sale)
-  if (!planned.length) fail('KITCHEN_NOTHING_TO_SEND', 'no line of this sale goes to a station')
-  const head = {
+  // The guests have paid: dishes that were switched off since are still made.
+  const stationPlans = planSale(asOrdered(state), sale)
+  if (!stationPlans.length) fail('KITCHEN_NOTHING_TO_SEND', 'no line of this sale goes to a station')
+  const header = {
     ticketId: null,
     ticketName: servedAt(state, { name: sale.number ?? '', ...(sale.ext && { ext: sale.ext }) }),
     storeId,
@@ -210,10 +210,14 @@ export function sendSale(state: State, command: Command): void {
     allergy: ticketAllergy(sale),
     kind: 'items' as const,
   }
-  const slips = planned.map(({ station, lines }) =>
-    stationSlip(state, command, station, { ...head, lines, snapshot: lines }, { saleId: id, source: 'sale' }),
+  const slips = stationPlans.map(({ station, lines }) =>
+    createStationSlip(state, command, station, { ...header, lines, snapshot: lines }, { saleId: id, source: 'sale' }),
   )
-  const passes = passSlips(state, command, slips).map((slip) => ({ ...slip, saleId: id, source: 'sale' as const }))
+  const passes = createPassSlips(state, command, slips).map((slip) => ({
+    ...slip,
+    saleId: id,
+    source: 'sale' as const,
+  }))
   addSlips(state, [...slips, ...passes])
 }
 
@@ -222,7 +226,7 @@ const SEND_KEYS = ['ticketId', 'mode', 'release', 'hold', 'allergy', 'changedFro
 interface TicketSending {
   ticketId: string
   mode?: SendMode
-  /** The lines that no longer wait; `held` for all of them. */
+  /** Lines to release; `held` releases all. */
   release?: 'held' | string[] | null
   hold?: string[] | null
   allergy?: { allergens?: Allergen[]; note?: string } | null
@@ -244,7 +248,7 @@ interface LineRelease {
   changedFrom?: unknown
 }
 
-/** Lets what waited go out. */
+/** Releases held lines, and sends them. */
 export function releaseCommand(state: State, command: Command<LineRelease>): void {
   const { lineIds, ...data } = allowKeys(command.data, ['ticketId', 'lineIds', 'changedFrom'], 'data')
   sendTicket(state, command, { ...data, release: lineIds ?? 'held' })

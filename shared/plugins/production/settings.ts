@@ -3,7 +3,7 @@ import type { State } from '../../state/model.ts'
 import { pluginConfig } from '../switches.ts'
 import { manifest } from './manifest.ts'
 
-/** One kitchen serves the whole shop: none of these differs by store. */
+/** Shared by all stores, since one kitchen serves the whole shop. */
 export const productionSetting = <Key extends keyof typeof manifest.settings>(state: State, key: Key) =>
   pluginConfig(state, manifest)[key]
 

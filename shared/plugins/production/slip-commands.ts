@@ -18,13 +18,13 @@ import { type KitchenOrder, PRINT_TRANSPORTS, type PrintAttempt } from '../../ti
 import { changeSlips, slipNamed } from '../../tickets/ticket-slips.ts'
 import { MAX_ROUTE_STATIONS } from './routes.ts'
 import { addSlips, assertKitchenStore } from './send.ts'
-import { stationSlip } from './slip.ts'
+import { createStationSlip } from './slip.ts'
 
-/** Words for the kitchen, and what became of a slip on its way to the paper. */
+/** Commands for messages to the kitchen, reprints, and the results of prints. */
 
 export const MAX_MESSAGE = 200
-const KEPT_PRINTS = 10
-const KEPT_REPRINTS = 50
+const MAX_PRINTS = 10
+const MAX_REPRINTS = 50
 
 interface StationMessage {
   stationIds: string[]
@@ -45,10 +45,10 @@ export function messageCommand(state: State, command: Command<StationMessage>): 
   }
   assertKitchenStore(state, storeId, 'the store is unavailable')
 
-  const known = stationList(state)
+  const allStations = stationList(state)
   const ids = assertEach(data.stationIds, 'data.stationIds', { min: 1, max: MAX_ROUTE_STATIONS }, (value, path) => {
     const id = assertId(value, path)
-    const station = findById(known, id)
+    const station = findById(allStations, id)
     if (!station) fail('STATION_UNKNOWN', `${path}: unknown station "${id}"`)
     if (station.active === false) fail('STATION_INACTIVE', `${path}: station "${id}" is switched off`)
     return id
@@ -63,16 +63,16 @@ export function messageCommand(state: State, command: Command<StationMessage>): 
     snapshot: [],
     kind: 'message' as const,
   }
-  const more = { text, ...(ticket && { refTicketId: ticket.id }) }
-  const stations = known.filter((station) => ids.includes(station.id))
+  const extraFields = { text, ...(ticket && { refTicketId: ticket.id }) }
+  const stations = allStations.filter((station) => ids.includes(station.id))
   const inOrder = [...new Set(ids)].flatMap((id) => findById(stations, id) ?? [])
   addSlips(
     state,
-    inOrder.map((station) => stationSlip(state, command, station, content, more)),
+    inOrder.map((station) => createStationSlip(state, command, station, content, extraFields)),
   )
 }
 
-function replaceSlip(state: State, value: unknown, change: (slip: KitchenOrder) => KitchenOrder): void {
+function updateSlip(state: State, value: unknown, change: (slip: KitchenOrder) => KitchenOrder): void {
   changeSlips(state, [slipNamed(state, value, 'data.orderId')], change)
 }
 
@@ -83,11 +83,11 @@ interface SlipReprint {
 export function reprintCommand(state: State, command: Command<SlipReprint>): void {
   const data = allowKeys(command.data, ['orderId'], 'data')
   const { at, actor, deviceId } = command
-  replaceSlip(state, data.orderId, (slip) => {
+  updateSlip(state, data.orderId, (slip) => {
     const reprintCount = (slip.reprintCount ?? 0) + 1
     // The first print is copy 1.
-    const mark = { copy: reprintCount + 1, at, actor, deviceId }
-    return { ...slip, reprintCount, reprints: [...(slip.reprints ?? []), mark].slice(-KEPT_REPRINTS) }
+    const reprint = { copy: reprintCount + 1, at, actor, deviceId }
+    return { ...slip, reprintCount, reprints: [...(slip.reprints ?? []), reprint].slice(-MAX_REPRINTS) }
   })
 }
 
@@ -105,11 +105,11 @@ export function printedCommand(state: State, command: Command<SlipPrinted>): voi
   const error = optionalText(data.error, 'data.error', { max: 200 })
   const { at, actor, deviceId } = command
   const attempt: PrintAttempt = { at, deviceId, actor, transport, ok, ...(!ok && error && { error }) }
-  replaceSlip(state, data.orderId, (slip) => {
+  updateSlip(state, data.orderId, (slip) => {
     const printedAt = slip.printedAt ?? (ok ? at : undefined)
     return {
       ...slip,
-      prints: [...(slip.prints ?? []), attempt].slice(-KEPT_PRINTS),
+      prints: [...(slip.prints ?? []), attempt].slice(-MAX_PRINTS),
       printStatus: printedAt ? 'printed' : 'failed',
       ...(printedAt && { printedAt }),
     }

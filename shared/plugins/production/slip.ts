@@ -8,7 +8,7 @@ import type { KitchenOrder, SlipKind } from '../../tickets/rows.ts'
 import { newSlip, type SlipContent } from '../../tickets/slips.ts'
 import { expoStations } from './routing.ts'
 
-/** Writes the slips of one command, each under an id of its own that every device gives it. */
+/** Creates the slips of one command. Their ids are derived from the command's, so that all devices agree on them. */
 
 interface StationContent extends Omit<SlipContent, 'stationId' | 'previous'> {
   kind: SlipKind
@@ -21,12 +21,12 @@ const MAX_COPIES = 3
 export const stationCopies = ({ copies }: Pick<Station, 'copies'>): number =>
   Number.isInteger(copies) && Number(copies) >= 1 && Number(copies) <= MAX_COPIES ? Number(copies) : 1
 
-export function stationSlip(
+export function createStationSlip(
   state: State,
   command: Command,
   station: Station,
   { previous = null, allergy = null, kind, ...content }: StationContent,
-  more: Partial<KitchenOrder> = {},
+  overrides: Partial<KitchenOrder> = {},
 ): KitchenOrder {
   const lines = content.lines.map((line) => {
     const hits = allergyHits(findById(state.items, line.itemId) ?? {}, allergy)
@@ -41,12 +41,12 @@ export function stationSlip(
     ...(copies > 1 && { copies }),
     ...(station.printMode === 'item' && { printMode: 'item' }),
     ...(allergy && { allergy: clone(allergy) }),
-    ...more,
+    ...overrides,
   }
 }
 
-/** Each pass hears of everything that one send asks of the stations. */
-export function passSlips(state: State, command: Command, slips: readonly KitchenOrder[]): KitchenOrder[] {
+/** Creates one slip for each pass, with the dishes of all stations. */
+export function createPassSlips(state: State, command: Command, slips: readonly KitchenOrder[]): KitchenOrder[] {
   const [first] = slips
   const lines = slips.flatMap((slip) =>
     slip.lines.map((line) => ({
@@ -57,9 +57,9 @@ export function passSlips(state: State, command: Command, slips: readonly Kitche
   )
   if (!first || !lines.length) return []
   const { ticketId, ticketName, storeId, note, diningOption, allergy } = first
-  const head = { ticketId, ticketName, storeId, note, diningOption }
+  const header = { ticketId, ticketName, storeId, note, diningOption }
   return expoStations(state).map((pass) => {
-    const slip = stationSlip(state, command, pass, { ...head, lines, snapshot: [], kind: 'expo' })
+    const slip = createStationSlip(state, command, pass, { ...header, lines, snapshot: [], kind: 'expo' })
     return { ...slip, ...(allergy && { allergy }) }
   })
 }

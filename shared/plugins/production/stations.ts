@@ -9,7 +9,7 @@ interface StationContext {
   stations: readonly Station[]
 }
 
-/** The production plugin's rules over a station: its printer, its target, and the station it stands in for. */
+/** Checks the printer of a station, its target, and the station that it replaces. */
 export function assertStationRules(station: Station, { id, path, stations }: StationContext): void {
   const { target = 'till', printer, replaces, zoneIds } = station
   if (printer && printer.type !== 'tcp' && target !== 'till') {

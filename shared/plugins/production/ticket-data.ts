@@ -8,42 +8,46 @@ import type { SendMode } from './plan.ts'
 import { MAX_ROUTE_STATIONS } from './routes.ts'
 import type { RoutedPart } from './routing.ts'
 
-/** What a send changes on its ticket: which lines wait, what the guests can't eat, and what each line already sent. */
+/** Changes that a send makes to its ticket: held lines, the guests' allergies, and how much of each line was sent. */
 
-function mark(ticket: Ticket, wanted: (line: Ticket['lines'][number], index: number) => boolean, waits: boolean): void {
+function setHeld(
+  ticket: Ticket,
+  isWanted: (line: Ticket['lines'][number], index: number) => boolean,
+  isHeld: boolean,
+): void {
   ticket.lines = ticket.lines.map((line, index) => {
-    if (!wanted(line, index)) return line
+    if (!isWanted(line, index)) return line
     const next = { ...line }
-    setProduction(next, { held: waits || undefined })
+    setProduction(next, { held: isHeld || undefined })
     return next
   })
 }
 
-function lineIds(ticket: Ticket, value: unknown, path: string, refused: string, waitingOnly: boolean): string[] {
-  const known = ticket.lines.flatMap((line, index) => (waitingOnly && !lineHeld(line) ? [] : lineIdOf(line, index)))
-  return assertEach(value, path, { min: 1 }, (entry, at) => {
+function assertLineIds(ticket: Ticket, value: unknown, path: string, refusal: string, heldOnly: boolean): string[] {
+  const allowedIds = ticket.lines.flatMap((line, index) => (heldOnly && !lineHeld(line) ? [] : lineIdOf(line, index)))
+  return assertEach(value, path, { min: 1 }, (entry, entryPath) => {
     const id = idText(entry)
-    // A line that was split before has a longer id than a command may invent.
-    if (known.includes(id)) return id
-    assertId(id, at)
-    return fail('KITCHEN_RELEASE_INVALID', `${path}: line ${id} ${refused}`)
+    // Ids of split lines may be longer than `assertId` accepts.
+    if (allowedIds.includes(id)) return id
+    assertId(id, entryPath)
+    return fail('KITCHEN_RELEASE_INVALID', `${path}: line ${id} ${refusal}`)
   })
 }
 
 export function releaseLines(ticket: Ticket, release: unknown): void {
   if (release === undefined || release === null) return
   if (release === 'held') {
-    mark(ticket, lineHeld, false)
+    setHeld(ticket, lineHeld, false)
     return
   }
-  const ids = lineIds(ticket, release, 'data.release', 'is not held on this ticket', true)
-  mark(ticket, (line, index) => ids.includes(lineIdOf(line, index)), false)
+  const ids = assertLineIds(ticket, release, 'data.release', 'is not held on this ticket', true)
+  setHeld(ticket, (line, index) => ids.includes(lineIdOf(line, index)), false)
 }
 
 export function holdLines(ticket: Ticket, hold: unknown): void {
   if (hold === undefined || hold === null) return
-  const ids = lineIds(ticket, hold, 'data.hold', 'is not on this ticket', false)
-  mark(ticket, (line, index) => ids.includes(lineIdOf(line, index)), true)
+  const ids = assertLineIds(ticket, hold, 'data.hold', 'is not on this ticket', false)
+  setHeld(ticket, (line, index) => ids.includes(lineIdOf(line, index)), true)
 }
 
 export function setAllergy(ticket: Ticket, allergy: unknown): void {
@@ -58,8 +62,11 @@ export function setAllergy(ticket: Ticket, allergy: unknown): void {
 
 type Line = Ticket['lines'][number]
 
-/** Each dish of a line once, with all that prepare it: a station that had begun some of it keeps that. */
-function sentParts(rows: readonly RoutedPart[]): SentPart[] {
+/**
+ * Merges equal parts of a line, with all stations that prepare them. Parts marked `also` are counted with another part
+ * already.
+ */
+function mergeParts(rows: readonly RoutedPart[]): SentPart[] {
   const byKey = new Map<string, SentPart>()
   for (const { part, stations, also } of rows) {
     const { quantity = 0, stationIds = [] } = byKey.get(part.key) ?? {}
@@ -72,37 +79,39 @@ function sentParts(rows: readonly RoutedPart[]): SentPart[] {
   return [...byKey.values()].filter(({ quantity }) => quantity > 0)
 }
 
-/** What was cancelled meanwhile is no longer sent. */
-function trimmed(ticket: Ticket, line: Line, own: readonly RoutedPart[]): Line {
-  const sent = lineSent(line)
-  if (!sent) return line
-  const parts = sent.parts.flatMap((one) => {
-    const now = sentParts(own).find(({ key }) => key === one.key)?.quantity ?? 0
-    return now > 0 ? { ...one, quantity: Math.min(one.quantity, now) } : []
+/** Lowers the counter of a line to what is still ordered. */
+function shrinkCounter(ticket: Ticket, line: Line, lineParts: readonly RoutedPart[]): Line {
+  const counter = lineSent(line)
+  if (!counter) return line
+  const parts = counter.parts.flatMap((part) => {
+    const orderedQuantity = mergeParts(lineParts).find(({ key }) => key === part.key)?.quantity ?? 0
+    return orderedQuantity > 0 ? { ...part, quantity: Math.min(part.quantity, orderedQuantity) } : []
   })
   const next = { ...line }
-  const quantity = Math.min(sent.quantity, line.quantity)
+  const quantity = Math.min(counter.quantity, line.quantity)
   setProduction(next, { sent: { quantity, ticketId: ticket.id, parts } })
   return next
 }
 
-function counted(ticket: Ticket, line: Line, own: readonly RoutedPart[]): Line {
-  const sent = own.filter((row) => row.stations.length > 0)
-  if (!sent.length && !lineSent(line)) return line
+function updateCounter(ticket: Ticket, line: Line, lineParts: readonly RoutedPart[]): Line {
+  const routedParts = lineParts.filter((row) => row.stations.length > 0)
+  if (!routedParts.length && !lineSent(line)) return line
   const next = { ...line }
-  const parts = sentParts(sent)
+  const parts = mergeParts(routedParts)
   const quantity = Number.isFinite(line.quantity) ? line.quantity : 0
-  setProduction(next, { sent: sent.length ? { quantity, ticketId: ticket.id, parts } : undefined })
+  setProduction(next, { sent: routedParts.length ? { quantity, ticketId: ticket.id, parts } : undefined })
   return next
 }
 
 /**
- * Remembers on each line what its stations have now, so that a split or a merge neither cancels nor repeats a dish. A
- * line that waits, or a slip that only cancels, sends nothing more.
+ * Records on each line what its stations have, so that a split or a merge neither cancels nor repeats a dish. Held
+ * lines, and a send of mere `changes`, send nothing new: their counters can only shrink.
  */
 export function writeCounters(ticket: Ticket, parts: readonly RoutedPart[], mode: SendMode): void {
   ticket.lines = ticket.lines.map((line, index) => {
-    const own = parts.filter((row) => row.lineIndex === index)
-    return mode === 'changes' || lineHeld(line) ? trimmed(ticket, line, own) : counted(ticket, line, own)
+    const lineParts = parts.filter((row) => row.lineIndex === index)
+    return mode === 'changes' || lineHeld(line)
+      ? shrinkCounter(ticket, line, lineParts)
+      : updateCounter(ticket, line, lineParts)
   })
 }

@@ -11,39 +11,43 @@ import { lineHeld } from './line-data.ts'
 import { grouped, linesParts, type RoutedPart, ticketZone } from './routing.ts'
 import { productionActive } from './settings.ts'
 
-/** Dishes that a station makes, and of which none was told. */
+/** Finds dishes that weren't sent to their stations yet. */
 
 type Lines = ReadonlyArray<Pick<BasketLine, 'itemId' | 'quantity'> & Partial<BasketLine>>
 
-/** What is left of each line, and of the options that another station prepares, without the dishes that are made. */
+/**
+ * Subtracts the dishes that stations already have from the lines, together with options that other stations prepare.
+ */
 export function unsentParts(
   state: State,
   lines: Lines,
   zoneId: string | null,
-  made: ReadonlyMap<string, number>,
+  madeQuantities: ReadonlyMap<string, number>,
 ): RoutedPart[] {
-  const left = new Map(made)
-  let due = 0
+  const remaining = new Map(madeQuantities)
+  let unsentQuantity = 0
   return linesParts(state, lines, zoneId).flatMap((row) => {
     const { part, stations, lineIndex } = row
-    // Its options stand behind each dish.
+    // The options of a dish follow it, and share its quantity.
     if (!part.optionOf) {
-      const known = Math.min(part.quantity, left.get(dishKey(part)) ?? 0)
-      left.set(dishKey(part), roundQuantity((left.get(dishKey(part)) ?? 0) - known))
-      due = roundQuantity(part.quantity - known)
+      const madeQuantity = Math.min(part.quantity, remaining.get(dishKey(part)) ?? 0)
+      remaining.set(dishKey(part), roundQuantity((remaining.get(dishKey(part)) ?? 0) - madeQuantity))
+      unsentQuantity = roundQuantity(part.quantity - madeQuantity)
     }
-    const isWaiting = lineHeld(lines[lineIndex] ?? {})
-    return due > 0 && stations.length > 0 && !isWaiting ? { ...row, part: { ...part, quantity: due } } : []
+    const isHeld = lineHeld(lines[lineIndex] ?? {})
+    return unsentQuantity > 0 && stations.length > 0 && !isHeld
+      ? { ...row, part: { ...part, quantity: unsentQuantity } }
+      : []
   })
 }
 
-/** Each dish once, without what another station adds to it. */
-const dishesOf = (parts: readonly RoutedPart[]): SlipLine[] =>
+/** Leaves out options that other stations prepare. */
+const mergeDishes = (parts: readonly RoutedPart[]): SlipLine[] =>
   grouped(parts.flatMap(({ part }) => (part.optionOf ? [] : [[part, part.quantity] as const])))
 
-/** What stations made for the guests who paid with a sale, each dish once. */
+/** Quantities that stations already have of the dishes of a sale, by dish. */
 export function madeForSale(state: State, saleId: string): Map<string, number> {
-  const got = rowsNaming(state.kitchenOrders, soldWith, saleId).flatMap((slip) =>
+  const received = rowsNaming(state.kitchenOrders, soldWith, saleId).flatMap((slip) =>
     (slip.left ?? []).flatMap((row): SentDish[] => {
       const line = row.saleId === saleId && slip.snapshot.find(({ key }) => key === row.key)
       if (!line) return []
@@ -51,13 +55,13 @@ export function madeForSale(state: State, saleId: string): Map<string, number> {
       return [{ stationId: slip.stationId, line: { ...line, quantity: row.quantity }, waiting: 0, together }]
     }),
   )
-  return countSent(got, dishKey)
+  return countSent(received, dishKey)
 }
 
-/** What no station was told of an order, or of these lines in its place; none where nobody cooks by slips. */
+/** Unsent dishes of a ticket, or of the given lines in place of its own. Empty if the store doesn't use stations. */
 export function unsentDishes(state: State, ticket: Ticket, lines: Lines = ticket.lines): SlipLine[] {
   if (!productionActive(state, ticketStore(ticket))) return []
-  const made = countSent(sentDishes(state, ticket.id), dishKey)
-  const parts = unsentParts(state, lines, ticketZone(state, ticket), made)
-  return dishesOf(parts)
+  const madeQuantities = countSent(sentDishes(state, ticket.id), dishKey)
+  const parts = unsentParts(state, lines, ticketZone(state, ticket), madeQuantities)
+  return mergeDishes(parts)
 }

@@ -9,26 +9,29 @@ import { soldWith } from '../../state/where-dishes-went.ts'
 import type { KitchenOrder, SlipLine } from '../../tickets/rows.ts'
 import { ticketSlips } from '../../tickets/station-picture.ts'
 import { addSlips } from './send.ts'
-import { stationSlip } from './slip.ts'
+import { createStationSlip } from './slip.ts'
 
-/** A voided sale stops its dishes: the stations hear what of it they needn't make any more, on paper too. */
+/** Cancels the dishes of a voided sale that aren't ready yet, by new slips, so that they are printed too. */
 
 type Quantities = Map<string, number>
 
-const add = (sums: Quantities, key: string, quantity: number): Quantities =>
+const addQuantity = (sums: Quantities, key: string, quantity: number): Quantities =>
   sums.set(key, roundQuantity((sums.get(key) ?? 0) + quantity))
 
-/** What a slip asked for a sale: all of it at the counter, and at a table what its guests paid with that sale. */
-function soldOn(slip: KitchenOrder, saleId: string): Array<Pick<SlipLine, 'key' | 'quantity'>> {
+/**
+ * Dishes of a slip that belong to a sale. For a sale at the counter these are all; for a table, those paid with that
+ * sale.
+ */
+function soldLines(slip: KitchenOrder, saleId: string): Array<Pick<SlipLine, 'key' | 'quantity'>> {
   return slip.saleId === saleId ? slip.lines : (slip.left ?? []).filter((row) => row.saleId === saleId)
 }
 
-/** What is ready stays on the pass. */
-function underWay(slips: readonly KitchenOrder[]): Quantities {
+/** Ready dishes stay on the pass, and aren't cancelled. */
+function unfinishedDishes(slips: readonly KitchenOrder[]): Quantities {
   const dishes: Quantities = new Map()
   for (const { status, lines } of slips) {
     const isOpen = status === 'new' || status === 'preparing'
-    for (const { key, quantity } of lines) if (isOpen || quantity < 0) add(dishes, key, quantity)
+    for (const { key, quantity } of lines) if (isOpen || quantity < 0) addQuantity(dishes, key, quantity)
   }
   return dishes
 }
@@ -41,30 +44,37 @@ export function cancelVoidedSale(refund: RefundRow, context: HookContext): void 
     ...rowsWith(state.kitchenOrders, 'saleId', saleId),
     ...rowsNaming(state.kitchenOrders, soldWith, saleId),
   ]
-  const theirs = inListOrder(state.kitchenOrders ?? [], slips).filter(
-    (slip) => slip.kind !== 'expo' && soldOn(slip, saleId).length,
+  const saleSlips = inListOrder(state.kitchenOrders ?? [], slips).filter(
+    (slip) => slip.kind !== 'expo' && soldLines(slip, saleId).length,
   )
-  const cancels = [...new Set(theirs.map(({ stationId }) => stationId))].flatMap((stationId) => {
-    const own = theirs.filter((slip) => slip.stationId === stationId)
+  const cancelSlips = [...new Set(saleSlips.map(({ stationId }) => stationId))].flatMap((stationId) => {
+    const stationSlips = saleSlips.filter((slip) => slip.stationId === stationId)
     const sold: Quantities = new Map()
-    for (const slip of own) for (const { key, quantity } of soldOn(slip, saleId)) add(sold, key, quantity)
-    const tickets = new Set(own.flatMap(({ ticketId }) => ticketId ?? []))
-    const ofTable = [...tickets].flatMap((id) => ticketSlips(state, id)).filter((slip) => slip.stationId === stationId)
-    const slips = [...new Set([...own, ...ofTable])]
-    const open = underWay(slips)
+    for (const slip of stationSlips)
+      for (const { key, quantity } of soldLines(slip, saleId)) addQuantity(sold, key, quantity)
+    const tickets = new Set(stationSlips.flatMap(({ ticketId }) => ticketId ?? []))
+    const tableSlips = [...tickets]
+      .flatMap((id) => ticketSlips(state, id))
+      .filter((slip) => slip.stationId === stationId)
+    const slips = [...new Set([...stationSlips, ...tableSlips])]
+    const unfinished = unfinishedDishes(slips)
     const lines = [...sold].flatMap(([key, quantity]) => {
       const line = slips.flatMap((slip) => [...slip.lines, ...slip.snapshot]).find((row) => row.key === key)
-      const cancelled = Math.min(quantity, open.get(key) ?? 0)
+      const cancelled = Math.min(quantity, unfinished.get(key) ?? 0)
       return line && cancelled > 0 ? { ...line, quantity: -cancelled } : []
     })
-    const last = own.at(-1)
-    if (!lines.length || !last) return []
-    const { ticketName, storeId, diningOption, allergy = null } = last
+    const latest = stationSlips.at(-1)
+    if (!lines.length || !latest) return []
+    const { ticketName, storeId, diningOption, allergy = null } = latest
     const content = { ticketId: null, ticketName, storeId, note: '', diningOption, allergy, lines, snapshot: [] }
-    const station = findById(stationList(state), stationId) ?? { id: stationId, name: last.stationName ?? stationId }
-    const why = { reasonId: refund.reasonId ?? null, reason: refund.reason }
+    const station = findById(stationList(state), stationId) ?? { id: stationId, name: latest.stationName ?? stationId }
+    const reasonFields = { reasonId: refund.reasonId ?? null, reason: refund.reason }
     const slip = { ...content, kind: 'cancel' as const }
-    return stationSlip(state, context.command as Command, station, slip, { saleId, source: 'sale', ...why })
+    return createStationSlip(state, context.command as Command, station, slip, {
+      saleId,
+      source: 'sale',
+      ...reasonFields,
+    })
   })
-  if (cancels.length) addSlips(state, cancels)
+  if (cancelSlips.length) addSlips(state, cancelSlips)
 }

@@ -19,18 +19,18 @@ export function isPspProvider(provider: unknown): boolean {
   return typeof provider === 'string' && PSP_PROVIDERS.includes(provider)
 }
 
-/** Whether a provider confirms the method's payments, so that nobody does so by hand. */
+/** True if a provider confirms the payments, so that cashiers don't. */
 export function isPspMethod(method: Pick<PaymentMethod, 'provider'>): boolean {
   return isPspProvider(method.provider)
 }
 
-/** The connected account that the method's money goes to. Its secrets are the server's alone. */
+/** The connected account that receives the method's money. Only the server has its secrets. */
 export function pspAccountOf(method: Pick<PaymentMethod, 'provider' | 'ext'>): string | null {
   const account = isPspMethod(method) && isPlainObject(method.ext?.psp) ? method.ext.psp.account : null
   return typeof account === 'string' && account ? account : null
 }
 
-function validateMethod(method: PaymentMethod, { collection }: HookContext): void {
+function assertPspMethod(method: PaymentMethod, { collection }: HookContext): void {
   if (collection !== 'paymentMethods' || !isPspMethod(method)) return
   const { type, provider } = method
   if (type !== 'qris') fail('PSP_TYPE_MISMATCH', `data.type: ${provider} settles QRIS payments only`)
@@ -39,16 +39,13 @@ function validateMethod(method: PaymentMethod, { collection }: HookContext): voi
   }
 }
 
-function validatePayment({ amount }: { amount: number }, { method, path }: HookContext): void {
+function assertQrisLimit({ amount }: { amount: number }, { method, path }: HookContext): void {
   if (isPspMethod(method as PaymentMethod) && amount > QRIS_MAX) {
     fail('PSP_AMOUNT_LIMIT', `${path}.amount: one QRIS payment is at most ${QRIS_MAX}`)
   }
 }
 
-/**
- * What a shift's close expects of each of these methods, and what the provider confirmed of it.
- * @public
- */
+/** The expected amount of a shift for each of these methods, and the amount that the provider confirmed. @public */
 export function pspCloseExpectation(state: State, shift: Shift) {
   const receipts = rowsWith(state.sales, 'shiftId', shift.id)
   return state.paymentMethods.filter(isPspMethod).map((method) => ({
@@ -61,7 +58,7 @@ export function pspCloseExpectation(state: State, shift: Shift) {
       const amount = sum(rows, (row) => row.amount)
       return sale.type === 'REFUND' ? -amount : amount
     }),
-    /** There is nothing to count: the provider knows. */
+    /** Nobody counts it, since the provider knows the amount. */
     count: false,
   }))
 }
@@ -69,5 +66,5 @@ export function pspCloseExpectation(state: State, shift: Shift) {
 export const engine = {
   ext: { paymentMethods: { account: FIELD.str(40, { min: 1, required: true }) } },
   paymentProviders: PSP_PROVIDERS,
-  hooks: { 'entity.validate': validateMethod, 'payment.validate': validatePayment },
+  hooks: { 'entity.validate': assertPspMethod, 'payment.validate': assertQrisLimit },
 } satisfies PluginEngine

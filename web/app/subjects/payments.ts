@@ -85,7 +85,7 @@ function createProviderPayments(
       import('../../plugins/psp/qris.ts'),
       import('../../plugins/psp/voice.ts'),
     ])
-    voice.openByTap(document)
+    voice.unlockAudioOnTap(document)
     const speak = (text: string, language: string) => voice.speak(text, language, bridge)
     const checkout = createPspCheckout(client, { ...pspDeps, chime: voice.chime, speak })
     extensions.add('customerSees', checkout.display)

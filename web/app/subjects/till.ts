@@ -79,7 +79,7 @@ export function createTill(core: Core, services: TillServices) {
     isSaving: () => ['ticket-save', 'ticket-conflict'].includes(sheets.modalName()),
     hasPrinter: () => equipment.printers.profiles().length > 0,
   })
-  extensions.add('session', { afterSync: production.tellLateVoids })
+  extensions.add('session', { afterSync: production.sendLateVoids })
   const kitchen = createKitchen(client, {
     ...production,
     productionSheet: production.send,

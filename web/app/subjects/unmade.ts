@@ -21,7 +21,7 @@ export function createUnmade(
   const kitchenNews: KitchenNews = {
     cancelled: ({ id }) => unmade.mark(id),
     aboutCancelled: ({ id }) => unmade.about(id),
-    unsent: unsent.about,
+    unsent: unsent.unsentBadge,
   }
   return { kitchenNews, parts: [unmade, unsent] }
 }

@@ -1,7 +1,7 @@
 import { nextOrder, ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
-import { sentAndOpen } from '../../../shared/plugins/production/late-send.ts'
+import { openSentLines } from '../../../shared/plugins/production/late-send.ts'
 import type { BasketLine, PaymentInput } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
@@ -90,7 +90,7 @@ const isSlipPast: PastCheck = (
   // The dishes may still be ordered, perhaps as the table's next order.
   const told = withFirstIds(data, linesOf((data.changedFrom ?? {}) as CommandData))
   if (isExpected(ticketId) || areExpected(told)) return false
-  if (data.changedFrom && !sentAndOpen(state, data).length) return true
+  if (data.changedFrom && !openSentLines(state, data).length) return true
   return SLIP_DONE_CODES.includes(code) || !(hasOpenDishes(ticketId) || isOpen(nextOrder(ticketId)))
 }
 

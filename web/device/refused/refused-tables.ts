@@ -1,6 +1,6 @@
 import { ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
 import { findById, roundQuantity } from '../../../shared/core/validate.ts'
-import { sendAsItFits } from '../../../shared/plugins/production/late-send.ts'
+import { adaptSend } from '../../../shared/plugins/production/late-send.ts'
 import { ticketParts } from '../../../shared/receipts/held-parts.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
@@ -221,7 +221,7 @@ export function adaptCommand(
   if (type === 'sale.complete') return adaptSale(envelope, command, code)
   if (type === 'ticket.pay') return adaptShare(envelope, command, code)
   if (ORDER_COMMANDS.includes(type)) return adaptOrder(envelope.state, command, code)
-  if (SEND_COMMANDS.includes(type)) return sendAsItFits(envelope.state, command)
+  if (SEND_COMMANDS.includes(type)) return adaptSend(envelope.state, command)
   // Our own server compares a split with the till's copy of the table, so it needs no change.
   const isMove = MOVE_COMMANDS.includes(type) || (isSplit(command) && !isOwnServer(envelope))
   return isMove ? adaptMove(envelope.state, command, code) : command

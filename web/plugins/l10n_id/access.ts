@@ -10,89 +10,89 @@ import { uiIcon } from '../../ui/icons.ts'
 import { ghost, listGroup, listRow, statusLine, summaryRow } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
 import { tickRows } from '../../ui/tick-rows.ts'
-import { type Access, type LoggedCall, ROOT } from './answers.ts'
-import { count, moment, x } from './words.ts'
+import { type Access, API_ROOT, type LoggedCall } from './answers.ts'
+import { formatCount, formatMoment, taxText } from './words.ts'
 
-/** Who of the tax office may read the shop's figures, and each call that they made. */
+/** The accesses by which the tax office reads the shop's figures, and a log of its calls. */
 
-const LONGEST_LABEL = 80
+const MAX_LABEL = 80
 
 interface AccessDeps {
   document: Document
-  /** The accesses as they were read last, and the shop they were read for. */
-  known(): { accesses: readonly Access[]; storeId: string }
+  /** The accesses that were loaded last, and the store that is shown. */
+  loadedAccesses(): { accesses: readonly Access[]; storeId: string }
   reload(): Promise<unknown>
 }
 
 type AccessClient = Pick<Client, 'state' | 'request' | 'now' | OpensSheets>
 
-export function createAccesses(client: AccessClient, { document, known, reload }: AccessDeps) {
+export function createAccesses(client: AccessClient, { document, loadedAccesses, reload }: AccessDeps) {
   const shopNames = (ids: readonly string[]) => ids.map((id) => nameOfStore(client.state, id)).join(', ')
 
-  function stateOf({ revokedAt, expiresAt }: Access): Markup {
-    if (revokedAt) return statusLine(x('access.revoked'), 'off')
+  function accessState({ revokedAt, expiresAt }: Access): Markup {
+    if (revokedAt) return statusLine(taxText('access.revoked'), 'off')
     const isOver = expiresAt !== undefined && Date.parse(expiresAt) <= Date.parse(client.now())
-    return isOver ? statusLine(x('access.expired'), 'error') : statusLine(x('access.active'))
+    return isOver ? statusLine(taxText('access.expired'), 'error') : statusLine(taxText('access.active'))
   }
 
-  function list(accesses: readonly Access[]): Markup {
+  function accessList(accesses: readonly Access[]): Markup {
     const rows = accesses.map((access) =>
       listRow({
         title: access.label,
         subtitle: joinFacts([
           `${access.prefix}…`,
           shopNames(access.storeIds),
-          x('access.lastUsed', { when: moment(access.lastUsedAt) }),
+          taxText('access.lastUsed', { when: formatMoment(access.lastUsedAt) }),
         ]),
         leading: uiIcon('lock'),
-        trailing: stateOf(access),
+        trailing: accessState(access),
         action: 'fiscal-access',
         id: access.id,
       }),
     )
-    const add = listRow({ title: x('access.new'), leading: uiIcon('plus'), action: 'fiscal-access-new' })
-    return html`<p class="muted">${x('access.help')}</p>${listGroup([...rows, add])}`
+    const add = listRow({ title: taxText('access.new'), leading: uiIcon('plus'), action: 'fiscal-access-new' })
+    return html`<p class="muted">${taxText('access.help')}</p>${listGroup([...rows, add])}`
   }
 
-  function journal(calls: readonly LoggedCall[]): Markup {
+  function callLog(calls: readonly LoggedCall[]): Markup {
     const refresh = listRow({
-      title: x('log.refresh'),
+      title: taxText('log.refresh'),
       leading: uiIcon('sync'),
       action: 'fiscal-reload',
       chevron: false,
     })
-    const rows = calls.map(({ at, route, status, storeId, code, rows: found }) =>
+    const rows = calls.map(({ at, route, status, storeId, code, rows: rowCount }) =>
       listRow({
         title: `${route} · ${status}`,
         subtitle: joinFacts([
-          moment(at),
+          formatMoment(at),
           storeId && shopNames([storeId]),
           code,
-          found !== undefined && x('log.rows', { count: count(found) }),
+          rowCount !== undefined && taxText('log.rows', { count: formatCount(rowCount) }),
         ]),
         leading: uiIcon(status < 300 ? 'check' : 'alert'),
       }),
     )
-    return html`<p class="muted">${x('log.help')}</p>${listGroup([refresh, ...rows])}${!rows.length && html`<p class="muted">${x('log.empty')}</p>`}`
+    return html`<p class="muted">${taxText('log.help')}</p>${listGroup([refresh, ...rows])}${!rows.length && html`<p class="muted">${taxText('log.empty')}</p>`}`
   }
 
-  /** The token lives in this sheet only: once it is closed, nobody can read it again. */
+  /** The token is only ever shown in this sheet: once that is closed, nobody can read it again. */
   function showOnce(label: string, token: string): void {
-    const copy = ghost(x('access.copy'), 'fiscal-copy', { icon: 'documents' })
-    const shown = field('fiscalToken', x('access.token'), token, 'textarea', {
+    const copy = ghost(taxText('access.copy'), 'fiscal-copy', { icon: 'documents' })
+    const tokenField = field('fiscalToken', taxText('access.token'), token, 'textarea', {
       full: true,
       autocomplete: 'off',
       attrs: { readonly: true, spellcheck: 'false', autocapitalize: 'off', 'data-fiscal-token': true },
     })
-    const done = () => {
+    const close = () => {
       client.closeModal()
       client.render()
     }
     client.showModal(
-      x('access.created', { name: label }),
-      html`${notice(x('access.shownOnce'), 'warn')}${shown}${copy}`,
-      done,
-      { kind: 'page', submit: x('access.done'), cancel: t('common.close'), name: 'fiscal-token' },
+      taxText('access.created', { name: label }),
+      html`${notice(taxText('access.shownOnce'), 'warn')}${tokenField}${copy}`,
+      close,
+      { kind: 'page', submit: taxText('access.done'), cancel: t('common.close'), name: 'fiscal-token' },
     )
   }
 
@@ -102,61 +102,72 @@ export function createAccesses(client: AccessClient, { document, known, reload }
     token.select()
     try {
       await navigator.clipboard.writeText(token.value)
-      client.toast(x('access.copied'))
+      client.toast(taxText('access.copied'))
     } catch {
-      client.toast(x('access.copyManual'), { error: true })
+      client.toast(taxText('access.copyManual'), { error: true })
     }
   }
 
   function newAccess(): void {
-    const { storeId } = known()
+    const { storeId } = loadedAccesses()
     const shops = tickRows('storeIds', client.state.stores.filter(isActive), [storeId])
     const save = async (form: HTMLFormElement) => {
       const [label, day] = [formText(form, 'label'), formText(form, 'expiresAt')]
       const storeIds = checkedValues(form, 'storeIds')
-      if (!label) throw new Error(x('access.labelRequired'))
-      if (!storeIds.length) throw new Error(x('access.storeRequired'))
-      const asked = { label, storeIds, ...(day && { expiresAt: endOfDay(day) }) }
-      const made = (await client.request('POST', `${ROOT}/auditors`, asked)) as { label?: string; token?: string }
-      // Shown at once: the token is told this one time, whatever becomes of the list.
-      showOnce(made.label ?? label, made.token ?? '')
+      if (!label) throw new Error(taxText('access.labelRequired'))
+      if (!storeIds.length) throw new Error(taxText('access.storeRequired'))
+      const request = { label, storeIds, ...(day && { expiresAt: endOfDay(day) }) }
+      const created = (await client.request('POST', `${API_ROOT}/auditors`, request)) as {
+        label?: string
+        token?: string
+      }
+      // Shown before the list is loaded again, since the token is sent only once.
+      showOnce(created.label ?? label, created.token ?? '')
       void reload()
     }
     const body = [
-      field('label', x('access.label'), '', 'text', {
+      field('label', taxText('access.label'), '', 'text', {
         required: true,
         full: true,
-        attrs: { maxlength: LONGEST_LABEL },
+        attrs: { maxlength: MAX_LABEL },
       }),
-      fieldGroup(x('access.stores'), shops, { help: x('access.storesHelp') }),
-      field('expiresAt', x('access.expiresAt'), '', 'date', { full: true, help: x('access.expiresHelp') }),
+      fieldGroup(taxText('access.stores'), shops, { help: taxText('access.storesHelp') }),
+      field('expiresAt', taxText('access.expiresAt'), '', 'date', { full: true, help: taxText('access.expiresHelp') }),
     ]
-    client.showModal(x('access.new'), body, save, { kind: 'page', name: 'fiscal-access-new' })
+    client.showModal(taxText('access.new'), body, save, { kind: 'page', name: 'fiscal-access-new' })
   }
 
   function accessDetail(id: string | undefined): void {
-    const access = known().accesses.find((row) => row.id === id)
+    const access = loadedAccesses().accesses.find((row) => row.id === id)
     if (!access) return
     const { label, prefix, storeIds, createdAt, expiresAt, lastUsedAt, lastIp, revokedAt } = access
     const rows = [
-      summaryRow(x('access.prefix'), `${prefix}…`),
-      summaryRow(x('access.stores'), shopNames(storeIds)),
-      summaryRow(x('access.createdAt'), moment(createdAt)),
-      summaryRow(x('access.expiresAt'), moment(expiresAt)),
-      summaryRow(x('access.lastUsedLabel'), lastUsedAt ? joinFacts([moment(lastUsedAt), lastIp]) : x('access.never')),
+      summaryRow(taxText('access.prefix'), `${prefix}…`),
+      summaryRow(taxText('access.stores'), shopNames(storeIds)),
+      summaryRow(taxText('access.createdAt'), formatMoment(createdAt)),
+      summaryRow(taxText('access.expiresAt'), formatMoment(expiresAt)),
+      summaryRow(
+        taxText('access.lastUsedLabel'),
+        lastUsedAt ? joinFacts([formatMoment(lastUsedAt), lastIp]) : taxText('access.never'),
+      ),
     ]
     const revoke = async () => {
-      await client.request('DELETE', `${ROOT}/auditors/${encodeURIComponent(access.id)}`)
+      await client.request('DELETE', `${API_ROOT}/auditors/${encodeURIComponent(access.id)}`)
       client.closeModal()
-      client.toast(x('access.revokedToast', { name: label }))
+      client.toast(taxText('access.revokedToast', { name: label }))
       await reload()
     }
-    client.showModal(label, html`${stateOf(access)}<div class="tax-facts">${rows}</div>`, revokedAt ? null : revoke, {
-      kind: 'sheet',
-      name: 'fiscal-access',
-      danger: true,
-      submit: x('access.revoke'),
-    })
+    client.showModal(
+      label,
+      html`${accessState(access)}<div class="tax-facts">${rows}</div>`,
+      revokedAt ? null : revoke,
+      {
+        kind: 'sheet',
+        name: 'fiscal-access',
+        danger: true,
+        submit: taxText('access.revoke'),
+      },
+    )
   }
 
   const actions: ActionTable = {
@@ -164,5 +175,5 @@ export function createAccesses(client: AccessClient, { document, known, reload }
     'fiscal-access': ({ dataset }) => accessDetail(dataset.id),
     'fiscal-copy': copyToken,
   }
-  return { list, journal, actions }
+  return { accessList, callLog, actions }
 }

@@ -3,9 +3,9 @@ import type { GapReport } from '../../../shared/plugins/l10n_id/gaps.ts'
 import type { PpnRecap } from '../../../shared/plugins/l10n_id/ppn.ts'
 import type { FiscalRecap } from '../../../shared/plugins/l10n_id/recap.ts'
 
-/** What the shop server answers about the month's tax. */
+/** Types of the shop server's answers about a month's tax. */
 
-export const ROOT = '/api/p/l10n_id'
+export const API_ROOT = '/api/p/l10n_id'
 
 export interface Monthly {
   status: string
@@ -42,7 +42,7 @@ export interface LoggedCall {
   rows?: number
 }
 
-export interface Verified {
+export interface Verification {
   ok: boolean
   from: string
   to: string
@@ -57,7 +57,7 @@ export interface TransactionsPage {
   next?: string
 }
 
-/** What the page is made of: each part comes by itself, and one that failed hides no other. */
+/** Parts of the page. They are loaded separately, so that one that fails hides no other. */
 export interface Answers {
   monthly: Monthly
   periods: { periods?: ClosedMonth[] }
@@ -67,11 +67,11 @@ export interface Answers {
   ppn: { recap: PpnRecap | null }
 }
 
-export type Part<T> = { value: T } | { error: string }
-type Parts = { [Name in keyof Answers]?: Part<Answers[Name]> }
+export type Answer<T> = { value: T } | { error: string }
+type LoadedParts = { [Name in keyof Answers]?: Answer<Answers[Name]> }
 
-/** What was read of one shop and one month. */
-export interface FiscalRecord extends Parts {
+/** The parts that were loaded for one store and month. */
+export interface FiscalRecord extends LoadedParts {
   storeId: string
   month: string
 }

@@ -8,13 +8,13 @@ import { download } from '../../shell/files.ts'
 import { type Content, fill, html, type Markup, raw } from '../../ui/html.ts'
 import { type IconName, uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
-import { type Monthly, ROOT, type TransactionsPage } from './answers.ts'
+import { API_ROOT, type Monthly, type TransactionsPage } from './answers.ts'
 import { ppnFigures } from './month.ts'
-import { moment, monthName, taxClassName, taxPanel, x } from './words.ts'
+import { formatMoment, monthName, taxClassName, taxPanel, taxText } from './words.ts'
 
-/** The month on paper and in files, for the tax office and the accountant. All of it says what the server answered. */
+/** Prints and files of a month, for the tax office and the accountant. All figures come from the server. */
 
-const ROWS_AT_ONCE = 1_000
+const PAGE_SIZE = 1_000
 const PRINT_ID = 'print-receipt'
 
 /** Receipts keep the paper of their roll: only these documents are on A4. */
@@ -33,7 +33,7 @@ html #${PRINT_ID}{width:auto;padding:0}
 
 interface PrintedDocument {
   html: Markup
-  /** For a printer that takes no more. */
+  /** For printers that can't print HTML. */
   text: string
 }
 
@@ -46,64 +46,68 @@ interface TaxFile {
 export interface ExportsDeps {
   document: Document
   bridge: Pick<Bridge, 'native' | 'bridgeCall'>
-  shown(): { storeId: string; month: string; monthly: Monthly | null; ppn: PpnRecap | null } | null
+  shownMonth(): { storeId: string; month: string; monthly: Monthly | null; ppn: PpnRecap | null } | null
 }
 
 type ExportsClient = Pick<Client, 'request' | 'showModal' | 'toast' | 'money'>
 
-const amount = (text: string) => html`<span class="amount">${text}</span>`
-const number = (value: string) => value || '—'
+const amountHtml = (text: string) => html`<span class="amount">${text}</span>`
+const orDash = (value: string) => value || '—'
 
-export function createExports(client: ExportsClient, { document, bridge, shown }: ExportsDeps) {
+export function createExports(client: ExportsClient, { document, bridge, shownMonth }: ExportsDeps) {
   const { money } = client
 
   // ---------- on paper ----------
 
-  const paper = (title: string, rows: Content) =>
+  const documentHtml = (title: string, rows: Content) =>
     html`<article class="fiscal-document"><h1>${title}</h1>${rows}</article>`
 
   function printedRecap({ status, closedAt, recap }: Monthly): PrintedDocument {
     const { storeName, npwpd, nitku, month } = recap
-    const state = status === 'closed' ? x('print.closed', { when: moment(closedAt) }) : x('print.provisional')
+    const state =
+      status === 'closed' ? taxText('print.closed', { when: formatMoment(closedAt) }) : taxText('print.provisional')
     const figures = sptpdRows(recap).map(({ key, value, params }) => {
       const names = {
         ...(params.taxClass && { taxClass: taxClassName(params.taxClass) }),
         ...(params.month && { month: monthName(params.month) }),
       }
-      return { title: x(`print.${key}`, names), value: money(value) }
+      return { title: taxText(`print.${key}`, names), value: money(value) }
     })
     const head = listGroup([
-      listRow({ title: storeName, subtitle: `NPWPD ${number(npwpd)} · NITKU ${number(nitku)}` }),
-      listRow({ title: x('month'), trailing: monthName(month) }),
+      listRow({ title: storeName, subtitle: `NPWPD ${orDash(npwpd)} · NITKU ${orDash(nitku)}` }),
+      listRow({ title: taxText('month'), trailing: monthName(month) }),
       listRow({ title: state }),
     ])
-    const rows = figures.map(({ title, value }) => listRow({ title, trailing: amount(value) }))
+    const rows = figures.map(({ title, value }) => listRow({ title, trailing: amountHtml(value) }))
     const lines = figures.map(({ title, value }) => `${title}: ${value}`)
     return {
-      html: paper(x('recap'), html`${head}<h2>${x('print.figures')}</h2>${listGroup(rows)}`),
-      text: [x('recap'), `${storeName} · ${monthName(month)}`, ...lines].join('\n'),
+      html: documentHtml(taxText('recap'), html`${head}<h2>${taxText('print.figures')}</h2>${listGroup(rows)}`),
+      text: [taxText('recap'), `${storeName} · ${monthName(month)}`, ...lines].join('\n'),
     }
   }
 
   function printedPpn(recap: PpnRecap): PrintedDocument {
     const { storeName, npwp, month, totals } = recap
     const head = listGroup([
-      listRow({ title: storeName, subtitle: x('ppn.npwp', { npwp: number(npwp) }) }),
-      listRow({ title: x('month'), trailing: monthName(month) }),
+      listRow({ title: storeName, subtitle: taxText('ppn.npwp', { npwp: orDash(npwp) }) }),
+      listRow({ title: taxText('month'), trailing: monthName(month) }),
     ])
     const lines = ppnTable(recap).map(({ rate, ppn }) => `PPN ${rate}%: ${money(ppn)}`)
     return {
-      html: paper(x('ppn.title'), html`${head}<h2>${x('ppn.group')}</h2>${ppnFigures(recap, money)}`),
+      html: documentHtml(
+        taxText('ppn.title'),
+        html`${head}<h2>${taxText('ppn.group')}</h2>${ppnFigures(recap, money)}`,
+      ),
       text: [
-        x('ppn.title'),
+        taxText('ppn.title'),
         `${storeName} · ${monthName(month)}`,
         ...lines,
-        `${x('ppn.total')}: ${money(totals.ppn)}`,
+        `${taxText('ppn.total')}: ${money(totals.ppn)}`,
       ].join('\n'),
     }
   }
 
-  function printBrowser(markup: Markup): void {
+  function printInBrowser(markup: Markup): void {
     for (const id of [PRINT_ID, 'print-labels']) document.getElementById(id)?.remove()
     const holder = document.createElement('div')
     holder.id = PRINT_ID
@@ -113,92 +117,97 @@ export function createExports(client: ExportsClient, { document, bridge, shown }
     document.defaultView?.print()
   }
 
-  function print(made: PrintedDocument): void {
+  function print(printout: PrintedDocument): void {
     if (!bridge.native()) {
-      printBrowser(made.html)
+      printInBrowser(printout.html)
       return
     }
-    const job = { text: made.text, html: made.html.text, css: FISCAL_PRINT_CSS, printer: { type: 'system' } }
+    const job = { text: printout.text, html: printout.html.text, css: FISCAL_PRINT_CSS, printer: { type: 'system' } }
     const { warning } = callApp(bridge, 'print', 'printer.failed', job)
     if (warning) client.toast(String(warning), { error: true })
     else client.toast(t('printer.dialogOpen'))
   }
 
-  const preview = (title: string, made: PrintedDocument) =>
-    client.showModal(title, made.html, () => print(made), {
+  const openPreview = (title: string, printout: PrintedDocument) =>
+    client.showModal(title, printout.html, () => print(printout), {
       wide: true,
-      submit: x('print.action'),
+      submit: taxText('print.action'),
       name: 'fiscal-preview',
     })
 
   // ---------- in files ----------
 
-  const ask = (route: string, more: object = {}) => {
-    const { storeId, month } = shown() ?? {}
-    return client.request('GET', withParams(`${ROOT}/${route}`, { storeId, month, ...more }))
+  const requestRoute = (route: string, more: object = {}) => {
+    const { storeId, month } = shownMonth() ?? {}
+    return client.request('GET', withParams(`${API_ROOT}/${route}`, { storeId, month, ...more }))
   }
 
-  function save({ filename, body, contentType }: TaxFile): void {
+  function saveFile({ filename, body, contentType }: TaxFile): void {
     download(document, filename, body, contentType)
-    client.toast(x('export.done'))
+    client.toast(taxText('export.done'))
   }
 
-  const saveFile = async (route: string) => save((await ask(route)) as TaxFile)
+  const exportFile = async (route: string) => saveFile((await requestRoute(route)) as TaxFile)
 
-  /** Saved only once all of it is here: half a month would pass for the whole. */
+  /** Saves the file only after all pages have arrived: half a month could be taken for a whole one. */
   async function saveJson(): Promise<void> {
-    const asked = shown()
-    if (!asked) return
-    const first = (await ask('transactions', { limit: ROWS_AT_ONCE })) as TransactionsPage
-    const rows = [...first.rows]
-    for (let { next } = first; next; ) {
-      const page = (await ask('transactions', { limit: ROWS_AT_ONCE, after: next })) as TransactionsPage
+    const shown = shownMonth()
+    if (!shown) return
+    const firstPage = (await requestRoute('transactions', { limit: PAGE_SIZE })) as TransactionsPage
+    const rows = [...firstPage.rows]
+    for (let { next } = firstPage; next; ) {
+      const page = (await requestRoute('transactions', { limit: PAGE_SIZE, after: next })) as TransactionsPage
       rows.push(...page.rows)
       next = page.next
     }
-    const { storeId, from, to } = first
+    const { storeId, from, to } = firstPage
     const body = JSON.stringify({ storeId, from, to, total: rows.length, rows }, null, 2)
-    save({ filename: `pbjt-${asked.storeId}-${asked.month}.json`, body, contentType: 'application/json' })
+    saveFile({ filename: `pbjt-${shown.storeId}-${shown.month}.json`, body, contentType: 'application/json' })
   }
 
   const fileRow = (title: string, action: string, icon: IconName, subtitle: string) =>
     listRow({ title, subtitle, leading: uiIcon(icon), action })
 
   function exportsPanel(month: string, canPrint: boolean): Markup {
-    const help = x('export.help', { month: monthName(month) })
+    const help = taxText('export.help', { month: monthName(month) })
     return taxPanel(
       'exports',
-      x('exports'),
+      taxText('exports'),
       listGroup([
-        canPrint && fileRow(x('print.preview'), 'fiscal-preview', 'print', x('print.help')),
-        fileRow(x('export.recapCsv'), 'fiscal-export-recap', 'download', help),
-        fileRow(x('export.transactionsCsv'), 'fiscal-export-csv', 'download', help),
-        fileRow(x('export.transactionsJson'), 'fiscal-export-json', 'download', help),
+        canPrint && fileRow(taxText('print.preview'), 'fiscal-preview', 'print', taxText('print.help')),
+        fileRow(taxText('export.recapCsv'), 'fiscal-export-recap', 'download', help),
+        fileRow(taxText('export.transactionsCsv'), 'fiscal-export-csv', 'download', help),
+        fileRow(taxText('export.transactionsJson'), 'fiscal-export-json', 'download', help),
       ]),
-      x('exports.help'),
+      taxText('exports.help'),
     )
   }
 
   function ppnPanel(recap: PpnRecap): Markup {
     const files = listGroup([
-      fileRow(x('ppn.preview'), 'fiscal-ppn-preview', 'print', x('print.help')),
-      fileRow(x('ppn.csv'), 'fiscal-ppn-csv', 'download', x('export.help', { month: monthName(recap.month) })),
+      fileRow(taxText('ppn.preview'), 'fiscal-ppn-preview', 'print', taxText('print.help')),
+      fileRow(
+        taxText('ppn.csv'),
+        'fiscal-ppn-csv',
+        'download',
+        taxText('export.help', { month: monthName(recap.month) }),
+      ),
     ])
-    return taxPanel('ppn', x('ppn.group'), html`${ppnFigures(recap, money)}${files}`, x('ppn.help'))
+    return taxPanel('ppn', taxText('ppn.group'), html`${ppnFigures(recap, money)}${files}`, taxText('ppn.help'))
   }
 
   const actions: ActionTable = {
     'fiscal-preview': () => {
-      const monthly = shown()?.monthly
-      if (monthly) preview(x('print.preview'), printedRecap(monthly))
+      const monthly = shownMonth()?.monthly
+      if (monthly) openPreview(taxText('print.preview'), printedRecap(monthly))
     },
     'fiscal-ppn-preview': () => {
-      const ppn = shown()?.ppn
-      if (ppn) preview(x('ppn.preview'), printedPpn(ppn))
+      const ppn = shownMonth()?.ppn
+      if (ppn) openPreview(taxText('ppn.preview'), printedPpn(ppn))
     },
-    'fiscal-export-csv': () => saveFile('transactions.csv'),
-    'fiscal-export-recap': () => saveFile('monthly.csv'),
-    'fiscal-ppn-csv': () => saveFile('ppn.csv'),
+    'fiscal-export-csv': () => exportFile('transactions.csv'),
+    'fiscal-export-recap': () => exportFile('monthly.csv'),
+    'fiscal-ppn-csv': () => exportFile('ppn.csv'),
     'fiscal-export-json': saveJson,
   }
   return { exportsPanel, ppnPanel, actions }

@@ -15,152 +15,162 @@ import { ghost, listGroup, listRow } from '../../ui/kit.ts'
 import { live, type Piece } from '../../ui/live.ts'
 import { notice, skeleton } from '../../ui/states.ts'
 import { createAccesses } from './access.ts'
-import { type Answers, type FiscalRecord, type Part, ROOT, type Verified } from './answers.ts'
+import { type Answer, type Answers, API_ROOT, type FiscalRecord, type Verification } from './answers.ts'
 import { createExports, type ExportsDeps } from './exports.ts'
 import { createFolds } from './folds.ts'
 import { closingPanel, gapsPanel, monthButton, recapPanel, verifyPanel } from './month.ts'
 import { createScale } from './scale.ts'
-import { moment, monthName, taxPanel, x } from './words.ts'
+import { formatMoment, monthName, taxPanel, taxText } from './words.ts'
 
 /**
- * The month's tax: what there is to declare, what still stands in the way, and the button that closes it. Every figure is
- * the server's: it knows the whole history, and what was declared.
+ * The tax page: what to declare for a month, what is still missing, and the button that closes the month. All figures
+ * come from the server, which knows the whole history and earlier declarations.
  */
 
 export const MONTHS_OFFERED = 14
 export const AUDITOR_LOG_LIMIT = 30
-/** The shop goes on selling while the page is open. */
+/** Figures are loaded again after this time, since the shop goes on selling. */
 const FRESH_MS = 60_000
 
-const answerOf = <T>(part: Part<T> | undefined): T | null => (part && 'value' in part ? part.value : null)
+const loadedValue = <T>(part: Answer<T> | undefined): T | null => (part && 'value' in part ? part.value : null)
 
-export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>) {
+export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shownMonth'>) {
   const { money } = client
   const fold = createFolds(deps.document)
   let month = ''
   let record: FiscalRecord | null = null
-  let loading = false
-  let outdated = false
+  let isLoading = false
+  let isOutdated = false
   let loadedAt = 0
-  let wasDown = false
-  let checking = false
-  let verified: (Verified & { storeId: string; month: string }) | null = null
+  let wasOffline = false
+  let isVerifying = false
+  let verified: (Verification & { storeId: string; month: string }) | null = null
 
   const storeId = () => client.page.activeStore
-  const now = () => Date.parse(client.now())
-  const thisMonth = () => fiscalMonth(client.now(), fiscalTimeZone(client.state, storeId()))
+  const currentTime = () => Date.parse(client.now())
+  const currentMonth = () => fiscalMonth(client.now(), fiscalTimeZone(client.state, storeId()))
   const isShown = (row: { storeId: string; month: string } | null) => row?.storeId === storeId() && row.month === month
 
   // ---------- reading ----------
 
-  async function read<Name extends keyof Answers>(path: string, query: object): Promise<Part<Answers[Name]>> {
+  async function requestPart<Name extends keyof Answers>(path: string, query: object): Promise<Answer<Answers[Name]>> {
     try {
-      return { value: (await client.request('GET', withParams(`${ROOT}/${path}`, { ...query }))) as Answers[Name] }
+      return { value: (await client.request('GET', withParams(`${API_ROOT}/${path}`, { ...query }))) as Answers[Name] }
     } catch (error) {
-      // A browser says in its own words that no answer came.
-      const unanswered = (error as ServerError).status === undefined
-      return { error: unanswered ? t('storage.timeout') : client.errorText(error) }
+      // Without an answer, browsers give an error text of their own.
+      const hasNoAnswer = (error as ServerError).status === undefined
+      return { error: hasNoAnswer ? t('storage.timeout') : client.errorText(error) }
     }
   }
 
   const draw = () => void (client.page.view === 'fiscal' && client.render())
 
-  /** Reads everything side by side. The amount shows as soon as it is there, whatever the other parts lack. */
-  async function readMonth(asked: { storeId: string; month: string }): Promise<void> {
-    const shop = { storeId: asked.storeId }
-    const monthly = read<'monthly'>('monthly', asked)
-    const others = Promise.all([
-      read<'periods'>('periods', shop),
-      read<'gaps'>('gaps', { ...shop, ...monthDays(asked.month) }),
-      read<'auditors'>('auditors', {}),
-      read<'log'>('auditors/log', { limit: AUDITOR_LOG_LIMIT }),
-      config(client.state, asked.storeId).pkp ? read<'ppn'>('ppn', asked) : undefined,
+  /** Loads all parts in parallel. The amount to pay is shown as soon as it arrives. */
+  async function loadMonth(scope: { storeId: string; month: string }): Promise<void> {
+    const shop = { storeId: scope.storeId }
+    const monthly = requestPart<'monthly'>('monthly', scope)
+    const otherParts = Promise.all([
+      requestPart<'periods'>('periods', shop),
+      requestPart<'gaps'>('gaps', { ...shop, ...monthDays(scope.month) }),
+      requestPart<'auditors'>('auditors', {}),
+      requestPart<'log'>('auditors/log', { limit: AUDITOR_LOG_LIMIT }),
+      config(client.state, scope.storeId).pkp ? requestPart<'ppn'>('ppn', scope) : undefined,
     ])
-    const before = isShown(record) ? record : null
-    // Figures that were read before the connection went are better than none.
-    if (!answerOf(await monthly) && client.networkDown() && answerOf(before?.monthly)) return
-    record = { ...before, ...asked, monthly: await monthly }
+    const previous = isShown(record) ? record : null
+    // Older figures are better than none if the connection is lost.
+    if (!loadedValue(await monthly) && client.networkDown() && loadedValue(previous?.monthly)) return
+    record = { ...previous, ...scope, monthly: await monthly }
     draw()
-    const [periods, gaps, auditors, log, ppn] = await others
-    record = { ...asked, monthly: await monthly, periods, gaps, auditors, log, ...(ppn && { ppn }) }
-    loadedAt = now()
+    const [periods, gaps, auditors, log, ppn] = await otherParts
+    record = { ...scope, monthly: await monthly, periods, gaps, auditors, log, ...(ppn && { ppn }) }
+    loadedAt = currentTime()
   }
 
   async function load(): Promise<void> {
-    if (loading) return
-    loading = true
-    wasDown = false
-    month ||= previousMonth(thisMonth())
+    if (isLoading) return
+    isLoading = true
+    wasOffline = false
+    month ||= previousMonth(currentMonth())
     do {
-      outdated = false
-      await readMonth({ storeId: storeId(), month })
-    } while (outdated)
-    loading = false
+      isOutdated = false
+      await loadMonth({ storeId: storeId(), month })
+    } while (isOutdated)
+    isLoading = false
     draw()
   }
 
-  /** Shows what changed here, with the old figures in sight until the new ones are there. */
+  /** Loads everything again after a change. The old figures stay until the new ones arrive. */
   async function reload(): Promise<void> {
-    // What is being read already may be from before the change.
-    outdated = true
+    // A load that is already running may miss the change.
+    isOutdated = true
     await load()
   }
 
   // ---------- the page ----------
 
-  const retry = () => ghost(x('retry'), 'fiscal-reload', { small: true })
+  const retryButton = () => ghost(taxText('retry'), 'fiscal-reload', { small: true })
 
-  /** A part of the page, or why it can't be shown. */
-  function part<T>(
+  /** Renders a part of the page, or its error. */
+  function partPanel<T>(
     name: string,
     title: string,
-    found: Part<T> | undefined,
-    draw: (value: T) => Markup,
+    answer: Answer<T> | undefined,
+    render: (value: T) => Markup,
   ): Markup | false {
-    if (!found) return false
-    if ('value' in found) return draw(found.value)
-    return taxPanel(name, title, notice(found.error, 'error', { actions: retry() }))
+    if (!answer) return false
+    if ('value' in answer) return render(answer.value)
+    return taxPanel(name, title, notice(answer.error, 'error', { actions: retryButton() }))
   }
 
   function shopFold(): Markup | false {
     const store = findById(client.state.stores, storeId())
     if (!store) return false
     const { npwpd, nitku } = store.taxRegistration ?? {}
-    const numbers = `NPWPD ${npwpd || x('notSet')} · NITKU ${nitku || x('notSet')}`
-    return fold('shop', x('shop'), numbers, listGroup(listRow({ title: store.name || store.id, subtitle: numbers })))
+    const numbers = `NPWPD ${npwpd || taxText('notSet')} · NITKU ${nitku || taxText('notSet')}`
+    return fold(
+      'shop',
+      taxText('shop'),
+      numbers,
+      listGroup(listRow({ title: store.name || store.id, subtitle: numbers })),
+    )
   }
 
-  function folded<T>(name: string, title: string, found: Part<T> | undefined, draw: (value: T) => [string, Content]) {
-    return part(name, title, found, (value) => fold(name, title, ...draw(value)))
+  function foldedPart<T>(
+    name: string,
+    title: string,
+    answer: Answer<T> | undefined,
+    render: (value: T) => [string, Content],
+  ) {
+    return partPanel(name, title, answer, (value) => fold(name, title, ...render(value)))
   }
 
-  function monthPieces(shown: FiscalRecord): Piece[] {
-    const { monthly, periods, gaps, auditors, log, ppn } = shown
-    const closed = answerOf(monthly)?.status === 'closed'
-    const vat = answerOf(ppn)?.recap
-    const check = isShown(verified) ? verified : null
-    const failed = monthly && 'error' in monthly && notice(monthly.error, 'error', { actions: retry() })
+  function monthPieces(shownRecord: FiscalRecord): Piece[] {
+    const { monthly, periods, gaps, auditors, log, ppn } = shownRecord
+    const closed = loadedValue(monthly)?.status === 'closed'
+    const vat = loadedValue(ppn)?.recap
+    const verification = isShown(verified) ? verified : null
+    const errorNotice = monthly && 'error' in monthly && notice(monthly.error, 'error', { actions: retryButton() })
     return [
       live(
         'div',
         { class: 'tax-figures stack' },
         monthly && 'value' in monthly
           ? recapPanel(monthly.value, money)
-          : html`<section class="panel tax-recap">${monthButton(shown.month)}${failed}</section>`,
+          : html`<section class="panel tax-recap">${monthButton(shownRecord.month)}${errorNotice}</section>`,
         vat && exports.ppnPanel(vat),
-        exports.exportsPanel(shown.month, answerOf(monthly) !== null),
+        exports.exportsPanel(shownRecord.month, loadedValue(monthly) !== null),
       ),
       live(
         'div',
         { class: 'stack' },
-        part('gaps', x('gaps'), gaps, gapsPanel),
-        verifyPanel(shown.month, check, checking),
-        part('closing', x('closing'), periods, ({ periods: rows = [] }) =>
+        partPanel('gaps', taxText('gaps'), gaps, gapsPanel),
+        verifyPanel(shownRecord.month, verification, isVerifying),
+        partPanel('closing', taxText('closing'), periods, ({ periods: rows = [] }) =>
           closingPanel(
-            shown.month,
+            shownRecord.month,
             {
-              closed: closed || rows.some((row) => row.month === shown.month),
-              running: shown.month >= thisMonth(),
+              closed: closed || rows.some((row) => row.month === shownRecord.month),
+              running: shownRecord.month >= currentMonth(),
               periods: rows,
             },
             money,
@@ -168,51 +178,57 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
         ),
       ),
       shopFold(),
-      folded('access', x('access'), auditors, ({ auditors: rows = [] }) => [
+      foldedPart('access', taxText('access'), auditors, ({ auditors: rows = [] }) => [
         joinFacts(rows.filter((row) => !row.revokedAt).map((row) => row.label)),
-        accesses.list(rows),
+        accesses.accessList(rows),
       ]),
-      folded('log', x('log'), log, ({ rows = [] }) => [
-        rows.length ? x('log.rows', { count: rows.length }) : x('log.empty'),
-        accesses.journal(rows),
+      foldedPart('log', taxText('log'), log, ({ rows = [] }) => [
+        rows.length ? taxText('log.rows', { count: rows.length }) : taxText('log.empty'),
+        accesses.callLog(rows),
       ]),
     ]
   }
 
-  const main = (bare: boolean, ...pieces: Piece[]): Markup =>
+  const mainElement = (bare: boolean, ...pieces: Piece[]): Markup =>
     live('main', { class: classes('main office tax', bare && 'is-bare') }, ...pieces)
 
   function renderPage(): Markup {
     const { state, envelope } = client
     const isOn = findById(state.stores, storeId()) !== undefined && pluginActive(state, PLUGIN, storeId())
-    const scaleOf = (bare: boolean) => isOn && scale.section(bare)
-    if (envelope?.demo) return main(true, notice(x('demo')), scaleOf(true))
-    if (!isOn) return main(true, notice(x('inactive')))
+    const scaleSection = (bare: boolean) => isOn && scale.section(bare)
+    if (envelope?.demo) return mainElement(true, notice(taxText('demo')), scaleSection(true))
+    if (!isOn) return mainElement(true, notice(taxText('inactive')))
     if (!isShown(record)) record = null
     if (client.networkDown()) {
-      wasDown = true
-      if (!record || !answerOf(record.monthly)) return main(true, notice(x('offline'), 'off'), scaleOf(true))
-      const when = moment(new Date(loadedAt).toISOString())
-      return main(false, notice(x('offline.since', { when }), 'off'), scaleOf(false), ...monthPieces(record))
-    }
-    if (!loading && (!record || wasDown || now() - loadedAt > FRESH_MS)) void load()
-    if (!record)
-      return main(
+      wasOffline = true
+      if (!record || !loadedValue(record.monthly))
+        return mainElement(true, notice(taxText('offline'), 'off'), scaleSection(true))
+      const when = formatMoment(new Date(loadedAt).toISOString())
+      return mainElement(
         false,
-        html`<section class="panel" aria-label="${x('loading')}">${skeleton()}</section>`,
-        scaleOf(false),
+        notice(taxText('offline.since', { when }), 'off'),
+        scaleSection(false),
+        ...monthPieces(record),
       )
-    return main(false, scale.alerts(), scaleOf(false), ...monthPieces(record))
+    }
+    if (!isLoading && (!record || wasOffline || currentTime() - loadedAt > FRESH_MS)) void load()
+    if (!record)
+      return mainElement(
+        false,
+        html`<section class="panel" aria-label="${taxText('loading')}">${skeleton()}</section>`,
+        scaleSection(false),
+      )
+    return mainElement(false, scale.alerts(), scaleSection(false), ...monthPieces(record))
   }
 
   // ---------- what can be done ----------
 
   function pickMonth(): void {
-    const newest = thisMonth()
+    const newest = currentMonth()
     const options = [{ id: newest, name: monthName(newest) }]
-    // Months are closed in order: the one that is due next must be there, however long ago it was.
-    const due = answerOf(record?.periods)?.periods?.[0]?.month ?? newest
-    for (let id = newest; options.length < MONTHS_OFFERED || id > nextMonth(due); ) {
+    // Months are closed in order, so the list must go back to the next one to close.
+    const lastClosed = loadedValue(record?.periods)?.periods?.[0]?.month ?? newest
+    for (let id = newest; options.length < MONTHS_OFFERED || id > nextMonth(lastClosed); ) {
       id = previousMonth(id)
       options.push({ id, name: monthName(id) })
     }
@@ -223,25 +239,30 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
       client.render()
     }
     const chosen = record?.month ?? month
-    client.showModal(x('month'), field('month', x('month'), chosen, 'select', { options, full: true }), show, {
-      kind: 'sheet',
-      name: 'fiscal-month',
-      submit: x('month.apply'),
-    })
+    client.showModal(
+      taxText('month'),
+      field('month', taxText('month'), chosen, 'select', { options, full: true }),
+      show,
+      {
+        kind: 'sheet',
+        name: 'fiscal-month',
+        submit: taxText('month.apply'),
+      },
+    )
   }
 
-  /** Takes seconds of the server, so that it runs only when somebody asks. */
+  /** Runs only on request, since it takes the server some seconds. */
   async function verify(): Promise<void> {
-    if (checking || !record) return
-    checking = true
+    if (isVerifying || !record) return
+    isVerifying = true
     client.render()
-    const asked = { storeId: record.storeId, month: record.month }
+    const scope = { storeId: record.storeId, month: record.month }
     try {
-      const query = { storeId: asked.storeId, ...monthDays(asked.month) }
-      const found = (await client.request('GET', withParams(`${ROOT}/verify`, query))) as Verified
-      verified = { ...found, ...asked }
+      const query = { storeId: scope.storeId, ...monthDays(scope.month) }
+      const verification = (await client.request('GET', withParams(`${API_ROOT}/verify`, query))) as Verification
+      verified = { ...verification, ...scope }
     } finally {
-      checking = false
+      isVerifying = false
       client.render()
     }
   }
@@ -251,15 +272,15 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
     const { month: closing, storeId: store } = record
     const name = monthName(closing)
     const close = async () => {
-      await client.request('POST', `${ROOT}/periods/close`, { storeId: store, month: closing })
+      await client.request('POST', `${API_ROOT}/periods/close`, { storeId: store, month: closing })
       client.closeModal()
-      client.toast(x('close.done', { month: name }))
+      client.toast(taxText('close.done', { month: name }))
       await reload()
     }
-    client.showModal(x('closeMonth'), html`<p>${x('close.confirm', { month: name })}</p>`, close, {
+    client.showModal(taxText('closeMonth'), html`<p>${taxText('close.confirm', { month: name })}</p>`, close, {
       kind: 'dialog',
       danger: true,
-      submit: x('closeMonth'),
+      submit: taxText('closeMonth'),
       name: 'fiscal-close',
     })
   }
@@ -267,17 +288,20 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shown'>)
   const scale = createScale(client, fold)
   const accesses = createAccesses(client, {
     document: deps.document,
-    known: () => ({ accesses: answerOf(record?.auditors)?.auditors ?? [], storeId: record?.storeId ?? storeId() }),
+    loadedAccesses: () => ({
+      accesses: loadedValue(record?.auditors)?.auditors ?? [],
+      storeId: record?.storeId ?? storeId(),
+    }),
     reload,
   })
   const exports = createExports(client, {
     ...deps,
-    shown: () =>
+    shownMonth: () =>
       record && {
         storeId: record.storeId,
         month: record.month,
-        monthly: answerOf(record.monthly),
-        ppn: answerOf(record.ppn)?.recap ?? null,
+        monthly: loadedValue(record.monthly),
+        ppn: loadedValue(record.ppn)?.recap ?? null,
       },
   })
   const actions: ActionTable = {

@@ -3,10 +3,13 @@ import { uiIcon } from '../../ui/icons.ts'
 
 export type Fold = (name: string, title: string, tells: string, content: Content) => Markup
 
-/** What rarely changes: one line that says what it holds. It stays open while what is in it changes. */
+/**
+ * Creates collapsible panels for things that rarely change. A panel that is open stays open when the page is drawn
+ * again.
+ */
 export function createFolds(document: Document): Fold {
   const isOpen = (name: string) => document.querySelector<HTMLDetailsElement>(`details.tax-${name}`)?.open === true
 
-  return (name, title, tells, content) =>
-    html`<details class="panel tax-fold tax-${name}" ${isOpen(name) && html`open`}><summary><b>${title}</b><span>${tells}</span>${uiIcon('expand')}</summary>${content}</details>`
+  return (name, title, summary, content) =>
+    html`<details class="panel tax-fold tax-${name}" ${isOpen(name) && html`open`}><summary><b>${title}</b><span>${summary}</span>${uiIcon('expand')}</summary>${content}</details>`
 }

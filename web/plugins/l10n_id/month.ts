@@ -5,125 +5,132 @@ import { signedMoney, tIf } from '../../i18n.ts'
 import { type Content, html, joinFacts, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, statusLine, summaryRow } from '../../ui/kit.ts'
-import type { ClosedMonth, Monthly, Verified } from './answers.ts'
-import { count, dayName, moment, monthName, ppnName, taxClassName, taxPanel, x } from './words.ts'
+import type { ClosedMonth, Monthly, Verification } from './answers.ts'
+import { dayName, formatCount, formatMoment, monthName, ppnName, taxClassName, taxPanel, taxText } from './words.ts'
 
-/** The parts of the tax page that show one month, as the server answered it. */
+/** The parts of the tax page that show one month, with the server's figures. */
 
 type Money = (amount: number) => string
 
-const amount = (text: string): Markup => html`<span class="amount">${text}</span>`
+const amountHtml = (text: string): Markup => html`<span class="amount">${text}</span>`
 
-/** Which month is shown, and whether it is closed. */
+/** Opens the choice of the month. */
 export function monthButton(month: string, status?: string): Markup {
-  const state = status && (status === 'closed' ? statusLine(x('status.closed')) : statusLine(x('status.open'), 'warn'))
-  return html`<button type="button" class="tax-month" data-action="fiscal-month"><span><small>${x('month')}</small><b>${monthName(month)}</b></span>${state}${uiIcon('expand')}</button>`
+  const state =
+    status && (status === 'closed' ? statusLine(taxText('status.closed')) : statusLine(taxText('status.open'), 'warn'))
+  return html`<button type="button" class="tax-month" data-action="fiscal-month"><span><small>${taxText('month')}</small><b>${monthName(month)}</b></span>${state}${uiIcon('expand')}</button>`
 }
 
 export function recapPanel({ status, closedAt, recap, head }: Monthly, money: Money): Markup {
   const { month, documents, sales, refunds, voids, declared, classes, regularisation, previous } = recap
   const counts = {
-    count: count(documents),
-    sales: count(sales.count),
-    refunds: count(refunds.count),
-    voids: count(voids.count),
+    count: formatCount(documents),
+    sales: formatCount(sales.count),
+    refunds: formatCount(refunds.count),
+    voids: formatCount(voids.count),
   }
   const rows = classes.map((row) =>
     listRow({
       title: taxClassName(row.taxClass),
-      subtitle: x('recap.classHelp', { count: count(row.documents), base: money(row.base) }),
-      trailing: amount(money(row.pbjt)),
+      subtitle: taxText('recap.classHelp', { count: formatCount(row.documents), base: money(row.base) }),
+      trailing: amountHtml(money(row.pbjt)),
     }),
   )
-  const late = regularisation.documents !== 0 && {
-    title: x('recap.regularisation'),
-    subtitle: x('recap.regularisationHelp', {
-      count: count(regularisation.documents),
+  const lateRow = regularisation.documents !== 0 && {
+    title: taxText('recap.regularisation'),
+    subtitle: taxText('recap.regularisationHelp', {
+      count: formatCount(regularisation.documents),
       months: regularisation.months.map(monthName).join(', '),
     }),
-    trailing: amount(money(regularisation.totals.pbjt)),
+    trailing: amountHtml(money(regularisation.totals.pbjt)),
   }
-  const frozen = status === 'closed' && {
-    title: x('recap.frozen', { when: moment(closedAt) }),
-    subtitle: x('recap.frozenHelp', { seq: count(head?.seq ?? 0) }),
+  const closedRow = status === 'closed' && {
+    title: taxText('recap.frozen', { when: formatMoment(closedAt) }),
+    subtitle: taxText('recap.frozenHelp', { seq: formatCount(head?.seq ?? 0) }),
     leading: uiIcon('lock'),
   }
-  return html`<section class="panel tax-recap" aria-label="${x('recap')}">${monthButton(month, status)}
-    <p class="tax-due"><span>${x('recap.pbjt')}</span><b class="amount">${money(declared.pbjt)}</b></p>
-    ${summaryRow(x('recap.base'), money(declared.base))}${
+  return html`<section class="panel tax-recap" aria-label="${taxText('recap')}">${monthButton(month, status)}
+    <p class="tax-due"><span>${taxText('recap.pbjt')}</span><b class="amount">${money(declared.pbjt)}</b></p>
+    ${summaryRow(taxText('recap.base'), money(declared.base))}${
       previous &&
-      summaryRow(x('recap.previous', { month: monthName(previous.month) }), signedMoney(previous.change.pbjt, money))
+      summaryRow(
+        taxText('recap.previous', { month: monthName(previous.month) }),
+        signedMoney(previous.change.pbjt, money),
+      )
     }
-    <p class="muted">${x('recap.documentsHelp', counts)}</p>
-    ${listGroup([...rows, late && listRow(late), frozen && listRow(frozen)])}</section>`
+    <p class="muted">${taxText('recap.documentsHelp', counts)}</p>
+    ${listGroup([...rows, lateRow && listRow(lateRow), closedRow && listRow(closedRow)])}</section>`
 }
 
 /** The rates of a month's VAT, and their sum: on the page and on paper. */
 export function ppnFigures(recap: PpnRecap, money: Money): Content {
-  if (!recap.rates.length) return html`<p class="muted">${x('ppn.none')}</p>`
-  const line = ({ documents, dpp, dppNilaiLain }: PpnRecap['totals'] | ReturnType<typeof ppnTable>[number]) => ({
-    count: count(documents),
+  if (!recap.rates.length) return html`<p class="muted">${taxText('ppn.none')}</p>`
+  const figures = ({ documents, dpp, dppNilaiLain }: PpnRecap['totals'] | ReturnType<typeof ppnTable>[number]) => ({
+    count: formatCount(documents),
     dpp: money(dpp),
     lain: money(dppNilaiLain),
   })
   const rates = ppnTable(recap).map((row) =>
     listRow({
       title: ppnName(row.rate),
-      subtitle: x('ppn.rowHelp', line(row)),
+      subtitle: taxText('ppn.rowHelp', figures(row)),
       trailing: html`<b class="amount">${money(row.ppn)}</b>`,
     }),
   )
   const total = listRow({
-    title: x('ppn.total'),
-    subtitle: x('ppn.totalHelp', line(recap.totals)),
+    title: taxText('ppn.total'),
+    subtitle: taxText('ppn.totalHelp', figures(recap.totals)),
     trailing: html`<b class="amount">${money(recap.totals.ppn)}</b>`,
   })
   return listGroup([...rates, total])
 }
 
 function gapRow({ number, justified, code, message, at }: Gap): Markup {
-  // In the reader's language where it is a refusal that people may meet.
-  const why = (code && tIf(`error.${code}`)) || message
+  // Translated if the refusal has a text.
+  const reason = (code && tIf(`error.${code}`)) || message
   return listRow({
     title: number,
-    subtitle: justified ? joinFacts([code, why, moment(at)]) : x('gaps.unexplained'),
-    trailing: justified ? statusLine(x('gaps.justified')) : statusLine(x('gaps.open'), 'error'),
+    subtitle: justified ? joinFacts([code, reason, formatMoment(at)]) : taxText('gaps.unexplained'),
+    trailing: justified ? statusLine(taxText('gaps.justified')) : statusLine(taxText('gaps.open'), 'error'),
     className: justified ? '' : 'is-open',
   })
 }
 
-const GAPS_IN_SIGHT = 50
+const MAX_GAPS_SHOWN = 50
 
-/** What is to be explained stands first. */
+/** Lists gaps without an explanation first. */
 export function gapsPanel({ gaps, justified, unexplained }: GapReport): Markup {
   const sorted = [...gaps.filter((gap) => !gap.justified), ...gaps.filter((gap) => gap.justified)]
-  const more = sorted.length - GAPS_IN_SIGHT
-  const rows = html`${listGroup(sorted.slice(0, GAPS_IN_SIGHT).map(gapRow))}${more > 0 && html`<p class="muted">+ ${count(more)}</p>`}`
+  const hiddenCount = sorted.length - MAX_GAPS_SHOWN
+  const rows = html`${listGroup(sorted.slice(0, MAX_GAPS_SHOWN).map(gapRow))}${hiddenCount > 0 && html`<p class="muted">+ ${formatCount(hiddenCount)}</p>`}`
   return taxPanel(
     'gaps',
-    x('gaps'),
-    gaps.length ? rows : html`<p class="muted">${x('gaps.none')}</p>`,
-    x('gaps.help', { justified: count(justified), open: count(unexplained) }),
+    taxText('gaps'),
+    gaps.length ? rows : html`<p class="muted">${taxText('gaps.none')}</p>`,
+    taxText('gaps.help', { justified: formatCount(justified), open: formatCount(unexplained) }),
   )
 }
 
-export function verifyPanel(month: string, found: Verified | null, running: boolean): Markup {
-  const answer = (verified: Verified) => {
+export function verifyPanel(month: string, verification: Verification | null, isRunning: boolean): Markup {
+  const resultRow = (verified: Verification) => {
     const { ok, from, to, chain } = verified
     return listRow({
       title: ok
-        ? x('verify.ok', { from: dayName(from), to: dayName(to) })
-        : x('verify.broken', { seq: chain?.break?.seq ?? '—' }),
-      subtitle: x('verify.help', { checked: count(chain?.checked ?? 0) }),
-      trailing: ok ? statusLine(x('verify.intact')) : statusLine(x('verify.alert'), 'error'),
+        ? taxText('verify.ok', { from: dayName(from), to: dayName(to) })
+        : taxText('verify.broken', { seq: chain?.break?.seq ?? '—' }),
+      subtitle: taxText('verify.help', { checked: formatCount(chain?.checked ?? 0) }),
+      trailing: ok ? statusLine(taxText('verify.intact')) : statusLine(taxText('verify.alert'), 'error'),
     })
   }
-  const label = found ? x('verify.again') : x('verify.run', { month: monthName(month) })
-  const run = ghost(running ? x('loading') : label, 'fiscal-verify', { icon: 'approvals', disabled: running })
+  const label = verification ? taxText('verify.again') : taxText('verify.run', { month: monthName(month) })
+  const runButton = ghost(isRunning ? taxText('loading') : label, 'fiscal-verify', {
+    icon: 'approvals',
+    disabled: isRunning,
+  })
   return taxPanel(
     'verify',
-    x('verify'),
-    html`${found ? listGroup(answer(found)) : html`<p class="muted">${x('verify.runHelp')}</p>`}${run}`,
+    taxText('verify'),
+    html`${verification ? listGroup(resultRow(verification)) : html`<p class="muted">${taxText('verify.runHelp')}</p>`}${runButton}`,
   )
 }
 
@@ -132,24 +139,24 @@ export function closingPanel(
   { closed, running, periods }: { closed: boolean; running: boolean; periods: readonly ClosedMonth[] },
   money: Money,
 ): Markup {
-  const before = periods.map((period) =>
+  const closedMonths = periods.map((period) =>
     listRow({
       title: monthName(period.month),
-      subtitle: x('periods.row', {
-        when: moment(period.closedAt),
-        documents: count(period.documents),
+      subtitle: taxText('periods.row', {
+        when: formatMoment(period.closedAt),
+        documents: formatCount(period.documents),
         pbjt: money(period.declared?.pbjt ?? 0),
       }),
     }),
   )
-  const close =
+  const closeButton =
     !closed &&
     !running &&
-    html`${primary(x('closeMonth'), 'fiscal-close', '', { icon: 'lock' })}<p class="muted">${x('close.help', { month: monthName(month) })}</p>`
+    html`${primary(taxText('closeMonth'), 'fiscal-close', '', { icon: 'lock' })}<p class="muted">${taxText('close.help', { month: monthName(month) })}</p>`
   return taxPanel(
     'closing',
-    x('closing'),
-    html`${close}${before.length > 0 && listGroup(before)}`,
-    closed ? x('closing.done') : x(running ? 'closing.running' : 'closing.help'),
+    taxText('closing'),
+    html`${closeButton}${closedMonths.length > 0 && listGroup(closedMonths)}`,
+    closed ? taxText('closing.done') : taxText(running ? 'closing.running' : 'closing.help'),
   )
 }

@@ -7,9 +7,9 @@ import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { notice } from '../../ui/states.ts'
 
-/** What Indonesian tax asks of people outside its own page. */
+/** Notices about Indonesian tax on other pages. */
 
-/** The tax office wants to hear of an outage within a day. */
+/** Outages must be reported to the tax office within a day. */
 export const OUTAGE_BANNER_HOURS = 20
 const HOUR = 3_600_000
 
@@ -29,7 +29,7 @@ export function outageBanner(client: OutageClient): Markup | false {
   return html`<div class="banner is-warn" role="alert">${uiIcon('alert')}<span>${t('plugin.l10n_id.banner.outage', { hours })}</span></div>`
 }
 
-/** The cashier puts the stamp on by hand: the till only says so, and charges nothing for it. */
+/** The cashier adds the stamp by hand: the till only reminds them, and charges nothing for it. */
 export function meteraiNotice(
   { state, page, money }: Pick<Client, 'state' | 'page' | 'money'>,
   total: number,

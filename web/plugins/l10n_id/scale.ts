@@ -1,9 +1,9 @@
 import { findById } from '../../../shared/core/validate.ts'
 import { type BaseExample, baseExample, config } from '../../../shared/plugins/l10n_id/rules.ts'
 import {
+  findRegency,
   orderTaxesIn,
   type ProposalRow,
-  regencyOf,
   type Scale,
   type ScaleProposal,
   scaleCommands,
@@ -24,19 +24,20 @@ import { uiIcon } from '../../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, statusLine } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
 import type { Fold } from './folds.ts'
-import { dayName, percent, taxClassName, x } from './words.ts'
+import { dayName, formatPercent, taxClassName, taxText } from './words.ts'
 
-/** The scale of the shop's region, and the taxes that it implies beside those that the shop has. */
+/** Shows the tax rates of the shop's region, and proposes the taxes that the shop lacks. */
 
 type ScaleClient = Pick<Client, 'state' | 'page' | 'navigate' | 'command' | 'roleId' | 'money' | 'now' | OpensSheets>
 
-const toConfirm = () => statusLine(x('scale.confirm'), 'warn')
-const onOff = (on: boolean) => (on ? statusLine(x('state.on')) : statusLine(x('state.off'), 'off'))
+const toConfirm = () => statusLine(taxText('scale.confirm'), 'warn')
+const switchState = (isOn: boolean) =>
+  isOn ? statusLine(taxText('state.on')) : statusLine(taxText('state.off'), 'off')
 
 export function createScale(client: ScaleClient, fold: Fold) {
   const { money } = client
 
-  function facts() {
+  function scaleFacts() {
     const { state, page } = client
     const storeId = page.activeStore
     const settings = config(state, storeId)
@@ -46,16 +47,16 @@ export function createScale(client: ScaleClient, fold: Fold) {
     return { storeId, settings, scale, proposal }
   }
 
-  const openRows = (proposal: ScaleProposal | null) => (proposal?.rows ?? []).filter((row) => row.action !== 'same')
+  const changedRows = (proposal: ScaleProposal | null) => (proposal?.rows ?? []).filter((row) => row.action !== 'same')
 
   // ---------- what the region asks ----------
 
   function scaleRows(scale: Scale | null, regency: string): Content {
-    const change = x('scale.change')
-    const since = scale && joinFacts([x('scale.from', { date: dayName(scale.from) }), scale.source, change])
+    const change = taxText('scale.change')
+    const details = scale && joinFacts([taxText('scale.from', { date: dayName(scale.from) }), scale.source, change])
     const head = listRow({
-      title: scale?.name ?? regencyOf(regency)?.name ?? x('scale.none'),
-      subtitle: since ?? (regency ? x('scale.notYet') : change),
+      title: scale?.name ?? findRegency(regency)?.name ?? taxText('scale.none'),
+      subtitle: details ?? (regency ? taxText('scale.notYet') : change),
       action: 'plugins-open',
       id: 'l10n_id:regency',
     })
@@ -66,32 +67,42 @@ export function createScale(client: ScaleClient, fold: Fold) {
         subtitle: label,
         trailing:
           rate === null
-            ? statusLine(x('scale.unknownRate'), 'warn')
-            : html`<b>${percent(rate)}</b>${confirm && toConfirm()}`,
+            ? statusLine(taxText('scale.unknownRate'), 'warn')
+            : html`<b>${formatPercent(rate)}</b>${confirm && toConfirm()}`,
       }),
     )
     const { threshold, thresholdConfirm, next } = scale
     const limit = listRow({
-      title: x('scale.threshold'),
+      title: taxText('scale.threshold'),
       trailing:
         threshold === null
-          ? statusLine(x('scale.thresholdUnknown'), 'warn')
+          ? statusLine(taxText('scale.thresholdUnknown'), 'warn')
           : html`<b class="amount">${money(threshold)}</b>${thresholdConfirm && toConfirm()}`,
     })
-    return listGroup([head, ...rates, limit, next && listRow({ title: x('scale.next', { date: dayName(next) }) })])
+    return listGroup([
+      head,
+      ...rates,
+      limit,
+      next && listRow({ title: taxText('scale.next', { date: dayName(next) }) }),
+    ])
   }
 
   // ---------- what it would change ----------
 
-  function tagOf({ action, rate, current }: ProposalRow): Markup {
-    if (action === 'same') return statusLine(x('proposal.same'))
-    if (action === 'create' || !current) return statusLine(x('proposal.create'), 'warn')
+  function actionTag({ action, rate, current }: ProposalRow): Markup {
+    if (action === 'same') return statusLine(taxText('proposal.same'))
+    if (action === 'create' || !current) return statusLine(taxText('proposal.create'), 'warn')
     const isRate = current.rate !== rate
-    return statusLine(isRate ? x('proposal.update', { from: current.rate, to: rate }) : x('proposal.label'), 'warn')
+    return statusLine(
+      isRate ? taxText('proposal.update', { from: current.rate, to: rate }) : taxText('proposal.label'),
+      'warn',
+    )
   }
 
-  /** A tax by class finds no dish as long as none has that class: the shop would sell without it. */
-  function reachesNothing(): boolean {
+  /**
+   * True if the shop has regional taxes, but no item that they apply to. This happens while items have no tax class.
+   */
+  function taxesNothing(): boolean {
     const { state, page } = client
     const isTaxed = (item: Item) => resolveTaxes(state, item, page.activeStore).some(isOrderTax)
     const sold = state.items.filter((item) => item.active !== false && !item.deleted && item.kind !== 'value')
@@ -107,26 +118,26 @@ export function createScale(client: ScaleClient, fold: Fold) {
     if (!proposal) return false
     const rows = proposal.rows.map((row) =>
       listRow({
-        title: `${row.label} ${percent(row.rate)}`,
+        title: `${row.label} ${formatPercent(row.rate)}`,
         subtitle: taxClassName(row.taxClass),
         leading: uiIcon(row.action === 'same' ? 'check' : 'plus'),
-        trailing: html`${tagOf(row)}${row.confirm && toConfirm()}`,
+        trailing: html`${actionTag(row)}${row.confirm && toConfirm()}`,
       }),
     )
     const unknown = proposal.unknown.map(taxClassName).join(', ')
-    return html`<h4>${x('proposal.group')}</h4><p class="muted">${x('proposal.help')}</p>${listGroup(rows)}${
-      unknown && notice(x('proposal.unknown', { classes: unknown }), 'warn')
-    }${reachesNothing() && classNotice()}${
-      openRows(proposal).length > 0 && primary(x('proposal.apply'), 'l10n-apply', '', { icon: 'check' })
+    return html`<h4>${taxText('proposal.group')}</h4><p class="muted">${taxText('proposal.help')}</p>${listGroup(rows)}${
+      unknown && notice(taxText('proposal.unknown', { classes: unknown }), 'warn')
+    }${taxesNothing() && classNotice()}${
+      changedRows(proposal).length > 0 && primary(taxText('proposal.apply'), 'l10n-apply', '', { icon: 'check' })
     }`
   }
 
   // ---------- the tax on the service charge, and what receipts say ----------
 
   function exampleLine(example: BaseExample | null): string {
-    if (!example) return x('base.noExample')
+    if (!example) return taxText('base.noExample')
     const { amount, yes, no } = example
-    return x('base.example', {
+    return taxText('base.example', {
       price: money(amount),
       service: money(yes.service),
       withService: money(yes.tax),
@@ -134,85 +145,90 @@ export function createScale(client: ScaleClient, fold: Fold) {
     })
   }
 
-  function baseRows({ storeId, settings, scale }: ReturnType<typeof facts>): Content {
+  function baseRows({ storeId, settings, scale }: ReturnType<typeof scaleFacts>): Content {
     const { serviceInBase, emeterai, thresholdAlert, pkp, npwp } = settings
     const inBase = serviceInBase === 'rule' ? scale?.serviceInBase !== false : serviceInBase === 'yes'
-    const value = x(inBase ? 'base.yes' : 'base.no')
-    const number = npwp || client.state.settings.taxNumber || x('notSet')
+    const value = taxText(inBase ? 'base.yes' : 'base.no')
+    const number = npwp || client.state.settings.taxNumber || taxText('notSet')
     const row = (setting: string, title: string, trailing: Content, subtitle?: string) =>
       listRow({ title, trailing, subtitle, action: 'plugins-open', id: `l10n_id:${setting}` })
-    return html`<h4>${x('base.group')}</h4>${listGroup([
+    return html`<h4>${taxText('base.group')}</h4>${listGroup([
       row(
         'serviceInBase',
-        x('base.title'),
-        html`<b>${serviceInBase === 'rule' ? x('base.rule', { value }) : value}</b>`,
+        taxText('base.title'),
+        html`<b>${serviceInBase === 'rule' ? taxText('base.rule', { value }) : value}</b>`,
         exampleLine(baseExample(client.state, storeId)),
       ),
-      row('emeterai', x('setting.emeterai'), onOff(emeterai !== false)),
-      row('thresholdAlert', x('setting.thresholdAlert'), onOff(thresholdAlert !== false)),
-      row('pkp', x('setting.pkp'), onOff(pkp), pkp ? x('pkp.npwp', { npwp: number }) : undefined),
+      row('emeterai', taxText('setting.emeterai'), switchState(emeterai !== false)),
+      row('thresholdAlert', taxText('setting.thresholdAlert'), switchState(thresholdAlert !== false)),
+      row('pkp', taxText('setting.pkp'), switchState(pkp), pkp ? taxText('pkp.npwp', { npwp: number }) : undefined),
     ])}`
   }
 
-  /** What the region asks and the shop doesn't charge yet. A café leaves out the tax on rooms for good. */
-  function dueRows(proposal: ScaleProposal | null): readonly ProposalRow[] {
+  /**
+   * Taxes that the region demands, and that the shop charges wrongly or not at all. Once it charges one, missing ones
+   * are left out: a café never needs the tax on rooms.
+   */
+  function unsettledTaxes(proposal: ScaleProposal | null): readonly ProposalRow[] {
     const rows = proposal?.rows.filter((row) => !row.confirm) ?? []
     if (rows.every((row) => row.action === 'create')) return rows
     return rows.filter(({ current, rate }) => current !== null && current.rate !== rate)
   }
 
-  /** Stands over the month: what is sold meanwhile is taxed wrongly, or not at all. */
+  /** Shown above the month, since sales are taxed wrongly, or not at all, until this is settled. */
   function alerts(): Markup[] {
-    const due = dueRows(facts().proposal).map((row) => `${row.label} ${percent(row.rate)}`)
-    const apply = ghost(x('proposal.apply'), 'l10n-apply', { small: true })
+    const taxNames = unsettledTaxes(scaleFacts().proposal).map((row) => `${row.label} ${formatPercent(row.rate)}`)
+    const apply = ghost(taxText('proposal.apply'), 'l10n-apply', { small: true })
     return [
-      ...(due.length ? [notice(joinFacts(due), 'warn', { title: x('proposal.group'), actions: apply })] : []),
-      ...(reachesNothing() ? [classNotice()] : []),
+      ...(taxNames.length
+        ? [notice(joinFacts(taxNames), 'warn', { title: taxText('proposal.group'), actions: apply })]
+        : []),
+      ...(taxesNothing() ? [classNotice()] : []),
     ]
   }
 
-  /** One line says what the region asks. */
+  /** Collapsed to one line, unless it is the only content of the page (`bare`). */
   function section(bare: boolean): Markup {
-    const known = facts()
-    const { scale, proposal, settings } = known
+    const facts = scaleFacts()
+    const { scale, proposal, settings } = facts
     const rate = scale?.rates.find((row) => row.rate !== null)?.rate
-    const name = scale?.name ?? regencyOf(settings.regency)?.name ?? x('scale.none')
-    const body = html`<p class="muted">${x('scale.help')}</p>${scaleRows(scale, settings.regency)}${proposalRows(proposal)}${baseRows(known)}`
+    const name = scale?.name ?? findRegency(settings.regency)?.name ?? taxText('scale.none')
+    const body = html`<p class="muted">${taxText('scale.help')}</p>${scaleRows(scale, settings.regency)}${proposalRows(proposal)}${baseRows(facts)}`
     if (bare) {
-      return html`<section class="panel tax-scale"><h3>${x('scale.group')}</h3>${body}</section>`
+      return html`<section class="panel tax-scale"><h3>${taxText('scale.group')}</h3>${body}</section>`
     }
-    return fold('scale', x('scale.group'), joinFacts([name, rate != null && percent(rate)]), body)
+    return fold('scale', taxText('scale.group'), joinFacts([name, rate != null && formatPercent(rate)]), body)
   }
 
   function applyProposal(): void {
-    const { proposal, storeId } = facts()
-    const offered = openRows(proposal)
-    if (!findById(client.state.stores, storeId) || !offered.length) return
-    const rows = offered.map(({ taxClass, label, rate, confirm }) =>
+    const { proposal, storeId } = scaleFacts()
+    const offeredRows = changedRows(proposal)
+    if (!findById(client.state.stores, storeId) || !offeredRows.length) return
+    const rows = offeredRows.map(({ taxClass, label, rate, confirm }) =>
       switchRow({
         name: 'classes',
         id: `field-scale-${taxClass}`,
-        label: `${label} ${percent(rate)}`,
-        help: joinFacts([taxClassName(taxClass), confirm && x('scale.confirm')]),
+        label: `${label} ${formatPercent(rate)}`,
+        help: joinFacts([taxClassName(taxClass), confirm && taxText('scale.confirm')]),
         checked: !confirm,
         attrs: { value: taxClass },
       }),
     )
-    const apply = async (form: HTMLFormElement) => {
+    const submit = async (form: HTMLFormElement) => {
       const classes = checkedValues(form, 'classes')
       const { state } = client
-      // As the taxes stand now: another owner may have changed one meanwhile.
-      const taxes = scaleCommands(state, facts().proposal, { classes, storeId })
-      if (!classes.length) throw new Error(x('proposal.nothing'))
+      // Uses the current taxes: another owner may have changed one meanwhile.
+      const taxes = scaleCommands(state, scaleFacts().proposal, { classes, storeId })
+      if (!classes.length) throw new Error(taxText('proposal.nothing'))
       for (const tax of taxes) await saveEntity(client, 'taxes', findById(state.taxes, tax.id), tax)
       client.closeModal()
-      client.toast(x('proposal.applied', { count: taxes.length }))
+      client.toast(taxText('proposal.applied', { count: taxes.length }))
       client.render()
     }
-    client.showModal(x('proposal.apply'), html`<p>${x('proposal.applyBody')}</p>${rows}`, apply, {
+    client.showModal(taxText('proposal.apply'), html`<p>${taxText('proposal.applyBody')}</p>${rows}`, submit, {
       kind: 'sheet',
       name: 'l10n-apply',
-      submit: x('proposal.apply'),
+      submit: taxText('proposal.apply'),
     })
   }
 

@@ -3,13 +3,17 @@ import type { texts } from '../../../shared/plugins/l10n_id/texts.ts'
 import { formatDate, formatNumber, type TextParams, t } from '../../i18n.ts'
 import { type Content, html, type Markup } from '../../ui/html.ts'
 
-/** The words of the tax page. */
+/** Texts and formats of the tax page. */
 
-type OwnKey = keyof typeof texts extends infer Key ? (Key extends `plugin.l10n_id.${infer Name}` ? Name : never) : never
+type TaxTextKey = keyof typeof texts extends infer Key
+  ? Key extends `plugin.l10n_id.${infer Name}`
+    ? Name
+    : never
+  : never
 
-export const x = (key: OwnKey, params?: TextParams): string => t(`plugin.l10n_id.${key}`, params)
+export const taxText = (key: TaxTextKey, params?: TextParams): string => t(`plugin.l10n_id.${key}`, params)
 
-/** As people say it, and not as the tax office writes it. */
+/** For people, such as "March 2026". The tax office writes 2026-03. */
 export const monthName = (month: string): string => formatDate(`${month}-15`, { month: 'long', year: 'numeric' })
 
 const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'long', year: 'numeric' }
@@ -22,16 +26,16 @@ const MOMENT: Intl.DateTimeFormatOptions = {
   hour: '2-digit',
   minute: '2-digit',
 }
-export const moment = (at: string | null | undefined): string => formatDate(at, MOMENT)
+export const formatMoment = (at: string | null | undefined): string => formatDate(at, MOMENT)
 
 export const taxClassName = (taxClass: FiscalClass): string =>
-  taxClass === 'unclassified' ? x('print.unclassified') : t(`tax.class.${taxClass}`)
+  taxClass === 'unclassified' ? taxText('print.unclassified') : t(`tax.class.${taxClass}`)
 
-/** With the comma that Indonesia writes, in every language: the receipt says it so too. */
-export const percent = (rate: number): string => x('scale.rate', { rate: String(rate).replace('.', ',') })
-export const ppnName = (rate: number): string => x('ppn.rate', { rate: String(rate).replace('.', ',') })
+/** Uses a decimal comma in every language, as Indonesian receipts do. */
+export const formatPercent = (rate: number): string => taxText('scale.rate', { rate: String(rate).replace('.', ',') })
+export const ppnName = (rate: number): string => taxText('ppn.rate', { rate: String(rate).replace('.', ',') })
 
-export const count = (value: number): string => formatNumber(value)
+export const formatCount = (value: number): string => formatNumber(value)
 
 export const taxPanel = (name: string, title: string, content: Content, help?: string): Markup =>
   html`<section class="panel tax-${name}"><h3>${title}</h3>${help && html`<p class="muted">${help}</p>`}${content}</section>`

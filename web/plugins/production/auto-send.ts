@@ -16,32 +16,32 @@ import { type SyncingClient, syncInBackground } from '../../client/sync-briefly.
 import { createTurns } from '../../device/turns.ts'
 import type { TextKey } from '../../i18n.ts'
 import { sentByOthers } from '../../kitchen/sent-by-others.ts'
-import { until } from './until.ts'
+import { waitUntil } from './until.ts'
 
-/** What goes to the stations without a tap of its own: after "Save & send", a void, a payment at the counter. */
+/** Sends to the stations automatically: after "Save & send", a void, or a payment at the counter. */
 
 interface AutoSendDeps {
   isBusy(): boolean
   /** The sheet that saves a ticket is open, or the one about a ticket that changed meanwhile. */
   isSaving(): boolean
-  /** Tells that dishes went out, and prints their slips. */
-  sent(command: ClientCommand, text: TextKey): void
-  /** Shows what each station would get, and asks. */
-  send(ticketId: string): void
+  /** Names the stations in a notice, and prints their slips. */
+  notifyAndPrint(command: ClientCommand, text: TextKey): void
+  /** Lets the user check what each station will get. */
+  openSendSheet(ticketId: string): void
 }
 
-/** Refusals where somebody else sent these dishes, or none of them is for a station. */
-const EXPECTED: readonly unknown[] = ['KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT', 'KITCHEN_NO_CHANGES']
+/** Refusals that are no errors here: somebody else has sent the dishes, or none is for a station. */
+const EXPECTED_CODES: readonly unknown[] = ['KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT', 'KITCHEN_NO_CHANGES']
 
 /** Commands that may take dishes off a ticket that stations have. */
-const CHANGES: readonly string[] = ['ticket.save', 'ticket.delete']
+const TICKET_CHANGES: readonly string[] = ['ticket.save', 'ticket.delete']
 
 interface Round {
   ticketId: string
-  /** The shop as this till knew it before the round was saved. */
+  /** The state before the round was saved. */
   before: State
 }
-/** With `release`, the guests pay: nobody will let go any more what waits for a word. */
+/** With `release`, held dishes are sent too: the guests are paying, and nobody would release them later. */
 type Job = Round | { ticketId: string; release: 'held' } | { saleId: string } | { changesOf: string }
 
 export function createAutoSend(
@@ -49,39 +49,39 @@ export function createAutoSend(
   deps: AutoSendDeps,
 ) {
   const { inTurn, idle } = createTurns()
-  let saveAndSend: State | null = null
-  /** The voids of this till that its stations know by now. */
-  const told = new Set<string>()
+  let stateBeforeSave: State | null = null
+  /** Voids of this till that its stations were told of. */
+  const reportedVoids = new Set<string>()
 
-  const text = (value: unknown) => (typeof value === 'string' ? value : '')
+  const toText = (value: unknown) => (typeof value === 'string' ? value : '')
 
   function jobAfter({ type, data }: ClientCommand): Job | undefined {
     const { state } = client
     const isSave = type === 'ticket.save' || type === 'ticket.lines.add'
-    // Somebody who gave the sheet up doesn't mean the next table that is saved.
-    if (!deps.isSaving()) saveAndSend = null
-    if (isSave && saveAndSend) {
-      const round = { ticketId: text(data.id), before: saveAndSend }
-      saveAndSend = null
+    // If the sheet was closed without saving, the next save of another ticket must not be sent.
+    if (!deps.isSaving()) stateBeforeSave = null
+    if (isSave && stateBeforeSave) {
+      const round = { ticketId: toText(data.id), before: stateBeforeSave }
+      stateBeforeSave = null
       return round
     }
     if (type === 'sale.complete' && !data.ticketId) {
-      const isSent =
-        productionActive(state, text(data.storeId) || MAIN_STORE) && productionSetting(state, 'sendOnPayment')
-      return isSent ? { saleId: text(data.id) } : undefined
+      const sendsSales =
+        productionActive(state, toText(data.storeId) || MAIN_STORE) && productionSetting(state, 'sendOnPayment')
+      return sendsSales ? { saleId: toText(data.id) } : undefined
     }
-    return changesOf(text(type === 'sale.complete' ? data.ticketId : CHANGES.includes(type) && data.id))
+    return changesJob(toText(type === 'sale.complete' ? data.ticketId : TICKET_CHANGES.includes(type) && data.id))
   }
 
-  function changesOf(ticketId: string): Job | undefined {
+  function changesJob(ticketId: string): Job | undefined {
     const { state } = client
     const slip = state.kitchenOrders.find((row) => isAboutTicket(row, ticketId))
-    const isTold = slip && productionActive(state, slip.storeId) && productionSetting(state, 'autoSlips')
-    return isTold ? { changesOf: ticketId } : undefined
+    const sendsChanges = slip && productionActive(state, slip.storeId) && productionSetting(state, 'autoSlips')
+    return sendsChanges ? { changesOf: ticketId } : undefined
   }
 
-  /** What is due, or null when the stations need to hear nothing. */
-  function due(job: Job): { data: CommandData<'production.send'>; text: TextKey } | null {
+  /** Returns null if there is nothing to send. */
+  function prepareSend(job: Job): { data: CommandData<'production.send'>; text: TextKey } | null {
     const { state } = client
     if ('saleId' in job) return { data: job, text: 'plugin.production.send.done' }
     if ('changesOf' in job) {
@@ -98,86 +98,86 @@ export function createAutoSend(
     return { data, text: 'plugin.production.send.done' }
   }
 
-  /** Whether dishes from before this round would go out too, which others may have sent without the network. */
-  function maySendAgain({ ticketId, before }: Round): boolean {
+  /** True if dishes of earlier rounds would be sent too, which others may have sent already while offline. */
+  function mayRepeatDishes({ ticketId, before }: Round): boolean {
     const ticket = findById(before.tickets, ticketId)
     if (!ticket || !sentByOthers(client, ticket)) return false
     return planSend(before, ticketId).slips.some(({ lines }) => lines.some(({ quantity }) => quantity > 0))
   }
 
-  /** Whether a dish has run out: whoever ordered it hears so before the cook does. */
-  function hasRunOut(ticketId: string): boolean {
+  /** Checked before sending, so that the waiter learns of it before the cook does. */
+  function hasSoldOutDish(ticketId: string): boolean {
     const { state } = client
     const ticket = findById(state.tickets, ticketId)
     return !!ticket && ranOut(state, ticketStore(ticket), unsentDishes(state, ticket), client.now()).length > 0
   }
 
-  async function run(job: Job): Promise<void> {
-    // A dish may have run out since, and a colleague may have sent the table.
+  async function runJob(job: Job): Promise<void> {
+    // A dish may have run out since, or a colleague may have sent the ticket.
     if ('ticketId' in job) await syncInBackground(client)
-    // Nothing may come between this look and the command.
-    await until(() => !deps.isBusy())
-    let wanted: ReturnType<typeof due> = null
+    // No other command may run between this check and the send.
+    await waitUntil(() => !deps.isBusy())
+    let prepared: ReturnType<typeof prepareSend> = null
     try {
-      const asks = 'ticketId' in job && (hasRunOut(job.ticketId) || ('before' in job && maySendAgain(job)))
-      if (asks) {
-        await until(() => !deps.isSaving())
-        return deps.send(job.ticketId)
+      const mustAsk = 'ticketId' in job && (hasSoldOutDish(job.ticketId) || ('before' in job && mayRepeatDishes(job)))
+      if (mustAsk) {
+        await waitUntil(() => !deps.isSaving())
+        return deps.openSendSheet(job.ticketId)
       }
-      wanted = due(job)
+      prepared = prepareSend(job)
     } catch {
-      // The ticket is gone, or has a dish that is: whoever opens the sheet reads why.
+      // The ticket or one of its dishes was deleted: the send sheet shows the error.
     }
-    if (!wanted) return
+    if (!prepared) return
     try {
-      deps.sent(await client.command('production.send', wanted.data, { background: true }), wanted.text)
+      deps.notifyAndPrint(await client.command('production.send', prepared.data, { background: true }), prepared.text)
     } catch (error) {
-      if (!EXPECTED.includes((error as { code?: unknown }).code)) client.showError(error)
+      if (!EXPECTED_CODES.includes((error as { code?: unknown }).code)) client.showError(error)
     }
   }
 
-  /** Until all that is due has gone out. @public */
+  /** Resolves once all queued jobs are done. @public */
   const drain = idle
 
-  const queue = (job: Job): void => void inTurn(() => run(job)).catch(client.showError)
+  const addJob = (job: Job): void => void inTurn(() => runJob(job)).catch(client.showError)
 
-  /** Every command that this till has queued. */
-  function after(command: ClientCommand): void {
+  /** Called for each command that this till has applied. */
+  function handleCommand(command: ClientCommand): void {
     const job = jobAfter(command)
-    if (job) queue(job)
-    // A voided sale has told the stations itself: here their slips are printed.
-    const told =
+    if (job) addJob(job)
+    // The refund of a voided sale has already written the slips: they only need printing.
+    const hasCancelSlips =
       command.type === 'sale.refund' && client.state.kitchenOrders.some(({ sendId }) => sendId === command.id)
-    if (told) setTimeout(() => deps.sent(command, 'plugin.production.auto.done'))
+    if (hasCancelSlips) setTimeout(() => deps.notifyAndPrint(command, 'plugin.production.auto.done'))
   }
 
   /**
-   * Without its network, this till took off what another one had sent meanwhile. Only the shop knows both, and notes a void: once
-   * that is here, the stations hear of it.
+   * While offline, this till may have removed dishes that another one had sent meanwhile. Only the shop knows of both,
+   * and records a void. Once that arrives here, the stations are told.
    */
-  function tellLateVoids(): void {
+  function sendLateVoids(): void {
     const { envelope } = client
-    // The shop has yet to judge what this till did.
+    // The shop hasn't answered all commands of this till yet.
     if (!envelope || envelope.outbox.length || client.networkDown()) return
-    const since = Date.parse(client.now()) - MAX_WAIT_MS
+    const earliest = Date.parse(client.now()) - MAX_WAIT_MS
     for (const { id, ticketId, deviceId, at } of client.state.voids ?? []) {
-      if (told.has(id) || deviceId !== envelope.deviceId) continue
-      told.add(id)
-      const job = Date.parse(at) > since && changesOf(ticketId)
-      if (job) queue(job)
+      if (reportedVoids.has(id) || deviceId !== envelope.deviceId) continue
+      reportedVoids.add(id)
+      const job = Date.parse(at) > earliest && changesJob(ticketId)
+      if (job) addJob(job)
     }
   }
 
   return {
-    after,
+    handleCommand,
     drain,
-    tellLateVoids,
-    /** Sends all that no cook has heard of, without asking. */
-    sendTicket: (ticketId: string) => queue({ ticketId, release: 'held' }),
-    sendSale: (saleId: string) => queue({ saleId }),
+    sendLateVoids,
+    /** Sends all unsent dishes of a ticket, also held ones, without asking. */
+    sendTicket: (ticketId: string) => addJob({ ticketId, release: 'held' }),
+    sendSale: (saleId: string) => addJob({ saleId }),
     /** The next save is followed by a send. */
-    setSaveAndSend(on: boolean): void {
-      saveAndSend = on ? client.state : null
+    setSaveAndSend(isOn: boolean): void {
+      stateBeforeSave = isOn ? client.state : null
     },
   }
 }

@@ -1,6 +1,6 @@
 import { findById, type PlainObject } from '../../../shared/core/validate.ts'
 import { ownRoute } from '../../../shared/plugins/production/routes.ts'
-import { activeStations, stationsOn } from '../../../shared/plugins/production/routing.ts'
+import { activeStations, resolveRoute } from '../../../shared/plugins/production/routing.ts'
 import { ALLERGENS, DIETS } from '../../../shared/schemas/allergens.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import type { ItemPart } from '../../catalogue/item-form.ts'
@@ -16,17 +16,17 @@ import { allergenName, stationName } from '../../kitchen/slip-words.ts'
 import { type Content, html } from '../../ui/html.ts'
 import { anywhere } from './settings-row.ts'
 
-/** What the kitchen adds to the form of an item: who prepares it, and what is in it. */
+/** The kitchen's part of the item form: stations, allergens and diets. */
 
-const same = (a: readonly string[], b: readonly string[]) => a.join() === b.join()
+const isSameList = (a: readonly string[], b: readonly string[]) => a.join() === b.join()
 
 export function createItemStations(client: Pick<Client, 'state'>): ItemPart {
-  /** Where it goes while its category decides. */
-  function inherited(item: Item | undefined): string {
+  /** Names of the stations that the item gets from its category. */
+  function inheritedStations(item: Item | undefined): string {
     const { state } = client
     const route = ownRoute(findById(state.categories, item?.categoryId))
     return (
-      stationsOn(state, route)
+      resolveRoute(state, route)
         .map((id) => stationName(state, id))
         .join(', ') || t('plugin.production.item.direct')
     )
@@ -38,7 +38,7 @@ export function createItemStations(client: Pick<Client, 'state'>): ItemPart {
     const stations = stationSectionHtml({
       title: t('plugin.production.item.title'),
       help: t('plugin.production.item.help'),
-      inheritLabel: t('plugin.production.item.inherit', { stations: inherited(item) }),
+      inheritLabel: t('plugin.production.item.inherit', { stations: inheritedStations(item) }),
       stations: activeStations(state).map(({ id }) => ({ id, name: stationName(state, id) })),
       value: ownRoute(item),
     })
@@ -55,11 +55,11 @@ export function createItemStations(client: Pick<Client, 'state'>): ItemPart {
 
   function applyItem(form: HTMLFormElement, fields: PlainObject, item: Item | undefined): void {
     const tags = readAllergenSection(form)
-    if (tags && !same(tags.allergens, item?.allergens ?? [])) fields.allergens = tags.allergens
-    if (tags && !same(tags.diet, item?.diet ?? [])) fields.diet = tags.diet
+    if (tags && !isSameList(tags.allergens, item?.allergens ?? [])) fields.allergens = tags.allergens
+    if (tags && !isSameList(tags.diet, item?.diet ?? [])) fields.diet = tags.diet
     const chosen = readStationSection(form)
     const stored = ownRoute(item)
-    if (chosen === undefined || (chosen && stored ? same(chosen, stored) : chosen === stored)) return
+    if (chosen === undefined || (chosen && stored ? isSameList(chosen, stored) : chosen === stored)) return
     const production = chosen && { stationIds: chosen }
     fields.ext = { ...((fields.ext ?? item?.ext) as PlainObject | undefined), production }
   }

@@ -9,36 +9,36 @@ import { field, switchRow } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'
 import { html } from '../../ui/html.ts'
 
-/** Words from the floor to the kitchen: "Table 7 is in a hurry". */
+/** Messages to the kitchen, such as "Table 7 is in a hurry". */
 
 export function createMessageSheet(
   client: Pick<Client, 'state' | 'page' | 'command' | 'showModal' | 'closeModal'>,
-  sent: (command: ClientCommand, text: TextKey) => void,
+  notifyAndPrint: (command: ClientCommand, text: TextKey) => void,
 ) {
   return function openMessage(ticketId: string): void {
     const { state, page } = client
-    const about = findById(state.tickets, ticketId) ? { ticketId } : { storeId: page.activeStore }
+    const target = findById(state.tickets, ticketId) ? { ticketId } : { storeId: page.activeStore }
     const text = field('text', t('plugin.production.message.text'), '', 'textarea', {
       full: true,
       required: true,
       attrs: { maxlength: MAX_MESSAGE },
     })
-    const stations = prepStations(state).map(({ id }, at) =>
+    const stations = prepStations(state).map(({ id }, index) =>
       switchRow({
         label: stationName(state, id),
         name: 'station',
-        id: `station-${at}`,
-        checked: at === 0,
+        id: `station-${index}`,
+        checked: index === 0,
         attrs: { value: id },
       }),
     )
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const words = formText(form, 'text').slice(0, MAX_MESSAGE)
+      const message = formText(form, 'text').slice(0, MAX_MESSAGE)
       const stationIds = checkedValues(form, 'station')
-      const command = await client.command('production.message', { ...about, stationIds, text: words })
+      const command = await client.command('production.message', { ...target, stationIds, text: message })
       client.closeModal()
-      sent(command, 'plugin.production.message.done')
+      notifyAndPrint(command, 'plugin.production.message.done')
     }
     client.showModal(t('plugin.production.message.open'), html`${text}<div class="holds">${stations}</div>`, submit, {
       kind: 'sheet',

@@ -3,48 +3,50 @@ import type { Bridge } from '../../device/hardware/bridge.ts'
 import { parseIfJson } from '../../device/parse-if-json.ts'
 import { randomId } from '../../device/random-id.ts'
 
-/** A printer that every till of the shop reaches. The app prints in its own time, and tells by an event how it went. */
+/** Prints to network printers through the app, which reports the result later by an event. */
 
-const PATIENCE = 20_000
-const NO_REASON = 'print failed'
-/** Nobody knows whether the paper came out. */
-export const SILENCE = 'timeout'
+const TIMEOUT_MS = 20_000
+const UNKNOWN_ERROR = 'print failed'
+/** The paper may have been printed all the same. */
+export const TIMEOUT_ERROR = 'timeout'
 
 export function createNetworkPrinter(bridge: Pick<Bridge, 'offers' | 'bridgeCall'>, app: EventTarget) {
-  /** What went wrong; empty when the paper is out. */
-  const problemOf = (answer: unknown): string => {
+  /** Returns an empty string if the paper was printed. */
+  const readError = (answer: unknown): string => {
     const { ok, error } = isPlainObject(answer) ? answer : {}
-    return ok === true ? '' : String(error || NO_REASON)
+    return ok === true ? '' : String(error || UNKNOWN_ERROR)
   }
 
-  /** Resolves with what went wrong. `late` hears of a paper that came out after all, when nobody waited any more. */
-  function print(job: object, late: () => void): Promise<string> {
+  /**
+   * Resolves with the error, or with an empty string. Calls `onLateSuccess` if the paper was printed after the timeout.
+   */
+  function print(job: object, onLateSuccess: () => void): Promise<string> {
     const id = randomId('kp')
     return new Promise((resolve) => {
-      let waiting = true
-      function end(problem: string): void {
-        waiting = false
+      let isWaiting = true
+      function resolveWith(problem: string): void {
+        isWaiting = false
         clearTimeout(timer)
         resolve(problem)
       }
-      function heard(event: Event): void {
+      function handleResult(event: Event): void {
         const detail = parseIfJson((event as CustomEvent).detail)
         if (!isPlainObject(detail) || detail.id !== id) return
-        const problem = problemOf(parseIfJson(detail.result))
-        if (!waiting && !problem) late()
-        answered(problem)
+        const problem = readError(parseIfJson(detail.result))
+        if (!isWaiting && !problem) onLateSuccess()
+        finish(problem)
       }
-      function answered(problem: string): void {
-        app.removeEventListener('tobrena-print', heard)
-        end(problem)
+      function finish(problem: string): void {
+        app.removeEventListener('tobrena-print', handleResult)
+        resolveWith(problem)
       }
-      const timer = setTimeout(end, PATIENCE, SILENCE)
-      app.addEventListener('tobrena-print', heard)
+      const timer = setTimeout(resolveWith, TIMEOUT_MS, TIMEOUT_ERROR)
+      app.addEventListener('tobrena-print', handleResult)
       try {
         const answer = bridge.bridgeCall('printAsync', id, JSON.stringify(job))
-        if (isPlainObject(answer) && answer.ok === false) answered(problemOf(answer))
+        if (isPlainObject(answer) && answer.ok === false) finish(readError(answer))
       } catch (error) {
-        answered((error as Error).message || NO_REASON)
+        finish((error as Error).message || UNKNOWN_ERROR)
       }
     })
   }

@@ -38,7 +38,7 @@ function till(state = restaurant(), inApp = true) {
     news: null as State | null,
     submit: async (_form: HTMLFormElement): Promise<unknown> => undefined,
   }
-  const answer = (id: string, result: object) =>
+  const answerPrint = (id: string, result: object) =>
     app.dispatchEvent(Object.assign(new Event('tobrena-print'), { detail: { id, result } }))
   const deps = {
     app,
@@ -48,7 +48,7 @@ function till(state = restaurant(), inApp = true) {
       offers: () => inApp,
       bridgeCall(_name: string, id: string, job: string) {
         printed.push({ id, text: JSON.parse(job).text })
-        if (world.answers) setTimeout(answer, 5, id, { ok: true })
+        if (world.answers) setTimeout(answerPrint, 5, id, { ok: true })
         return { ok: true }
       },
     },
@@ -66,7 +66,7 @@ function till(state = restaurant(), inApp = true) {
       const record = command(type, data as Command['data'], { ...(world.offline && { unheard: true }) })
       world.state = applyCommand(world.state, record)
       sent.push(record)
-      ui.after(record as never)
+      ui.handleCommand(record as never)
       return record
     },
     sync: async () => {
@@ -91,7 +91,7 @@ function till(state = restaurant(), inApp = true) {
   const act = (name: keyof typeof ui.actions) => ui.actions[name]?.({ dataset: { id: 't1' } } as never)
   const types = () => sent.map(({ type, data }) => [type, data.mode].filter(Boolean).join(' '))
   const slip = (station: string) => world.state.kitchenOrders.findLast(({ stationId }) => stationId === station)
-  return { client, ui, world, page, printed, queued, sent, notices, answer, save, act, types, slip }
+  return { client, ui, world, page, printed, queued, sent, notices, answerPrint, save, act, types, slip }
 }
 
 beforeEach(() => {
@@ -100,14 +100,14 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
 })
-const soon = () => vi.advanceTimersByTimeAsync(500)
+const runTimers = () => vi.advanceTimersByTimeAsync(500)
 
 test('"Save & send" saves a round, then tells and prints it at each station, once', async () => {
   const { ui, world, save, types, notices, printed, queued, slip } = till()
   ui.offerSend()
   const form = { requestSubmit: () => save(2), addEventListener() {} }
   ui.actions['production-save-send']?.({ closest: () => form } as never)
-  await soon()
+  await runTimers()
   expect(types()).toEqual(['ticket.save', 'production.send', 'production.printed'])
   expect(notices).toEqual(['Sent to Kitchen, Bar'])
   expect([printed.length, queued]).toEqual([1, [slip('bar')?.id]])
@@ -116,14 +116,14 @@ test('"Save & send" saves a round, then tells and prints it at each station, onc
   // The next plain save sends nothing new.
   ui.offerSend()
   await save(3, { expectedRevision: 1 })
-  await soon()
+  await runTimers()
   expect(types().slice(3)).toEqual(['ticket.save'])
 
   // Given up after a refusal: what is saved elsewhere isn't sent.
   ui.actions['production-save-send']?.({ closest: () => ({ requestSubmit() {}, addEventListener() {} }) } as never)
   world.saving = false
   await save(4, { expectedRevision: 2 })
-  await soon()
+  await runTimers()
   expect(types().slice(4)).toEqual(['ticket.save'])
 })
 
@@ -154,9 +154,9 @@ test.each([
   ui.offerSend()
   const form = { requestSubmit: () => save(2, { expectedRevision: 1 }), addEventListener() {} }
   ui.actions['production-save-send']?.({ closest: () => form } as never)
-  await soon()
+  await runTimers()
   world.saving = false
-  await soon()
+  await runTimers()
   expect(round.types().filter((type) => type !== 'production.printed')).toEqual(types)
 
   if (!isSent) await world.submit(fakeForm({}))
@@ -189,7 +189,7 @@ test('a dish that another till marked as sold out is named before its cook is as
   const form = { requestSubmit: () => save(1), addEventListener() {} }
   ui.actions['production-save-send']?.({ closest: () => form } as never)
   world.saving = false
-  await soon()
+  await runTimers()
   expect(types()).toEqual(['ticket.save'])
 
   world.state = applyCommand(world.state, command('availability.resume', { storeId: 'main', itemId: 'soup' }))
@@ -202,14 +202,14 @@ test('a dish that another till marked as sold out is named before its cook is as
 test('what a save takes off the stations follows by itself, once the till is free', async () => {
   const { client, save, types, page, slip } = till()
   await save(3)
-  await soon()
+  await runTimers()
   await client.command('production.send', { ticketId: 't1' })
   await save(1, { expectedRevision: 1, voidReason: { reason: 'Mistake' } })
   page.busy = true
-  await soon()
+  await runTimers()
   expect(types().at(-1)).toBe('ticket.save')
   page.busy = false
-  await soon()
+  await runTimers()
   expect(types()).toContain('production.send changes')
   expect(slip('kitchen')).toMatchObject({ kind: 'cancel', lines: [{ quantity: -2 }] })
 })
@@ -226,8 +226,8 @@ test.each([
     const sent = run(restaurant(), command('ticket.save', soups(3)), command('production.send', { ticketId: 't1' }))
     const late = command(type, { ...table, voidReason, ...(type === 'ticket.save' && { lines: changed }) })
     const { ui, types, slip } = till(run(sent, late))
-    for (let sync = 0; sync < 2; sync++) ui.tellLateVoids()
-    await soon()
+    for (let sync = 0; sync < 2; sync++) ui.sendLateVoids()
+    await runTimers()
     expect(types()).toEqual(['production.send changes', 'production.printed'])
     expect(slip('kitchen')).toMatchObject({ kind: 'cancel', lines: [{ quantity: off }] })
   },
@@ -243,24 +243,24 @@ test('a sale at the counter is sent when it is paid, where the shop wants it', a
   const on = till(restaurant({ sendOnPayment: true }))
   await on.client.command('sale.complete', pay('tea'))
   await on.client.command('sale.complete', pay('bread'))
-  await soon()
+  await runTimers()
   expect(on.types()).toEqual(['sale.complete', 'sale.complete', 'production.send'])
   expect(on.notices).toEqual(['Sent to Bar'])
 
   const lines = [{ lineId: 1, quantity: 1 }]
   const left = { saleId: 'sale-tea', void: true, lines, reason: 'Left' }
   await on.client.command('sale.refund', left)
-  await soon()
+  await runTimers()
   expect(on.slip('bar')).toMatchObject({ kind: 'cancel', reason: 'Left', lines: [{ quantity: -1 }] })
   expect(on.queued).toHaveLength(2)
   const hurried = till(restaurant({ sendOnPayment: true }))
   await hurried.client.command('sale.complete', pay('tea'))
   await hurried.client.command('sale.refund', left)
-  await soon()
+  await runTimers()
   expect(hurried.types()).toEqual(['sale.complete', 'sale.refund'])
   const off = till()
   await off.client.command('sale.complete', pay('tea'))
-  await soon()
+  await runTimers()
   expect(off.types()).toEqual(['sale.complete'])
 })
 
@@ -295,7 +295,7 @@ test('a slip that its printer never confirmed stays marked until it is out, and 
   page.busy = true
   await vi.advanceTimersByTimeAsync(2_000)
   page.busy = false
-  await soon()
+  await runTimers()
   expect(ui.failedSlips('t1')).toMatchObject([{ stationId: 'kitchen', prints: [{ ok: false, error: 'timeout' }] }])
   expect(notices.at(-1)).toBe('Not printed: Kitchen. See Prints to check.')
   const marks = () => [Boolean(ui.unprintedMark('t1')), ui.slipsHere().length]
@@ -309,7 +309,7 @@ test('a slip that its printer never confirmed stays marked until it is out, and 
   world.answers = true
   void act('production-retry')
   void act('production-retry')
-  await soon()
+  await runTimers()
   expect([printed.length, ui.failedSlips('t1'), slip('kitchen')?.printStatus]).toEqual([2, [], 'printed'])
 })
 
@@ -317,17 +317,17 @@ test.each([
   ['No paper', false],
   ['timeout', true],
 ])('a dish is cancelled on paper only behind the slip that it still waited for: %s', async (error, isCopy) => {
-  const { client, ui, world, printed, answer, save } = till()
+  const { client, ui, world, printed, answerPrint, save } = till()
   await save(2)
   await client.command('production.send', { ticketId: 't1' })
   world.answers = false
   void ui.printSlips(world.state.kitchenOrders.slice(0, 1))
   await vi.advanceTimersByTimeAsync(1)
-  answer(printed.at(-1)?.id ?? '', { ok: false, error })
-  await soon()
+  answerPrint(printed.at(-1)?.id ?? '', { ok: false, error })
+  await runTimers()
   world.answers = true
   await save(1, { expectedRevision: 1, voidReason: { reason: 'Mistake' } })
-  await soon()
+  await runTimers()
   const papers = printed.slice(1).map(({ text }) => /.*x soup/.exec(text)?.[0])
   expect(papers).toEqual(['2 x soup', 'CANCEL 1 x soup'])
   // After a silence the first paper may have come out: the cook must see that this is no second order.
@@ -345,7 +345,7 @@ test('a slip that is only practised stays in the till, and nobody reads of a pri
       training: { sessionId: 'practice', options: { enabled: true, printKitchen } },
     } as unknown as State
     void ui.printSlips(world.state.kitchenOrders)
-    return soon()
+    return runTimers()
   }
   await practise(false)
   expect([printed.length, queued.length, notices]).toEqual([0, 0, []])
@@ -358,7 +358,7 @@ test('a computer says that a slip is on no paper, and a till that can print it o
   await browser.save(1)
   browser.ui.send('t1')
   await browser.world.submit(fakeForm({}))
-  await soon()
+  await runTimers()
   expect(browser.notices).toEqual([expect.stringMatching(/^Sent to Kitchen, Bar · Not printed: Kitchen\./)])
   const marks = ({ ui }: typeof browser) => [Boolean(ui.unprintedMark('t1')), ui.slipsHere().length]
   expect(marks(browser)).toEqual([true, 0])
@@ -366,12 +366,12 @@ test('a computer says that a slip is on no paper, and a till that can print it o
   const tablet = till(browser.world.state)
   expect(marks(tablet)).toEqual([true, 1])
   tablet.act('production-retry')
-  await soon()
+  await runTimers()
   expect([tablet.printed.length, marks(tablet)]).toEqual([1, [false, 0]])
 
   const [slip] = browser.world.state.kitchenOrders
   if (slip) void browser.ui.handPrinted(slip)
-  await soon()
+  await runTimers()
   expect(marks(browser)).toEqual([false, 0])
 })
 
@@ -385,12 +385,12 @@ test('a slip that was on its way when the tablet died is there to check, until i
   expect(again.ui.slipsHere().map(({ stationId }) => stationId)).toEqual(['kitchen'])
   expect(plainText(again.ui.slipsToCheck() || html``)).toContain('check the paper')
   again.act('production-retry')
-  await soon()
+  await runTimers()
   expect([again.printed.length, again.ui.slipsHere()]).toEqual([1, []])
 })
 
 test('a printer that answers too late takes its mark away by itself', async () => {
-  const { client, ui, world, printed, answer, save } = till()
+  const { client, ui, world, printed, answerPrint, save } = till()
   world.answers = false
   await save(1)
   await client.command('production.send', { ticketId: 't1' })
@@ -401,13 +401,13 @@ test('a printer that answers too late takes its mark away by itself', async () =
   await client.command('ticket.save', { id: 't2', lines: [{ itemId: 'bread', quantity: 1 }] })
   await client.command('ticket.merge', { ids: ['t2', 't1'], targetId: 't2' })
   expect(ui.failedSlips('t2')).toHaveLength(1)
-  answer(printed[0]?.id ?? '', { ok: true })
-  await soon()
+  answerPrint(printed[0]?.id ?? '', { ok: true })
+  await runTimers()
   expect(ui.failedSlips('t1')).toEqual([])
 })
 
 test('copies and one slip a dish come out one by one; a reprint is a single copy that says so', async () => {
-  const { ui, client, world, printed, answer, act, save, slip } = till()
+  const { ui, client, world, printed, answerPrint, act, save, slip } = till()
   Object.assign(world.state.stations?.[0] ?? {}, { copies: 2, printMode: 'item' })
   await save(1)
   const lines = ['soup', 'grill'].map((itemId) => ({ id: itemId, itemId, quantity: 1, modifierIds: [] }))
@@ -415,14 +415,14 @@ test('copies and one slip a dish come out one by one; a reprint is a single copy
   await client.command('production.send', { ticketId: 't1' })
   const one = slip('kitchen')
   void ui.printSlips(one ? [one] : [])
-  await soon()
+  await runTimers()
   expect(printed.length).toBe(4)
 
   world.answers = false
   void ui.printSlips(one ? [one] : [], { force: true })
   await vi.advanceTimersByTimeAsync(1)
-  answer(printed.at(-1)?.id ?? '', { ok: false, error: 'No paper' })
-  await soon()
+  answerPrint(printed.at(-1)?.id ?? '', { ok: false, error: 'No paper' })
+  await runTimers()
   // Printed for good the first time.
   expect([printed.length, slip('kitchen')?.prints?.at(-1)?.error, ui.failedSlips('t1')]).toEqual([5, 'No paper', []])
 
@@ -432,7 +432,7 @@ test('copies and one slip a dish come out one by one; a reprint is a single copy
   await client.command('production.printed', { orderId, ok: false, transport: 'tcp' })
   world.answers = true
   void act('production-reprint')
-  await soon()
+  await runTimers()
   expect(printed.length).toBe(6)
   expect(printed.at(-1)?.text).toContain('COPY 2')
 })

@@ -14,13 +14,13 @@ import { createNetworkPrinter } from './network-printer.ts'
 import { createSendSheet } from './send-sheet.ts'
 import { stationNames } from './send-words.ts'
 import { createSlipPrinting } from './slip-printing.ts'
-import { slipList } from './unprinted.ts'
+import { unprintedList } from './unprinted.ts'
 
-/** The till's side of the preparation stations: what is ordered reaches the right cook, on paper where there is a printer. */
+/** Sends orders from a till to the preparation stations, and prints their slips. */
 
 export interface ProductionDeps {
   bridge: Pick<Bridge, 'offers' | 'bridgeCall'>
-  /** Hears what the app printed. */
+  /** Receives the app's events about prints. */
   app: EventTarget
   queue: PrintQueue
   hasPrinter(): boolean
@@ -35,56 +35,58 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
   const { isBusy, isSaving } = deps
   const network = createNetworkPrinter(deps.bridge, deps.app)
   const printing = createSlipPrinting(client, { ...deps, network })
-  const { printSlips, failedSlips, slipsHere } = printing
+  const { printSlips, failedSlips, slipsToPrint } = printing
 
-  /** Says which stations got what a command wrote, and prints it there. */
-  function sent({ id }: Pick<ClientCommand, 'id'>, text: TextKey): void {
-    // Closed slips are only on record: their station knows all of it.
+  /** Names the stations that got slips from a command, and prints these. */
+  function notifyAndPrint({ id }: Pick<ClientCommand, 'id'>, text: TextKey): void {
+    // Closed slips are only kept for the record.
     const slips = client.state.kitchenOrders.filter((slip) => slip.sendId === id && !slip.closedAt)
     if (!slips.length) {
       client.render()
       return
     }
-    // Dishes sent offline reach no cook's screen: the waiter hears so, and doesn't believe that somebody cooks.
-    const unheard = slips.filter((slip) => slip.unheard && !printing.comesOut(slip))
-    const heard = slips.filter((slip) => !unheard.includes(slip))
+    // Slips that were written offline reach no cook's screen. The waiter is told, so that nobody waits for dishes in
+    // vain.
+    const unreceived = slips.filter((slip) => slip.unheard && !printing.willPrint(slip))
+    const received = slips.filter((slip) => !unreceived.includes(slip))
     const unprinted = slips.filter(printing.staysUnprinted)
-    const words = [
-      (heard.length > 0 || !unheard.length) && t(text, { stations: stationNames(heard) }),
-      unheard.length > 0 && t('plugin.production.send.unheard', { stations: stationNames(unheard) }),
+    const messages = [
+      (received.length > 0 || !unreceived.length) && t(text, { stations: stationNames(received) }),
+      unreceived.length > 0 && t('plugin.production.send.unheard', { stations: stationNames(unreceived) }),
       unprinted.length > 0 && t('plugin.production.send.unprinted', { stations: stationNames(unprinted) }),
     ]
     client.render()
-    client.toast(joinFacts(words), { error: unheard.length + unprinted.length > 0 })
+    client.toast(joinFacts(messages), { error: unreceived.length + unprinted.length > 0 })
     void printSlips(slips)
   }
 
-  const { send, release } = createSendSheet(client, { sent, failedSlips })
-  const { setSaveAndSend, ...sending } = createAutoSend(client, { isBusy, isSaving, sent, send })
-  const openMessage = createMessageSheet(client, sent)
+  const { openSendSheet, release } = createSendSheet(client, { notifyAndPrint, failedSlips })
+  const { setSaveAndSend, ...sending } = createAutoSend(client, { isBusy, isSaving, notifyAndPrint, openSendSheet })
+  const openMessage = createMessageSheet(client, notifyAndPrint)
 
-  /** Stands beside "Save": a round is saved and on its way with one tap. */
+  /** A button beside "Save" that saves a round and sends it. Drawing it cancels an earlier tap. */
   function offerSend(): Markup | false {
     setSaveAndSend(false)
-    const here = productionActive(client.state, client.page.activeStore)
-    return here && primary(t('plugin.production.saveSend'), 'production-save-send')
+    const isActive = productionActive(client.state, client.page.activeStore)
+    return isActive && primary(t('plugin.production.saveSend'), 'production-save-send')
   }
 
   function saveAndSend(button: HTMLElement): void {
     const form = button.closest('form')
-    // After a refusal, "Save" alone means just that; a table's name that is tapped then is the answer to this button.
+    // After a refusal, a tap on "Save" only saves. Tapping a table's name instead submits without a button, and still
+    // sends.
     form?.addEventListener('submit', ({ submitter }) => setSaveAndSend(submitter === null))
     setSaveAndSend(true)
     form?.requestSubmit()
   }
 
-  /** Marks the button that leads to slips which weren't printed. */
+  /** A badge for the button that leads to slips that weren't printed. */
   const unprintedMark = (ticketId: string): Markup | false =>
     failedSlips(ticketId).length > 0 &&
     html`<i class="badge-failed" role="img" aria-label="${t('plugin.production.print.badge')}"></i>`
 
-  /** The sheet goes at once: a printer that is off takes its time to say so. */
-  const closing = (run: (ticketId: string) => Promise<void>) => (button: HTMLElement) => {
+  /** Closes the sheet first, since it takes long to notice that a printer is off. */
+  const closeThenRun = (run: (ticketId: string) => Promise<void>) => (button: HTMLElement) => {
     const { id = '' } = button.dataset
     client.closeModal()
     return run(id)
@@ -94,21 +96,21 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
     'production-release': ({ dataset }) => release(dataset.id ?? ''),
     'production-message': ({ dataset }) => openMessage(dataset.id ?? ''),
     'production-save-send': saveAndSend,
-    'production-retry': closing(printing.retry),
-    'production-reprint': closing(printing.reprint),
+    'production-retry': closeThenRun(printing.retry),
+    'production-reprint': closeThenRun(printing.reprint),
   }
   return {
     plugin: 'production',
     actions,
-    send,
+    send: openSendSheet,
     release,
-    sent,
+    sent: notifyAndPrint,
     ...sending,
     printSlips,
-    handPrinted: printing.handPrinted,
+    handPrinted: printing.clearPrintFailure,
     failedSlips,
-    slipsHere,
-    slipsToCheck: () => slipList(slipsHere()),
+    slipsHere: slipsToPrint,
+    slipsToCheck: () => unprintedList(slipsToPrint()),
     offerSend,
     unprintedMark,
   } satisfies Screen & Record<string, unknown>

@@ -22,24 +22,24 @@ import { html, type Markup } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
 import { slipSummary } from './send-words.ts'
-import { unprinted } from './unprinted.ts'
+import { unprintedNotice } from './unprinted.ts'
 
-/** What each station is about to get of a ticket: what may wait, and what the guests can't eat. */
+/** Shows what each station will get of a ticket. Dishes can be held, and allergies added. */
 
 interface SendSheetDeps {
-  sent(command: ClientCommand, text: TextKey): void
+  notifyAndPrint(command: ClientCommand, text: TextKey): void
   failedSlips(ticketId: string): KitchenOrder[]
 }
 
 type SheetClient = SyncingClient & Pick<Client, 'state' | 'command' | 'showModal' | 'closeModal' | 'now'>
 
-function waitingLines({ source, parts }: SendPlan, id: string): Markup | false {
-  const waiting = parts.filter(
+function heldNotice({ source, parts }: SendPlan, id: string): Markup | false {
+  const heldParts = parts.filter(
     ({ part, lineIndex, also }) => !part.optionOf && !also && lineHeld(source.lines[lineIndex] ?? {}),
   )
-  if (!waiting.length) return false
+  if (!heldParts.length) return false
   return notice(
-    t('plugin.production.send.held', { items: dishNames(grouped(waiting.map(({ part }) => [part, part.quantity]))) }),
+    t('plugin.production.send.held', { items: dishNames(grouped(heldParts.map(({ part }) => [part, part.quantity]))) }),
     'info',
     {
       icon: 'pause',
@@ -59,56 +59,60 @@ function allergyFields(allergy: Allergy | null): Markup {
   return fieldGroup(label, html`${chips}${note}`, { className: 'allergies' })
 }
 
-const same = (a: Allergy | null, b: Allergy | null) => JSON.stringify(a) === JSON.stringify(b)
+const isSameAllergy = (a: Allergy | null, b: Allergy | null) => JSON.stringify(a) === JSON.stringify(b)
 
 export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
-  /** Only what is new can wait: the rest is being made, or on the tables already. */
-  function holdFields({ source, parts, slips }: SendPlan, gone: readonly SlipLine[]): Markup | false {
+  /** Only new dishes can be held: the others are being made, or served already. */
+  function holdFields({ source, parts, slips }: SendPlan, soldOut: readonly SlipLine[]): Markup | false {
     const { state } = client
-    const due = new Set(slips.flatMap(({ lines }) => lines.flatMap(({ key, quantity }) => (quantity > 0 ? key : []))))
-    // Dishes that ran out wait, and the others go out. Where all ran out, none waits.
-    const waits = new Set(gone.length < due.size ? gone.map(({ key }) => key) : [])
-    const isOut = (at: number) => parts.some(({ lineIndex, part }) => lineIndex === at && waits.has(part.key))
-    const isNew = (at: number) => parts.some(({ lineIndex, part }) => lineIndex === at && due.has(part.key))
+    const newKeys = new Set(
+      slips.flatMap(({ lines }) => lines.flatMap(({ key, quantity }) => (quantity > 0 ? key : []))),
+    )
+    // Sold-out dishes are held by default, unless all of them are sold out.
+    const heldKeys = new Set(soldOut.length < newKeys.size ? soldOut.map(({ key }) => key) : [])
+    const isSoldOut = (index: number) =>
+      parts.some(({ lineIndex, part }) => lineIndex === index && heldKeys.has(part.key))
+    const isNew = (index: number) => parts.some(({ lineIndex, part }) => lineIndex === index && newKeys.has(part.key))
     const switches = source.lines.flatMap((line, index) => {
       if (lineHeld(line) || !isNew(index)) return []
       const item = `${formatNumber(line.quantity)} × ${findById(state.items, line.itemId)?.name ?? line.itemId}`
       const id = lineIdOf(line, index)
       const label = t('plugin.production.send.hold', { item })
-      return switchRow({ label, name: 'hold', id: `hold-${index}`, checked: isOut(index), attrs: { value: id } })
+      return switchRow({ label, name: 'hold', id: `hold-${index}`, checked: isSoldOut(index), attrs: { value: id } })
     })
     return switches.length > 0 && fieldGroup(t('plugin.production.send.holdTitle'), switches, { className: 'holds' })
   }
 
-  function stations(plan: SendPlan): Markup {
+  function stationRows(plan: SendPlan): Markup {
     if (!plan.slips.length) return notice(t('plugin.production.send.nothing'), 'ok')
     const row = (slip: SendPlan['slips'][number]) =>
       html`<li class="station"><b>${stationName(client.state, slip.station.id)}</b><span>${slipSummary(client.state, slip, plan.source)}</span></li>`
     return html`<ul class="stations">${plan.slips.map(row)}</ul>`
   }
 
-  function send(ticketId: string): void {
+  function openSendSheet(ticketId: string): void {
     const { state } = client
-    // What was switched off since is named here, and not refused with all the others.
-    const planIn = (shop: State) => planSend(asOrdered(shop), ticketId)
-    const plan = planIn(state)
+    // Dishes that were switched off since are shown in the sheet, instead of refusing the whole ticket.
+    const planFor = (shop: State) => planSend(asOrdered(shop), ticketId)
+    const plan = planFor(state)
     const ranOut = ranOutAtSending(client, plan.source.storeId, (shop) =>
-      planIn(shop).slips.flatMap(({ lines }) => lines),
+      planFor(shop).slips.flatMap(({ lines }) => lines),
     )
     const ticket = plan.source.ticket as Ticket
-    const stored = ticketAllergy(ticket)
-    const known = stored ?? lastAllergy(state, ticketId)
-    const direct = plan.lines.filter((line) => !plan.routes.get(line.key)?.length)
-    const isDue = plan.slips.length > 0
-    // Guests think of an allergy once their order is on.
-    const maySend = isDue || slipsOf(state, ticketId).length > 0
-    const waiting = waitingLines(plan, ticketId)
+    const storedAllergy = ticketAllergy(ticket)
+    const currentAllergy = storedAllergy ?? lastAllergy(state, ticketId)
+    const directDishes = plan.lines.filter((line) => !plan.routes.get(line.key)?.length)
+    const hasSlips = plan.slips.length > 0
+    // Guests may mention an allergy after their order was sent.
+    const canSend = hasSlips || slipsOf(state, ticketId).length > 0
+    const heldHtml = heldNotice(plan, ticketId)
 
-    const out = html`<div class="send-out stack"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
-      ${(isDue || waiting) && sentByOthers(client, ticket)}${unprinted(deps.failedSlips(ticketId), ticketId)}${ranOut.said}${stations(plan)}
-      ${direct.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishNames(direct) })}</p>`}${waiting}</div>`
+    const summary = html`<div class="send-out stack"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
+      ${(hasSlips || heldHtml) && sentByOthers(client, ticket)}${unprintedNotice(deps.failedSlips(ticketId), ticketId)}${ranOut.said}${stationRows(plan)}
+      ${directDishes.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishNames(directDishes) })}</p>`}${heldHtml}</div>`
     const options =
-      maySend && html`<div class="send-options stack">${holdFields(plan, ranOut.gone)}${allergyFields(known)}</div>`
+      canSend &&
+      html`<div class="send-options stack">${holdFields(plan, ranOut.gone)}${allergyFields(currentAllergy)}</div>`
     const message = ghost(t('plugin.production.message.open'), 'production-message', {
       id: ticketId,
       icon: 'chat',
@@ -120,19 +124,19 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
       const allergens = ALLERGENS.filter((id) => checkedValues(form, 'allergen').includes(id))
       const note = formText(form, 'allergyNote')
       const allergy = allergens.length || note ? { allergens, note } : null
-      const isNew = !same(allergy, stored) || !same(allergy, known)
-      const data = { ticketId, ...(hold.length && { hold }), ...(isNew && { allergy }) }
+      const hasChanged = !isSameAllergy(allergy, storedAllergy) || !isSameAllergy(allergy, currentAllergy)
+      const data = { ticketId, ...(hold.length && { hold }), ...(hasChanged && { allergy }) }
       await ranOut.hear()
       const command = await client.command('production.send', data)
       client.closeModal()
-      deps.sent(command, 'plugin.production.send.done')
+      deps.notifyAndPrint(command, 'plugin.production.send.done')
     }
-    const submitText = isDue ? 'plugin.production.send.submit' : 'plugin.production.send.allergySubmit'
-    const sheet = maySend
+    const submitText = hasSlips ? 'plugin.production.send.submit' : 'plugin.production.send.allergySubmit'
+    const sheet = canSend
       ? ({ kind: 'page', wide: true, cta: true, submit: t(submitText) } as const)
       : ({ kind: 'sheet', footer: false } as const)
-    const body = html`<div class="send">${out}${options}${message}</div>`
-    client.showModal(t('plugin.production.send.title'), body, maySend ? submit : null, {
+    const body = html`<div class="send">${summary}${options}${message}</div>`
+    client.showModal(t('plugin.production.send.title'), body, canSend ? submit : null, {
       ...sheet,
       name: 'production-send',
       autofocus: '[type="submit"]',
@@ -143,8 +147,8 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     await syncBriefly(client)
     const command = await client.command('production.release', { ticketId })
     client.closeModal()
-    deps.sent(command, 'plugin.production.send.released')
+    deps.notifyAndPrint(command, 'plugin.production.send.released')
   }
 
-  return { send, release }
+  return { openSendSheet, release }
 }

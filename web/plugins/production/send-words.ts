@@ -6,18 +6,18 @@ import { t } from '../../i18n.ts'
 import { dishNames, stationLabel, ticketTitle } from '../../kitchen/slip-words.ts'
 import { html, type Markup } from '../../ui/html.ts'
 
-/** What a send means for each station, in words. */
+/** Texts that describe what a send means for each station. */
 
 export const stationNames = (slips: readonly KitchenOrder[]): string => [...new Set(slips.map(stationLabel))].join(', ')
 
 export function slipSummary(state: State, slip: PlannedSlip, source: SendSource): Markup {
   const { lines } = slip
   if (!lines.length) {
-    const from = formerName(state, slip)
-    if (from === undefined) return html`${t('plugin.production.send.update')}`
-    return html`${t('plugin.production.send.move', { from: ticketTitle(from), to: ticketTitle(source.name) })}`
+    const previousName = formerName(state, slip)
+    if (previousName === undefined) return html`${t('plugin.production.send.update')}`
+    return html`${t('plugin.production.send.move', { from: ticketTitle(previousName), to: ticketTitle(source.name) })}`
   }
   const added = dishNames(lines.filter((line) => line.quantity > 0))
-  const gone = dishNames(lines.filter((line) => line.quantity < 0))
-  return html`${added}${added && gone && ' · '}${gone && html`<span class="cancelled">${t('plugin.production.send.cancel', { items: gone })}</span>`}`
+  const cancelled = dishNames(lines.filter((line) => line.quantity < 0))
+  return html`${added}${added && cancelled && ' · '}${cancelled && html`<span class="cancelled">${t('plugin.production.send.cancel', { items: cancelled })}</span>`}`
 }

@@ -8,11 +8,11 @@ import type { Content } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listRow } from '../../ui/kit.ts'
 
-/** Whether any store of the shop cooks by stations. */
+/** True if the plugin is on in any active store. */
 export const anywhere = (state: State): boolean =>
   state.stores.some(({ id, active }) => active !== false && productionActive(state, id))
 
-/** The way to the stations, from the settings and from the page about a device. */
+/** The row that opens the stations, in the settings and on the device page. */
 export function stationsRow(client: Pick<Client, 'state' | 'role'>): Content {
   if (!runsShop(client.role()) || !anywhere(client.state)) return false
   return listRow({

@@ -12,51 +12,51 @@ import type { PrintQueue } from '../../documents/dispatch.ts'
 import { t } from '../../i18n.ts'
 import { kitchenPrintDocument } from '../../kitchen/slip-print.ts'
 import { stationLabel } from '../../kitchen/slip-words.ts'
-import { type NetworkPrinter, SILENCE } from './network-printer.ts'
-import { until } from './until.ts'
+import { type NetworkPrinter, TIMEOUT_ERROR } from './network-printer.ts'
+import { waitUntil } from './until.ts'
 
-/** Prints each slip at its station. A slip that fails stays marked until it is out. */
+/** Prints each slip at its station. A slip that fails stays marked until it is printed. */
 
 interface PrintingDeps {
   queue: PrintQueue
   network: NetworkPrinter
-  /** The app takes papers into its queue also where nothing could ever print them. */
+  /** Asked separately, since the app's queue accepts papers even if there is no printer. */
   hasPrinter(): boolean
   /** A command is under way, or nobody is signed in who could give one. */
   isBusy(): boolean
 }
 
 interface PrintOptions {
-  /** Somebody asks for it by hand, also where slips don't print by themselves. */
+  /** Prints even if automatic printing is off, because somebody asked for it. */
   force?: boolean
   /** The number of a reprint. */
   copy?: number
 }
 
-interface Printed {
+interface PrintResult {
   ok: string[]
   failed: Array<{ name: string; error: string }>
 }
 
-/** What is only practised leaves the kitchen alone, unless the shop wants to see it there. */
-const printsByItself = (state: State): boolean =>
+/** In training, slips are printed only if the shop allows it. */
+const printsAutomatically = (state: State): boolean =>
   productionSetting(state, 'autoPrint') && (!isTrainingState(state) || trainingOutputAllowed(state, 'printAsync', null))
 
 const ID_TAIL = 6
 const MAX_ERROR = 200
-/** So long a slip that was cut off is looked for. After that, the guests have said what never came. */
-const CUT_OFF_MS = 30 * 60_000
+/** Older slips aren't checked for interrupted prints: by then, the guests have asked for their dishes. */
+const MAX_INTERRUPTED_MS = 30 * 60_000
 
 type PrintingClient = SyncingClient & Pick<Client, 'state' | 'command' | 'errorText' | 'render' | 'toast'>
 
 export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
-  /** For each printer at work, its last slip: the next one waits for that. */
+  /** The last job of each printer. The next one waits for it. */
   const lanes = new Map<string, Promise<unknown>>()
-  const underWay = new Set<string>()
+  const printingIds = new Set<string>()
 
-  /** Records how a slip came out. One that only a screen shows is on no paper. */
-  async function record(orderId: string, transport: 'tcp' | 'system' | 'screen', error = ''): Promise<void> {
-    await until(() => !deps.isBusy())
+  /** Records the result of a print. Transport `screen` means that the slip was shown, but not printed. */
+  async function recordPrint(orderId: string, transport: 'tcp' | 'system' | 'screen', error = ''): Promise<void> {
+    await waitUntil(() => !deps.isBusy())
     try {
       const data = {
         orderId,
@@ -66,7 +66,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       }
       await client.command('production.printed', data, { background: true })
     } catch {
-      // The paper is what counts.
+      // Printing goes on even if its result can't be recorded.
     }
     client.render()
   }
@@ -77,21 +77,21 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       slip.printMode === 'item' && slip.lines.length > 1
         ? slip.lines.map((line) => ({ ...slip, lines: [line] }))
         : [slip]
-    const papers = slips.map((one) => forPrinter(kitchenPrintDocument(one, { businessName, copy })))
+    const papers = slips.map((part) => forPrinter(kitchenPrintDocument(part, { businessName, copy })))
     const copies = copy ? 1 : (slip.copies ?? 1)
     const jobs = Array.from({ length: copies }, () => papers).flat()
     let error = ''
-    for (const [at, paper] of jobs.entries()) {
-      const isLast = at === jobs.length - 1
-      // A slow printer may have the paper out after all: that is recorded, so that nobody prints it again.
-      error = await deps.network.print({ ...paper, printer }, () => isLast && record(slip.id, 'tcp'))
+    for (const [index, paper] of jobs.entries()) {
+      const isLast = index === jobs.length - 1
+      // A slow printer may finish after the timeout. That is recorded too, so that nobody prints the slip again.
+      error = await deps.network.print({ ...paper, printer }, () => isLast && recordPrint(slip.id, 'tcp'))
       if (error) break
     }
-    await record(slip.id, 'tcp', error)
+    await recordPrint(slip.id, 'tcp', error)
     if (error) throw new Error(error)
   }
 
-  async function printQueued(queue: PrintQueue, slip: KitchenOrder, copy: number): Promise<void> {
+  async function printByQueue(queue: PrintQueue, slip: KitchenOrder, copy: number): Promise<void> {
     const name = slip.ticketName || (slip.ticketId ?? slip.id).slice(-ID_TAIL)
     await queue.submit({
       kind: 'kitchen',
@@ -100,159 +100,170 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       destination: slip.stationId,
       payload: forPrinter(kitchenPrintDocument(slip, { businessName: client.state.settings.businessName, copy })),
     })
-    await handPrinted(slip)
+    await clearPrintFailure(slip)
   }
 
-  /** Takes the mark off a slip that the queue has, or that was printed from the kitchen's page: nobody prints it again. */
-  async function handPrinted({ id, printStatus }: KitchenOrder): Promise<void> {
-    if (printStatus === 'failed') await record(id, 'system')
+  /**
+   * Called if the print queue has taken the slip, or if it was printed from the kitchen page, so that nobody prints it
+   * again.
+   */
+  async function clearPrintFailure({ id, printStatus }: KitchenOrder): Promise<void> {
+    if (printStatus === 'failed') await recordPrint(id, 'system')
   }
 
-  /** The printer that every till with the app reaches, where its station has one. */
-  function printerOf({ stationId }: KitchenOrder): StationPrinter | undefined {
+  /** Network printers can be reached from every till that has the app. */
+  function findNetworkPrinter({ stationId }: KitchenOrder): StationPrinter | undefined {
     const printer = findById(stationList(client.state), stationId)?.printer
     return printer?.type === 'tcp' ? printer : undefined
   }
 
-  /** How this device prints a slip; null where only the kitchen's page can. */
-  function wayOf(slip: KitchenOrder, copy: number): { lane: string; print(): Promise<void> } | null {
-    const printer = printerOf(slip)
+  /** Returns null if this device can't print the slip, except from the kitchen page. */
+  function findPrintWay(slip: KitchenOrder, copy: number): { lane: string; print(): Promise<void> } | null {
+    const printer = findNetworkPrinter(slip)
     if (printer && deps.network.available()) {
       return { lane: `${printer.host}:${printer.port}`, print: () => printNet(slip, printer, copy) }
     }
     const { queue } = deps
-    return queue.available() ? { lane: 'queue', print: () => printQueued(queue, slip, copy) } : null
+    return queue.available() ? { lane: 'queue', print: () => printByQueue(queue, slip, copy) } : null
   }
 
-  /** Whether this device prints the slip by itself. */
-  function comesOut(slip: KitchenOrder): boolean {
-    const way = printsByItself(client.state) && wayOf(slip, 0)
-    return Boolean(way) && (toNetwork(slip) || deps.hasPrinter())
+  /** True if this device prints the slip automatically. */
+  function willPrint(slip: KitchenOrder): boolean {
+    const way = printsAutomatically(client.state) && findPrintWay(slip, 0)
+    return Boolean(way) && (usesNetwork(slip) || deps.hasPrinter())
   }
 
-  /** Whether the station works from paper, and this device can't print. */
+  /** True if the station works from paper, but this device can't print there. */
   const staysUnprinted = (slip: KitchenOrder): boolean =>
-    printsByItself(client.state) && !wayOf(slip, 0) && printerOf(slip) !== undefined
+    printsAutomatically(client.state) && !findPrintWay(slip, 0) && findNetworkPrinter(slip) !== undefined
 
   /**
-   * A slip that cancels dishes comes after the failed ones of its order: else their paper comes later, and the dishes are cooked.
-   * What the kitchen has begun from its screen needs no paper.
+   * Puts the failed slips of an order before one that cancels some of its dishes. If they came later, the dishes would
+   * be cooked. Slips that the kitchen has begun from its screen are left out.
    */
-  function withWaiting(slip: KitchenOrder): KitchenOrder[] {
+  function withFailedSlips(slip: KitchenOrder): KitchenOrder[] {
     const cancels = slip.lines.some(({ quantity }) => quantity < 0)
-    const sameOrder = ({ ticketId, saleId }: KitchenOrder) =>
+    const isSameOrder = ({ ticketId, saleId }: KitchenOrder) =>
       ticketId === slip.ticketId && (ticketId !== null || saleId === slip.saleId)
-    const isDue = (row: KitchenOrder) =>
-      sameOrder(row) && row.stationId === slip.stationId && row.status === 'new' && row.printStatus === 'failed'
-    return cancels ? [...client.state.kitchenOrders.filter(isDue), slip] : [slip]
+    const isUnprinted = (row: KitchenOrder) =>
+      isSameOrder(row) && row.stationId === slip.stationId && row.status === 'new' && row.printStatus === 'failed'
+    return cancels ? [...client.state.kitchenOrders.filter(isUnprinted), slip] : [slip]
   }
 
-  /** A printer that doesn't answer keeps no other waiting; its own slips come out in order. */
-  async function printSlips(slips: readonly KitchenOrder[], { force, copy = 0 }: PrintOptions = {}): Promise<Printed> {
-    const printed: Printed = { ok: [], failed: [] }
-    if (!force && !printsByItself(client.state)) return printed
+  /** Printers work in parallel, and each prints its slips in order. */
+  async function printSlips(
+    slips: readonly KitchenOrder[],
+    { force, copy = 0 }: PrintOptions = {},
+  ): Promise<PrintResult> {
+    const result: PrintResult = { ok: [], failed: [] }
+    if (!force && !printsAutomatically(client.state)) return result
 
     async function printOne(slip: KitchenOrder): Promise<void> {
-      // A printer that only kept silent may have printed the slip: marked as a copy, it is no second order to the cook.
-      const again = !force && slip.prints?.at(-1)?.error === SILENCE
-      const way = wayOf(slip, again ? 2 : copy)
-      if (!force && staysUnprinted(slip)) await record(slip.id, 'screen')
-      if (!way || underWay.has(slip.id)) return
-      underWay.add(slip.id)
-      const turn = (lanes.get(way.lane) ?? Promise.resolve()).then(way.print)
+      // After a timeout, the slip may have been printed. It is marked as a copy, so that the cook doesn't take it for
+      // another order.
+      const isSecondTry = !force && slip.prints?.at(-1)?.error === TIMEOUT_ERROR
+      const way = findPrintWay(slip, isSecondTry ? 2 : copy)
+      if (!force && staysUnprinted(slip)) await recordPrint(slip.id, 'screen')
+      if (!way || printingIds.has(slip.id)) return
+      printingIds.add(slip.id)
+      const job = (lanes.get(way.lane) ?? Promise.resolve()).then(way.print)
       lanes.set(
         way.lane,
-        turn.catch(() => undefined),
+        job.catch(() => undefined),
       )
       const name = stationLabel(slip)
       try {
-        await turn
-        printed.ok.push(name)
+        await job
+        result.ok.push(name)
       } catch (error) {
-        printed.failed.push({ name, error: client.errorText(error) })
+        result.failed.push({ name, error: client.errorText(error) })
       } finally {
-        underWay.delete(slip.id)
+        printingIds.delete(slip.id)
       }
     }
 
-    await Promise.all((force ? slips : slips.flatMap(withWaiting)).map(printOne))
-    if (printed.failed.length) {
-      const stations = printed.failed.map(({ name }) => name).join(', ')
+    await Promise.all((force ? slips : slips.flatMap(withFailedSlips)).map(printOne))
+    if (result.failed.length) {
+      const stations = result.failed.map(({ name }) => name).join(', ')
       client.toast(t('plugin.production.print.failed', { stations }), { error: true })
       client.render()
     }
-    return printed
+    return result
   }
 
-  const toNetwork = (slip: KitchenOrder): boolean => deps.network.available() && printerOf(slip) !== undefined
+  const usesNetwork = (slip: KitchenOrder): boolean =>
+    deps.network.available() && findNetworkPrinter(slip) !== undefined
 
-  /** Slips that were on their way when this device was closed: nobody hears any more whether they came out. */
-  let cutOff: ReadonlySet<string> | undefined
-  function findCutOff(): ReadonlySet<string> {
+  /** Slips that were being printed when this device was closed, so that their result is unknown. */
+  let interruptedIds: ReadonlySet<string> | undefined
+  function findInterrupted(): ReadonlySet<string> {
     const { state, envelope } = client
-    if (!printsByItself(state)) return new Set()
-    const since = Date.now() - CUT_OFF_MS
+    if (!printsAutomatically(state)) return new Set()
+    const earliest = Date.now() - MAX_INTERRUPTED_MS
     const slips = state.kitchenOrders.filter(
-      (slip) => slip.deviceId === envelope?.deviceId && Date.parse(slip.createdAt) > since && toNetwork(slip),
+      (slip) => slip.deviceId === envelope?.deviceId && Date.parse(slip.createdAt) > earliest && usesNetwork(slip),
     )
     return new Set(slips.map(({ id }) => id))
   }
 
-  /** Slips that never came out. None where the shop at work has its stations switched off: nothing there could print them. */
-  function failed(): KitchenOrder[] {
+  /** Empty if the current store has turned its stations off, since it couldn't print the slips. */
+  function allFailedSlips(): KitchenOrder[] {
     const { state, page } = client
     if (!productionActive(state, page.activeStore)) return []
-    cutOff ??= findCutOff()
+    interruptedIds ??= findInterrupted()
     return state.kitchenOrders.filter(
       ({ id, prints, printStatus, closedAt }) =>
-        !closedAt && (printStatus === 'failed' || (!prints && cutOff?.has(id))),
+        !closedAt && (printStatus === 'failed' || (!prints && interruptedIds?.has(id))),
     )
   }
 
-  /** The failed slips of a ticket, or the one slip with this id: a message and a sale at the counter have no ticket. */
+  /** Takes the id of a ticket, or of a slip: messages and sales at the counter have no ticket. */
   const failedSlips = (id: string): KitchenOrder[] =>
-    failed().filter((slip) => isAboutTicket(slip, id) || slip.id === id)
+    allFailedSlips().filter((slip) => isAboutTicket(slip, id) || slip.id === id)
 
   /**
-   * The failed slips that this device has to print: its own, and those that browsers and phones leave to a till. Two papers would
-   * have a dish cooked twice.
+   * Failed slips that this device should print: its own, and those that browsers and phones leave to a till. A slip
+   * that is printed twice would be cooked twice.
    */
-  const slipsHere = (): KitchenOrder[] =>
-    failed().filter((slip) => {
-      const last = slip.prints?.at(-1)
-      return last?.transport === 'screen' ? toNetwork(slip) : (last ?? slip).deviceId === client.envelope?.deviceId
+  const slipsToPrint = (): KitchenOrder[] =>
+    allFailedSlips().filter((slip) => {
+      const lastPrint = slip.prints?.at(-1)
+      return lastPrint?.transport === 'screen'
+        ? usesNetwork(slip)
+        : (lastPrint ?? slip).deviceId === client.envelope?.deviceId
     })
 
-  /** The failed slips of a ticket that this device can print; a browser leaves them to the kitchen's page. */
-  async function toPrintAgain(id: string): Promise<KitchenOrder[]> {
+  /**
+   * Finds failed slips of a ticket that this device can print. Throws if there are some, but it can print none of them.
+   */
+  async function findPrintable(id: string): Promise<KitchenOrder[]> {
     // A colleague may have printed some meanwhile.
     await syncInBackground(client)
-    const slips = failedSlips(id).filter((slip) => !underWay.has(slip.id))
-    const here = slips.filter((slip) => wayOf(slip, 0))
-    if (slips.length && !here.length) throw new Error(t('plugin.production.stations.printerBrowser'))
-    return here
+    const slips = failedSlips(id).filter((slip) => !printingIds.has(slip.id))
+    const printable = slips.filter((slip) => findPrintWay(slip, 0))
+    if (slips.length && !printable.length) throw new Error(t('plugin.production.stations.printerBrowser'))
+    return printable
   }
 
-  /** Tells which slips are out after all. */
-  function report({ ok }: Printed): void {
+  function reportPrinted({ ok }: PrintResult): void {
     client.render()
     if (ok.length) client.toast(t('plugin.production.print.done', { stations: ok.join(', ') }))
   }
 
   const retry = async (ticketId: string): Promise<void> =>
-    report(await printSlips(await toPrintAgain(ticketId), { force: true }))
+    reportPrinted(await printSlips(await findPrintable(ticketId), { force: true }))
 
-  /** Prints slips as copies, since their first paper may have come out after all. */
+  /** Marks the slips as copies, since the first ones may have been printed after all. */
   async function reprint(ticketId: string): Promise<void> {
     const copies: Array<{ slip: KitchenOrder; copy: number }> = []
-    for (const { id } of await toPrintAgain(ticketId)) {
+    for (const { id } of await findPrintable(ticketId)) {
       await client.command('production.reprint', { orderId: id })
       const slip = client.state.kitchenOrders.find((row) => row.id === id)
       if (slip) copies.push({ slip, copy: slip.reprints?.at(-1)?.copy ?? 2 })
     }
-    const all = await Promise.all(copies.map(({ slip, copy }) => printSlips([slip], { force: true, copy })))
-    report({ ok: all.flatMap(({ ok }) => ok), failed: [] })
+    const results = await Promise.all(copies.map(({ slip, copy }) => printSlips([slip], { force: true, copy })))
+    reportPrinted({ ok: results.flatMap(({ ok }) => ok), failed: [] })
   }
 
-  return { printSlips, comesOut, staysUnprinted, handPrinted, failedSlips, slipsHere, retry, reprint }
+  return { printSlips, willPrint, staysUnprinted, clearPrintFailure, failedSlips, slipsToPrint, retry, reprint }
 }

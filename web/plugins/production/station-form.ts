@@ -15,39 +15,40 @@ import { textButton } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
 import type { StationPrinters } from './station-printers.ts'
 
-/** One station: what it prepares, and where its slips come out. */
+/** The form of a station: its categories, and how its slips are printed. */
 
 export type StationClient = Pick<Client, 'state' | 'command' | 'role' | 'uid' | OpensSheets>
 
-const PORT = 9100
-const ADDRESS = /^([A-Za-z0-9.-]+)(?::(\d{1,5}))?$/
+const DEFAULT_PORT = 9100
+const ADDRESS_PATTERN = /^([A-Za-z0-9.-]+)(?::(\d{1,5}))?$/
 
 const networkPrinter = (station: Station | undefined): StationPrinter | null =>
   station?.printer?.type === 'tcp' ? station.printer : null
 
-/** Empty for a station that has no printer of its own. */
+/** Empty if the station has no network printer. */
 export function stationAddress(station: Station | undefined): string {
-  const { host = '', port = PORT } = networkPrinter(station) ?? {}
-  return port === PORT ? host : `${host}:${port}`
+  const { host = '', port = DEFAULT_PORT } = networkPrinter(station) ?? {}
+  return port === DEFAULT_PORT ? host : `${host}:${port}`
 }
 
 function readAddress(value: unknown): StationPrinter | null {
   const address = String(value ?? '').trim()
   if (!address) return null
-  const [, host, port = PORT] = ADDRESS.exec(address) ?? fail('STATION_PRINTER_INVALID', 'not a network address')
+  const [, host, port = DEFAULT_PORT] =
+    ADDRESS_PATTERN.exec(address) ?? fail('STATION_PRINTER_INVALID', 'not a network address')
   return { type: 'tcp', host: host ?? '', port: Number(port) }
 }
 
-const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
+const isEqual = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
-/** Where the printer and its papers changed: a station keeps what the form doesn't know. */
-function printing(values: FormValues, stored: Station | undefined): PlainObject {
+/** Returns only changed fields, so that the station keeps values that the form doesn't show. */
+function printingChanges(values: FormValues, stored: Station | undefined): PlainObject {
   const printer = readAddress(values.network)
   const copies = Number(values.copies)
   const printMode = values.itemMode ? 'item' : 'ticket'
   const kind = values.expo ? 'expo' : 'prep'
   return {
-    ...(!same(printer, networkPrinter(stored)) && { printer, target: printer ? 'printer' : 'till' }),
+    ...(!isEqual(printer, networkPrinter(stored)) && { printer, target: printer ? 'printer' : 'till' }),
     ...(copies !== stationCopies(stored ?? {}) && { copies }),
     ...(printMode !== (stored?.printMode ?? 'ticket') && { printMode }),
     ...(kind !== stationKind(stored ?? {}) && { kind }),
@@ -63,16 +64,16 @@ export function createStationForm(client: StationClient, deps: StationFormDeps) 
     const options = client.state.categories
     const label = t('plugin.production.stations.categories')
     const ticked = options.filter((category) => ownRoute(category)?.includes(stationId)).map(({ id }) => id)
-    const inside = options.length
+    const content = options.length
       ? tickChips({ label, name: 'category', options, ticked })
       : html`<p class="muted">${t('plugin.production.stations.noCategories')}</p>`
-    return fieldGroup(label, inside, { help: t('plugin.production.stations.categoriesHelp') })
+    return fieldGroup(label, content, { help: t('plugin.production.stations.categoriesHelp') })
   }
 
   function printerFields(stationId: string, station: Station | undefined): Markup {
     const text = (key: 'printer' | 'printerHelp' | 'network' | 'networkHelp' | 'copies' | 'itemMode') =>
       t(`plugin.production.stations.${key}`)
-    const own = deps.available()
+    const profileField = deps.available()
       ? field('profile', text('printer'), deps.profileFor(stationId), 'select', {
           options: deps.choices(),
           help: text('printerHelp'),
@@ -86,38 +87,42 @@ export function createStationForm(client: StationClient, deps: StationFormDeps) 
     })
     const copies = field('copies', text('copies'), stationCopies(station ?? {}), 'select', { options: [1, 2, 3] })
     const itemMode = field('itemMode', text('itemMode'), station?.printMode === 'item', 'checkbox')
-    return html`${own}${network}${copies}${itemMode}`
+    return html`${profileField}${network}${copies}${itemMode}`
   }
 
-  /** Each category follows its own chip, and keeps what else it is routed to. */
-  async function routeCategories(stationId: string, before: readonly string[], now: readonly string[]): Promise<void> {
+  /** Changes only categories whose chips were tapped, and keeps their other stations. */
+  async function routeCategories(
+    stationId: string,
+    previous: readonly string[],
+    selected: readonly string[],
+  ): Promise<void> {
     for (const category of client.state.categories) {
       const { id } = category
-      if (before.includes(id) === now.includes(id)) continue
-      const others = (ownRoute(category) ?? []).filter((one) => one !== stationId)
-      const stationIds = now.includes(id) ? [...others, stationId] : others
+      if (previous.includes(id) === selected.includes(id)) continue
+      const otherStations = (ownRoute(category) ?? []).filter((station) => station !== stationId)
+      const stationIds = selected.includes(id) ? [...otherStations, stationId] : otherStations
       const ext = { production: stationIds.length ? { stationIds } : null }
       await client.command('entity.upsert', { id, ext }, { entity: 'categories' })
     }
   }
 
-  function editStation(opened?: Station): void {
-    // Sent again after a refusal, it is still the same new station.
-    const id = opened?.id ?? client.uid()
-    const title = opened && stationName(client.state, id)
+  function editStation(station?: Station): void {
+    // The id stays the same if a new station is saved again after a refusal.
+    const id = station?.id ?? client.uid()
+    const title = station && stationName(client.state, id)
     const routed = client.state.categories.flatMap((category) => (ownRoute(category)?.includes(id) ? category.id : []))
     const active = field(
       'active',
       t('plugin.production.stations.active'),
-      opened ? opened.active !== false : true,
+      station ? station.active !== false : true,
       'checkbox',
     )
     const name = textField('name', t('plugin.production.stations.name'), title, 80, { required: true })
-    const expo = field('expo', t('plugin.production.stations.expo'), opened?.kind === 'expo', 'checkbox', {
+    const expo = field('expo', t('plugin.production.stations.expo'), station?.kind === 'expo', 'checkbox', {
       full: true,
     })
     const remove =
-      opened &&
+      station &&
       textButton(t('plugin.production.stations.delete'), 'production-station-delete', {
         id,
         danger: true,
@@ -126,23 +131,23 @@ export function createStationForm(client: StationClient, deps: StationFormDeps) 
 
     async function save(form: HTMLFormElement): Promise<void> {
       const values = formValues(form)
-      const typed = String(values.name).trim()
-      if (!typed) throw new FieldError('name', t('plugin.production.stations.nameRequired'))
+      const typedName = String(values.name).trim()
+      if (!typedName) throw new FieldError('name', t('plugin.production.stations.nameRequired'))
       const stored = findById(stationList(client.state), id)
-      const changes = printing(values, stored)
-      // A seeded station is shown in the language of the device; only another word is a name of its own.
-      const kept = stored && typed === stationName(client.state, id) ? stored.name : typed
-      const row = { id, name: kept, active: values.active === true, ...changes }
-      const isNews = stored?.name !== row.name || (stored.active !== false) !== row.active
-      if (isNews || Object.keys(changes).length) await client.command('entity.upsert', row, { entity: 'stations' })
+      const changes = printingChanges(values, stored)
+      // The names of seeded stations are shown translated, and stored only if somebody changes them.
+      const storedName = stored && typedName === stationName(client.state, id) ? stored.name : typedName
+      const row = { id, name: storedName, active: values.active === true, ...changes }
+      const hasChanged = stored?.name !== row.name || (stored.active !== false) !== row.active
+      if (hasChanged || Object.keys(changes).length) await client.command('entity.upsert', row, { entity: 'stations' })
       await routeCategories(id, routed, checkedValues(form, 'category'))
       if (typeof values.profile === 'string') deps.bind(id, values.profile)
       client.render()
       deps.openStations()
       client.toast(t('plugin.production.stations.saved'))
     }
-    const body = html`${name}${active}${categoryChips(id)}${printerFields(id, opened)}${expo}${remove}`
-    client.showModal(t(`plugin.production.stations.${opened ? 'editTitle' : 'newTitle'}`), body, save, {
+    const body = html`${name}${active}${categoryChips(id)}${printerFields(id, station)}${expo}${remove}`
+    client.showModal(t(`plugin.production.stations.${station ? 'editTitle' : 'newTitle'}`), body, save, {
       name: 'production-station',
     })
   }

@@ -3,26 +3,26 @@ import type { Printers } from '../../device/hardware/printers.ts'
 import { t } from '../../i18n.ts'
 import type { Choice } from '../../ui/fields.ts'
 
-const MAIN = 'default'
+const DEFAULT_PROFILE = 'default'
 
-/** Which of this device's printers a station's slips come out of. */
+/** Assigns this device's own printers to stations. */
 export function createStationPrinters(
   { available, profileFor, bind }: Pick<Hardware, 'available' | 'profileFor' | 'bind'>,
   { profiles }: Pick<Printers, 'profiles'>,
 ) {
   const choices = (): Choice[] => [
-    { id: MAIN, name: t('plugin.production.stations.profileDefault') },
+    { id: DEFAULT_PROFILE, name: t('plugin.production.stations.profileDefault') },
     ...profiles()
-      .filter(({ id }) => id !== MAIN)
+      .filter(({ id }) => id !== DEFAULT_PROFILE)
       .map(({ id, name }) => ({ id, name: name || id })),
   ]
 
-  /** The printer's name in the list of stations; none where this device has no printers of its own. */
+  /** The name of a station's printer on this device; empty if the device has no printers of its own. */
   function nameFor(stationId: string): string {
     if (!available()) return ''
-    const bound = profileFor(stationId)
-    const profile = profiles().find(({ id }) => id === bound)
-    return bound === MAIN ? t('plugin.production.stations.profileDefault') : profile?.name || bound
+    const profileId = profileFor(stationId)
+    const profile = profiles().find(({ id }) => id === profileId)
+    return profileId === DEFAULT_PROFILE ? t('plugin.production.stations.profileDefault') : profile?.name || profileId
   }
 
   return { available, profileFor, bind, choices, nameFor }

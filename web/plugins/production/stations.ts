@@ -18,7 +18,7 @@ import { notice, tag } from '../../ui/states.ts'
 import { createStationForm, type StationClient, stationAddress } from './station-form.ts'
 import type { StationPrinters } from './station-printers.ts'
 
-/** Where the shop prepares what it sells: the list of its stations, and the one for everything without a route. */
+/** The list of stations, and the choice of the default one, for all items without a route. */
 
 export function createStations(client: StationClient, printers: StationPrinters) {
   function stationRow(station: Station): Markup {
@@ -26,13 +26,13 @@ export function createStations(client: StationClient, printers: StationPrinters)
     const { state } = client
     const count = state.categories.filter((category) => ownRoute(category)?.includes(id)).length
     const categories = t('plugin.production.stations.categoryCount', { count })
-    const off = active === false
+    const isOff = active === false
     return listRow({
       title: stationName(state, id),
       subtitle: joinFacts([categories, stationAddress(station) || printers.nameFor(id)]),
       trailing: tag(
-        t(off ? 'plugin.production.stations.inactive' : 'plugin.production.stations.active'),
-        off ? undefined : 'green',
+        t(isOff ? 'plugin.production.stations.inactive' : 'plugin.production.stations.active'),
+        isOff ? undefined : 'green',
       ),
       action: 'production-station',
       id,
@@ -46,13 +46,13 @@ export function createStations(client: StationClient, printers: StationPrinters)
     }
     const { state } = client
     const isOwner = client.role() === 'owner'
-    const add = listRow({
+    const addRow = listRow({
       leading: uiIcon('plus'),
       title: t('plugin.production.stations.add'),
       action: 'production-station',
       chevron: false,
     })
-    const choice =
+    const defaultField =
       isOwner &&
       field('defaultStationId', t('plugin.production.stations.default'), defaultStation(state), 'select', {
         // A pass prepares nothing.
@@ -61,8 +61,8 @@ export function createStations(client: StationClient, printers: StationPrinters)
         full: true,
       })
     const body = html`<p class="muted">${t('plugin.production.stations.notice')}</p>
-      ${listGroup([...stationList(state).map(stationRow), add])}
-      ${!printers.available() && notice(t('plugin.production.stations.printerBrowser'))}${choice}`
+      ${listGroup([...stationList(state).map(stationRow), addRow])}
+      ${!printers.available() && notice(t('plugin.production.stations.printerBrowser'))}${defaultField}`
 
     async function save(form: HTMLFormElement): Promise<void> {
       const { defaultStationId } = formValues(form)

@@ -19,10 +19,10 @@ import { html } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
 
-/** Dishes of which no cook was told: who takes their table's money reads them, and sends them with one tap. */
+/** Warns at the payment of a ticket about dishes that weren't sent to the kitchen, and sends them with one tap. */
 
 interface UnsentDeps {
-  /** Both say to whom it went, and print it there. */
+  /** Both name the stations in a notice, and print the slips. */
   sendTicket(ticketId: string): unknown
   sendSale(saleId: string): unknown
   payment: Pick<OpenPayment, 'redraw'>
@@ -30,8 +30,8 @@ interface UnsentDeps {
 
 type UnsentClient = SyncingClient & Pick<Client, 'state' | 'now'>
 
-/** What decides where a dish is made, and whether it is. */
-const factsOf = ({ kitchenOrders, items, categories, stations, settings }: State): readonly unknown[] => [
+/** The parts of the state that decide which stations make a dish. */
+const relevantLists = ({ kitchenOrders, items, categories, stations, settings }: State): readonly unknown[] => [
   kitchenOrders,
   items,
   categories,
@@ -41,63 +41,71 @@ const factsOf = ({ kitchenOrders, items, categories, stations, settings }: State
 
 export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
   const { page } = client
-  const known = new WeakMap<Ticket, { facts: readonly unknown[]; dishes: SlipLine[] }>()
-  /** The basket that goes to the kitchen: what was added to it since its table was saved can only follow with the sale. */
-  let sent: readonly BasketLine[] | null = null
+  const cache = new WeakMap<Ticket, { facts: readonly unknown[]; dishes: SlipLine[] }>()
+  /**
+   * The basket that was sent from here. Dishes that were added to it since its ticket was saved can only be sent with
+   * the sale.
+   */
+  let sentBasket: readonly BasketLine[] | null = null
 
-  function dishes(state: State, ticket: Ticket, lines = ticket.lines): SlipLine[] {
+  function findUnsent(state: State, ticket: Ticket, lines = ticket.lines): SlipLine[] {
     try {
       return unsentDishes(state, ticket, lines)
     } catch {
-      // It holds a dish that is gone: whoever sends it reads that.
+      // One of its dishes was deleted: the error shows when the ticket is sent.
       return []
     }
   }
 
-  /** Of an open order as it was saved; worked out again only where something changed. */
-  function ofTicket(ticket: Ticket): readonly SlipLine[] {
-    const facts = factsOf(client.state)
-    const before = known.get(ticket)
-    if (before?.facts.every((fact, at) => fact === facts[at])) return before.dishes
-    const found = dishes(client.state, ticket)
-    known.set(ticket, { facts, dishes: found })
-    return found
+  /** Unsent dishes of a saved ticket, cached until something relevant changes. */
+  function cachedUnsent(ticket: Ticket): readonly SlipLine[] {
+    const facts = relevantLists(client.state)
+    const cached = cache.get(ticket)
+    if (cached?.facts.every((fact, index) => fact === facts[index])) return cached.dishes
+    const unsent = findUnsent(client.state, ticket)
+    cache.set(ticket, { facts, dishes: unsent })
+    return unsent
   }
 
-  /** For a word on its table, and what it is about. */
-  function about(ticket: Ticket): { mark: string; dishes: string } | undefined {
-    const found = ofTicket(ticket)
-    return found.length ? { mark: t('plugin.production.unsent.mark'), dishes: dishNames(found) } : undefined
+  /** A mark for the ticket on the tickets page, with the names of the unsent dishes. */
+  function unsentBadge(ticket: Ticket): { mark: string; dishes: string } | undefined {
+    const unsent = cachedUnsent(ticket)
+    return unsent.length ? { mark: t('plugin.production.unsent.mark'), dishes: dishNames(unsent) } : undefined
   }
 
   const payment: PayExtra = {
     name: 'unsent',
     headline() {
       const ticket = findById(client.state.tickets, page.currentTicket)
-      if (!ticket || sent === page.basket) return false
-      // Once they have paid, nobody gives the word that a dish on hold waits for.
+      if (!ticket || sentBasket === page.basket) return false
+      // Held dishes count too: after the payment, nobody would release them.
       const lines = page.basket.map(({ ext: _waits, ...line }) => line)
-      const found = dishes(client.state, ticket, lines)
-      if (!found.length) return false
-      const gone = ranOut(client.state, ticketStore(ticket), found, client.now())
-      const text = html`${dishNames(found)}${gone.length > 0 && html`<p>${ranOutText(gone)}</p>`}${sentByOthers(client, ticket)}`
-      const send = ghost(t('plugin.production.unsent.send'), 'unsent-send', { id: ticket.id, small: true })
-      return notice(text, 'warn', { title: t('plugin.production.unsent.title'), actions: send })
+      const unsent = findUnsent(client.state, ticket, lines)
+      if (!unsent.length) return false
+      const soldOut = ranOut(client.state, ticketStore(ticket), unsent, client.now())
+      const text = html`${dishNames(unsent)}${soldOut.length > 0 && html`<p>${ranOutText(soldOut)}</p>`}${sentByOthers(client, ticket)}`
+      const sendButton = ghost(t('plugin.production.unsent.send'), 'unsent-send', { id: ticket.id, small: true })
+      return notice(text, 'warn', { title: t('plugin.production.unsent.title'), actions: sendButton })
     },
   }
 
   const watcher: PaymentWatcher = {
     update() {},
     paid({ sale, table }: PaidSale): void {
-      if (table.id && sent === page.basket) deps.sendSale(sale.id)
+      if (table.id && sentBasket === page.basket) deps.sendSale(sale.id)
     },
   }
 
-  function send({ dataset: { id = '' } }: HTMLElement): void {
-    sent = page.basket
+  function sendUnsent({ dataset: { id = '' } }: HTMLElement): void {
+    sentBasket = page.basket
     deps.sendTicket(id)
     deps.payment.redraw()
   }
-  return { plugin: 'production', about, payment, watcher, actions: { 'unsent-send': send } } satisfies Screen &
-    Record<string, unknown>
+  return {
+    plugin: 'production',
+    unsentBadge,
+    payment,
+    watcher,
+    actions: { 'unsent-send': sendUnsent },
+  } satisfies Screen & Record<string, unknown>
 }

@@ -1,6 +1,10 @@
-const STEP = 60
+const CHECK_INTERVAL_MS = 60
 
-/** Goes on once something is so, and never within the tap that asked: it looks again after as long as most commands take. */
-export async function until(isSo: () => boolean): Promise<void> {
-  for (let wait = 0; wait === 0 || !isSo(); wait = STEP) await new Promise((goOn) => setTimeout(goOn, wait))
+/**
+ * Resolves once the condition holds, but never synchronously. Checks again after about the time that most commands
+ * take.
+ */
+export async function waitUntil(condition: () => boolean): Promise<void> {
+  for (let delay = 0; delay === 0 || !condition(); delay = CHECK_INTERVAL_MS)
+    await new Promise((resolve) => setTimeout(resolve, delay))
 }

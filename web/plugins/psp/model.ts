@@ -3,7 +3,7 @@ import { paymentProvider } from '../../../shared/schemas/hooks.ts'
 import type { PaymentMethod } from '../../../shared/schemas/payment-methods.ts'
 import type { Tone } from '../../ui/kit.ts'
 
-/** How a payment by a live QRIS code stands, as the screen and the customer display tell it. */
+/** The state of a payment by a live QRIS code, for the till and the customer display. */
 
 export type PspPhase = 'offline' | 'waiting' | 'paid' | 'cancelling' | 'cancelled' | 'expired' | 'failed' | 'unknown'
 
@@ -18,7 +18,7 @@ const PHASES: Readonly<Record<string, PspPhase>> = {
   failed: 'failed',
 }
 
-/** The provider has taken nothing: another code can't charge anybody twice. */
+/** In these phases the provider has taken no money, so that another code can't charge anybody twice. */
 export const NO_MONEY: readonly PspPhase[] = ['cancelled', 'expired', 'failed']
 
 export const pspPhase = (state: string | undefined): PspPhase => PHASES[state ?? ''] ?? 'unknown'
@@ -29,15 +29,15 @@ export function phaseKind(phase: PspPhase): Tone {
 }
 
 export function secondsLeft(expiresAt: string | undefined, now: number): number | null {
-  const until = Date.parse(expiresAt ?? '')
-  return Number.isNaN(until) ? null : Math.max(0, Math.ceil((until - now) / 1_000))
+  const expiry = Date.parse(expiresAt ?? '')
+  return Number.isNaN(expiry) ? null : Math.max(0, Math.ceil((expiry - now) / 1_000))
 }
 
 export const countdownText = (seconds: number | null): string =>
   seconds === null ? '' : `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
 
 interface IntentState {
-  /** None where the network was down before anything was asked. */
+  /** Null if the network was down before the first request. */
   attempt: { state: string } | null
   intent: PaymentIntent
   /** The customer has seen its code. */
@@ -46,31 +46,31 @@ interface IntentState {
   fallback: PaymentMethod | null
 }
 
-/** As long as a code that was shown can be paid, another one could take the money twice. */
+/** While a code that was shown can still be paid, a second one could take the money twice. */
 export const fallbackAllowed = ({ shown, intent }: Pick<IntentState, 'shown' | 'intent'>, phase: PspPhase): boolean =>
   (!shown && !intent.qrContent) || NO_MONEY.includes(phase)
 
 export function intentScreen(state: IntentState, now: number) {
   const { attempt, intent, fallback } = state
   const phase = attempt ? pspPhase(attempt.state) : 'offline'
-  const waits = phase === 'waiting'
-  const seconds = waits ? secondsLeft(intent.expiresAt, now) : null
-  const polling = phase !== 'paid' && phase !== 'offline' && !NO_MONEY.includes(phase)
+  const isWaiting = phase === 'waiting'
+  const seconds = isWaiting ? secondsLeft(intent.expiresAt, now) : null
+  const isPolling = phase !== 'paid' && phase !== 'offline' && !NO_MONEY.includes(phase)
   return {
     phase,
     countdown: countdownText(seconds),
-    qrContent: waits ? intent.qrContent : undefined,
-    polling,
+    qrContent: isWaiting ? intent.qrContent : undefined,
+    polling: isPolling,
     actions: {
-      consult: polling,
-      cancel: waits,
+      consult: isPolling,
+      cancel: isWaiting,
       renew: NO_MONEY.includes(phase),
       static: fallback !== null && phase !== 'paid' && (phase === 'offline' || fallbackAllowed(state, phase)),
     },
   }
 }
 
-/** The printed code, for when the live one can't be had. */
+/** The shop's printed code, for when the live one isn't available. */
 export function staticFallback(methods: readonly PaymentMethod[], pspMethodId: string): PaymentMethod | null {
   const isUsable = (method: PaymentMethod) =>
     method.id !== pspMethodId &&
@@ -91,13 +91,13 @@ export interface ShownPayment {
   payment?: object | undefined
 }
 
-/** What the customer sees: the live code in the place of the printed one, while it can be paid. */
+/** Replaces the printed code on the customer display by the live one, while that can be paid. */
 export function pspDisplay<Snapshot extends ShownPayment>(
   snapshot: Snapshot,
   current: { phase: PspPhase; intent: PaymentIntent } | null,
 ): Snapshot {
-  const code = current?.phase === 'waiting' && current.intent.qrContent
-  if (snapshot.phase !== 'payment' || !code) return snapshot
+  const liveCode = current?.phase === 'waiting' && current.intent.qrContent
+  if (snapshot.phase !== 'payment' || !liveCode) return snapshot
   const { qrisImage: _printed, ...payment } = (snapshot.payment ?? {}) as { qrisImage?: string }
-  return { ...snapshot, payment: { ...payment, qrContent: code } }
+  return { ...snapshot, payment: { ...payment, qrContent: liveCode } }
 }

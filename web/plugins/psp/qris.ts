@@ -29,25 +29,25 @@ export interface PspDeps extends Omit<RequestDeps, 'request'> {
   document: Document
   online(): boolean
   storeName(): string
-  /** Lets everybody hear that money came. */
+  /** Played when a payment succeeds. */
   chime(): unknown
   speak(text: string, language: string): unknown
-  /** The customer display follows. */
+  /** Updates the customer display. */
   onChange(): void
   now(): number
 }
 
-export interface PspTold extends Omit<PaymentCallbacks, 'onSucceeded'> {
+export interface PspCallbacks extends Omit<PaymentCallbacks, 'onSucceeded'> {
   onSucceeded(payment: FollowedPayment, reference: string): Promise<unknown>
-  /** The printed code takes its place. */
+  /** Continues the payment with the shop's printed code. */
   onFallback(method: PaymentMethod): void
 }
 
 export const PSP_SHEET = 'psp-qris-sheet'
-const INTERVAL = 2_000
-const SECOND = 1_000
+const POLL_INTERVAL_MS = 2_000
+const SECOND_MS = 1_000
 
-const q = (key: string, params?: Record<string, string | number>) => t(`plugin.psp.${key}` as TextKey, params)
+const pspText = (key: string, params?: Record<string, string | number>) => t(`plugin.psp.${key}` as TextKey, params)
 
 const ICONS: Partial<Record<PspPhase, PayScreen['icon']>> = {
   waiting: 'qr',
@@ -61,29 +61,30 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
     { ...deps, request: client.request },
     { path: '/api/p/psp/intents', cancelBy: 'DELETE' },
   )
-  let fallBack: (method: PaymentMethod) => void = () => undefined
+  let useFallback: (method: PaymentMethod) => void = () => undefined
 
-  const fallbackOf = ({ body }: FollowedPayment) => staticFallback(client.state.paymentMethods, body.methodId)
-  const screenOf = (payment: FollowedPayment) => intentScreen({ ...payment, fallback: fallbackOf(payment) }, deps.now())
+  const findFallback = ({ body }: FollowedPayment) => staticFallback(client.state.paymentMethods, body.methodId)
+  const currentScreen = (payment: FollowedPayment) =>
+    intentScreen({ ...payment, fallback: findFallback(payment) }, deps.now())
 
-  function steps({ phase, actions }: ReturnType<typeof screenOf>): PayStep[] {
+  function steps({ phase, actions }: ReturnType<typeof currentScreen>): PayStep[] {
     const isAlone = phase === 'unknown' || phase === 'cancelling'
     return [
       ...(actions.cancel ? [{ label: t('payStatus.cancel'), does: 'cancel' }] : []),
-      ...(actions.consult ? [{ label: q('check'), does: 'consult', main: isAlone }] : []),
-      ...(actions.static ? [{ label: q('static'), does: 'static', main: phase === 'offline' }] : []),
-      ...(actions.renew ? [{ label: q('renew'), does: 'retry', main: true }] : []),
+      ...(actions.consult ? [{ label: pspText('check'), does: 'consult', main: isAlone }] : []),
+      ...(actions.static ? [{ label: pspText('static'), does: 'static', main: phase === 'offline' }] : []),
+      ...(actions.renew ? [{ label: pspText('renew'), does: 'retry', main: true }] : []),
     ]
   }
 
   function view(payment: FollowedPayment): PayScreen {
     const { body, intent, paid } = payment
-    const shown = screenOf(payment)
-    const { phase, qrContent, countdown } = shown
+    const screen = currentScreen(payment)
+    const { phase, qrContent, countdown } = screen
     const isPreparing = phase === 'waiting' && !qrContent
     const title = methodName(client.state, body)
     const facts = [
-      [q('issuer'), intent.issuer],
+      [pspText('issuer'), intent.issuer],
       [t('payStatus.providerRef'), intent.providerRef],
     ] as const
     return {
@@ -92,65 +93,65 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
       subtitle: deps.storeName(),
       back: t('qris.back'),
       amount: client.money(body.amount),
-      state: q(`phase.${phase}`),
-      help: qrContent ? q('scanHint') : paid ? '' : q(`phase.${phase}.help`),
+      state: pspText(`phase.${phase}`),
+      help: qrContent ? pspText('scanHint') : paid ? '' : pspText(`phase.${phase}.help`),
       tone: isPreparing || phase === 'offline' ? 'off' : phaseKind(phase),
       icon: ICONS[phase] ?? 'clock',
       moving: isPreparing,
-      code: qrContent ? qrSvg(qrContent, { label: q('qrLabel') }) : undefined,
-      countdown: countdown && q('expiresIn', { time: countdown }),
+      code: qrContent ? qrSvg(qrContent, { label: pspText('qrLabel') }) : undefined,
+      countdown: countdown && pspText('expiresIn', { time: countdown }),
       facts: facts.flatMap(([label, value]) => (value ? [[label, value] as const] : [])),
-      steps: paid ? [] : steps(shown),
+      steps: paid ? [] : steps(screen),
     }
   }
 
   const way: PayWay = {
     ...requests,
     mark: 'data-psp',
-    interval: INTERVAL,
+    interval: POLL_INTERVAL_MS,
     online: deps.online,
     forget: deps.store.forget,
     view,
-    // A code that is over may still be paid.
-    polls: (payment) => screenOf(payment).polling || isTerminal(payment.attempt?.state),
-    holds: (payment) => payment.shown && screenOf(payment).polling,
+    // An expired or cancelled code may still be paid.
+    polls: (payment) => currentScreen(payment).polling || isTerminal(payment.attempt?.state),
+    holds: (payment) => payment.shown && currentScreen(payment).polling,
     // Nobody has seen its code, so nobody can pay it.
-    drops: (payment) => !payment.shown && screenOf(payment).polling,
+    drops: (payment) => !payment.shown && currentScreen(payment).polling,
     celebrate({ body }) {
       deps.chime()
-      deps.speak(q('announce', { amount: client.money(body.amount) }), getLanguage())
+      deps.speak(pspText('announce', { amount: client.money(body.amount) }), getLanguage())
     },
     changed: deps.onChange,
     acts(action, payment, leave) {
-      const method = fallbackOf(payment)
+      const method = findFallback(payment)
       if (action !== 'static' || !method) return
       leave()
-      fallBack(method)
+      useFallback(method)
     },
   }
   const sheet = createPaySheet(deps.document, way)
 
-  /** Only the line of the time is written anew: the code must stand still to be scanned. */
+  /** Redraws only the countdown, since the code must stand still to be scanned. */
   function tick(): void {
     const payment = sheet.current()
     if (!payment) return
-    const { countdown } = screenOf(payment)
-    sheet.countdown(countdown && q('expiresIn', { time: countdown }))
-    setTimeout(tick, SECOND)
+    const { countdown } = currentScreen(payment)
+    sheet.countdown(countdown && pspText('expiresIn', { time: countdown }))
+    setTimeout(tick, SECOND_MS)
   }
 
-  function pay(body: RequestedPayment, told: PspTold, saved?: unknown): Promise<void> {
-    fallBack = told.onFallback
-    const onSucceeded = (payment: FollowedPayment) => told.onSucceeded(payment, pspReference(payment.intent))
+  function pay(body: RequestedPayment, callbacks: PspCallbacks, savedPayment?: unknown): Promise<void> {
+    useFallback = callbacks.onFallback
+    const onSucceeded = (payment: FollowedPayment) => callbacks.onSucceeded(payment, pspReference(payment.intent))
     const isTicking = sheet.current() !== null
-    const started = sheet.pay(body, { ...told, onSucceeded }, saved)
-    if (!isTicking) setTimeout(tick, SECOND)
+    const started = sheet.pay(body, { ...callbacks, onSucceeded }, savedPayment)
+    if (!isTicking) setTimeout(tick, SECOND_MS)
     return started
   }
 
   function current() {
     const payment = sheet.current()
-    return payment && { ...payment, phase: screenOf(payment).phase }
+    return payment && { ...payment, phase: currentScreen(payment).phase }
   }
 
   return {

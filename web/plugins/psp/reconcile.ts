@@ -5,7 +5,9 @@ import { t } from '../../i18n.ts'
 import type { Markup } from '../../ui/html.ts'
 import { listRow } from '../../ui/kit.ts'
 
-/** The owner's way from the settings to the list of money without a receipt, with printed codes that nobody matched yet. */
+/**
+ * Opens the list of payments without a receipt for the owner, with payments by printed code that weren't matched yet.
+ */
 
 interface StaticPayment {
   saleId: string
@@ -18,8 +20,8 @@ interface Reconciliation {
   statics: readonly StaticPayment[]
 }
 
-/** A printed code that the server looked for in vain stands in both lists. */
-const uncovered = ({ exceptions, statics }: Reconciliation): StaticPayment[] =>
+/** Payments by printed code that the server couldn't match are in both lists: they are left out here. */
+const unlistedStatics = ({ exceptions, statics }: Reconciliation): StaticPayment[] =>
   statics.filter(
     ({ saleId, methodId }) =>
       !exceptions.some(
@@ -28,20 +30,23 @@ const uncovered = ({ exceptions, statics }: Reconciliation): StaticPayment[] =>
   )
 
 /** @public */
-export const reconciliationCount = (all: Reconciliation): number => all.exceptions.length + uncovered(all).length
+export const reconciliationCount = (reconciliation: Reconciliation): number =>
+  reconciliation.exceptions.length + unlistedStatics(reconciliation).length
 
 export function createPspReconcile(
   { money, request, role }: Pick<Client, 'money' | 'request' | 'role'>,
-  openList: (more: readonly Markup[]) => Promise<void>,
+  openList: (extraRows: readonly Markup[]) => Promise<void>,
 ) {
   const staticRow = ({ saleId, amount }: StaticPayment) =>
     listRow({ title: saleId, subtitle: t('plugin.psp.staticPending'), trailing: money(amount) })
 
-  async function open(): Promise<void> {
+  async function openReconciliation(): Promise<void> {
     if (role() !== 'owner') throw new Error(t('auth.ownerOnly'))
-    const all = (await request('GET', '/api/p/psp/reconcile')) as Reconciliation
-    await openList(uncovered(all).map(staticRow))
+    const reconciliation = (await request('GET', '/api/p/psp/reconcile')) as Reconciliation
+    await openList(unlistedStatics(reconciliation).map(staticRow))
   }
 
-  return { open, actions: { 'psp-reconcile-open': open } } satisfies Screen & { open(): Promise<void> }
+  return { open: openReconciliation, actions: { 'psp-reconcile-open': openReconciliation } } satisfies Screen & {
+    open(): Promise<void>
+  }
 }

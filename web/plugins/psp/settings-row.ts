@@ -8,18 +8,20 @@ import type { Content } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listRow } from '../../ui/kit.ts'
 
-/** The owner's way to the payments by live codes that are left to settle. */
+/** The owner's link to payments by live codes that are left to settle. */
 export function pspRow(
   { state, role }: Pick<Client, 'state' | 'role'>,
   exceptions: readonly PaymentException[],
 ): Content {
   const isOn = state.stores.some(({ id, active }) => active !== false && pluginActive(state, 'psp', id))
   if (role() !== 'owner' || !isOn) return false
-  const own = exceptions.filter(({ attempt }) => isPspMethod(findById(state.paymentMethods, attempt?.methodId) ?? {}))
+  const pspExceptions = exceptions.filter(({ attempt }) =>
+    isPspMethod(findById(state.paymentMethods, attempt?.methodId) ?? {}),
+  )
   return listRow({
     leading: uiIcon('qr'),
     title: t('plugin.psp.toReconcile'),
-    subtitle: t('plugin.psp.reconcileCount', { count: own.length }),
+    subtitle: t('plugin.psp.reconcileCount', { count: pspExceptions.length }),
     action: 'psp-reconcile-open',
   })
 }

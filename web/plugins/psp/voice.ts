@@ -1,7 +1,7 @@
 import type { Bridge } from '../../device/hardware/bridge.ts'
 import { speechLang } from './model.ts'
 
-/** The till says that money came: whoever stands at the coffee machine hears it. Silence never stops a sale. */
+/** Announces payments aloud, for staff who don't see the till. If there is no sound, the sale goes on. */
 
 type Speaker = Partial<Pick<typeof globalThis, 'speechSynthesis' | 'SpeechSynthesisUtterance'>>
 
@@ -33,43 +33,49 @@ export function speak(
   }
 }
 
-const TONES = [880, 1320]
-const APART = 0.14
-const QUIET = 0.0001
-const LOUD = 0.25
+const TONES_HZ = [880, 1320]
+const TONE_INTERVAL_S = 0.14
+const MIN_GAIN = 0.0001
+const MAX_GAIN = 0.25
 
 let context: AudioContext | undefined
 
-function speaker(): AudioContext {
+function audioContext(): AudioContext {
   context ??= new AudioContext()
   return context
 }
 
-/** An iPad lets a page be heard once a tap made it sound. Money comes without one, so the next tap does it, in silence. */
-export function openByTap(page: Document, { speechSynthesis, SpeechSynthesisUtterance }: Speaker = globalThis): void {
-  const open = () => {
+/**
+ * iPads allow a page to play sounds only after a tap has started one. Payments arrive without a tap, so the next tap
+ * plays silence.
+ */
+export function unlockAudioOnTap(
+  page: Document,
+  { speechSynthesis, SpeechSynthesisUtterance }: Speaker = globalThis,
+): void {
+  const unlock = () => {
     if (SpeechSynthesisUtterance) speechSynthesis?.speak(new SpeechSynthesisUtterance(''))
-    speaker()
+    audioContext()
       .resume()
       .catch(() => undefined)
   }
-  page.addEventListener('click', open, { capture: true, once: true })
+  page.addEventListener('click', unlock, { capture: true, once: true })
 }
 
 /** Two rising tones. */
 export function chime(): boolean {
   try {
-    const audio = speaker()
-    for (const [at, frequency] of TONES.entries()) {
-      const begin = audio.currentTime + at * APART
+    const audio = audioContext()
+    for (const [index, frequency] of TONES_HZ.entries()) {
+      const start = audio.currentTime + index * TONE_INTERVAL_S
       const [tone, volume] = [audio.createOscillator(), audio.createGain()]
       tone.frequency.value = frequency
-      volume.gain.setValueAtTime(QUIET, begin)
-      volume.gain.exponentialRampToValueAtTime(LOUD, begin + 0.02)
-      volume.gain.exponentialRampToValueAtTime(QUIET, begin + 0.18)
+      volume.gain.setValueAtTime(MIN_GAIN, start)
+      volume.gain.exponentialRampToValueAtTime(MAX_GAIN, start + 0.02)
+      volume.gain.exponentialRampToValueAtTime(MIN_GAIN, start + 0.18)
       tone.connect(volume).connect(audio.destination)
-      tone.start(begin)
-      tone.stop(begin + 0.2)
+      tone.start(start)
+      tone.stop(start + 0.2)
     }
     return true
   } catch {

@@ -1,5 +1,5 @@
 import { isActive } from '../../../shared/core/validate.ts'
-import { isRegistered } from '../../../shared/plugins/l10n_id/rules.ts'
+import { isVatRegistered } from '../../../shared/plugins/l10n_id/rules.ts'
 import type { TradeBreakdown, TradeBuyer, TradeProduct } from '../../../shared/plugins/trade/figures.ts'
 import { runsShop } from '../../../shared/schemas/role-rights.ts'
 import { isClosed, openEngagements } from '../../../shared/value/orders.ts'
@@ -109,7 +109,7 @@ export function createTradeUI(client: WaysClient) {
     if (page === 'orders' && !openEngagements(client.state).every(isClosed)) return true
     if (!everywhere()) return STAFF_PAGES.includes(page)
     // Whoever is registered for VAT files a return, whatever they sell.
-    if (page === 'fiscal' && isRegistered(client.state, client.page.activeStore)) return true
+    if (page === 'fiscal' && isVatRegistered(client.state, client.page.activeStore)) return true
     if (page !== 'staff-transfers') return !OWNER_HIDDEN.includes(page)
     return client.state.stores.filter(isActive).length > 1
   }
