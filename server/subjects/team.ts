@@ -3,7 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { hideFromDevices, hidePoolsFromDevices } from '../../shared/plugins/team/device-projection.ts'
 import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
 import { payrollCsv } from '../../shared/plugins/team/pool-files.ts'
-import { readTaken } from '../../shared/plugins/team/service-pool.ts'
+import { readDailyAmounts } from '../../shared/plugins/team/service-pool.ts'
 import { dayStartMs } from '../../shared/plugins/team/wita.ts'
 import { runHooks } from '../../shared/schemas/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -25,7 +25,7 @@ export function teamReports(shop: Pick<Shop, 'state'>): Reports {
   }
   /** Reads the history once, in steps between other requests. */
   async function pool(query: ReportQuery) {
-    await runInSteps(readTaken(shop.state))
+    await runInSteps(readDailyAmounts(shop.state))
     return section('service-pool')(query)
   }
   /** Shares come from the pool, tips from the receipts of its period. */

@@ -1,6 +1,6 @@
 import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
-import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
+import { findTableName } from '../../shared/plugins/restaurant/floor.ts'
 import { findDuplicateReceipt } from '../../shared/tickets/paid-anyway.ts'
 import { similarSlip } from '../../shared/tickets/same-slip.ts'
 import { customerNameIn } from '../../shared/value/describe-move.ts'
@@ -28,7 +28,7 @@ export function createRefusedNews(
     if (!takenMoney) return ''
     const { state, money } = client
     const { command } = row
-    const table = tableNamed(state, command.data) ?? row.table ?? customerNameIn(state, command.data) ?? closed
+    const table = findTableName(state, command.data) ?? row.table ?? customerNameIn(state, command.data) ?? closed
     const amount = money(Math.abs(takenMoney.amount || takenMoney.cash))
     // Shares have no dishes to find a receipt by.
     const isClosed = row.part && !ticketsWith(state, command.data.ticketId).length

@@ -1,5 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
-import { tableNamed } from '../../shared/plugins/restaurant/floor.ts'
+import { findTableName } from '../../shared/plugins/restaurant/floor.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
@@ -84,7 +84,7 @@ export function createRefusedRow(client: RowClient) {
     const { state } = client
     const { number } = command.data
     const units = sum(linesOf(command.data), ({ quantity }) => Number(quantity) || 0)
-    const table = tableNamed(state, command.data) ?? row.table ?? customerNameIn(state, command.data)
+    const table = findTableName(state, command.data) ?? row.table ?? customerNameIn(state, command.data)
     const facts = [
       number !== undefined && `#${number}`,
       table,

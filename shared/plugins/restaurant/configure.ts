@@ -15,28 +15,33 @@ import { storeNamed } from '../../state/named.ts'
 import { MAIN_STORE } from '../../state/shops.ts'
 import { ticketsAt } from './floor.ts'
 
-/** Zones and tables as the office sets them up. They are switched off, never deleted: old sales still name them. */
+/** Zones and tables are deactivated, never deleted, since old sales refer to them. */
 
 const MAX_ZONE_NAME = 60
 const MAX_TABLE_NAME = 40
 const MAX_ORDER = 9_999
 const MAX_CAPACITY = 99
 
-const nameOf = (value: unknown, max: number): string => {
+const parseName = (value: unknown, max: number): string => {
   const name = assertString(value, 'data.name', { min: 1, max }).trim()
   return name || fail('INVALID_STRING', 'data.name must not be blank')
 }
 
-const activeOf = ({ active }: PlainObject, existing: Zone | undefined): boolean =>
+const parseActive = ({ active }: PlainObject, existing: Zone | undefined): boolean =>
   active === undefined ? existing?.active !== false : assertBoolean(active, 'data.active')
 
-function numberOf(data: PlainObject, key: 'sortOrder' | 'capacity', max: number, before: number | undefined): number {
-  return data[key] === undefined ? (before ?? 0) : assertInteger(data[key], `data.${key}`, { min: 0, max })
+function parseNumber(
+  data: PlainObject,
+  key: 'sortOrder' | 'capacity',
+  max: number,
+  previous: number | undefined,
+): number {
+  return data[key] === undefined ? (previous ?? 0) : assertInteger(data[key], `data.${key}`, { min: 0, max })
 }
 
-function put<Row extends { id: string }>(rows: Row[] | undefined, row: Row): Row[] {
+function upsertRow<Row extends { id: string }>(rows: Row[] | undefined, row: Row): Row[] {
   if (!rows?.some(({ id }) => id === row.id)) return [...(rows ?? []), row]
-  return rows.map((one) => (one.id === row.id ? row : one))
+  return rows.map((existing) => (existing.id === row.id ? row : existing))
 }
 
 type ZoneSaving = Partial<Zone>
@@ -47,14 +52,14 @@ export function saveZone(state: State, command: Command<ZoneSaving>): void {
   const existing = findById(state.restaurantZones, id)
   const storeId = storeNamed(state, data.storeId ?? existing?.storeId ?? MAIN_STORE).id
   if (existing && existing.storeId !== storeId) fail('ZONE_STORE_LOCKED', 'A zone stays in its store')
-  const active = activeOf(data, existing)
+  const active = parseActive(data, existing)
   const tables = (state.restaurantTables ?? []).filter((table) => table.zoneId === id && table.active !== false)
   if (!active && tables.some((table) => ticketsAt(state, table).length)) {
     fail('TABLE_OCCUPIED', 'A table of this zone still has an open ticket')
   }
-  const name = nameOf(data.name ?? existing?.name, MAX_ZONE_NAME)
-  const sortOrder = numberOf(data, 'sortOrder', MAX_ORDER, existing?.sortOrder)
-  state.restaurantZones = put(state.restaurantZones, { id, storeId, name, sortOrder, active })
+  const name = parseName(data.name ?? existing?.name, MAX_ZONE_NAME)
+  const sortOrder = parseNumber(data, 'sortOrder', MAX_ORDER, existing?.sortOrder)
+  state.restaurantZones = upsertRow(state.restaurantZones, { id, storeId, name, sortOrder, active })
 }
 
 type TableSaving = Partial<Table>
@@ -68,21 +73,21 @@ export function saveTable(state: State, command: Command<TableSaving>): void {
   if (existing && existing.storeId !== storeId) fail('TABLE_STORE_MISMATCH', 'A table stays in its store')
   const zoneId = assertId(data.zoneId ?? existing?.zoneId, 'data.zoneId')
   if (findById(state.restaurantZones, zoneId)?.storeId !== storeId) fail('ZONE_UNKNOWN', 'Unknown zone in this store')
-  const name = nameOf(data.name ?? existing?.name, MAX_TABLE_NAME)
-  const active = activeOf(data, existing)
-  const sameName = (table: Table) =>
+  const name = parseName(data.name ?? existing?.name, MAX_TABLE_NAME)
+  const active = parseActive(data, existing)
+  const hasSameName = (table: Table) =>
     table.id !== id &&
     table.storeId === storeId &&
     table.active !== false &&
     table.name.trim().toLowerCase() === name.toLowerCase()
-  if (active && state.restaurantTables?.some(sameName)) {
+  if (active && state.restaurantTables?.some(hasSameName)) {
     fail('TABLE_NAME_TAKEN', `Another table of this store is named ${name}`)
   }
-  const capacity = numberOf(data, 'capacity', MAX_CAPACITY, existing?.capacity)
-  const sortOrder = numberOf(data, 'sortOrder', MAX_ORDER, existing?.sortOrder)
+  const capacity = parseNumber(data, 'capacity', MAX_CAPACITY, existing?.capacity)
+  const sortOrder = parseNumber(data, 'sortOrder', MAX_ORDER, existing?.sortOrder)
   if (!active && ticketsAt(state, { id, storeId }).length) {
     fail('TABLE_OCCUPIED', 'This table still has an open ticket')
   }
   const row = { id, storeId, zoneId, name, capacity, sortOrder, active }
-  state.restaurantTables = put(state.restaurantTables, row)
+  state.restaurantTables = upsertRow(state.restaurantTables, row)
 }

@@ -30,7 +30,7 @@ export const commands = {
 
 export const engine = {
   commands,
-  /** Where the guests of a ticket sit, and how many they are. */
+  /** Table and number of the guests of a ticket. */
   ext: { sale: { tableId: FIELD.str(64), covers: FIELD.int(0, 99) } },
   migrate: (state) => state,
 } satisfies PluginEngine

@@ -8,7 +8,7 @@ import { byName } from '../../tickets/places.ts'
 import type { Ticket } from '../../tickets/rows.ts'
 import { coversOf, tableOf } from '../../tickets/seats.ts'
 
-/** Who sits where. A table is taken by the open tickets that name it; nothing else is kept of that. */
+/** The floor plan. Tables are occupied by the open tickets that name them; nothing else is stored about that. */
 
 export interface FloorTable {
   table: Table
@@ -25,41 +25,38 @@ export interface FloorZone {
 export const restaurantOn = (state: State, storeId: string | null): boolean =>
   pluginActive(state, 'restaurant', storeId)
 
-const sitsAt = (ticket: Ticket, table: Pick<Table, 'id' | 'storeId'>) =>
+const isAtTable = (ticket: Ticket, table: Pick<Table, 'id' | 'storeId'>) =>
   tableOf(ticket) === table.id && ticketStore(ticket) === table.storeId
 
 export const ticketsAt = (state: State, table: Pick<Table, 'id' | 'storeId'>): Ticket[] =>
-  state.tickets.filter((ticket) => sitsAt(ticket, table))
+  state.tickets.filter((ticket) => isAtTable(ticket, table))
 
-const inOrder = (a: Zone, b: Zone) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0) || byName(a.name, b.name)
+const compareOrder = (a: Zone, b: Zone) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0) || byName(a.name, b.name)
 
-/** The tickets of each table, looked up once for the whole floor. */
-const seats = (state: State, storeId: string): Map<string, Ticket[]> =>
+const groupTicketsByTable = (state: State, storeId: string): Map<string, Ticket[]> =>
   groupBy(state.tickets, (ticket) => (ticketStore(ticket) === storeId ? tableOf(ticket) : null))
 
-/**
- * What is switched off leaves the floor once its guests have: a till that hadn't heard of it may still have seated some.
- */
+/** Inactive zones and tables stay until their guests have left: a till that hadn't synced may have seated some. */
 export function floorPlan(state: State, storeId: string = MAIN_STORE): FloorZone[] {
-  const seated = seats(state, storeId)
-  const place = (table: Table): FloorTable => {
-    const tickets = seated.get(table.id) ?? []
+  const ticketsByTable = groupTicketsByTable(state, storeId)
+  const toFloorTable = (table: Table): FloorTable => {
+    const tickets = ticketsByTable.get(table.id) ?? []
     const covers = tickets.reduce((sum, ticket) => sum + coversOf(ticket), 0)
     return { table, tickets, covers, occupied: tickets.length > 0 }
   }
-  const here = (row: Zone) => row.storeId === storeId
-  const tables = (state.restaurantTables ?? []).filter(here).sort(inOrder).map(place)
-  const zones = (state.restaurantZones ?? []).filter(here).sort(inOrder)
+  const isInStore = (row: Zone) => row.storeId === storeId
+  const tables = (state.restaurantTables ?? []).filter(isInStore).sort(compareOrder).map(toFloorTable)
+  const zones = (state.restaurantZones ?? []).filter(isInStore).sort(compareOrder)
   return zones.flatMap((zone) => {
     const isShown = ({ table, occupied }: FloorTable) => occupied || (isActive(zone) && isActive(table))
-    const own = tables.filter((row) => row.table.zoneId === zone.id && isShown(row))
-    return isActive(zone) || own.length ? { zone, tables: own } : []
+    const zoneTables = tables.filter((row) => row.table.zoneId === zone.id && isShown(row))
+    return isActive(zone) || zoneTables.length ? { zone, tables: zoneTables } : []
   })
 }
 
-/** The table that a command is about, where this till still knows its name. */
-export function tableNamed({ tickets, restaurantTables }: State, data: PlainObject): string | undefined {
+/** Name of the table or order that a command is about, if this till still knows it. */
+export function findTableName({ tickets, restaurantTables }: State, data: PlainObject): string | undefined {
   const ticket = findById(tickets, data.ticketId ?? data.id)
-  const seat = tableOf(data)
-  return ticket?.name || (typeof data.name === 'string' && data.name) || findById(restaurantTables, seat)?.name
+  const tableId = tableOf(data)
+  return ticket?.name || (typeof data.name === 'string' && data.name) || findById(restaurantTables, tableId)?.name
 }

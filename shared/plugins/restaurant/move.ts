@@ -11,13 +11,13 @@ import { assertExpectedRevision } from '../../tickets/ticket-guards.ts'
 import { stampTicket } from '../../tickets/ticket-record.ts'
 import { ticketsAt } from './floor.ts'
 
-/** Guests change tables, or join others. */
+/** Moves a ticket to another table, or merges it into another ticket. */
 
 interface TableMove {
   id: string
   toTableId: string
   storeId?: string
-  /** Two bills stay at one table. */
+  /** Allows a second bill at an occupied table. */
   keep?: boolean
   expectedRevision?: number | null
 }
@@ -46,7 +46,7 @@ interface TableMerge {
   id: string
   targetId: string
   storeId?: string
-  /** By ticket. */
+  /** By ticket id. */
   expectedRevisions?: Record<string, number>
 }
 

@@ -12,7 +12,7 @@ import { coversOf, tableOf } from '../../tickets/seats.ts'
 import { ticketClaim } from '../../tickets/ticket-claim.ts'
 import { ticketsAt } from './floor.ts'
 
-/** What moving guests to another table changes on their bill, told before it is done. */
+/** Previews how moving or merging a ticket changes the bill. */
 
 export type PreviewNote =
   | { code: 'rename'; from: string; to: string }
@@ -44,44 +44,44 @@ interface PreviewRequest {
   at: string
 }
 
-/** The bill as it stands, and what speaks against the change. */
-const unchanged =
+/** Returns a function that creates previews with an unchanged total: refusals, and moves. */
+const unchangedPreview =
   (mode: TablePreview['mode'], before: NonNullable<TablePreview['before']>) =>
-  (refusal: ErrorCode | null, more: Partial<TablePreview> = {}): TablePreview => {
-    return { mode, refusal, before, after: { total: before.total }, delta: 0, notes: [], ...more }
+  (refusal: ErrorCode | null, details: Partial<TablePreview> = {}): TablePreview => {
+    return { mode, refusal, before, after: { total: before.total }, delta: 0, notes: [], ...details }
   }
 
-const discounted = ({ discount }: Ticket): boolean => Number(isPlainObject(discount) ? discount.value : discount) > 0
+const hasDiscount = ({ discount }: Ticket): boolean => Number(isPlainObject(discount) ? discount.value : discount) > 0
 
-function movePreview(state: State, ticket: Ticket, request: PreviewRequest): TablePreview {
+function previewMove(state: State, ticket: Ticket, request: PreviewRequest): TablePreview {
   const { at, actor, toTableId } = request
   const { total } = priceTicket(state, ticket, ticketStore(ticket), at)
-  const told = unchanged('move', { source: total, total })
+  const preview = unchangedPreview('move', { source: total, total })
   const table = findById(state.restaurantTables, toTableId)
-  if (!table || table.active === false) return told('TABLE_UNKNOWN')
-  if (table.storeId !== ticketStore(ticket)) return told('TABLE_STORE_MISMATCH')
+  if (!table || table.active === false) return preview('TABLE_UNKNOWN')
+  if (table.storeId !== ticketStore(ticket)) return preview('TABLE_STORE_MISMATCH')
   const claim = ticketClaim(ticket, at)
-  if (claim && claim.by !== actor) return told('TICKET_CLAIMED', { claim })
-  if (tableOf(ticket) === table.id) return told('TABLE_SAME')
+  if (claim && claim.by !== actor) return preview('TICKET_CLAIMED', { claim })
+  if (tableOf(ticket) === table.id) return preview('TABLE_SAME')
 
-  const others = ticketsAt(state, table).filter((row) => row.id !== ticket.id)
-  const covers = [ticket, ...others].reduce((sum, row) => sum + coversOf(row), 0)
+  const otherTickets = ticketsAt(state, table).filter((row) => row.id !== ticket.id)
+  const covers = [ticket, ...otherTickets].reduce((sum, row) => sum + coversOf(row), 0)
   const notes: PreviewNote[] = [{ code: 'rename', from: ticket.name ?? '', to: table.name }, { code: 'pricesKept' }]
-  if (others.length) {
-    notes.push({ code: 'occupied', count: others.length, names: others.map((row) => row.name || row.id) })
+  if (otherTickets.length) {
+    notes.push({ code: 'occupied', count: otherTickets.length, names: otherTickets.map((row) => row.name || row.id) })
   }
   if (isFull(table, covers)) notes.push({ code: 'overCapacity', capacity: table.capacity, covers })
-  return told(null, { notes, occupied: others.length > 0 })
+  return preview(null, { notes, occupied: otherTickets.length > 0 })
 }
 
 const isFull = ({ capacity }: Table, covers: number): boolean => capacity > 0 && covers > capacity
 
 function mergeRefusal(state: State, source: Ticket, target: Ticket): ErrorCode | null {
   if ([source, target].some((ticket) => billHeld(state, ticket.id))) return 'TICKET_BILLED'
-  const differ =
+  const isMismatch =
     ticketStore(source) !== ticketStore(target) || (source.customerId || null) !== (target.customerId || null)
-  if (differ || orderTypeMismatch(state, source, target)) return 'TICKET_MISMATCH'
-  return discounted(source) || discounted(target) ? 'DISCOUNTED_TICKET_MERGE' : null
+  if (isMismatch || orderTypeMismatch(state, source, target)) return 'TICKET_MISMATCH'
+  return hasDiscount(source) || hasDiscount(target) ? 'DISCOUNTED_TICKET_MERGE' : null
 }
 
 function mergeNotes(source: Ticket, target: Ticket, delta: number): PreviewNote[] {
@@ -97,36 +97,44 @@ function mergeNotes(source: Ticket, target: Ticket, delta: number): PreviewNote[
   ]
 }
 
-function mergePreview(state: State, source: Ticket, { at, actor, targetId }: PreviewRequest): TablePreview {
-  const price = (ticket: Ticket, shop = state) => priceTicket(shop, ticket, ticketStore(ticket), at).total
-  const own = price(source)
+function previewMerge(state: State, source: Ticket, { at, actor, targetId }: PreviewRequest): TablePreview {
+  const price = (ticket: Ticket, pricingState = state) =>
+    priceTicket(pricingState, ticket, ticketStore(ticket), at).total
+  const sourceTotal = price(source)
   const target = findById(state.tickets, targetId)
   if (!target || target === source) {
-    return unchanged('merge', { source: own, target: null, total: own })('INVALID_TARGET')
+    return unchangedPreview('merge', { source: sourceTotal, target: null, total: sourceTotal })('INVALID_TARGET')
   }
-  const other = price(target)
-  const before = { source: own, target: other, total: own + other }
-  const refused = unchanged('merge', before)
+  const targetTotal = price(target)
+  const totals = { source: sourceTotal, target: targetTotal, total: sourceTotal + targetTotal }
+  const refuse = unchangedPreview('merge', totals)
   const claims = [source, target].map((ticket) => ticketClaim(ticket, at))
-  const foreign = claims.find((claim) => claim && claim.by !== actor)
-  if (foreign) return refused('TICKET_CLAIMED', { claim: foreign })
+  const foreignClaim = claims.find((claim) => claim && claim.by !== actor)
+  if (foreignClaim) return refuse('TICKET_CLAIMED', { claim: foreignClaim })
   const refusal = mergeRefusal(state, source, target)
-  if (refusal) return refused(refusal)
+  if (refusal) return refuse(refusal)
   let total: number
   try {
     const joined = [source.id, ...(source.joined ?? []), ...(target.joined ?? [])]
     const lines = [...target.lines, ...source.lines]
     total = price({ ...target, lines, joined, updatedAt: at }, asOrdered(state))
   } catch (error) {
-    return refused(error instanceof EngineError ? error.code : 'INVALID_TARGET')
+    return refuse(error instanceof EngineError ? error.code : 'INVALID_TARGET')
   }
-  const delta = total - before.total
-  return { mode: 'merge', refusal: null, before, after: { total }, delta, notes: mergeNotes(source, target, delta) }
+  const delta = total - totals.total
+  return {
+    mode: 'merge',
+    refusal: null,
+    before: totals,
+    after: { total },
+    delta,
+    notes: mergeNotes(source, target, delta),
+  }
 }
 
 export function tablePreview(state: State, request: PreviewRequest): TablePreview {
-  const merges = request.targetId !== undefined
+  const isMerge = request.targetId !== undefined
   const ticket = findById(state.tickets, request.id)
-  if (!ticket) return { mode: merges ? 'merge' : 'move', refusal: 'UNKNOWN_TICKET', notes: [] }
-  return merges ? mergePreview(state, ticket, request) : movePreview(state, ticket, request)
+  if (!ticket) return { mode: isMerge ? 'merge' : 'move', refusal: 'UNKNOWN_TICKET', notes: [] }
+  return isMerge ? previewMerge(state, ticket, request) : previewMove(state, ticket, request)
 }

@@ -7,24 +7,24 @@ import { tablePreview } from './preview.ts'
 const settings = { plugins: { restaurant: { enabled: true } } } as unknown as State['settings']
 const zone = (data: object) => command('restaurant.zone.save', { ...data })
 const table = (data: object) => command('restaurant.table.save', { zoneId: 'room', ...data })
-const floor = () =>
+const shopWithTables = () =>
   run(
     shop({ settings }),
     zone({ id: 'room', name: 'Room' }),
     ...['T10', 'T2', 'T1'].map((name) => table({ id: name, name, capacity: 2 })),
   )
-const guests = (id: string, tableId: string, covers: number, more: object = {}) =>
+const saveTicket = (id: string, tableId: string, covers: number, overrides: object = {}) =>
   command('ticket.save', {
     id,
     name: tableId,
     lines: [{ id: 'a', itemId: 'coffee', quantity: 1 }],
     ext: { restaurant: { tableId, covers } },
-    ...more,
+    ...overrides,
   })
-const ask = { actor: 'owner', at: '2026-03-02T05:00:00.000Z' }
+const request = { actor: 'owner', at: '2026-03-02T05:00:00.000Z' }
 
 test('the floor shows who sits where, tables counted as people count them', () => {
-  const state = run(floor(), guests('a', 'T2', 2), guests('b', 'T2', 1))
+  const state = run(shopWithTables(), saveTicket('a', 'T2', 2), saveTicket('b', 'T2', 1))
   const [room] = floorPlan(state)
   expect(room?.tables.map(({ table: { name }, covers, occupied }) => [name, covers, occupied])).toEqual([
     ['T1', 0, false],
@@ -39,24 +39,24 @@ test('the floor shows who sits where, tables counted as people count them', () =
 })
 
 test('guests stay on the floor, also where a till seated them that had not heard that their zone is closed', () => {
-  const closed = run(floor(), zone({ id: 'room', active: false }))
+  const closed = run(shopWithTables(), zone({ id: 'room', active: false }))
   expect(floorPlan(closed)).toEqual([])
-  const seated = run(closed, guests('a', 'T2', 2))
+  const seated = run(closed, saveTicket('a', 'T2', 2))
   expect(floorPlan(seated).map(({ tables }) => tables.map(({ table: { name } }) => name))).toEqual([['T2']])
 })
 
 test('the kitchen reads the table also where an order bears its guest’s name', () => {
   const send = (ticketId: string) => command('kitchen.send', { ticketId })
-  const named = guests('b', 'T1', 2, { name: 'Rina' })
-  const state = run(floor(), guests('a', 'T10', 2, { name: 'T10 · 2' }), named, send('a'), send('b'))
+  const named = saveTicket('b', 'T1', 2, { name: 'Rina' })
+  const state = run(shopWithTables(), saveTicket('a', 'T10', 2, { name: 'T10 · 2' }), named, send('a'), send('b'))
   expect(state.kitchenOrders.map(({ ticketName }) => ticketName)).toEqual(['T10 · 2', 'T1 · Rina'])
 })
 
 test('guests change tables, beside others only when that is wanted', () => {
-  const state = run(floor(), guests('a', 'T1', 2), guests('b', 'T2', 2))
+  const state = run(shopWithTables(), saveTicket('a', 'T1', 2), saveTicket('b', 'T2', 2))
   const move = (more: object = {}) => command('restaurant.table.move', { id: 'a', toTableId: 'T2', ...more })
   expect(refusal(() => run(state, move()))).toContain('TABLE_OCCUPIED: T2 already has')
-  expect(tablePreview(state, { id: 'a', toTableId: 'T2', ...ask })).toMatchObject({
+  expect(tablePreview(state, { id: 'a', toTableId: 'T2', ...request })).toMatchObject({
     refusal: null,
     occupied: true,
     notes: [{ code: 'rename' }, { code: 'pricesKept' }, { names: ['T2'] }, { capacity: 2, covers: 4 }],
@@ -68,17 +68,17 @@ test('guests change tables, beside others only when that is wanted', () => {
 test('tables that join share one bill, their notes, and what each of their guests must not eat', () => {
   const allergy = (allergens: string[]) => ({ restaurant: { tableId: 'T1', covers: 60 }, production: { allergens } })
   const state = run(
-    floor(),
-    guests('a', 'T1', 60, { ext: allergy(['milk']), diningOption: 'takeaway', note: 'Birthday' }),
-    guests('b', 'T2', 50, {
+    shopWithTables(),
+    saveTicket('a', 'T1', 60, { ext: allergy(['milk']), diningOption: 'takeaway', note: 'Birthday' }),
+    saveTicket('b', 'T2', 50, {
       note: 'Outside',
       ext: { ...allergy(['peanuts']), restaurant: { tableId: 'T2', covers: 50 } },
     }),
   )
-  const preview = tablePreview(state, { id: 'a', targetId: 'b', ...ask })
+  const preview = tablePreview(state, { id: 'a', targetId: 'b', ...request })
   expect(preview.notes.map(({ code }) => code)).toEqual(['mergeInto', 'diningOption', 'covers', 'pricesKept'])
   const off = run(state, command('entity.upsert', { id: 'coffee', active: false }, { entity: 'items' }))
-  expect(tablePreview(off, { id: 'a', targetId: 'b', ...ask }).refusal).toBeNull()
+  expect(tablePreview(off, { id: 'a', targetId: 'b', ...request }).refusal).toBeNull()
   const merged = run(off, command('restaurant.table.merge', { id: 'a', targetId: 'b' }))
   expect(merged.tickets).toMatchObject([
     {
@@ -87,25 +87,29 @@ test('tables that join share one bill, their notes, and what each of their guest
       ext: { restaurant: { tableId: 'T2', covers: 99 }, production: { allergens: ['peanuts', 'milk'] } },
     },
   ])
-  const typed = run(state, guests('c', 'T10', 1, { orderTypeId: 'takeaway' }))
-  expect(tablePreview(typed, { id: 'c', targetId: 'b', ...ask }).refusal).toBe('TICKET_MISMATCH')
+  const typed = run(state, saveTicket('c', 'T10', 1, { orderTypeId: 'takeaway' }))
+  expect(tablePreview(typed, { id: 'c', targetId: 'b', ...request }).refusal).toBe('TICKET_MISMATCH')
 })
 
 test('whoever moves guests reads the sum of their bill, though a happy hour has ended since', () => {
   const happy = { id: 'happy', name: 'Happy', type: 'price', value: 10_000, itemIds: ['coffee'], endTime: '12:50' }
   const state = run(
-    floor(),
+    shopWithTables(),
     command('entity.upsert', happy, { entity: 'promotions' }),
-    guests('a', 'T1', 2),
+    saveTicket('a', 'T1', 2),
     command('ticket.bill', { ticketId: 'a', revision: 1, total: 10_000 }, { at: '2026-03-02T04:45:00.000Z' }),
   )
-  expect(tablePreview(state, { id: 'a', toTableId: 'T2', ...ask }).after).toEqual({ total: 10_000 })
+  expect(tablePreview(state, { id: 'a', toTableId: 'T2', ...request }).after).toEqual({ total: 10_000 })
 })
 
 test('guests who ask for two bills are counted once', () => {
   const lines = [{ lineId: 'a', quantity: 1 }]
   const split = command('ticket.split', { id: 'a', newId: 'b', lines })
-  const state = run(floor(), guests('a', 'T1', 2, { lines: [{ id: 'a', itemId: 'coffee', quantity: 2 }] }), split)
+  const state = run(
+    shopWithTables(),
+    saveTicket('a', 'T1', 2, { lines: [{ id: 'a', itemId: 'coffee', quantity: 2 }] }),
+    split,
+  )
   expect(floorPlan(state)[0]?.tables[0]).toMatchObject({ covers: 2, tickets: [{ id: 'a' }, { id: 'b' }] })
   const [joined] = run(state, command('restaurant.table.merge', { id: 'a', targetId: 'b' })).tickets
   expect(joined?.ext).toEqual({ restaurant: { tableId: 'T1', covers: 2 } })

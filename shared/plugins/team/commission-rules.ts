@@ -19,7 +19,7 @@ import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import type { CommissionRule, CommissionType } from './rows.ts'
 
-/** What sellers earn, as the owner decides it: each rule holds from its day on, until its next version does. */
+/** Commission rules, as the owner sets them. A version applies from its day until the next one does. */
 
 export const COMMISSION_BASES = ['net', 'margin'] as const
 export const COMMISSION_TYPES = ['percent', 'fixed'] as const
@@ -27,14 +27,14 @@ export const TIER_MODES = ['progressive', 'retroactive'] as const
 
 const MAX_TIERS = 10
 
-type Rules = Partial<Pick<State, 'commissionRules'>>
+type RulesState = Partial<Pick<State, 'commissionRules'>>
 
 export interface RuleVersion extends CommissionRule {
-  /** Its last day; null for the latest. */
+  /** Last day of the version; null for the latest. */
   effectiveTo: string | null
 }
 
-export function ruleVersions({ commissionRules }: Rules): RuleVersion[] {
+export function ruleVersions({ commissionRules }: RulesState): RuleVersion[] {
   const versions = (commissionRules ?? [])
     .filter(isPlainObject as unknown as (row: CommissionRule) => boolean)
     .sort((a, b) => compareStrings(a.ruleId, b.ruleId) || compareStrings(a.effectiveFrom, b.effectiveFrom))
@@ -45,7 +45,7 @@ export function ruleVersions({ commissionRules }: Rules): RuleVersion[] {
 }
 
 /** The latest version of each rule. */
-export const currentRules = (state: Rules): RuleVersion[] =>
+export const currentRules = (state: RulesState): RuleVersion[] =>
   ruleVersions(state).filter(({ effectiveTo }) => effectiveTo === null)
 
 interface SoldLine {
@@ -57,85 +57,97 @@ interface SoldLine {
   categoryId: string | null
 }
 
-const holds = (list: readonly string[] | undefined, id: string | null) => id !== null && list?.includes(id) === true
-const isEmpty = (...lists: Array<readonly string[] | undefined>) => lists.every((list) => !list?.length)
+const includesId = (list: readonly string[] | undefined, id: string | null) =>
+  id !== null && list?.includes(id) === true
+const areAllEmpty = (...lists: Array<readonly string[] | undefined>) => lists.every((list) => !list?.length)
 
-/** How closely a version names the seller or the goods: by name, by their kind, or everything; null where it doesn't. */
-function closeness(named: readonly string[], kinds: readonly string[], id: string, kind: string | null): number | null {
-  if (holds(named, id)) return 2
-  if (holds(kinds, kind)) return 1
-  return isEmpty(named, kinds) ? 0 : null
+/**
+ * Ranks how closely a version names a seller or goods: 2 by id, 1 by role or category, 0 if it names none; null if it
+ * doesn't match.
+ */
+function specificity(
+  ids: readonly string[],
+  groupIds: readonly string[],
+  id: string,
+  groupId: string | null,
+): number | null {
+  if (includesId(ids, id)) return 2
+  if (includesId(groupIds, groupId)) return 1
+  return areAllEmpty(ids, groupIds) ? 0 : null
 }
 
-/** The one version that a line earns under: what names the goods more closely wins, then what names the seller. */
+/** A line earns under one version: the one that names its goods most closely, then its seller. */
 export function pickRule(versions: readonly RuleVersion[], line: SoldLine): RuleVersion | null {
-  let best: { version: RuleVersion; scope: number; target: number } | null = null
+  let best: { version: RuleVersion; goodsRank: number; sellerRank: number } | null = null
   for (const version of versions) {
     const { effectiveFrom, effectiveTo, active, storeIds } = version
     const applies = effectiveFrom <= line.day && (effectiveTo === null || effectiveTo >= line.day) && active !== false
-    if (!applies || !(isEmpty(storeIds) || holds(storeIds, line.storeId))) continue
-    const scope = closeness(version.itemIds, version.categoryIds, line.itemId, line.categoryId)
-    const target = closeness(version.staffIds, version.roles, line.staffId, line.role)
-    if (scope === null || target === null) continue
-    const order = best
-      ? scope - best.scope ||
-        target - best.target ||
+    if (!applies || !(areAllEmpty(storeIds) || includesId(storeIds, line.storeId))) continue
+    const goodsRank = specificity(version.itemIds, version.categoryIds, line.itemId, line.categoryId)
+    const sellerRank = specificity(version.staffIds, version.roles, line.staffId, line.role)
+    if (goodsRank === null || sellerRank === null) continue
+    const comparison = best
+      ? goodsRank - best.goodsRank ||
+        sellerRank - best.sellerRank ||
         compareStrings(effectiveFrom, best.version.effectiveFrom) ||
         compareStrings(best.version.ruleId, version.ruleId)
       : 1
-    if (order > 0) best = { version, scope, target }
+    if (comparison > 0) best = { version, goodsRank, sellerRank }
   }
   return best?.version ?? null
 }
 
 // ---------- saving ----------
 
-function invalid(detail: string): never {
+function failInvalid(detail: string): never {
   return fail('TEAM_COMMISSION_RULE_INVALID', detail)
 }
 
-/** 8.2 has no exact form in a computer, and is one all the same. */
-export const hasTwoDecimals = (value: number): boolean => Math.round(value * 100) / 100 === value
+/** Compares with the rounded value, since 8.2 has no exact binary form. */
+export const hasAtMostTwoDecimals = (value: number): boolean => Math.round(value * 100) / 100 === value
 
-function rateOf(value: unknown, type: CommissionType, path: string): number {
+function parseRate(value: unknown, type: CommissionType, path: string): number {
   if (type === 'fixed') return assertInteger(value, path, { min: 0, max: MAX_MONEY })
   const rate = assertFiniteNumber(value, path, { min: 0, max: 1000 })
-  if (rate > 100) invalid(`${path} is above 100 %`)
-  return hasTwoDecimals(rate) ? rate : invalid(`${path} has more than 2 decimals`)
+  if (rate > 100) failInvalid(`${path} is above 100 %`)
+  return hasAtMostTwoDecimals(rate) ? rate : failInvalid(`${path} has more than 2 decimals`)
 }
 
-function tiersOf(value: unknown, type: CommissionType): CommissionRule['tiers'] {
+function parseTiers(value: unknown, type: CommissionType): CommissionRule['tiers'] {
   if (value === undefined) return []
   const tiers = assertEach(value, 'data.tiers', { max: MAX_TIERS }, (entry, path) => {
-    if (!isPlainObject(entry)) return invalid(`${path} must be an object`)
+    if (!isPlainObject(entry)) return failInvalid(`${path} must be an object`)
     const tier = allowKeys(entry, ['from', 'value'], path)
     const from = assertInteger(tier.from, `${path}.from`, { min: 1, max: MAX_MONEY })
-    return { from, value: rateOf(tier.value, 'percent', `${path}.value`) }
+    return { from, value: parseRate(tier.value, 'percent', `${path}.value`) }
   })
-  if (tiers.length && type === 'fixed') invalid('tiers apply to a percentage rule only')
-  const falls = tiers.some(({ from }, index) => index > 0 && from <= (tiers[index - 1]?.from ?? 0))
-  return falls ? invalid('tiers must start at increasing amounts') : tiers
+  if (tiers.length && type === 'fixed') failInvalid('tiers apply to a percentage rule only')
+  const isUnordered = tiers.some(({ from }, index) => index > 0 && from <= (tiers[index - 1]?.from ?? 0))
+  return isUnordered ? failInvalid('tiers must start at increasing amounts') : tiers
 }
 
-function idsOf(value: unknown, path: string, max: number): string[] {
+function parseIds(value: unknown, path: string, max: number): string[] {
   if (value === undefined) return []
   const ids = assertEach(value, path, { max }, assertId)
-  return new Set(ids).size === ids.length ? ids : invalid(`${path} lists an id twice`)
+  return new Set(ids).size === ids.length ? ids : failInvalid(`${path} lists an id twice`)
 }
 
-const FIELDS = [
+const RULE_FIELDS = [
   ...(['id', 'name', 'effectiveFrom', 'active', 'staffIds', 'roles', 'storeIds', 'itemIds', 'categoryIds'] as const),
   ...(['basis', 'type', 'value', 'tiers', 'tierMode'] as const),
 ]
 
-/** The day's version may be put right as long as nothing was paid on it, neither where it holds now nor where it did. */
-function assertUnpaid(state: State, day: string, versions: ReadonlyArray<Pick<CommissionRule, 'storeIds'>>): void {
-  const covered = (state.commissionStatements ?? []).filter(
+/**
+ * A version can be replaced on its own day only until a statement covers that day, in any store of the old or the new
+ * version.
+ */
+function assertNoStatement(state: State, day: string, versions: ReadonlyArray<Pick<CommissionRule, 'storeIds'>>): void {
+  const statements = (state.commissionStatements ?? []).filter(
     ({ status, from, to }) => status !== 'voided' && from <= day && to >= day,
   )
-  const touched = ({ storeId }: { storeId: string }) =>
-    versions.some(({ storeIds }) => isEmpty(storeIds) || holds(storeIds, storeId))
-  if (covered.some(touched)) {
+  const isAffected = ({ storeId }: { storeId: string }) =>
+    versions.some(({ storeIds }) => areAllEmpty(storeIds) || includesId(storeIds, storeId))
+  if (statements.some(isAffected)) {
     fail('TEAM_COMMISSION_OVERLAP', `${day} is in a validated statement: start the new version on a later day`)
   }
 }
@@ -144,34 +156,34 @@ export type RuleSaving = Pick<CommissionRule, 'id' | 'name' | 'effectiveFrom' | 
   Partial<Omit<CommissionRule, 'ruleId' | 'by' | 'at'>>
 
 /** `team.commission.rule` */
-export function saveRule(state: State, { data: sent, actor, at }: Command<RuleSaving>): void {
-  const data = allowKeys(sent, FIELDS, 'data')
+export function saveRule(state: State, { data: payload, actor, at }: Command<RuleSaving>): void {
+  const data = allowKeys(payload, RULE_FIELDS, 'data')
   const ruleId = assertId(data.id, 'data.id')
-  const name = assertString(data.name, 'data.name', { min: 1, max: 80 }).trim() || invalid('data.name is empty')
+  const name = assertString(data.name, 'data.name', { min: 1, max: 80 }).trim() || failInvalid('data.name is empty')
   const { effectiveFrom } = data
-  if (!isDayString(effectiveFrom)) invalid('data.effectiveFrom must be a YYYY-MM-DD day')
+  if (!isDayString(effectiveFrom)) failInvalid('data.effectiveFrom must be a YYYY-MM-DD day')
   const type = assertEnum(data.type, COMMISSION_TYPES, 'data.type')
   const basis = data.basis === undefined ? 'net' : assertEnum(data.basis, COMMISSION_BASES, 'data.basis')
-  const value = rateOf(data.value, type, 'data.value')
-  const tiers = tiersOf(data.tiers, type)
+  const value = parseRate(data.value, type, 'data.value')
+  const tiers = parseTiers(data.tiers, type)
   const tierMode = data.tierMode === undefined ? 'progressive' : assertEnum(data.tierMode, TIER_MODES, 'data.tierMode')
-  const staffIds = idsOf(data.staffIds, 'data.staffIds', 200)
-  const roles = idsOf(data.roles, 'data.roles', 20)
-  const storeIds = idsOf(data.storeIds, 'data.storeIds', 50)
-  const itemIds = idsOf(data.itemIds, 'data.itemIds', 500)
-  const categoryIds = idsOf(data.categoryIds, 'data.categoryIds', 200)
-  const stranger = staffIds.find((id) => !findById(state.staff, id))
-  if (stranger) invalid(`unknown staff member ${stranger}`)
-  const elsewhere = storeIds.find((id) => !findById(state.stores, id))
-  if (elsewhere) fail('UNKNOWN_STORE', `Unknown store ${elsewhere}`)
+  const staffIds = parseIds(data.staffIds, 'data.staffIds', 200)
+  const roles = parseIds(data.roles, 'data.roles', 20)
+  const storeIds = parseIds(data.storeIds, 'data.storeIds', 50)
+  const itemIds = parseIds(data.itemIds, 'data.itemIds', 500)
+  const categoryIds = parseIds(data.categoryIds, 'data.categoryIds', 200)
+  const unknownStaffId = staffIds.find((id) => !findById(state.staff, id))
+  if (unknownStaffId) failInvalid(`unknown staff member ${unknownStaffId}`)
+  const unknownStoreId = storeIds.find((id) => !findById(state.stores, id))
+  if (unknownStoreId) fail('UNKNOWN_STORE', `Unknown store ${unknownStoreId}`)
   const active = data.active === undefined || assertBoolean(data.active, 'data.active')
 
   const rows = state.commissionRules ?? []
   const latest = currentRules(state).find((rule) => rule.ruleId === ruleId)
   if (latest && effectiveFrom < latest.effectiveFrom) {
-    invalid(`a new version of ${ruleId} cannot start before ${latest.effectiveFrom}`)
+    failInvalid(`a new version of ${ruleId} cannot start before ${latest.effectiveFrom}`)
   }
-  if (latest?.effectiveFrom === effectiveFrom) assertUnpaid(state, effectiveFrom, [latest, { storeIds }])
+  if (latest?.effectiveFrom === effectiveFrom) assertNoStatement(state, effectiveFrom, [latest, { storeIds }])
   const id = `${ruleId}@${effectiveFrom}`
   const rule: CommissionRule = {
     id,

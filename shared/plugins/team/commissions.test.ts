@@ -8,7 +8,7 @@ import { computeCommissions, ruleCommission } from './commissions.ts'
 const DAY = '2026-03-02'
 const rule = (data: object) =>
   command('team.commission.rule', { name: 'Rule', type: 'percent', value: 5, effectiveFrom: DAY, ...data })
-const line = (itemId: string, taxable: number, more: object = {}) => ({
+const line = (itemId: string, taxable: number, overrides: object = {}) => ({
   id: 1,
   itemId,
   quantity: 1,
@@ -16,9 +16,9 @@ const line = (itemId: string, taxable: number, more: object = {}) => ({
   taxInclusive: 0,
   costTotal: 0,
   categoryId: null,
-  ...more,
+  ...overrides,
 })
-const sold = (id: string, day: string, lines: object[], more: object = {}) =>
+const saleRow = (id: string, day: string, lines: object[], overrides: object = {}) =>
   ({
     id,
     type: 'SALE',
@@ -27,10 +27,10 @@ const sold = (id: string, day: string, lines: object[], more: object = {}) =>
     at: `${day}T04:00:00.000Z`,
     lines,
     payments: [],
-    ...more,
+    ...overrides,
   }) as unknown as ReceiptRow
-const selling = (sales: ReceiptRow[], ...rules: object[]): State => run({ ...shop(), sales }, ...rules)
-const march = (state: State) => computeCommissions(state, 'main', '2026-03-01', '2026-03-31')
+const shopWithSales = (sales: ReceiptRow[], ...rules: object[]): State => run({ ...shop(), sales }, ...rules)
+const marchCommissions = (state: State) => computeCommissions(state, 'main', '2026-03-01', '2026-03-31')
 
 test('a rate grows slice by slice, or for everything at once', () => {
   const rates = { type: 'percent', value: 5, tiers: [{ from: 1_000_000, value: 7 }] } as const
@@ -46,19 +46,19 @@ test('a rate grows slice by slice, or for everything at once', () => {
 test('a sale earns under the closest rule of its own day, its return too', () => {
   const refund = { id: 'r', type: 'REFUND', originalSaleId: 'a', staffId: 'owner' }
   const sales = [
-    sold('a', DAY, [line('coffee', 100_000), line('tea', 50_000, { id: 2 })]),
-    sold('b', '2026-03-10', [line('coffee', 100_000, { taxInclusive: 10_000, costTotal: 40_000 })]),
-    sold('r', '2026-03-11', [line('coffee', 20_000, { lineId: 1 })], refund),
-    sold('odd', DAY, [line('coffee', 50_000)], { type: 'QUOTE' }),
-    sold('kept', DAY, [line('value:deposit_kept', 70_000, { system: 'deposit_kept' })]),
+    saleRow('a', DAY, [line('coffee', 100_000), line('tea', 50_000, { id: 2 })]),
+    saleRow('b', '2026-03-10', [line('coffee', 100_000, { taxInclusive: 10_000, costTotal: 40_000 })]),
+    saleRow('r', '2026-03-11', [line('coffee', 20_000, { lineId: 1 })], refund),
+    saleRow('odd', DAY, [line('coffee', 50_000)], { type: 'QUOTE' }),
+    saleRow('kept', DAY, [line('value:deposit_kept', 70_000, { system: 'deposit_kept' })]),
   ]
-  const state = selling(
+  const state = shopWithSales(
     sales,
     rule({ id: 'all' }),
     rule({ id: 'coffee', itemIds: ['coffee'], value: 10 }),
     rule({ id: 'coffee', itemIds: ['coffee'], value: 20, basis: 'margin', effectiveFrom: '2026-03-05' }),
   )
-  const { rows, total } = march(state)
+  const { rows, total } = marchCommissions(state)
   expect(rows).toMatchObject([{ staffId: 'ana', sold: 200_000, returns: -20_000, commission: 20_500, lines: 4 }])
   expect(rows[0]?.rules.map(({ versionId, commission }) => [versionId, commission])).toEqual([
     ['all@2026-03-02', 2_500],
@@ -67,7 +67,7 @@ test('a sale earns under the closest rule of its own day, its return too', () =>
   ])
   expect(total).toBe(20_500)
   const ended = run(state, rule({ id: 'all', active: false, effectiveFrom: '2026-03-03' }))
-  expect(march(ended).total).toBe(20_500)
+  expect(marchCommissions(ended).total).toBe(20_500)
 })
 
 test('two sides that read the same facts agree on their fingerprint', () => {
@@ -104,12 +104,12 @@ const validate = (state: State, data: object = {}) =>
     storeId: 'main',
     from: '2026-03-01',
     to: '2026-03-31',
-    fingerprint: march(state).fingerprint,
+    fingerprint: marchCommissions(state).fingerprint,
     ...data,
   })
 
 test('a statement keeps what was shown: paid once, or taken back', () => {
-  const before = selling([sold('a', DAY, [line('coffee', 100_000)])], rule({ id: 'all' }))
+  const before = shopWithSales([saleRow('a', DAY, [line('coffee', 100_000)])], rule({ id: 'all' }))
   const adjustments = [{ staffId: 'owner', amount: -2_000, reason: 'Advance' }]
   const state = run(before, validate(before, { adjustments }))
   expect(state.commissionStatements).toMatchObject([

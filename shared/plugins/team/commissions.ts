@@ -13,9 +13,11 @@ import type { State } from '../../state/model.ts'
 import { pickRule, type RuleVersion, ruleVersions } from './commission-rules.ts'
 import type { CommissionRule, StaffCommission } from './rows.ts'
 
-/** What each seller earned in a period, under the rules of the days on which they sold. */
+/** Commissions of each seller in a period, under the rules of the days on which they sold. */
 
-/** The calendar day of an instant where the shop is; empty for what is none. */
+/**
+ * The formatter returns the day of an instant in the shop's time zone, or an empty text if there is no valid instant.
+ */
 export function dayFormatter({ settings }: Pick<State, 'settings'>): (at: string | null | undefined) => string {
   let zone = settings.timeZone || DEFAULT_TIME_ZONE
   try {
@@ -31,24 +33,24 @@ export function dayFormatter({ settings }: Pick<State, 'settings'>): (at: string
 
 type Rates = Pick<CommissionRule, 'type' | 'value' | 'tiers' | 'tierMode'>
 
-/** What one seller earns under one version, over the whole period. */
+/** Commission of one seller under one version. Tiers apply to the total of the whole period. */
 export function ruleCommission({ type, value, tiers, tierMode }: Rates, base: number, units: number): number {
   if (type === 'fixed') return roundMoney(value * units)
   if (!tiers?.length || base <= 0) return roundMoney((base * value) / 100)
   if (tierMode === 'retroactive') {
-    const reached = tiers.findLast(({ from }) => from <= base)
-    return roundMoney((base * (reached?.value ?? value)) / 100)
+    const tier = tiers.findLast(({ from }) => from <= base)
+    return roundMoney((base * (tier?.value ?? value)) / 100)
   }
   const steps = [{ from: 0, value }, ...tiers]
-  const earned = steps.reduce((sum, step, index) => {
+  const percentSum = steps.reduce((sum, step, index) => {
     const end = Math.min(base, steps[index + 1]?.from ?? base)
     return sum + Math.max(0, end - step.from) * step.value
   }, 0)
-  return roundMoney(earned / 100)
+  return roundMoney(percentSum / 100)
 }
 
-/** What a seller did under one version. */
-interface Earned {
+/** Sales and returns of one seller under one version. */
+interface RuleSales {
   staffId: string
   version: RuleVersion
   sold: number
@@ -57,49 +59,56 @@ interface Earned {
   lines: number
 }
 
-/** The amounts that a commission reads of a line; an older receipt may lack some. */
-type Line = Partial<Pick<RefundLine, 'lineId' | 'taxable' | 'taxInclusive' | 'costTotal' | 'categoryId'>> &
+/** Fields of a receipt line that commissions read; older receipts may lack some. */
+type CommissionLine = Partial<Pick<RefundLine, 'lineId' | 'taxable' | 'taxInclusive' | 'costTotal' | 'categoryId'>> &
   Pick<RefundLine, 'id' | 'itemId' | 'quantity'> & { system?: string }
 
-const whole = (value: number | undefined) => Math.round(value ?? 0)
+const roundOrZero = (value: number | undefined) => Math.round(value ?? 0)
 
 export function computeCommissions(state: State, storeId: string | null, from: string, to: string) {
   const versions = ruleVersions(state)
-  const dayOf = dayFormatter(state)
-  const earned = new Map<string, Earned>()
+  const toLocalDay = dayFormatter(state)
+  const salesByRule = new Map<string, RuleSales>()
 
   function addReceipt(row: ReceiptRow): void {
     const origin = row.type === 'REFUND' ? rowById(state.sales, row.originalSaleId) : row
-    const source = origin ?? row
-    const ruleDay = dayOf(writtenAt(source))
-    const staffId = source.staffId || source.actor || 'unknown'
+    const soldReceipt = origin ?? row
+    const ruleDay = toLocalDay(writtenAt(soldReceipt))
+    const staffId = soldReceipt.staffId || soldReceipt.actor || 'unknown'
     const role = findById(state.staff, staffId)?.role ?? null
     const sign = row.type === 'REFUND' ? -1 : 1
-    const soldLines = (origin as SaleRow | undefined)?.lines as readonly Line[] | undefined
-    for (const line of row.lines as readonly Line[]) {
-      const sold = sign > 0 ? line : soldLines?.find(({ id }) => id === line.lineId)
-      // A deposit that the shop keeps was sold by nobody.
-      if (line.system || sold?.system) continue
-      const categoryId = line.categoryId ?? sold?.categoryId ?? null
-      const at = { day: ruleDay, storeId: row.storeId, staffId, role, itemId: line.itemId, categoryId }
-      const version = pickRule(versions, at)
+    const soldLines = (origin as SaleRow | undefined)?.lines as readonly CommissionLine[] | undefined
+    for (const line of row.lines as readonly CommissionLine[]) {
+      const soldLine = sign > 0 ? line : soldLines?.find(({ id }) => id === line.lineId)
+      // System lines, such as a deposit that the shop keeps, have no seller.
+      if (line.system || soldLine?.system) continue
+      const categoryId = line.categoryId ?? soldLine?.categoryId ?? null
+      const criteria = { day: ruleDay, storeId: row.storeId, staffId, role, itemId: line.itemId, categoryId }
+      const version = pickRule(versions, criteria)
       if (!version) continue
-      const net = whole(line.taxable) - whole(line.taxInclusive)
-      const amount = sign * (version.basis === 'margin' ? net - whole(line.costTotal) : net)
+      const net = roundOrZero(line.taxable) - roundOrZero(line.taxInclusive)
+      const amount = sign * (version.basis === 'margin' ? net - roundOrZero(line.costTotal) : net)
       const key = `${staffId} ${version.id}`
-      const sum = getOrCreate(earned, key, () => ({ staffId, version, sold: 0, returns: 0, units: 0, lines: 0 }))
-      sum[sign > 0 ? 'sold' : 'returns'] += amount
-      sum.units += sign * line.quantity
-      sum.lines += 1
+      const ruleSales = getOrCreate(salesByRule, key, () => ({
+        staffId,
+        version,
+        sold: 0,
+        returns: 0,
+        units: 0,
+        lines: 0,
+      }))
+      ruleSales[sign > 0 ? 'sold' : 'returns'] += amount
+      ruleSales.units += sign * line.quantity
+      ruleSales.lines += 1
     }
   }
 
   for (const row of versions.length ? receiptsBetween(state, ...utcDaysAround(from, to)) : []) {
     if ((storeId && row.storeId !== storeId) || isCancelled(row) || !RECEIPT_TYPES.includes(row.type)) continue
-    const day = dayOf(writtenAt(row))
+    const day = toLocalDay(writtenAt(row))
     if (day && day >= from && day <= to) addReceipt(row)
   }
-  const rows = staffRows([...earned.values()])
+  const rows = staffCommissions([...salesByRule.values()])
   const preview = {
     storeId: storeId || null,
     from,
@@ -112,18 +121,18 @@ export function computeCommissions(state: State, storeId: string | null, from: s
 
 export type CommissionPreview = ReturnType<typeof computeCommissions>
 
-export const noCommission = (staffId: string): StaffCommission => {
+export const zeroCommission = (staffId: string): StaffCommission => {
   return { staffId, base: 0, sold: 0, returns: 0, commission: 0, lines: 0, rules: [] }
 }
 
-function staffRows(earned: Earned[]): StaffCommission[] {
-  earned.sort((a, b) => compareStrings(a.staffId, b.staffId) || compareStrings(a.version.id, b.version.id))
+function staffCommissions(ruleSales: RuleSales[]): StaffCommission[] {
+  ruleSales.sort((a, b) => compareStrings(a.staffId, b.staffId) || compareStrings(a.version.id, b.version.id))
   const members = new Map<string, StaffCommission>()
-  for (const { staffId, version, sold, returns, lines, units: exact } of earned) {
+  for (const { staffId, version, sold, returns, lines, units: exactUnits } of ruleSales) {
     const { id: versionId, ruleId, name, basis, type, value } = version
-    const [base, units] = [sold + returns, roundQuantity(exact)]
+    const [base, units] = [sold + returns, roundQuantity(exactUnits)]
     const commission = ruleCommission(version, base, units)
-    const member = getOrCreate(members, staffId, () => noCommission(staffId))
+    const member = getOrCreate(members, staffId, () => zeroCommission(staffId))
     member.base += base
     member.sold += sold
     member.returns += returns

@@ -21,12 +21,12 @@ import { poolFromFilters } from './service-pool.ts'
 import { timeclockCommand } from './timeclock.ts'
 
 const punch = { needs: null, only: 'everyone', shops: anyShop, audit: 'staff' } as const
-/** For owners and managers, whatever their role holds. */
+/** For owners and managers, whatever rights their role has. */
 const office = { needs: null, only: 'managers', shops: anyShop } as const
 const clock = { ...office, audit: 'staff' } as const
 const pool = { ...office, shops: ofData } as const
 
-/** One handler runs the commands of a kind; each names the data that its own part reads. */
+/** Handlers run several commands; each cast names the data of its command. */
 export const commands = {
   'staff.clock.in': { ...punch, run: timeclockCommand as Handler<ClockingIn> },
   'staff.clock.breakStart': { ...punch, run: timeclockCommand as Handler<Pausing> },
@@ -49,25 +49,25 @@ interface ReportContext {
   filters?: Readonly<Record<string, unknown>>
 }
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
+const textOrEmpty = (value: unknown): string => (typeof value === 'string' ? value : '')
 
-/** What was earned in a period, where a report asks for it. */
-function reportSection(report: SummaryReport, { state, kind, filters = {} }: ReportContext): PlainObject {
-  const [storeId, from, to] = [text(filters.storeId), text(filters.from), text(filters.to)]
-  const answer = report as unknown as PlainObject
-  if (kind !== 'report' || !storeId) return answer
+/** Adds commissions or the service pool if the filters of the report ask for them. */
+function addReportSection(report: SummaryReport, { state, kind, filters = {} }: ReportContext): PlainObject {
+  const [storeId, from, to] = [textOrEmpty(filters.storeId), textOrEmpty(filters.from), textOrEmpty(filters.to)]
+  const result = report as unknown as PlainObject
+  if (kind !== 'report' || !storeId) return result
   if (filters.kind === 'commissions' && from && to) {
-    return { ...answer, commissions: computeCommissions(state, storeId, from, to) }
+    return { ...result, commissions: computeCommissions(state, storeId, from, to) }
   }
-  return filters.kind === 'service-pool' ? { ...answer, servicePool: poolFromFilters(state, filters) } : answer
+  return filters.kind === 'service-pool' ? { ...result, servicePool: poolFromFilters(state, filters) } : result
 }
 
 export const engine = {
   commands,
-  /** A member's weights in the service-charge pool; no points, no share. */
+  /** A member's weights in the service-charge pool. Members with 0 points get no share. */
   ext: { staff: { points: FIELD.int(0, 10, 1), coefficient: FIELD.num(0, 10, 1) } },
   hooks: {
-    'report.section': reportSection,
+    'report.section': addReportSection,
     'projection.device': (state: PlainObject) => hidePoolsFromDevices(hideFromDevices(state)),
   },
   migrate: (state) => state,

@@ -7,16 +7,16 @@ import { shopTimeZone } from '../../state/time-zone.ts'
 import { pluginConfig } from '../switches.ts'
 import { manifest } from './manifest.ts'
 import type { TimeEntry } from './rows.ts'
-import { isLive, pausedMs } from './time-entries.ts'
+import { isNotVoided, pausedMs } from './time-entries.ts'
 
-/** What the paid time of a period costs at an average rate: an estimate, never a payroll. */
+/** Labor cost of a period at an average hourly rate: an estimate, not a payroll. */
 
 interface LaborOptions {
   storeId?: string | null
   from?: string | null
   to?: string | null
   revenue?: number
-  /** Up to when open entries count; without it they don't. */
+  /** Open entries count as worked until then; without it, the report only gives their number. */
   now?: string | null
 }
 
@@ -25,12 +25,12 @@ const HOUR_MS = 3_600_000
 const hourlyCost = (state: State, storeId: string): number =>
   pluginActive(state, manifest.id, storeId) ? pluginConfig(state, manifest, storeId).laborCosts : 0
 
-interface Window {
+interface TimeWindow {
   from: number
   to: number
 }
 
-function windowOf(state: State, { dayStartsAt = '00:00' }: Store, from: string, to: string): Window {
+function parseWindow(state: State, { dayStartsAt = '00:00' }: Store, from: string, to: string): TimeWindow {
   const zone = shopTimeZone(state)
   return {
     from: isDay(from) ? dayWindow(from, dayStartsAt, zone).start : Date.parse(from),
@@ -38,8 +38,8 @@ function windowOf(state: State, { dayStartsAt = '00:00' }: Store, from: string, 
   }
 }
 
-function workedHours(entry: TimeEntry, left: string, window: Window): number {
-  const [start, end] = [Math.max(Date.parse(entry.clockIn), window.from), Math.min(Date.parse(left), window.to)]
+function workedHours(entry: TimeEntry, clockOut: string, window: TimeWindow): number {
+  const [start, end] = [Math.max(Date.parse(entry.clockIn), window.from), Math.min(Date.parse(clockOut), window.to)]
   return Math.max(0, end - start - pausedMs(entry, start, end)) / HOUR_MS || 0
 }
 
@@ -49,15 +49,15 @@ export function laborReport(state: State, options: LaborOptions) {
   if (!stores.length || !from || !to) return null
   const totals = { hours: 0, cost: 0, openEntries: 0 }
   for (const store of stores) {
-    const window = windowOf(state, store, from, to)
+    const window = parseWindow(state, store, from, to)
     const rate = hourlyCost(state, store.id)
-    // Of those who are still at work nobody knows yet how long it takes.
-    for (const entry of (state.timeEntries ?? []).filter((row) => row.storeId === store.id && isLive(row))) {
-      const left = entry.clockOut ?? now
-      if (left) {
-        const worked = workedHours(entry, left, window)
-        totals.hours += worked
-        totals.cost += worked * rate
+    // Without `now`, the hours of people who are still at work are unknown.
+    for (const entry of (state.timeEntries ?? []).filter((row) => row.storeId === store.id && isNotVoided(row))) {
+      const clockOut = entry.clockOut ?? now
+      if (clockOut) {
+        const entryHours = workedHours(entry, clockOut, window)
+        totals.hours += entryHours
+        totals.cost += entryHours * rate
       } else if (Date.parse(entry.clockIn) < window.to) totals.openEntries += 1
     }
   }
@@ -65,18 +65,20 @@ export function laborReport(state: State, options: LaborOptions) {
   return { hours, cost, revenue, percent: revenue > 0 ? (cost / revenue) * 100 : null, openEntries }
 }
 
-function withoutCost<Row>(row: Row): Row {
+function withoutLaborCosts<Row>(row: Row): Row {
   if (!isPlainObject(row) || !isPlainObject(row.config) || !hasOwn(row.config, 'laborCosts')) return row
   const { laborCosts: _cost, ...config } = row.config
   return { ...row, config }
 }
 
-/** What an hour of work costs is for the owner alone. */
+/** Removes the hourly rate, which only the owner may see. */
 export function hideLaborCosts<S extends Pick<State, 'settings'>>(state: S): S {
   const { plugins } = state.settings
-  const entry = plugins && hasOwn(plugins, manifest.id) ? plugins[manifest.id] : undefined
-  if (!entry) return state
-  const stores = entry.stores && Object.entries(entry.stores).map(([id, row]) => [id, withoutCost(row)] as const)
-  const hidden = { ...withoutCost(entry), ...(stores && { stores: Object.fromEntries(stores) }) }
-  return { ...state, settings: { ...state.settings, plugins: { ...plugins, [manifest.id]: hidden } } }
+  const pluginSettings = plugins && hasOwn(plugins, manifest.id) ? plugins[manifest.id] : undefined
+  if (!pluginSettings) return state
+  const stores =
+    pluginSettings.stores &&
+    Object.entries(pluginSettings.stores).map(([id, row]) => [id, withoutLaborCosts(row)] as const)
+  const redacted = { ...withoutLaborCosts(pluginSettings), ...(stores && { stores: Object.fromEntries(stores) }) }
+  return { ...state, settings: { ...state.settings, plugins: { ...plugins, [manifest.id]: redacted } } }
 }

@@ -1,7 +1,7 @@
 import type { CommandDeclaration, PluginManifest } from '../bundle.ts'
 
 const PUNCH: CommandDeclaration = { roles: ['owner', 'manager', 'cashier', 'stock'], offline: true }
-/** Computed on the server's whole history. */
+/** For commands that need the whole history, which only the server has. */
 const OFFICE_ONLINE: CommandDeclaration = { roles: ['owner', 'manager'], offline: false }
 
 export const manifest = {

@@ -10,15 +10,15 @@ import {
   isDayString,
   isPlainObject,
 } from '../../core/validate.ts'
-import { hasTwoDecimals } from './commission-rules.ts'
+import { hasAtMostTwoDecimals } from './commission-rules.ts'
 import type { PoolOverride, ServicePool } from './rows.ts'
-import { daysIn } from './wita.ts'
+import { countDays } from './wita.ts'
 
-/** How a shop shares its service money: what the office chose, checked once for the preview and for what is validated. */
+/** Options of a service-charge pool, with the same checks for its preview and its validation. */
 
 export const POOL_PRESETS = {
   restaurant: { enabled: true },
-  /** Off until the clauses of its regulation are confirmed: it can be tried, and not validated. */
+  /** Off until the clauses of its regulation are confirmed: it can be previewed, but not validated. */
   hotel: { enabled: false, breakage: 3, training: 2, equalShare: 50 },
 } as const
 export const POOL_BASES = ['hours', 'days'] as const
@@ -34,31 +34,31 @@ export const OPTION_KEYS = [
   ...(['breakage', 'training', 'equalShare', 'participants'] as const),
 ]
 
-/** As a command or a query gives them. */
+/** Unchecked options of a command or a query. */
 export type PoolInput = Partial<Record<(typeof OPTION_KEYS)[number] | 'storeId' | 'from' | 'to' | 'exceptId', unknown>>
 
-function percentOf(value: unknown, key: string, max: number): number {
+function parsePercent(value: unknown, key: string, max: number): number {
   const percent = assertFiniteNumber(value, key, { min: -1000, max: 1000 })
-  return percent >= 0 && percent <= max && hasTwoDecimals(percent)
+  return percent >= 0 && percent <= max && hasAtMostTwoDecimals(percent)
     ? percent
     : fail('TEAM_POOL_RETENTION_INVALID', `${key} must be 0–${max} % with at most 2 decimals`)
 }
 
-function retentionsOf(input: PoolInput, preset: ServicePool['preset']) {
+function parseRetentions(input: PoolInput, preset: ServicePool['preset']) {
   const { breakage, training } = POOL_PRESETS.hotel
   const rows =
     preset === 'hotel'
       ? [
-          { key: 'breakage', percent: percentOf(input.breakage ?? breakage, 'breakage', 100) } as const,
-          { key: 'training', percent: percentOf(input.training ?? training, 'training', 100) } as const,
+          { key: 'breakage', percent: parsePercent(input.breakage ?? breakage, 'breakage', 100) } as const,
+          { key: 'training', percent: parsePercent(input.training ?? training, 'training', 100) } as const,
         ]
-      : [{ key: 'retention', percent: percentOf(input.retention ?? 0, 'retention', MAX_RETENTION) } as const]
-  const kept = rows.reduce((sum, { percent }) => sum + percent, 0)
-  return kept >= 100 ? fail('TEAM_POOL_RETENTION_INVALID', 'The retentions take the whole pot') : rows
+      : [{ key: 'retention', percent: parsePercent(input.retention ?? 0, 'retention', MAX_RETENTION) } as const]
+  const totalPercent = rows.reduce((sum, { percent }) => sum + percent, 0)
+  return totalPercent >= 100 ? fail('TEAM_POOL_RETENTION_INVALID', 'The retentions take the whole pot') : rows
 }
 
-/** Only what was set by hand is kept. */
-function overrideOf(value: unknown, path: string): PoolOverride {
+/** Keeps only the fields that were set by hand. */
+function parseOverride(value: unknown, path: string): PoolOverride {
   if (!isPlainObject(value)) return fail('INVALID_FIELD', `${path} must be an object`)
   const row = allowKeys(value, ['staffId', 'points', 'coefficient', 'days', 'hours', 'exclude'], path)
   const staffId = assertId(row.staffId, `${path}.staffId`)
@@ -76,11 +76,11 @@ function overrideOf(value: unknown, path: string): PoolOverride {
   }
 }
 
-function overridesOf(value: unknown): PoolOverride[] {
+function parseOverrides(value: unknown): PoolOverride[] {
   if (value === undefined) return []
-  const rows = assertEach(value, 'participants', { max: MAX_PARTICIPANTS }, overrideOf)
-  const isTwice = new Set(rows.map(({ staffId }) => staffId)).size < rows.length
-  return isTwice ? fail('INVALID_FIELD', 'participants lists a staff member twice') : rows
+  const rows = assertEach(value, 'participants', { max: MAX_PARTICIPANTS }, parseOverride)
+  const hasDuplicates = new Set(rows.map(({ staffId }) => staffId)).size < rows.length
+  return hasDuplicates ? fail('INVALID_FIELD', 'participants lists a staff member twice') : rows
 }
 
 export function poolOptions(input: PoolInput) {
@@ -88,7 +88,7 @@ export function poolOptions(input: PoolInput) {
   if (!isDayString(from) || !isDayString(to) || from > to) {
     return fail('TEAM_POOL_PERIOD_INVALID', 'from and to must be YYYY-MM-DD days, from first')
   }
-  if (daysIn(from, to) > MAX_POOL_DAYS) {
+  if (countDays(from, to) > MAX_POOL_DAYS) {
     fail('TEAM_POOL_PERIOD_INVALID', `A pool covers at most ${MAX_POOL_DAYS} days`)
   }
   const preset = assertEnum(input.preset ?? 'restaurant', PRESET_NAMES, 'preset')
@@ -97,10 +97,10 @@ export function poolOptions(input: PoolInput) {
     POOL_ROUNDINGS.find((step) => step === (input.rounding ?? 1000)) ??
     fail('INVALID_ENUM', `rounding must be one of ${POOL_ROUNDINGS.join(', ')}`)
   const includeUnsettled = assertBoolean(input.includeUnsettled ?? false, 'includeUnsettled')
-  const retentions = retentionsOf(input, preset)
+  const retentions = parseRetentions(input, preset)
   const hotelShare = input.equalShare ?? POOL_PRESETS.hotel.equalShare
-  const equalShare = preset === 'hotel' ? percentOf(hotelShare, 'equalShare', 100) : 0
-  const participants = overridesOf(input.participants)
+  const equalShare = preset === 'hotel' ? parsePercent(hotelShare, 'equalShare', 100) : 0
+  const participants = parseOverrides(input.participants)
   return { from, to, preset, basis, rounding, includeUnsettled, retentions, equalShare, participants }
 }
 

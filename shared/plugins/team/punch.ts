@@ -6,22 +6,22 @@ import type { Staff } from '../../schemas/people.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { openStoreNamed } from '../../state/named.ts'
-import { assertOrder, correctionReason, noteCorrection, snapshotOf } from './correction-notes.ts'
+import { assertTypedTimes, entrySnapshot, noteCorrection, parseCorrectionReason } from './correction-notes.ts'
 import type { TimeEntry } from './rows.ts'
-import { isLive, newEntry, openBreakOf, openEntryOf, recorded, selfieMode } from './time-entries.ts'
+import { ensureTimeEntries, isNotVoided, newEntry, openBreakOf, openEntryOf, selfieMode } from './time-entries.ts'
 
-/** What people record of their own time, each with their own PIN. */
+/** Punches: members record their own time, each with their own PIN. */
 
-const EARLIER = 'This punch is earlier than the previous one'
+const PUNCH_ORDER_MESSAGE = 'This punch is earlier than the previous one'
 
-function puncher(state: State, { actor }: Command): Staff {
+function assertActiveMember(state: State, { actor }: Command): Staff {
   const member = findById(state.staff, actor)
   return member && member.active !== false
     ? member
     : fail('TIMECLOCK_STAFF_REQUIRED', 'Only an active staff profile can clock in or out')
 }
 
-function selfies(state: State, storeId: string, value: unknown): string[] {
+function parseSelfies(state: State, storeId: string, value: unknown): string[] {
   const mode = selfieMode(state, storeId)
   if (mode === 'off') {
     if (Array.isArray(value) && value.length) fail('SELFIE_DISABLED', 'Selfies are not enabled for this store')
@@ -40,77 +40,78 @@ export interface ClockingIn {
 
 export function clockIn(state: State, command: Command<ClockingIn>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'photos'], 'data')
-  const member = puncher(state, command)
+  const member = assertActiveMember(state, command)
   const storeId = openStoreNamed(state, data.storeId).id
-  const entries = recorded(state)
+  const entries = ensureTimeEntries(state)
   const id = assertId(data.id ?? command.id, 'data.id')
   if (findById(entries, id)) fail('TIME_ENTRY_EXISTS', 'This punch was already recorded')
   if (openEntryOf(state, member.id)) fail('CLOCK_ALREADY_IN', 'Already clocked in')
-  const left = entries.filter((entry) => entry.staffId === member.id && isLive(entry))
-  if (left.some(({ clockOut }) => Date.parse(clockOut ?? '') > Date.parse(command.at)))
-    fail('CLOCK_TIME_ORDER', EARLIER)
-  const photos = selfies(state, storeId, data.photos)
+  const previousEntries = entries.filter((entry) => entry.staffId === member.id && isNotVoided(entry))
+  if (previousEntries.some(({ clockOut }) => Date.parse(clockOut ?? '') > Date.parse(command.at)))
+    fail('CLOCK_TIME_ORDER', PUNCH_ORDER_MESSAGE)
+  const photos = parseSelfies(state, storeId, data.photos)
   entries.push(newEntry(command, member, { id, storeId, photos, source: 'pin' }))
 }
 
-/** The member's open entry, ready to be written to, after the last thing that happened in it. */
-function openEntry(state: State, command: Command, at: string): TimeEntry {
-  const open = openEntryOf(state, puncher(state, command).id) ?? fail('CLOCK_NOT_IN', 'Clock in first')
-  const last = open.breaks.at(-1)
-  const before = openBreakOf(open)?.start ?? last?.end ?? open.clockIn
-  if (Date.parse(at) < Date.parse(before)) fail('CLOCK_TIME_ORDER', EARLIER)
-  return editRow(recorded(state), open)
+/** The member's open entry, ready to be written to. Refuses an `at` before the last punch in it. */
+function editOpenEntry(state: State, command: Command, at: string): TimeEntry {
+  const entry = openEntryOf(state, assertActiveMember(state, command).id) ?? fail('CLOCK_NOT_IN', 'Clock in first')
+  const lastBreak = entry.breaks.at(-1)
+  const lastPunchAt = openBreakOf(entry)?.start ?? lastBreak?.end ?? entry.clockIn
+  if (Date.parse(at) < Date.parse(lastPunchAt)) fail('CLOCK_TIME_ORDER', PUNCH_ORDER_MESSAGE)
+  return editRow(ensureTimeEntries(state), entry)
 }
 
 export interface Pausing {
   storeId: string
 }
 
-function pausing(state: State, command: Command<Pausing>): { entry: TimeEntry; storeId: string } {
+function editEntryForBreak(state: State, command: Command<Pausing>): { entry: TimeEntry; storeId: string } {
   const { storeId } = allowKeys(command.data, ['storeId'], 'data')
-  puncher(state, command)
-  const store = openStoreNamed(state, storeId).id
-  const entry = openEntry(state, command, command.at)
+  assertActiveMember(state, command)
+  const openStoreId = openStoreNamed(state, storeId).id
+  const entry = editOpenEntry(state, command, command.at)
   entry.updatedAt = command.at
-  return { entry, storeId: store }
+  return { entry, storeId: openStoreId }
 }
 
 export function startBreak(state: State, command: Command<Pausing>): void {
-  const { entry, storeId } = pausing(state, command)
+  const { entry, storeId } = editEntryForBreak(state, command)
   if (openBreakOf(entry)) fail('BREAK_ALREADY_STARTED', 'A break is already running')
   entry.breaks.push({ start: command.at, end: null, storeId, deviceId: command.deviceId })
 }
 
 export function endBreak(state: State, command: Command<Pausing>): void {
-  const running = openBreakOf(pausing(state, command).entry) ?? fail('BREAK_NOT_STARTED', 'No break is running')
-  running.end = command.at
+  const openBreak =
+    openBreakOf(editEntryForBreak(state, command).entry) ?? fail('BREAK_NOT_STARTED', 'No break is running')
+  openBreak.end = command.at
 }
 
 export interface ClockingOut extends Pausing {
-  /** When they left, and why nobody punched it. */
+  /** Set if the member forgot to punch, with the reason. */
   clockOut?: string
   reason?: string
 }
 
 /**
- * Who forgot to clock out types when they left, the next time they come. It is written down like a manager's correction,
- * under their own name: whoever pays the hours sees that nobody punched it.
+ * Members who forgot to clock out type the time when they come next. It is recorded like a manager's correction, under
+ * their own name, so that payroll sees that nobody punched it.
  */
 export function clockOut(state: State, command: Command<ClockingOut>): void {
   const data = allowKeys(command.data, ['storeId', 'clockOut', 'reason'], 'data')
-  const member = puncher(state, command)
+  const member = assertActiveMember(state, command)
   const storeId = openStoreNamed(state, data.storeId).id
-  const typed = data.clockOut === undefined ? null : assertISODate(data.clockOut, 'data.clockOut')
-  const reason = typed && correctionReason(data.reason)
-  const at = typed ?? command.at
-  const entry = openEntry(state, command, at)
-  const before = snapshotOf(entry)
-  if (typed) assertOrder(entry.clockIn, typed, command.at)
-  const running = openBreakOf(entry)
-  if (running) running.end = at
+  const typedAt = data.clockOut === undefined ? null : assertISODate(data.clockOut, 'data.clockOut')
+  const reason = typedAt && parseCorrectionReason(data.reason)
+  const at = typedAt ?? command.at
+  const entry = editOpenEntry(state, command, at)
+  const previous = entrySnapshot(entry)
+  if (typedAt) assertTypedTimes(entry.clockIn, typedAt, command.at)
+  const openBreak = openBreakOf(entry)
+  if (openBreak) openBreak.end = at
   entry.clockOut = at
   entry.outStoreId = storeId
   entry.outDeviceId = command.deviceId
   entry.updatedAt = command.at
-  if (reason) noteCorrection(entry, command, { id: command.id, actorName: member.name, reason, before })
+  if (reason) noteCorrection(entry, command, { id: command.id, actorName: member.name, reason, before: previous })
 }

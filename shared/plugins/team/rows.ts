@@ -1,14 +1,14 @@
-/** Who worked when, and what they earn beside their wage. Key order is part of the format. */
+/** Time entries, commissions and service pools. Key order is part of the format. */
 
 export interface Break {
   start: string
-  /** Null while it runs. */
+  /** Null while the break runs. */
   end: string | null
   storeId?: string
   deviceId?: string
 }
 
-/** What a correction can change of an entry. */
+/** Fields of an entry that a correction can change. */
 export interface TimeSnapshot {
   storeId: string
   clockIn: string
@@ -24,12 +24,12 @@ export interface TimeCorrection {
   actorName: string
   deviceId: string
   reason: string
-  /** Null where the correction made the entry. */
+  /** Null if the correction created the entry. */
   before: TimeSnapshot | null
   after: TimeSnapshot
 }
 
-/** One stretch of work. */
+/** A stay at work, from clock-in to clock-out. */
 export interface TimeEntry {
   id: string
   staffId: string
@@ -37,7 +37,7 @@ export interface TimeEntry {
   storeId: string
   deviceId: string
   clockIn: string
-  /** Null while somebody works. */
+  /** Null while the member is at work. */
   clockOut: string | null
   breaks: Break[]
   /** The selfie, if there is one. */
@@ -46,7 +46,7 @@ export interface TimeEntry {
   corrections: TimeCorrection[]
   createdAt: string
   updatedAt: string
-  /** Where they left, which may be another store. */
+  /** Store of the clock-out, which may be another one. */
   outStoreId?: string
   outDeviceId?: string
   corrected?: true
@@ -54,9 +54,9 @@ export interface TimeEntry {
 }
 
 export interface TimeclockConfig {
-  /** By store; a store without one takes no selfies. */
+  /** By store id; off where a store has none. */
   selfie: Record<string, 'off' | 'optional' | 'required'>
-  /** When a member's day starts, as 08:00. */
+  /** By staff id, as `08:00`. */
   plannedStart: Record<string, string>
   lateGraceMinutes: number
 }
@@ -64,7 +64,7 @@ export interface TimeclockConfig {
 type CommissionBasis = 'net' | 'margin'
 export type CommissionType = 'percent' | 'fixed'
 
-/** A rule as it applies from one day on, until its next version does. Empty lists restrict nothing. */
+/** A version of a rule, which applies from its day until the next version does. Empty lists restrict nothing. */
 export interface CommissionRule {
   id: string
   ruleId: string
@@ -86,7 +86,7 @@ export interface CommissionRule {
   at: string
 }
 
-/** What a member earned under one version of a rule. */
+/** Earnings of a member under one version of a rule. */
 interface RuleCommission {
   ruleId: string
   versionId: string
@@ -99,10 +99,10 @@ interface RuleCommission {
   commission: number
 }
 
-/** What a member earned in a period. */
+/** Earnings of a member in a period. */
 export interface StaffCommission {
   staffId: string
-  /** Sold less returned; returns are 0 or below. */
+  /** `sold` plus `returns`, which are 0 or below. */
   base: number
   sold: number
   returns: number
@@ -118,8 +118,8 @@ export interface CommissionAdjustment {
   by: string
 }
 
-/** What a manager has settled of a period: it is never worked out again. */
-interface Settled {
+/** A manager has validated this period: it is never recalculated. */
+interface ValidatedPeriod {
   id: string
   storeId: string
   from: string
@@ -133,8 +133,8 @@ interface Settled {
   voidReason?: string
 }
 
-/** The commissions of a period as they are owed. */
-export interface CommissionStatement extends Settled {
+/** Commissions that the shop owes for a period. */
+export interface CommissionStatement extends ValidatedPeriod {
   rows: Array<StaffCommission & { adjustments: CommissionAdjustment[]; total: number }>
   /** Before adjustments. */
   commission: number
@@ -145,7 +145,7 @@ export interface CommissionStatement extends Settled {
   reference?: string
 }
 
-/** What a manager sets by hand for one member of a pool. */
+/** Values that a manager sets by hand for one member of a pool. */
 export interface PoolOverride {
   staffId: string
   points?: number
@@ -164,7 +164,7 @@ export interface PoolShare {
   coefficient: number
   /** Days or hours were set by hand. */
   manual?: true
-  /** Still clocked in: that time doesn't count. */
+  /** Still clocked in: an open entry adds its day, but no minutes. */
   open?: true
   equal: number
   weighted: number
@@ -172,7 +172,7 @@ export interface PoolShare {
 }
 
 /** The service charge of a period, shared between those who worked it. */
-export interface ServicePool extends Settled {
+export interface ServicePool extends ValidatedPeriod {
   period: { from: string; to: string }
   preset: 'restaurant' | 'hotel'
   options: {
@@ -185,15 +185,15 @@ export interface ServicePool extends Settled {
   base: {
     serviceCharge: number
     refunds: number
-    /** On tabs that are not paid yet. */
+    /** Service of sales on account that is still owed. */
     unsettledExcluded: number
     tips: number
     tipsPooled: boolean
     collected: number
   }
-  /** What earlier periods collected after they were shared. */
+  /** Money that earlier periods collected after their pools were validated. */
   late: Array<{ poolId: string; from: string; to: string; amount: number }>
-  /** What the last pool left over. */
+  /** Remainder of the previous pool. */
   carriedIn: number
   retentions: Array<{ key: 'retention' | 'breakage' | 'training'; percent: number; amount: number }>
   distributable: number

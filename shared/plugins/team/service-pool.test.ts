@@ -8,7 +8,7 @@ import { computeServicePool, poolFromFilters } from './service-pool.ts'
 
 const day = (date: number, hour = 4) =>
   `2026-03-${String(date).padStart(2, '0')}T${String(hour).padStart(2, '0')}:00:00.000Z`
-const served = (id: string, date: number, serviceCharge: number, more: object = {}) =>
+const saleRow = (id: string, date: number, serviceCharge: number, overrides: object = {}) =>
   ({
     id,
     type: 'SALE',
@@ -20,9 +20,9 @@ const served = (id: string, date: number, serviceCharge: number, more: object = 
     lines: [],
     payments: [],
     customerId: null,
-    ...more,
+    ...overrides,
   }) as unknown as ReceiptRow
-const worked = (staffId: string, date: number, hours = 8): TimeEntry => ({
+const timeEntry = (staffId: string, date: number, hours = 8): TimeEntry => ({
   id: `${staffId}${date}`,
   staffId,
   staffName: staffId,
@@ -38,24 +38,31 @@ const worked = (staffId: string, date: number, hours = 8): TimeEntry => ({
   updatedAt: '',
 })
 const crew = (...ids: string[]) => ids.map((id) => ({ id, name: id, role: 'waiter', active: true }))
-const team = (sales: ReceiptRow[], timeEntries: TimeEntry[], more: object = {}) =>
-  ({ ...shop(), staff: [...shop().staff, ...crew('budi', 'citra')], sales, timeEntries, ...more }) as State
+const shopWithTeam = (sales: ReceiptRow[], timeEntries: TimeEntry[], overrides: object = {}) =>
+  ({ ...shop(), staff: [...shop().staff, ...crew('budi', 'citra')], sales, timeEntries, ...overrides }) as State
 const HALF = { storeId: 'main', from: '2026-03-01', to: '2026-03-15' }
 const NEXT = { storeId: 'main', from: '2026-03-16', to: '2026-03-31' }
 const validate = (state: State, id: string, input: object) =>
   run(state, command('team.pool.validate', { id, ...input, fingerprint: computeServicePool(state, input).fingerprint }))
 const totals = (state: State, input: object) => computeServicePool(state, input).participants.map(({ total }) => total)
-const balances = ({ base, late, carriedIn, retentions, shared, carriedOut }: ReturnType<typeof computeServicePool>) =>
+const isBalanced = ({ base, late, carriedIn, retentions, shared, carriedOut }: ReturnType<typeof computeServicePool>) =>
   base.collected + late.reduce((sum, row) => sum + row.amount, 0) + carriedIn ===
   retentions.reduce((sum, row) => sum + row.amount, 0) + shared + carriedOut
 
 test('what was collected is shared by hours, and what rounding leaves goes to the next pool', () => {
-  const state = team([served('a', 2, 100_000)], [worked('ana', 2), worked('budi', 2), worked('citra', 2)])
+  const state = shopWithTeam(
+    [saleRow('a', 2, 100_000)],
+    [timeEntry('ana', 2), timeEntry('budi', 2), timeEntry('citra', 2)],
+  )
   expect(totals(state, HALF)).toEqual([33_000, 33_000, 33_000])
   const pool = validate(state, 'p1', HALF)
   // A refund of the first half and a sale of the second, after the first was shared.
-  const later = [served('r', 4, 20_000, { type: 'REFUND', originalSaleId: 'a' }), served('b', 17, 60_500)]
-  const next = { ...pool, sales: [...pool.sales, ...later], timeEntries: [worked('ana', 17), worked('budi', 17, 4)] }
+  const later = [saleRow('r', 4, 20_000, { type: 'REFUND', originalSaleId: 'a' }), saleRow('b', 17, 60_500)]
+  const next = {
+    ...pool,
+    sales: [...pool.sales, ...later],
+    timeEntries: [timeEntry('ana', 17), timeEntry('budi', 17, 4)],
+  }
   const preview = computeServicePool(next, { ...NEXT, retention: 10 })
   expect(preview).toMatchObject({
     late: [{ poolId: 'p1', amount: -20_000 }],
@@ -65,25 +72,25 @@ test('what was collected is shared by hours, and what rounding leaves goes to th
     shared: 36_000,
     carriedOut: 1_450,
   })
-  expect(balances(preview)).toBe(true)
+  expect(isBalanced(preview)).toBe(true)
   expect(pool.servicePools).toEqual(next.servicePools)
   // What this pool took is not taken again.
   const done = validate(next, 'p2', { ...NEXT, retention: 10 })
   expect(computeServicePool(done, { storeId: 'main', from: '2026-04-01', to: '2026-04-15' }).late).toEqual([])
 
-  const back = (id: string) => command('team.pool.void', { id, reason: 'Wrong hours' })
-  expect(refusal(() => run(done, back('p1')))).toContain('A later period is validated')
-  const voided = run(done, back('p2'), back('p1'))
+  const voidPool = (id: string) => command('team.pool.void', { id, reason: 'Wrong hours' })
+  expect(refusal(() => run(done, voidPool('p1')))).toContain('A later period is validated')
+  const voided = run(done, voidPool('p2'), voidPool('p1'))
   expect(computeServicePool(voided, NEXT)).toMatchObject({ late: [], carriedIn: 0 })
-  expect(refusal(() => run(voided, back('p1')))).toContain('TEAM_POOL_VOIDED')
+  expect(refusal(() => run(voided, voidPool('p1')))).toContain('TEAM_POOL_VOIDED')
 })
 
 test('service on an account waits until somebody pays it, wherever the amount was moved to', () => {
   const payments = [{ methodId: 'account', type: 'account', amount: 500_000, accountId: 'room' }]
   const account = (id: string) => ({ id, kind: 'folio', label: id, status: 'open', storeId: 'main', createdAt: day(1) })
-  const sales = [served('a', 2, 100_000, { total: 1_000_000, payments })]
+  const sales = [saleRow('a', 2, 100_000, { total: 1_000_000, payments })]
   const accounts = [account('room'), account('agency')]
-  const state = validate(team(sales, [worked('ana', 2)], { accounts }), 'p1', HALF)
+  const state = validate(shopWithTeam(sales, [timeEntry('ana', 2)], { accounts }), 'p1', HALF)
   expect(state.servicePools?.[0]?.base).toMatchObject({ unsettledExcluded: 50_000, collected: 50_000 })
   const late = (after: State) => computeServicePool(after, NEXT).late.map(({ amount }) => amount)
 
@@ -100,9 +107,9 @@ test('service on an account waits until somebody pays it, wherever the amount wa
 
 test('the hotel way shares one half by head; it can be tried, not validated', () => {
   const days = Array.from({ length: 10 }, (_, index) => index + 1)
-  const state = team(
-    [served('a', 2, 1_000_000)],
-    days.flatMap((date) => [worked('ana', date), worked('budi', date)]),
+  const state = shopWithTeam(
+    [saleRow('a', 2, 1_000_000)],
+    days.flatMap((date) => [timeEntry('ana', date), timeEntry('budi', date)]),
   )
   const participants = [{ staffId: 'budi', coefficient: 2 }]
   const input = { ...HALF, preset: 'hotel', breakage: 0, training: 0, participants }
@@ -118,7 +125,7 @@ test('the hotel way shares one half by head; it can be tried, not validated', ()
 })
 
 test('people are left out, added and weighed by hand; who is still in has no minutes yet', () => {
-  const state = team([served('a', 2, 99_999)], [worked('ana', 2), worked('budi', 2, 0)])
+  const state = shopWithTeam([saleRow('a', 2, 99_999)], [timeEntry('ana', 2), timeEntry('budi', 2, 0)])
   const participants = [
     { staffId: 'citra', hours: 8, points: 2 },
     { staffId: 'owner', points: 3 },
@@ -130,7 +137,7 @@ test('people are left out, added and weighed by hand; who is still in has no min
     { staffId: 'budi', minutes: 0, days: 1, open: true, total: 0 },
     { staffId: 'citra', manual: true, total: 60_000 },
   ])
-  expect(balances(preview)).toBe(true)
+  expect(isBalanced(preview)).toBe(true)
   const asked = { ...HALF, rounding: '1', retention: '10', participants: JSON.stringify(participants) }
   expect(poolFromFilters(state, asked)).toEqual(preview)
   expect(poolFromFilters(state, { ...asked, participants: '{' })).toMatchObject({ error: 'INVALID_FIELD' })
@@ -143,9 +150,12 @@ test('people are left out, added and weighed by hand; who is still in has no min
 })
 
 test('a validation holds what was shown, after every pool before it', () => {
-  const state = team([served('a', 2, 100_000), served('b', 17, 100_000)], [worked('ana', 2), worked('ana', 17)])
+  const state = shopWithTeam(
+    [saleRow('a', 2, 100_000), saleRow('b', 17, 100_000)],
+    [timeEntry('ana', 2), timeEntry('ana', 17)],
+  )
   const { fingerprint } = computeServicePool(state, HALF)
-  const stale = { ...state, timeEntries: [...(state.timeEntries ?? []), worked('budi', 3)] }
+  const stale = { ...state, timeEntries: [...(state.timeEntries ?? []), timeEntry('budi', 3)] }
   const send = command('team.pool.validate', { id: 'p', ...HALF, fingerprint })
   expect(refusal(() => run(stale, send))).toContain('TEAM_POOL_STALE')
   const later = validate(state, 'p2', NEXT)
@@ -155,8 +165,8 @@ test('a validation holds what was shown, after every pool before it', () => {
 
 test('tips go out with the wages, unless the pool took them', () => {
   const payments = [{ methodId: 'cash', type: 'cash', amount: 1_000_000, tip: 30_000 }]
-  const tipped = served('a', 2, 100_000, { payments, tip: 30_000, tipStaff: [{ staffId: 'budi', amount: 30_000 }] })
-  const state = team([tipped], [worked('ana', 2)])
+  const tipped = saleRow('a', 2, 100_000, { payments, tip: 30_000, tipStaff: [{ staffId: 'budi', amount: 30_000 }] })
+  const state = shopWithTeam([tipped], [timeEntry('ana', 2)])
   const preview = computeServicePool(state, HALF)
   const lines = payrollCsv(state, preview).split('\r\n')
   expect(lines.slice(1, 3)).toEqual([

@@ -19,13 +19,13 @@ import { createUnpaidLookup } from '../../value/unpaid-charges.ts'
 import { dayFormatter } from './commissions.ts'
 import { POOL_PRESETS, type PoolInput, type PoolOptions, poolOptions } from './pool-options.ts'
 import type { PoolShare, ServicePool } from './rows.ts'
-import { isLive, pausedMs } from './time-entries.ts'
+import { isNotVoided, pausedMs } from './time-entries.ts'
 import { dayStartMs, MINUTE_MS, witaDay } from './wita.ts'
 
-/** The service money of a period and who gets how much of it, to the rupiah: nothing is lost, the rest is carried on. */
+/** Shares the service money of a period, to the rupiah: a remainder is carried into the next pool. */
 
 type Base = ServicePool['base']
-type Late = ServicePool['late'][number]
+type LateArrival = ServicePool['late'][number]
 interface Period {
   from: string
   to: string
@@ -37,61 +37,73 @@ export interface PoolPreview
   empty: boolean
 }
 
-const within = (day: string, { from, to }: Period) => day !== '' && day >= from && day <= to
+const isWithin = (day: string, { from, to }: Period) => day !== '' && day >= from && day <= to
 
-/** What receipts say of service and tips, by store and day. */
-type Taken = Map<string, { service: number; refunds: number; tips: number }>
+/** Service and tips on receipts. Keys are store and day, as `main 2026-03-02`. */
+type DailyAmounts = Map<string, { service: number; refunds: number; tips: number }>
 
-function addReceipt(taken: Taken, row: ReceiptRow, dayOf: ReturnType<typeof dayFormatter>): void {
+function addReceipt(dailyAmounts: DailyAmounts, row: ReceiptRow, toLocalDay: ReturnType<typeof dayFormatter>): void {
   const amount = isCancelled(row) ? 0 : Math.round(row.serviceCharge ?? 0)
   const tips = tipMovements([row], [])
   if (!amount && !tips.length) return
-  const of = (storeId: string, at: string) =>
-    getOrCreate(taken, `${storeId} ${dayOf(at)}`, () => ({ service: 0, refunds: 0, tips: 0 }))
-  if (amount) of(row.storeId || MAIN_STORE, writtenAt(row))[row.type === 'REFUND' ? 'refunds' : 'service'] += amount
-  for (const tip of tips) of(tip.storeId, tip.at).tips += tip.amount
+  const dayAmounts = (storeId: string, at: string) =>
+    getOrCreate(dailyAmounts, `${storeId} ${toLocalDay(at)}`, () => ({ service: 0, refunds: 0, tips: 0 }))
+  if (amount)
+    dayAmounts(row.storeId || MAIN_STORE, writtenAt(row))[row.type === 'REFUND' ? 'refunds' : 'service'] += amount
+  for (const tip of tips) dayAmounts(tip.storeId, tip.at).tips += tip.amount
 }
 
-type Read = (sales: readonly ReceiptRow[]) => Generator<void, Taken>
-/** By the clock that tells their days. */
-const readers = new Map<string, Read>()
+type ReceiptReader = (sales: readonly ReceiptRow[]) => Generator<void, DailyAmounts>
+/** By time zone, which decides the day of a receipt. */
+const readers = new Map<string, ReceiptReader>()
 
-/** Years of receipts, some at a time: those that were read before are not read again. */
-export function readTaken(state: Pick<State, 'sales' | 'settings'>): Generator<void, Taken> {
-  const dayOf = dayFormatter(state)
-  const make = (): Read =>
+/** Sums years of receipts in steps. Receipts that were summed before aren't read again. */
+export function readDailyAmounts(state: Pick<State, 'sales' | 'settings'>): Generator<void, DailyAmounts> {
+  const toLocalDay = dayFormatter(state)
+  const createReader = (): ReceiptReader =>
     createIncrementalSum(
       () => new Map(),
-      (taken, row) => addReceipt(taken, row, dayOf),
+      (dailyAmounts, row) => addReceipt(dailyAmounts, row, toLocalDay),
     )
-  return getOrCreate(readers, state.settings.timeZone ?? '', make)(state.sales)
+  return getOrCreate(readers, state.settings.timeZone ?? '', createReader)(state.sales)
 }
 
-/** What is read once however many periods are added up. */
-interface Books {
-  taken: Taken
-  /** Sales on account, whose service somebody may still owe. */
-  charged: ReadonlyArray<{ day: string; row: ReceiptRow; amount: number }>
+/** Data of one store that is read once for all periods. */
+interface PoolSources {
+  dailyAmounts: DailyAmounts
+  /** Sales on account, whose service may still be owed. */
+  accountSales: ReadonlyArray<{ day: string; row: ReceiptRow; amount: number }>
   laterTips: ReadonlyArray<{ day: string; amount: number }>
-  unpaid: ReturnType<typeof createUnpaidLookup>
+  findUnpaid: ReturnType<typeof createUnpaidLookup>
 }
 
-function booksOf(state: State, storeId: string): Books {
-  const dayOf = dayFormatter(state)
-  const charged = Array.from(chargedReceipts(state)).flatMap((row) => {
+function readPoolSources(state: State, storeId: string): PoolSources {
+  const toLocalDay = dayFormatter(state)
+  const accountSales = Array.from(chargedReceipts(state)).flatMap((row) => {
     const amount = Math.round(row.serviceCharge ?? 0)
     const counts = row.type === 'SALE' && amount !== 0 && (row.storeId || MAIN_STORE) === storeId && !isCancelled(row)
-    return counts ? [{ day: dayOf(writtenAt(row)), row, amount }] : []
+    return counts ? [{ day: toLocalDay(writtenAt(row)), row, amount }] : []
   })
-  const later = (state.tips ?? []).filter((row) => row.storeId === storeId)
-  const laterTips = later.map(({ at, amount }) => ({ day: dayOf(at), amount }))
-  return { taken: runToEnd(readTaken(state)), charged, laterTips, unpaid: createUnpaidLookup(state) }
+  const tipsOfStore = (state.tips ?? []).filter((row) => row.storeId === storeId)
+  const laterTips = tipsOfStore.map(({ at, amount }) => ({ day: toLocalDay(at), amount }))
+  return {
+    dailyAmounts: runToEnd(readDailyAmounts(state)),
+    accountSales,
+    laterTips,
+    findUnpaid: createUnpaidLookup(state),
+  }
 }
 
-/** The part of a sale's service that nobody paid for yet. */
-function unpaidService(sale: EffectiveSale | RefundRow, service: number, unpaid: Books['unpaid']): number {
+/** Part of a sale's service that is still owed on accounts. */
+function unpaidService(
+  sale: EffectiveSale | RefundRow,
+  service: number,
+  findUnpaid: PoolSources['findUnpaid'],
+): number {
   if (sale.total <= 0) return 0
-  const owed = sum([...saleAccountParts(sale)], ([accountId, amount]) => Math.min(amount, unpaid(accountId, sale.id)))
+  const owed = sum([...saleAccountParts(sale)], ([accountId, amount]) =>
+    Math.min(amount, findUnpaid(accountId, sale.id)),
+  )
   return Math.round(service * Math.min(1, owed / sale.total))
 }
 
@@ -100,22 +112,22 @@ export function poolBase(
   storeId: string,
   period: Period,
   includeUnsettled = false,
-  /** Whether tips count: as the store shares them today, unless a pool was validated another way. */
+  /** Tips are shared too: by default if the store pools them today, while a validated pool keeps its own setting. */
   tipsPooled = poolsTips(state, storeId),
-  books: Books = booksOf(state, storeId),
+  sources: PoolSources = readPoolSources(state, storeId),
 ): Base {
   const base = { serviceCharge: 0, refunds: 0, unsettledExcluded: 0 }
   let tips = 0
   for (let day = period.from; day <= period.to; day = shiftDay(day, 1)) {
-    const taken = books.taken.get(`${storeId} ${day}`)
-    base.serviceCharge += taken?.service ?? 0
-    base.refunds += taken?.refunds ?? 0
-    if (tipsPooled) tips += taken?.tips ?? 0
+    const dayAmounts = sources.dailyAmounts.get(`${storeId} ${day}`)
+    base.serviceCharge += dayAmounts?.service ?? 0
+    base.refunds += dayAmounts?.refunds ?? 0
+    if (tipsPooled) tips += dayAmounts?.tips ?? 0
   }
-  const isIn = ({ day }: { day: string }) => within(day, period)
-  if (tipsPooled) tips += sum(books.laterTips.filter(isIn), ({ amount }) => amount)
-  for (const { row, amount } of includeUnsettled ? [] : books.charged.filter(isIn)) {
-    base.unsettledExcluded += unpaidService(effectiveSale(state, row), amount, books.unpaid)
+  const isInPeriod = ({ day }: { day: string }) => isWithin(day, period)
+  if (tipsPooled) tips += sum(sources.laterTips.filter(isInPeriod), ({ amount }) => amount)
+  for (const { row, amount } of includeUnsettled ? [] : sources.accountSales.filter(isInPeriod)) {
+    base.unsettledExcluded += unpaidService(effectiveSale(state, row), amount, sources.findUnpaid)
   }
   const collected = base.serviceCharge - base.refunds - base.unsettledExcluded + tips
   return { ...base, tips, tipsPooled, collected }
@@ -128,24 +140,24 @@ interface Presence {
   open: boolean
 }
 
-/** Who was at work in a period, and how long. Somebody who is still in counts their day and no minute yet. */
+/** Time that each member worked in a period. Open entries count their day, but no minutes yet. */
 export function poolPresence(state: Pick<State, 'timeEntries'>, storeId: string, { from, to }: Period) {
   const [start, end] = [dayStartMs(from), dayStartMs(shiftDay(to, 1))]
   const members = new Map<string, Presence>()
-  for (const entry of (state.timeEntries ?? []).filter(isLive)) {
+  for (const entry of (state.timeEntries ?? []).filter(isNotVoided)) {
     const clockIn = Date.parse(entry.clockIn)
     const open = !entry.clockOut
-    const arrived = Math.max(clockIn, start)
-    const left = entry.clockOut ? Math.min(Date.parse(entry.clockOut), end) : arrived
-    const counts = open ? clockIn >= start && clockIn < end : left > arrived
+    const workedFrom = Math.max(clockIn, start)
+    const workedUntil = entry.clockOut ? Math.min(Date.parse(entry.clockOut), end) : workedFrom
+    const counts = open ? clockIn >= start && clockIn < end : workedUntil > workedFrom
     if ((entry.storeId || MAIN_STORE) !== storeId || !counts) continue
-    const worked = left - arrived - pausedMs(entry, arrived, left)
-    const minutes = open ? 0 : Math.round(Math.max(0, worked) / MINUTE_MS)
-    const make = () => ({ minutes: 0, days: new Set<string>(), name: entry.staffName, open: false })
-    const member = getOrCreate(members, entry.staffId, make)
+    const workedMs = workedUntil - workedFrom - pausedMs(entry, workedFrom, workedUntil)
+    const minutes = open ? 0 : Math.round(Math.max(0, workedMs) / MINUTE_MS)
+    const createPresence = () => ({ minutes: 0, days: new Set<string>(), name: entry.staffName, open: false })
+    const member = getOrCreate(members, entry.staffId, createPresence)
     member.minutes += minutes
     member.open ||= open
-    if (open || minutes > 0) member.days.add(witaDay(arrived))
+    if (open || minutes > 0) member.days.add(witaDay(workedFrom))
   }
   return members
 }
@@ -155,24 +167,27 @@ export const standingPools = ({ servicePools }: Pick<State, 'servicePools'>, sto
     .filter((pool) => pool.storeId === storeId && pool.status !== 'voided')
     .sort((a, b) => compareStrings(a.from, b.from))
 
-/** What earlier periods collected since they were shared, less what other pools already took of it. */
+/**
+ * Money that earlier periods collected after their pools were validated, less the part that other pools already
+ * included.
+ */
 export function lateArrivals(
   state: State,
   storeId: string,
   from: string,
   exceptId?: string,
-  books: Books = booksOf(state, storeId),
-): Late[] {
-  const standing = standingPools(state, storeId).filter(({ id }) => id !== exceptId)
-  const earlier = standing.filter((pool) => pool.to < from)
-  return earlier.flatMap(({ id: poolId, from: start, to, options, base }) => {
+  sources: PoolSources = readPoolSources(state, storeId),
+): LateArrival[] {
+  const pools = standingPools(state, storeId).filter(({ id }) => id !== exceptId)
+  const earlierPools = pools.filter((pool) => pool.to < from)
+  return earlierPools.flatMap(({ id: poolId, from: start, to, options, base }) => {
     const period = { from: start, to }
-    const now = poolBase(state, storeId, period, options.includeUnsettled, base.tipsPooled, books)
-    const taken = sum(
-      standing.flatMap(({ late }) => late).filter((row) => row.poolId === poolId),
+    const current = poolBase(state, storeId, period, options.includeUnsettled, base.tipsPooled, sources)
+    const alreadyShared = sum(
+      pools.flatMap(({ late }) => late).filter((row) => row.poolId === poolId),
       (row) => row.amount,
     )
-    const amount = now.collected - base.collected - taken
+    const amount = current.collected - base.collected - alreadyShared
     return amount === 0 ? [] : [{ poolId, from: start, to, amount }]
   })
 }
@@ -182,26 +197,26 @@ interface Weights {
   coefficient?: number
 }
 
-/** Everybody who was there, or was put there by hand, before anything is shared. */
-function sharers(state: State, storeId: string, options: PoolOptions): PoolShare[] {
-  const presence = poolPresence(state, storeId, options)
+/** Everybody who was at work or was added by hand, with no amounts yet. */
+function initialShares(state: State, storeId: string, options: PoolOptions): PoolShare[] {
+  const presenceByStaff = poolPresence(state, storeId, options)
   const overrides = new Map(options.participants.map((row) => [row.staffId, row]))
-  const byHand = options.participants.filter(({ days, hours }) => days !== undefined || hours !== undefined)
-  const ids = [...new Set([...presence.keys(), ...byHand.map(({ staffId }) => staffId)])].sort()
+  const manualRows = options.participants.filter(({ days, hours }) => days !== undefined || hours !== undefined)
+  const ids = [...new Set([...presenceByStaff.keys(), ...manualRows.map(({ staffId }) => staffId)])].sort()
   return ids.map((staffId): PoolShare => {
-    const there = presence.get(staffId)
+    const presence = presenceByStaff.get(staffId)
     const member = findById(state.staff, staffId)
     const { points, coefficient, days, hours, exclude } = overrides.get(staffId) ?? {}
     const weights: Weights = isPlainObject(member?.ext?.team) ? member.ext.team : {}
     return {
       staffId,
-      name: member?.name || there?.name || staffId,
-      days: days ?? there?.days.size ?? 0,
-      minutes: hours === undefined ? (there?.minutes ?? 0) : Math.round(hours * 60),
+      name: member?.name || presence?.name || staffId,
+      days: days ?? presence?.days.size ?? 0,
+      minutes: hours === undefined ? (presence?.minutes ?? 0) : Math.round(hours * 60),
       points: exclude ? 0 : (points ?? weights.points ?? 1),
       coefficient: coefficient ?? weights.coefficient ?? 1,
       ...((days !== undefined || hours !== undefined) && { manual: true }),
-      ...(there?.open && { open: true }),
+      ...(presence?.open && { open: true }),
       equal: 0,
       weighted: 0,
       total: 0,
@@ -213,17 +228,17 @@ function takesPart({ preset, basis }: PoolOptions, { points, days, minutes }: Po
   return points > 0 && (preset === 'hotel' || basis === 'days' ? days > 0 : minutes > 0)
 }
 
-function share(present: PoolShare[], distributable: number, options: PoolOptions): void {
+function distribute(members: PoolShare[], distributable: number, options: PoolOptions): void {
   const { preset, basis, rounding, equalShare } = options
   const equalPot = preset === 'hotel' ? wholePercentOf(distributable, equalShare) : 0
   const equal = allocate(
     equalPot,
-    present.map(() => 1),
+    members.map(() => 1),
   )
-  const weightOf = ({ coefficient, points, days, minutes }: PoolShare) =>
+  const getWeight = ({ coefficient, points, days, minutes }: PoolShare) =>
     preset === 'hotel' ? Math.round(coefficient * 100) * days : points * (basis === 'days' ? days : minutes)
-  const weighted = allocate(distributable - equalPot, present.map(weightOf))
-  for (const [index, member] of present.entries()) {
+  const weighted = allocate(distributable - equalPot, members.map(getWeight))
+  for (const [index, member] of members.entries()) {
     member.equal = equal[index] ?? 0
     member.weighted = weighted[index] ?? 0
     const amount = member.equal + member.weighted
@@ -236,11 +251,11 @@ export function computeServicePool(state: State, input: PoolInput): PoolPreview 
   const exceptId = typeof input.exceptId === 'string' ? input.exceptId : undefined
   const options = poolOptions(input)
   const { from, to, preset, basis, rounding, includeUnsettled, equalShare, participants: overrides } = options
-  const books = booksOf(state, storeId)
-  const base = poolBase(state, storeId, options, includeUnsettled, undefined, books)
-  const late = lateArrivals(state, storeId, from, exceptId, books)
-  const before = standingPools(state, storeId).filter((pool) => pool.id !== exceptId && pool.to < from)
-  const carriedIn = before.at(-1)?.carriedOut ?? 0
+  const sources = readPoolSources(state, storeId)
+  const base = poolBase(state, storeId, options, includeUnsettled, undefined, sources)
+  const late = lateArrivals(state, storeId, from, exceptId, sources)
+  const earlierPools = standingPools(state, storeId).filter((pool) => pool.id !== exceptId && pool.to < from)
+  const carriedIn = earlierPools.at(-1)?.carriedOut ?? 0
 
   const pot = base.collected + sum(late, ({ amount }) => amount)
   const retentions = options.retentions.map(({ key, percent }) => ({
@@ -249,9 +264,9 @@ export function computeServicePool(state: State, input: PoolInput): PoolPreview 
     amount: pot > 0 ? wholePercentOf(pot, percent) : 0,
   }))
   const distributable = pot - sum(retentions, ({ amount }) => amount) + carriedIn
-  const participants = sharers(state, storeId, options)
-  const present = participants.filter((member) => takesPart(options, member))
-  if (distributable > 0 && present.length) share(present, distributable, options)
+  const participants = initialShares(state, storeId, options)
+  const eligible = participants.filter((member) => takesPart(options, member))
+  if (distributable > 0 && eligible.length) distribute(eligible, distributable, options)
   const shared = sum(participants, ({ total }) => total)
   const preview = {
     storeId,
@@ -267,40 +282,40 @@ export function computeServicePool(state: State, input: PoolInput): PoolPreview 
     participants,
     shared,
     carriedOut: distributable - shared,
-    empty: distributable <= 0 || !present.length,
+    empty: distributable <= 0 || !eligible.length,
   }
   return { ...preview, fingerprint: fingerprint(JSON.stringify(preview)) }
 }
 
-// ---------- asked for by a query ----------
+// ---------- reports ----------
 
 type Filters = Readonly<Record<string, unknown>>
 
-const numberOf = (value: unknown) => (value === undefined || value === '' ? undefined : Number(value))
-const filled = (value: unknown) => (value === '' ? undefined : value)
+const parseNumber = (value: unknown) => (value === undefined || value === '' ? undefined : Number(value))
+const emptyToUndefined = (value: unknown) => (value === '' ? undefined : value)
 
-function inputOf(filters: Filters): PoolInput {
+function parseFilters(filters: Filters): PoolInput {
   const { participants, includeUnsettled } = filters
   return {
     storeId: filters.storeId,
     from: filters.from,
     to: filters.to,
-    preset: filled(filters.preset),
-    basis: filled(filters.basis),
-    retention: numberOf(filters.retention),
-    rounding: numberOf(filters.rounding),
-    breakage: numberOf(filters.breakage),
-    training: numberOf(filters.training),
-    equalShare: numberOf(filters.equalShare),
-    includeUnsettled: filled(includeUnsettled) && (includeUnsettled === '1' || includeUnsettled === 'true'),
-    participants: filled(participants) && JSON.parse(String(participants)),
+    preset: emptyToUndefined(filters.preset),
+    basis: emptyToUndefined(filters.basis),
+    retention: parseNumber(filters.retention),
+    rounding: parseNumber(filters.rounding),
+    breakage: parseNumber(filters.breakage),
+    training: parseNumber(filters.training),
+    equalShare: parseNumber(filters.equalShare),
+    includeUnsettled: emptyToUndefined(includeUnsettled) && (includeUnsettled === '1' || includeUnsettled === 'true'),
+    participants: emptyToUndefined(participants) && JSON.parse(String(participants)),
   }
 }
 
-/** A report never fails for a bad question: its answer says what was wrong with it. */
+/** Invalid filters don't fail the report: it contains the error instead. */
 export function poolFromFilters(state: State, filters: Filters): PoolPreview | { error: string; message: string } {
   try {
-    return computeServicePool(state, inputOf(filters))
+    return computeServicePool(state, parseFilters(filters))
   } catch (error) {
     return {
       error: error instanceof EngineError ? error.code : 'INVALID_FIELD',

@@ -6,24 +6,23 @@ import type { State } from '../../state/model.ts'
 import type { Break, TimeclockConfig, TimeEntry } from './rows.ts'
 import { witaDay } from './wita.ts'
 
-/** Who is at work, read from their time entries. */
+/** Time entries, and the status of members that follows from them. */
 
 export const SELFIE_MODES = ['off', 'optional', 'required'] as const
 type SelfieMode = (typeof SELFIE_MODES)[number]
-const DEFAULT_GRACE = 5
-/** Nobody works longer without going home: who came on another day and is still in forgot to clock out. */
-const LONGEST_SHIFT_MS = 14 * 3_600_000
+const DEFAULT_GRACE_MINUTES = 5
+/** After this time, an open entry of an earlier day means that somebody forgot to clock out. */
+const MAX_SHIFT_MS = 14 * 3_600_000
 
 export type ClockState = Partial<Pick<State, 'timeEntries' | 'timeclockConfig'>>
 type ClockStatus = 'out' | 'in' | 'break'
 
-/** The entries to write to; a shop has none until somebody clocks in. */
-export function recorded(state: State): TimeEntry[] {
+/** Creates the list, which a shop lacks until somebody clocks in. */
+export function ensureTimeEntries(state: State): TimeEntry[] {
   state.timeEntries ??= []
   return state.timeEntries
 }
 
-/** Somebody begins to work. */
 export function newEntry(
   { at, deviceId }: Command,
   { id: staffId, name: staffName }: Staff,
@@ -46,17 +45,17 @@ export function newEntry(
   }
 }
 
-export const isLive = (entry: TimeEntry): boolean => !entry.voided
+export const isNotVoided = (entry: TimeEntry): boolean => !entry.voided
 
 export function openEntryOf({ timeEntries }: ClockState, staffId: string): TimeEntry | null {
-  return timeEntries?.find((entry) => entry.staffId === staffId && isLive(entry) && !entry.clockOut) ?? null
+  return timeEntries?.find((entry) => entry.staffId === staffId && isNotVoided(entry) && !entry.clockOut) ?? null
 }
 
 export function openBreakOf(entry: TimeEntry | null): Break | null {
   return entry?.breaks.find((pause) => !pause.end) ?? null
 }
 
-/** How long somebody paused between two instants; a break that still runs lasts until the second. */
+/** Break time between two instants; a break that still runs lasts until `to`. */
 export const pausedMs = ({ breaks }: TimeEntry, from: number, to: number): number =>
   sum(breaks, ({ start, end }) =>
     Math.max(0, Math.min(end ? Date.parse(end) : to, to) - Math.max(Date.parse(start), from)),
@@ -68,14 +67,13 @@ export function clockStatus(state: ClockState, staffId: string): ClockStatus {
   return openBreakOf(entry) ? 'break' : 'in'
 }
 
-/** Whether somebody went home without a word. */
-export function isForgotten({ clockIn, clockOut, voided }: TimeEntry, now: number): boolean {
-  return !clockOut && !voided && witaDay(clockIn) !== witaDay(now) && now - Date.parse(clockIn) > LONGEST_SHIFT_MS
+export function isClockOutForgotten({ clockIn, clockOut, voided }: TimeEntry, now: number): boolean {
+  return !clockOut && !voided && witaDay(clockIn) !== witaDay(now) && now - Date.parse(clockIn) > MAX_SHIFT_MS
 }
 
 export function selfieMode({ timeclockConfig }: ClockState, storeId: string): SelfieMode {
   const mode = valueById(timeclockConfig?.selfie, storeId)
-  return SELFIE_MODES.find((known) => known === mode) ?? 'off'
+  return SELFIE_MODES.find((option) => option === mode) ?? 'off'
 }
 
 export function clockConfig({ timeclockConfig }: ClockState): TimeclockConfig {
@@ -83,6 +81,6 @@ export function clockConfig({ timeclockConfig }: ClockState): TimeclockConfig {
   return {
     selfie: { ...selfie },
     plannedStart: { ...plannedStart },
-    lateGraceMinutes: Number.isInteger(lateGraceMinutes) ? (lateGraceMinutes as number) : DEFAULT_GRACE,
+    lateGraceMinutes: Number.isInteger(lateGraceMinutes) ? (lateGraceMinutes as number) : DEFAULT_GRACE_MINUTES,
   }
 }

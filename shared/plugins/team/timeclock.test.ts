@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { State } from '../../state/model.ts'
 import { command, refusal, run, shop } from '../../testing/shop.ts'
-import { clockStatus, isForgotten, openEntryOf } from './time-entries.ts'
+import { clockStatus, isClockOutForgotten, openEntryOf } from './time-entries.ts'
 
 const at = (time: string, day = '2026-03-02') => `${day}T${time}:00.000Z`
 const punch = (kind: string, time: string, data: object = {}, actor = 'ana') =>
@@ -9,7 +9,7 @@ const punch = (kind: string, time: string, data: object = {}, actor = 'ana') =>
 const correct = (data: object, time = at('12:00'), actor = 'owner') =>
   command('staff.clock.correct', { reason: 'forgot', ...data }, { actor, at: time })
 const entries = (state: State) => state.timeEntries ?? []
-const worked = () => run(shop(), punch('in', '00:00', { id: 'e' }), punch('out', '08:00'))
+const shopWithEntry = () => run(shop(), punch('in', '00:00', { id: 'e' }), punch('out', '08:00'))
 
 test('a member works, pauses and leaves, each punch after the last one', () => {
   const atWork = run(shop(), punch('in', '00:00', { id: 'e' }), punch('breakStart', '03:00'))
@@ -52,10 +52,9 @@ test('who forgot to clock out types when they left, and it stays written that no
   const friday = run(shop(), punch('in', '00:00', { id: 'e' }))
   const next = at('00:00', '2026-03-03')
   const open = openEntryOf(friday, 'ana')
-  expect(open && [isForgotten(open, Date.parse(at('13:00'))), isForgotten(open, Date.parse(next))]).toEqual([
-    false,
-    true,
-  ])
+  expect(
+    open && [isClockOutForgotten(open, Date.parse(at('13:00'))), isClockOutForgotten(open, Date.parse(next))],
+  ).toEqual([false, true])
   const typed = (clockOut: string) => punch('out', next, { clockOut, reason: 'Forgot to clock out' })
   const state = run(friday, typed(at('08:30')), punch('in', next))
   expect(entries(state)).toMatchObject([
@@ -69,7 +68,7 @@ test('who forgot to clock out types when they left, and it stays written that no
 
 test('a manager puts an entry right, and how it was stays written', () => {
   const state = run(
-    worked(),
+    shopWithEntry(),
     correct({ entryId: 'e', clockOut: at('09:00'), breaks: [{ start: at('04:00'), end: at('04:30') }] }),
   )
   expect(entries(state)).toMatchObject([

@@ -30,10 +30,10 @@ export function initializeTimeclock(state: State): void {
   state.timeclockConfig = clockConfig(state)
 }
 
-/** Every command of the time clock, those too that a newer till sends. */
+/** Newer tills may send commands that are unknown here. */
 export function timeclockCommand(state: State, command: Command): void {
   initializeTimeclock(state)
-  const run = Object.hasOwn(HANDLERS, command.type) ? HANDLERS[command.type as ClockCommand] : null
-  if (!run) fail('UNKNOWN_STAFF_COMMAND', 'Unknown timeclock operation')
-  run(state, command)
+  const handler = Object.hasOwn(HANDLERS, command.type) ? HANDLERS[command.type as ClockCommand] : null
+  if (!handler) fail('UNKNOWN_STAFF_COMMAND', 'Unknown timeclock operation')
+  handler(state, command)
 }

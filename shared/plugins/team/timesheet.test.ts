@@ -3,11 +3,11 @@ import type { State } from '../../state/model.ts'
 import { shop } from '../../testing/shop.ts'
 import { hideLaborCosts, laborReport } from './labor.ts'
 import type { TimeEntry } from './rows.ts'
-import { clockedDuringShift, hours, lateMinutes, timesheet, timesheetCsv } from './timesheet.ts'
+import { clockedDuringShift, lateMinutes, timesheet, timesheetCsv, toHours } from './timesheet.ts'
 import { fromWitaInput, weekStartOf } from './wita.ts'
 
 /** An entry by the clock on the wall in Bali. */
-function entry(id: string, clockIn: string, clockOut: string | null, more: Partial<TimeEntry> = {}): TimeEntry {
+function entry(id: string, clockIn: string, clockOut: string | null, overrides: Partial<TimeEntry> = {}): TimeEntry {
   const instant = (text: string) => new Date(`${text}+08:00`).toISOString()
   return {
     id,
@@ -23,14 +23,14 @@ function entry(id: string, clockIn: string, clockOut: string | null, more: Parti
     corrections: [],
     createdAt: '',
     updatedAt: '',
-    ...more,
+    ...overrides,
   }
 }
 const pause = (start: string, end: string) => ({
   start: new Date(`${start}+08:00`).toISOString(),
   end: new Date(`${end}+08:00`).toISOString(),
 })
-const planned = { selfie: {}, plannedStart: { ana: '08:00' }, lateGraceMinutes: 5 }
+const graceConfig = { selfie: {}, plannedStart: { ana: '08:00' }, lateGraceMinutes: 5 }
 
 test('an entry belongs to the day and week in which it began', () => {
   const timeEntries = [
@@ -42,7 +42,7 @@ test('an entry belongs to the day and week in which it began', () => {
     entry('d', '2026-03-03T07:00:00', '2026-03-03T08:00:00', { voided: true }),
     entry('e', '2026-03-03T08:00:00', null, { storeId: 'ubud' }),
   ]
-  const state = { ...shop(), timeEntries, timeclockConfig: planned }
+  const state = { ...shop(), timeEntries, timeclockConfig: graceConfig }
   const now = Date.parse('2026-03-03T02:00:00Z')
   const sheet = timesheet(state, { now, storeId: 'main' })
   expect(sheet.week).toEqual({ start: '2026-03-02', end: '2026-03-08' })
@@ -66,11 +66,11 @@ test('an entry belongs to the day and week in which it began', () => {
   expect(lines[1]).toContain('"08:20","2026-03-02 16:30",31,7.65,20,"closed"')
   expect(lines[3]).toContain('"voided"')
   expect(lines[4]).toBe('"total","2026-03-02","Ana","1","","","",31,8.65,20,"1",""')
-  expect(hours(125)).toBe(2.08)
+  expect(toHours(125)).toBe(2.08)
 })
 
 test('who comes within the grace is not late; beyond it the minutes count from the planned start', () => {
-  const late = (time: string) => lateMinutes({ timeclockConfig: planned }, entry('a', `2026-03-02T${time}`, null))
+  const late = (time: string) => lateMinutes({ timeclockConfig: graceConfig }, entry('a', `2026-03-02T${time}`, null))
   expect([late('07:50:00'), late('08:05:59'), late('08:06:00')]).toEqual([0, 0, 6])
 })
 

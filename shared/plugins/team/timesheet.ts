@@ -7,14 +7,16 @@ import type { State } from '../../state/model.ts'
 import { MAIN_STORE } from '../../state/shops.ts'
 import { nameOfStore } from '../../state/store-name.ts'
 import type { TimeEntry } from './rows.ts'
-import { clockConfig, isLive, pausedMs } from './time-entries.ts'
+import { clockConfig, isNotVoided, pausedMs } from './time-entries.ts'
 import { dayStartMs, MINUTE_MS, weekStartOf, witaDay, witaTime } from './wita.ts'
 
-/** Recorded time as hours to pay: by entry, by member and week, and by shift of the drawer. */
+/**
+ * Timesheets: the hours to pay by entry, and by member and week. Also lists who was at work during a shift of a drawer.
+ */
 
-type People = Pick<State, 'staff'> & Partial<Pick<State, 'timeEntries' | 'timeclockConfig' | 'stores'>>
+type TimesheetState = Pick<State, 'staff'> & Partial<Pick<State, 'timeEntries' | 'timeclockConfig' | 'stores'>>
 
-/** Up to now, where somebody is still at work. */
+/** Open entries count until `now`. */
 export function entryTotals(entry: TimeEntry, now: number) {
   const [start, end] = [Date.parse(entry.clockIn), entry.clockOut ? Date.parse(entry.clockOut) : now]
   const paused = pausedMs(entry, start, end)
@@ -27,22 +29,22 @@ export function entryTotals(entry: TimeEntry, now: number) {
 
 type EntryTotals = ReturnType<typeof entryTotals>
 
-/** Beyond the grace the minutes count from the planned start. */
-export function lateMinutes(state: Partial<People>, { staffId, clockIn }: TimeEntry): number {
+/** Minutes since the planned start; 0 within the grace. */
+export function lateMinutes(state: Partial<TimesheetState>, { staffId, clockIn }: TimeEntry): number {
   const { plannedStart, lateGraceMinutes } = clockConfig(state)
   const planned = Object.hasOwn(plannedStart, staffId) ? plannedStart[staffId] : undefined
   if (!planned) return 0
   const [hours = 0, minutes = 0] = planned.split(':').map(Number)
-  const due = dayStartMs(witaDay(clockIn)) + (hours * 60 + minutes) * MINUTE_MS
-  const late = Math.floor((Date.parse(clockIn) - due) / MINUTE_MS)
+  const plannedMs = dayStartMs(witaDay(clockIn)) + (hours * 60 + minutes) * MINUTE_MS
+  const late = Math.floor((Date.parse(clockIn) - plannedMs) / MINUTE_MS)
   return late > lateGraceMinutes ? late : 0
 }
 
-export const nameOfStaff = ({ staff }: Pick<State, 'staff'>, staffId: string, written?: string): string =>
-  findById(staff, staffId)?.name || written || staffId
+export const nameOfStaff = ({ staff }: Pick<State, 'staff'>, staffId: string, recordedName?: string): string =>
+  findById(staff, staffId)?.name || recordedName || staffId
 
 export interface SheetEntry extends TimeEntry, EntryTotals {
-  /** The day on which it began. */
+  /** The day on which the entry began. */
   day: string
   lateMinutes: number
 }
@@ -55,60 +57,60 @@ export interface Timesheet {
 }
 
 interface SheetOptions {
-  /** Any day of it. */
+  /** Any day of the week. */
   week?: string | null
   storeId?: string | null
   staffId?: string | null
   now?: number
 }
 
-const byArrival = (a: Pick<TimeEntry, 'clockIn'>, b: Pick<TimeEntry, 'clockIn'>) =>
+const compareClockIns = (a: Pick<TimeEntry, 'clockIn'>, b: Pick<TimeEntry, 'clockIn'>) =>
   Date.parse(a.clockIn) - Date.parse(b.clockIn)
 
-/** Only who comes first in a day can come late, wherever that was. */
-function firstArrivals(entries: readonly TimeEntry[]): Set<TimeEntry> {
-  const first = new Map<string, TimeEntry>()
+/** The first entry of each member and day, in any store: no other can be late. */
+function firstEntries(entries: readonly TimeEntry[]): Set<TimeEntry> {
+  const firstByDay = new Map<string, TimeEntry>()
   for (const entry of entries) {
     const key = `${entry.staffId} ${witaDay(entry.clockIn)}`
-    const known = first.get(key)
-    if (isLive(entry) && (!known || byArrival(entry, known) < 0)) first.set(key, entry)
+    const earliest = firstByDay.get(key)
+    if (isNotVoided(entry) && (!earliest || compareClockIns(entry, earliest) < 0)) firstByDay.set(key, entry)
   }
-  return new Set(first.values())
+  return new Set(firstByDay.values())
 }
 
-export function timesheet(state: People, options: SheetOptions = {}): Timesheet {
+export function timesheet(state: TimesheetState, options: SheetOptions = {}): Timesheet {
   const { week, storeId, staffId, now = Date.now() } = options
   const start = weekStartOf(week || witaDay(now))
   const [from, to] = [dayStartMs(start), dayStartMs(shiftDay(start, 7))]
-  const ofWeek = (state.timeEntries ?? []).filter((entry) => {
+  const weekEntries = (state.timeEntries ?? []).filter((entry) => {
     const at = Date.parse(entry.clockIn)
     return at >= from && at < to && (!staffId || entry.staffId === staffId)
   })
-  const first = firstArrivals(ofWeek)
-  const entries = ofWeek
+  const firstOfDay = firstEntries(weekEntries)
+  const entries = weekEntries
     .filter((entry) => !storeId || entry.storeId === storeId)
-    .sort(byArrival)
+    .sort(compareClockIns)
     .map((entry) => ({
       ...entry,
       ...entryTotals(entry, now),
       day: witaDay(entry.clockIn),
-      lateMinutes: first.has(entry) ? lateMinutes(state, entry) : 0,
+      lateMinutes: firstOfDay.has(entry) ? lateMinutes(state, entry) : 0,
     }))
   return { week: { start, end: shiftDay(start, 6) }, entries, rows: sheetRows(state, entries) }
 }
 
-function sheetRows(state: People, entries: readonly SheetEntry[]) {
-  const members = groupBy(entries.filter(isLive), ({ staffId }) => staffId)
-  const rows = [...members].map(([staffId, own]) => ({
+function sheetRows(state: TimesheetState, entries: readonly SheetEntry[]) {
+  const members = groupBy(entries.filter(isNotVoided), ({ staffId }) => staffId)
+  const rows = [...members].map(([staffId, memberEntries]) => ({
     staffId,
-    name: nameOfStaff(state, staffId, own[0].staffName),
-    days: new Set(own.map(({ day }) => day)).size,
-    workedMinutes: sum(own, (entry) => entry.workedMinutes),
-    breakMinutes: sum(own, (entry) => entry.breakMinutes),
-    lateCount: own.filter((entry) => entry.lateMinutes > 0).length,
-    lateMinutes: sum(own, (entry) => entry.lateMinutes),
-    open: own.some(({ open }) => open),
-    entries: own.length,
+    name: nameOfStaff(state, staffId, memberEntries[0].staffName),
+    days: new Set(memberEntries.map(({ day }) => day)).size,
+    workedMinutes: sum(memberEntries, (entry) => entry.workedMinutes),
+    breakMinutes: sum(memberEntries, (entry) => entry.breakMinutes),
+    lateCount: memberEntries.filter((entry) => entry.lateMinutes > 0).length,
+    lateMinutes: sum(memberEntries, (entry) => entry.lateMinutes),
+    open: memberEntries.some(({ open }) => open),
+    entries: memberEntries.length,
   }))
   return rows.sort((a, b) => a.name.localeCompare(b.name))
 }
@@ -123,19 +125,19 @@ interface ShiftTimes {
   closedAt?: string | null
 }
 
-/** Who was at work while a drawer was open. */
-export function clockedDuringShift(state: People, shift: ShiftTimes, now = Date.now()) {
+/** Members who were at work while a cash drawer was open. */
+export function clockedDuringShift(state: TimesheetState, shift: ShiftTimes, now = Date.now()) {
   const from = Date.parse(shift.openedAt ?? shift.createdAt ?? shift.at ?? '')
   const to = shift.closedAt ? Date.parse(shift.closedAt) : now
   const storeId = shift.storeId || MAIN_STORE
-  const there = (state.timeEntries ?? []).filter(
+  const present = (state.timeEntries ?? []).filter(
     (entry) =>
-      isLive(entry) &&
+      isNotVoided(entry) &&
       entry.storeId === storeId &&
       Date.parse(entry.clockIn) < to &&
       (entry.clockOut ? Date.parse(entry.clockOut) : now) > from,
   )
-  return there.sort(byArrival).map(({ id, staffId, staffName, clockIn, clockOut }) => ({
+  return present.sort(compareClockIns).map(({ id, staffId, staffName, clockIn, clockOut }) => ({
     entryId: id,
     staffId,
     name: nameOfStaff(state, staffId, staffName),
@@ -144,38 +146,42 @@ export function clockedDuringShift(state: People, shift: ShiftTimes, now = Date.
   }))
 }
 
-export const hours = (minutes: number): number => Math.round((minutes / 60) * 100) / 100
+export const toHours = (minutes: number): number => Math.round((minutes / 60) * 100) / 100
 
-const HEAD = [
+const CSV_COLUMNS = [
   ...['Type', 'Week (WITA)', 'Employee', 'Date', 'Store', 'Clock in', 'Clock out', 'Break minutes'],
   ...['Worked hours', 'Late minutes', 'Status', 'Corrections'],
 ]
 
-interface SheetFile {
+interface CsvOptions {
   storeName?: (storeId: string) => string
   labels?: { head?: readonly string[]; entry?: string; total?: string }
 }
 
-const stamp = (at: string) => `${witaDay(at)} ${witaTime(at)}`
+const formatDayTime = (at: string) => `${witaDay(at)} ${witaTime(at)}`
 
-/** The timesheet for whoever pays the wages. */
-export function timesheetCsv(state: People, { week, entries, rows }: Timesheet, file: SheetFile = {}): string {
-  const { labels = {}, storeName = (id: string) => nameOfStore(state, id) } = file
-  const { head = HEAD, entry: entryWord = 'entry', total = 'total' } = labels
+/** The timesheet as a file for payroll. */
+export function timesheetCsv(
+  state: TimesheetState,
+  { week, entries, rows }: Timesheet,
+  options: CsvOptions = {},
+): string {
+  const { labels = {}, storeName = (id: string) => nameOfStore(state, id) } = options
+  const { head = CSV_COLUMNS, entry: entryLabel = 'entry', total: totalLabel = 'total' } = labels
   const status = ({ voided, open }: SheetEntry) => (voided ? 'voided' : open ? 'open' : 'closed')
   return toCSV([
     head,
     ...entries.map((entry) => [
-      ...[entryWord, week.start, nameOfStaff(state, entry.staffId, entry.staffName), entry.day],
-      ...[storeName(entry.storeId), witaTime(entry.clockIn), entry.clockOut ? stamp(entry.clockOut) : ''],
-      ...[entry.breakMinutes, hours(entry.workedMinutes), entry.lateMinutes, status(entry)],
+      ...[entryLabel, week.start, nameOfStaff(state, entry.staffId, entry.staffName), entry.day],
+      ...[storeName(entry.storeId), witaTime(entry.clockIn), entry.clockOut ? formatDayTime(entry.clockOut) : ''],
+      ...[entry.breakMinutes, toHours(entry.workedMinutes), entry.lateMinutes, status(entry)],
       entry.corrections
-        .map(({ at, actor, actorName, reason }) => `${stamp(at)} ${actorName || actor}: ${reason}`)
+        .map(({ at, actor, actorName, reason }) => `${formatDayTime(at)} ${actorName || actor}: ${reason}`)
         .join(' | '),
     ]),
     ...rows.map((row) => [
-      ...[total, week.start, row.name, String(row.days), '', '', ''],
-      ...[row.breakMinutes, hours(row.workedMinutes), row.lateMinutes, String(row.lateCount), ''],
+      ...[totalLabel, week.start, row.name, String(row.days), '', '', ''],
+      ...[row.breakMinutes, toHours(row.workedMinutes), row.lateMinutes, String(row.lateCount), ''],
     ]),
   ])
 }

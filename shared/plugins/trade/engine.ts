@@ -10,12 +10,13 @@ interface ReportContext {
   filters?: { from?: string | null; to?: string | null; timeZone?: string | null }
 }
 
-/** The figures of the notas ride on the reports, so that a server which holds every year sends them too. */
-function reportSection(report: object, { state, kind, storeId, filters }: ReportContext): object {
+/** Adds the trade figures to the reports, so that the server, which has all years, sends them too. */
+function addReportSection(report: object, { state, kind, storeId, filters }: ReportContext): object {
   const { from, to, timeZone } = filters ?? {}
-  const days: TradeOptions = { from: from ?? '', to: to ?? '', ...(timeZone && { timeZone }) }
-  if (kind === 'report') return { ...report, trade: tradeSummary(state, { ...days, storeId: storeId ?? MAIN_STORE }) }
-  return kind === 'breakdown' ? { ...report, trade: tradeBreakdown(state, { ...days, storeId }) } : report
+  const options: TradeOptions = { from: from ?? '', to: to ?? '', ...(timeZone && { timeZone }) }
+  if (kind === 'report')
+    return { ...report, trade: tradeSummary(state, { ...options, storeId: storeId ?? MAIN_STORE }) }
+  return kind === 'breakdown' ? { ...report, trade: tradeBreakdown(state, { ...options, storeId }) } : report
 }
 
-export const engine = { hooks: { 'report.section': reportSection } } satisfies PluginEngine
+export const engine = { hooks: { 'report.section': addReportSection } } satisfies PluginEngine

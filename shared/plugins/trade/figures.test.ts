@@ -11,7 +11,7 @@ const [FRIDAY, LATE] = ['2026-05-01', '2026-05-01T23:30:00.000Z']
 const SATURDAY = '2026-05-02'
 
 const paid = (type: string, amount: number) => ({ methodId: type, name: type, type, amount })
-const cement = (quantity: number, total: number, more: object = {}) => ({
+const cement = (quantity: number, total: number, overrides: object = {}) => ({
   itemId: 'cement',
   name: 'Semen',
   unit: 'sak',
@@ -19,9 +19,9 @@ const cement = (quantity: number, total: number, more: object = {}) => ({
   total,
   costTotal: total / 2,
   variantId: null,
-  ...more,
+  ...overrides,
 })
-const sale = (id: string, total: number, payments: object[], more: object = {}) => ({
+const sale = (id: string, total: number, payments: object[], overrides: object = {}) => ({
   id,
   type: 'SALE',
   storeId: 'main',
@@ -30,7 +30,7 @@ const sale = (id: string, total: number, payments: object[], more: object = {}) 
   customerId: null,
   payments,
   lines: [cement(1, total)],
-  ...more,
+  ...overrides,
 })
 
 const ROWS = [
@@ -44,7 +44,7 @@ const ROWS = [
   sale('ubud', 7_000, [paid('cash', 7_000)], { storeId: 'ubud' }),
 ]
 
-function hardware(more: Partial<State> = {}): State {
+function hardwareShop(overrides: Partial<State> = {}): State {
   return shop({
     items: [item('cement', 60_000, { unit: 'sak', trackStock: true, stockByStore: { main: 12 } })],
     customers: [
@@ -52,13 +52,13 @@ function hardware(more: Partial<State> = {}): State {
       { id: 'ayu', name: 'Ayu' },
     ] as State['customers'],
     sales: ROWS as unknown as ReceiptRow[],
-    ...more,
+    ...overrides,
   })
 }
 const friday = { from: FRIDAY, to: FRIDAY }
 
 it('tells money that came in from what was only sold', () => {
-  const figures = tradeSummary(hardware(), friday)
+  const figures = tradeSummary(hardwareShop(), friday)
   expect(figures).toMatchObject({
     revenue: 640_000,
     cost: 320_000,
@@ -83,8 +83,8 @@ it('tells money that came in from what was only sold', () => {
     { id: null, notas: 2, amount: 140_000, due: 0 },
   ])
   // Half past seven in the morning of the next day, in Bali.
-  expect(tradeSummary(hardware(), { from: SATURDAY, to: SATURDAY }).received.other).toBe(5_000)
-  expect(tradeSummary(hardware(), { ...friday, storeId: null }).revenue).toBe(647_000)
+  expect(tradeSummary(hardwareShop(), { from: SATURDAY, to: SATURDAY }).received.other).toBe(5_000)
+  expect(tradeSummary(hardwareShop(), { ...friday, storeId: null }).revenue).toBe(647_000)
 })
 
 it('earns what is left without the tax, as the overview of any other shop says', () => {
@@ -104,7 +104,7 @@ it('earns what is left without the tax, as the overview of any other shop says',
 test.each([{ customerId: 'dewi' }, { accountId: 'cust:dewi' }])('counts what %o paid on account', (who) => {
   const payments = [{ methodId: 'cash', amount: 200_000 }]
   const settled = run(
-    hardware(),
+    hardwareShop(),
     command('account.settle', { id: 'paid', ...who, amount: 200_000, storeId: 'main', payments }, { at: LATE }),
   )
   const figures = tradeSummary(settled, { from: SATURDAY, to: SATURDAY })
@@ -113,7 +113,7 @@ test.each([{ customerId: 'dewi' }, { accountId: 'cust:dewi' }])('counts what %o 
 
 it('names whoever owes, companies too, and the sum that the list of debts has', () => {
   const state = run(
-    hardware(),
+    hardwareShop(),
     command('account.open', { id: 'maju', kind: 'company', label: 'CV Maju' }),
     command('account.post', { accountId: 'maju', amount: 620_000, reference: 'x' }),
   )
@@ -125,7 +125,7 @@ it('names whoever owes, companies too, and the sum that the list of debts has', 
 it('rides on the reports of the shops that work this way', () => {
   const stores = ['main', 'ubud'].map((id) => ({ id, name: id }))
   const plugins = { trade: { enabled: true, stores: { ubud: { enabled: false } } } }
-  const state = hardware({ stores, settings: { plugins } as unknown as State['settings'] })
+  const state = hardwareShop({ stores, settings: { plugins } as unknown as State['settings'] })
   expect(report(state, { ...friday, storeId: 'main' })).toMatchObject({ trade: { revenue: 640_000 } })
   expect(report(state, { ...friday, storeId: 'ubud' })).not.toHaveProperty('trade')
   expect(salesBreakdown(state, friday)).toMatchObject({ trade: { products: [{ amount: 547_000 }, {}] } })

@@ -7,7 +7,7 @@ export const manifest = {
   dataVersion: 1,
   scope: 'store',
   order: 500,
-  // Raised once the opening stock was counted, and once every purchase cost is known: true of one shop alone.
+  // Set when the opening stock was counted, and when all purchase costs are known. Both apply to one store only.
   settings: {
     inventoryReady: { kind: 'bool', default: false, secret: true },
     costsReady: { kind: 'bool', default: false, secret: true },

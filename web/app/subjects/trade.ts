@@ -12,13 +12,17 @@ import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
 async function loadOffice({ client, identity, platform, motion }: Core, { older, photos, receipts }: Till) {
-  const [{ createTradeOverview }, { createCollect }, { createOpeningSheets }, { createServedReports }] =
-    await Promise.all([
-      import('../../plugins/trade/overview.ts'),
-      import('../../plugins/trade/collect.ts'),
-      import('../../plugins/trade/opening.ts'),
-      import('../../reports/served-reports.ts'),
-    ])
+  const [
+    { createTradeOverview },
+    { createDebtSheets: createCollect },
+    { createOpeningSheets },
+    { createServedReports },
+  ] = await Promise.all([
+    import('../../plugins/trade/overview.ts'),
+    import('../../plugins/trade/collect.ts'),
+    import('../../plugins/trade/opening.ts'),
+    import('../../reports/served-reports.ts'),
+  ])
   const { page: document, bridge } = platform
   const overview = createTradeOverview(client, {
     identity,
@@ -70,7 +74,7 @@ export const trade: Subject = {
 
     extensions.add('hides', ways.hides, 'trade')
     extensions.add('navLabel', ways.navLabel, 'trade')
-    extensions.add('everywhere', ways.everywhere, 'trade')
+    extensions.add('everywhere', ways.showsAllSurfaces, 'trade')
     extensions.add('reports', ways, 'trade')
     extensions.add('mark', () => {
       const { activeStore } = client.page

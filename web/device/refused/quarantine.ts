@@ -1,5 +1,5 @@
 import { isOrphanedOpening } from '../../../shared/cash/drawer.ts'
-import { tableNamed } from '../../../shared/plugins/restaurant/floor.ts'
+import { findTableName } from '../../../shared/plugins/restaurant/floor.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { Refusal } from '../../../shared/wire/exchange.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'
@@ -74,7 +74,7 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
     const facts = moneyFactsOf(envelope, command)
     const listed = withOriginalTable(envelope, withTableDetails(envelope, command))
     const paidBy = payingSaleId(envelope, command)
-    const table = tableNamed(envelope.state, command.data)
+    const table = findTableName(envelope.state, command.data)
     const told = slipsOfOrder(envelope, command)
     const reason = { code, message: message ?? error ?? '', status: status ?? null, at }
     const circumstances = { ...(table && { table }), ...(paidBy && { paidBy }), ...(told.length && { told }) }

@@ -14,32 +14,32 @@ import { formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { dataAttr } from '../../ui/kit.ts'
 
-/** How many guests sit down: asked when a table is opened, and corrected when one more comes. */
+/** Sheets that ask for the number of guests when a table is opened, and change it later. */
 
 export type CoversClient = SyncingClient & Pick<Client, 'state' | 'command' | OpensSheets>
 
 export interface CoversDeps {
   /** Throws while the till holds a basket, which another order would replace. */
   assertFree(): void
-  /** Throws while this very ticket is open at the till: its copy there would no longer fit. */
+  /** Throws while one of the tickets is open at the till, whose copy would become outdated. */
   assertNotAtTill(...ids: readonly string[]): void
   startTable(table: Table, covers?: number): void
 }
 
 const MAX_COVERS = 99
-const KEYS = [1, 2, 3, 4, 5, 6, 7, 8]
+const PAD_COUNTS = [1, 2, 3, 4, 5, 6, 7, 8]
 
 function coversPad(value: number): Markup {
   const key = (count: number) =>
     html`<button type="button" class="covers-key${count === value && ' active'}" aria-pressed="${String(count === value)}" ${dataAttr('floor-covers-key', count)}>${count}</button>`
-  const other = field('covers', t('plugin.restaurant.coversOther'), value || '', 'number', {
+  const otherField = field('covers', t('plugin.restaurant.coversOther'), value || '', 'number', {
     min: 0,
     max: MAX_COVERS,
     step: 1,
     inputmode: 'numeric',
     full: true,
   })
-  return html`<div class="covers-pad">${KEYS.map(key)}</div>${other}`
+  return html`<div class="covers-pad">${PAD_COUNTS.map(key)}</div>${otherField}`
 }
 
 function readCovers(form: HTMLFormElement): number {
@@ -70,12 +70,12 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
   }
 
   function changeCovers({ dataset: { id = '' } }: HTMLElement): void {
-    const opened = ticketById(client.state, id)
+    const shownTicket = ticketById(client.state, id)
     deps.assertNotAtTill(id)
 
     async function save(form: HTMLFormElement): Promise<void> {
       const covers = readCovers(form)
-      // As it is now: a colleague may have ordered, or told the kitchen more, while the sheet was open.
+      // Reads the ticket again: a colleague may have added to it or to its kitchen notes while the sheet was open.
       await syncBriefly(client)
       const ticket = ticketById(client.state, id)
       const restaurant = { ...seatOf(ticket), tableId: tableOf(ticket) ?? '', covers }
@@ -88,8 +88,8 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
       })
       finishSheet(client, t('plugin.restaurant.coversSaved', { covers }))
     }
-    const title = t('plugin.restaurant.coversTitle', { name: opened.name || t('common.openTicket') })
-    client.showModal(title, coversPad(coversOf(opened)), save, { kind: 'sheet', cta: true, name: 'floor-covers' })
+    const title = t('plugin.restaurant.coversTitle', { name: shownTicket.name || t('common.openTicket') })
+    client.showModal(title, coversPad(coversOf(shownTicket)), save, { kind: 'sheet', cta: true, name: 'floor-covers' })
   }
 
   const actions: ActionTable = {

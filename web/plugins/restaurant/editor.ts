@@ -10,24 +10,24 @@ import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
-import { laysOutFloor } from './tables.ts'
+import { canEditFloor } from './tables.ts'
 
-/** Where the owner lays out the floor: its zones, and the tables of each. */
+/** Sheets for setting up the floor: its zones, and the tables of each. */
 
 export type EditorClient = Pick<Client, 'state' | 'page' | 'command' | 'showModal' | 'render' | 'toast' | 'uid' | 'can'>
 
 const MAX_CAPACITY = 99
-const USUAL_CAPACITY = 4
+const DEFAULT_CAPACITY = 4
 
 export function createTableEditor(client: EditorClient) {
   const storeId = () => client.page.activeStore
-  const here = <Row extends Zone>(rows: readonly Row[] | undefined): Row[] =>
+  const filterByStore = <Row extends Zone>(rows: readonly Row[] | undefined): Row[] =>
     (rows ?? []).filter((row) => row.storeId === storeId())
-  const zones = () => here(client.state.restaurantZones)
-  const tables = () => here(client.state.restaurantTables)
+  const zones = () => filterByStore(client.state.restaurantZones)
+  const tables = () => filterByStore(client.state.restaurantTables)
 
-  const inactive = (row: Zone): string => (row.active === false ? ` · ${t('plugin.restaurant.inactive')}` : '')
-  const seats = ({ capacity }: Table): string =>
+  const inactiveSuffix = (row: Zone): string => (row.active === false ? ` · ${t('plugin.restaurant.inactive')}` : '')
+  const capacityText = ({ capacity }: Table): string =>
     capacity ? t('plugin.restaurant.capacity', { capacity }) : t('plugin.restaurant.noCapacity')
 
   function zoneGroup(zone: Zone): Markup {
@@ -36,7 +36,7 @@ export function createTableEditor(client: EditorClient) {
       .map((table) =>
         listRow({
           title: table.name,
-          subtitle: `${seats(table)}${inactive(table)}`,
+          subtitle: `${capacityText(table)}${inactiveSuffix(table)}`,
           action: 'floor-table-edit',
           id: table.id,
         }),
@@ -55,18 +55,18 @@ export function createTableEditor(client: EditorClient) {
       action: 'floor-tables-add',
       id: zone.id,
     })
-    return fieldGroup(`${zone.name}${inactive(zone)}`, listGroup([edit, rows, add]))
+    return fieldGroup(`${zone.name}${inactiveSuffix(zone)}`, listGroup([edit, rows, add]))
   }
 
   function showEditor(): void {
-    if (!laysOutFloor(client)) throw new Error(t('auth.roleDenied'))
+    if (!canEditFloor(client)) throw new Error(t('auth.roleDenied'))
     const groups = zones().map(zoneGroup)
     const add = listRow({ leading: uiIcon('plus'), title: t('plugin.restaurant.addZone'), action: 'floor-zone-edit' })
     const body = html`${groups.length ? groups : notice(t('plugin.restaurant.empty'))}${listGroup(add)}`
     client.showModal(t('plugin.restaurant.tables'), body, null, { footer: false, name: 'floor-settings' })
   }
 
-  function saved(): void {
+  function showSaved(): void {
     showEditor()
     client.render()
   }
@@ -74,8 +74,8 @@ export function createTableEditor(client: EditorClient) {
   function editZone({ dataset }: HTMLElement): void {
     const zone = findById(zones(), dataset.id)
     const id = zone?.id ?? client.uid()
-    const named = { required: true, placeholder: t('plugin.restaurant.zonePlaceholder') }
-    const body = html`${textField('name', t('common.name'), zone?.name, 60, named)}${field('sortOrder', t('plugin.restaurant.order'), zone?.sortOrder ?? 0, 'number', { min: 0, step: 1 })}${
+    const nameOptions = { required: true, placeholder: t('plugin.restaurant.zonePlaceholder') }
+    const body = html`${textField('name', t('common.name'), zone?.name, 60, nameOptions)}${field('sortOrder', t('plugin.restaurant.order'), zone?.sortOrder ?? 0, 'number', { min: 0, step: 1 })}${
       zone && field('active', t('common.active'), zone.active !== false, 'checkbox')
     }`
     const save = async (form: HTMLFormElement) => {
@@ -84,7 +84,7 @@ export function createTableEditor(client: EditorClient) {
       if (!trimmed) throw new FieldError('name', t('plugin.restaurant.nameRequired'))
       const data = { id, storeId: storeId(), name: trimmed, sortOrder: Number(sortOrder) || 0 }
       await client.command('restaurant.zone.save', { ...data, ...(zone && { active: active === true }) })
-      saved()
+      showSaved()
     }
     const title = t(zone ? 'plugin.restaurant.zoneEdit' : 'plugin.restaurant.addZone')
     client.showModal(title, body, save, { name: 'floor-zone' })
@@ -115,7 +115,7 @@ export function createTableEditor(client: EditorClient) {
         capacity: Number(capacity) || 0,
         active: active === true,
       })
-      saved()
+      showSaved()
     }
     client.showModal(t('plugin.restaurant.tableEdit'), body, save, { name: 'floor-table' })
   }
@@ -125,24 +125,29 @@ export function createTableEditor(client: EditorClient) {
     if (!zone) throw new Error(t('error.ZONE_UNKNOWN'))
     const number = { min: 0, step: 1 }
     const prefix = textField('prefix', t('plugin.restaurant.prefix'), t('plugin.restaurant.prefixDefault'), 30)
-    const body = html`${prefix}${field('from', t('store.ticketFrom'), 1, 'number', number)}${field('to', t('store.ticketTo'), 1, 'number', number)}${capacityField(USUAL_CAPACITY)}`
+    const body = html`${prefix}${field('from', t('store.ticketFrom'), 1, 'number', number)}${field('to', t('store.ticketTo'), 1, 'number', number)}${capacityField(DEFAULT_CAPACITY)}`
 
     const add = async (form: HTMLFormElement): Promise<void> => {
       const { prefix, from, to, capacity } = formValues(form)
       const series = ticketSeries(String(prefix), Number(from), Number(to))
       if (!series) throw new FieldError('to', t('store.ticketRange'))
-      const taken = new Set(
+      const usedNames = new Set(
         tables()
           .filter(isActive)
           .map((table) => table.name.trim().toLowerCase()),
       )
-      const names = series.filter((name) => !taken.has(name.toLowerCase()))
-      const place = { storeId: storeId(), zoneId: zone.id, capacity: Number(capacity) || 0 }
-      const first = tables().filter((table) => table.zoneId === dataset.id).length
-      for (const [at, name] of names.entries()) {
-        await client.command('restaurant.table.save', { id: client.uid(), ...place, name, sortOrder: first + at })
+      const names = series.filter((name) => !usedNames.has(name.toLowerCase()))
+      const tableData = { storeId: storeId(), zoneId: zone.id, capacity: Number(capacity) || 0 }
+      const firstOrder = tables().filter((table) => table.zoneId === dataset.id).length
+      for (const [index, name] of names.entries()) {
+        await client.command('restaurant.table.save', {
+          id: client.uid(),
+          ...tableData,
+          name,
+          sortOrder: firstOrder + index,
+        })
       }
-      saved()
+      showSaved()
       client.toast(t('plugin.restaurant.tablesAdded', { count: names.length }))
     }
     client.showModal(t('plugin.restaurant.addTablesTitle', { zone: zone.name }), body, add, {

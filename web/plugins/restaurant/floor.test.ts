@@ -14,7 +14,7 @@ import { plainText } from '../../ui/html.ts'
 import { createFloorUI } from './floor.ts'
 
 const settings = { plugins: { restaurant: { enabled: true, config: {} } } } as unknown as State['settings']
-const guests = (id: string, tableId: string, covers: number, dishes = 1, actor = 'ana') =>
+const saveTicket = (id: string, tableId: string, covers: number, dishes = 1, actor = 'ana') =>
   command(
     'ticket.save',
     {
@@ -25,7 +25,7 @@ const guests = (id: string, tableId: string, covers: number, dishes = 1, actor =
     },
     { actor },
   )
-const room = () =>
+const shopWithTables = () =>
   run(
     shop({ settings }),
     command('restaurant.zone.save', { id: 'room', name: 'Room' }),
@@ -35,7 +35,7 @@ const room = () =>
   )
 
 /** The floor of a shop whose commands run on the engine. */
-function floor(state: State = room(), { actor = 'owner', role = 'owner' } = {}) {
+function floor(state: State = shopWithTables(), { actor = 'owner', role = 'owner' } = {}) {
   const fake = fakeTill()
   const { client, page, notices } = fake
   client.state = structuredClone(state)
@@ -44,7 +44,7 @@ function floor(state: State = room(), { actor = 'owner', role = 'owner' } = {}) 
   const loaded: string[] = []
   const started: unknown[] = []
   const sheets: string[] = []
-  let follow = () => {}
+  let onSync = () => {}
   Object.assign(client, {
     actor: () => actor,
     roleId: () => role,
@@ -53,7 +53,7 @@ function floor(state: State = room(), { actor = 'owner', role = 'owner' } = {}) 
     sync: async () => undefined,
     showModal: (title: string, _body: unknown, run: typeof submit, options: SheetOptions) => {
       sheets.push(title)
-      follow = options.onSync ?? follow
+      onSync = options.onSync ?? onSync
       submit = run
     },
     command: async (type: string, data: Command['data']) => {
@@ -83,16 +83,22 @@ function floor(state: State = room(), { actor = 'owner', role = 'owner' } = {}) 
       `${state}: ${plainText({ text } as never).replace(/^.*?>/s, '')}`.replace(/\s+/g, ' ').trim(),
     )
   /** Others did something, and the till heard of it. */
-  const news = (...commands: Command[]) => {
+  const applyNews = (...commands: Command[]) => {
     client.state = run(client.state as State, ...commands)
-    follow()
+    onSync()
   }
-  return { ...fake, act, confirm, news, tiles, sent, loaded, started, sheets, notices }
+  return { ...fake, act, confirm, applyNews, tiles, sent, loaded, started, sheets, notices }
 }
 
 test('a tile tells how its table stands, and no amount of a ticket that its reader may not see', () => {
   const claim = command('ticket.claim', { id: 'a', minutes: 15 }, { actor: 'ana' })
-  const taken = run(room(), guests('a', 'T1', 2), guests('b', 'T1', 1, 2, 'owner'), claim, guests('c', 'T3', 4))
+  const taken = run(
+    shopWithTables(),
+    saveTicket('a', 'T1', 2),
+    saveTicket('b', 'T1', 1, 2, 'owner'),
+    claim,
+    saveTicket('c', 'T3', 4),
+  )
   const owner = floor(taken)
   owner.clock.now = '2026-03-02T04:12:59.000Z'
   expect(owner.tiles()).toEqual([
@@ -107,7 +113,7 @@ test('a tile tells how its table stands, and no amount of a ticket that its read
 })
 
 test('a tap leads to the order of a table, to the choice among several, or to a new one', async () => {
-  const state = run(room(), guests('a', 'T1', 2), guests('b', 'T1', 1), guests('c', 'T3', 4, 2))
+  const state = run(shopWithTables(), saveTicket('a', 'T1', 2), saveTicket('b', 'T1', 1), saveTicket('c', 'T3', 4, 2))
   const { act, confirm, sheets, started, loaded, page, client, notices } = floor(state)
   for (const id of ['T1', 'T3', 'T2']) await act('floor-table', id)
   expect(sheets).toEqual(['T1', 'T3 · Rp 50.000', 'Covers · T2'])
@@ -136,19 +142,19 @@ test('a tap leads to the order of a table, to the choice among several, or to a 
 })
 
 test('whoever looks at a table sees when a colleague takes it, orders there, and has it paid', async () => {
-  const { act, news, sheets, notices } = floor(run(room(), guests('a', 'T1', 2)))
+  const { act, applyNews, sheets, notices } = floor(run(shopWithTables(), saveTicket('a', 'T1', 2)))
   await act('floor-table', 'T1')
-  news()
+  applyNews()
   expect(sheets).toEqual(['T1 · Rp 25.000'])
-  news(command('ticket.claim', { id: 'a', minutes: 15 }, { actor: 'ana' }))
-  news(command('ticket.lines.add', { id: 'a', lines: [{ itemId: 'tea', quantity: 1 }] }, { actor: 'ana' }))
+  applyNews(command('ticket.claim', { id: 'a', minutes: 15 }, { actor: 'ana' }))
+  applyNews(command('ticket.lines.add', { id: 'a', lines: [{ itemId: 'tea', quantity: 1 }] }, { actor: 'ana' }))
   expect(sheets).toEqual(['T1 · Rp 25.000', 'T1 · Rp 25.000', 'T1 · Rp 50.000'])
-  news(command('ticket.delete', { id: 'a', voidReason: { reason: 'Left' } }, { actor: 'ana' }))
+  applyNews(command('ticket.delete', { id: 'a', voidReason: { reason: 'Left' } }, { actor: 'ana' }))
   expect(notices).toEqual(['T1 was paid or closed on another till.'])
 })
 
 test('other covers change nothing else, not even what the kitchen was told meanwhile', async () => {
-  const { act, confirm, client } = floor(run(room(), guests('a', 'T1', 2)))
+  const { act, confirm, client } = floor(run(shopWithTables(), saveTicket('a', 'T1', 2)))
   await act('floor-covers', 'a')
   const [ticket] = client.state.tickets as [Ticket]
   const ext = { ...ticket.ext, production: { allergyNote: 'Peanuts' } } as unknown as NonNullable<Ticket['ext']>
@@ -164,7 +170,9 @@ test('other covers change nothing else, not even what the kitchen was told meanw
 })
 
 test('guests move to a free table, or join others once what it costs was shown', async () => {
-  const { act, confirm, sheets, client, notices, page } = floor(run(room(), guests('a', 'T1', 2), guests('b', 'T2', 1)))
+  const { act, confirm, sheets, client, notices, page } = floor(
+    run(shopWithTables(), saveTicket('a', 'T1', 2), saveTicket('b', 'T2', 1)),
+  )
   await act('floor-move-to', 'a|T3')
   await confirm()
   expect(client.state.tickets[0]).toMatchObject({ name: 'T3', ext: { restaurant: { tableId: 'T3', covers: 2 } } })
@@ -182,7 +190,7 @@ test('guests move to a free table, or join others once what it costs was shown',
 })
 
 test('a table that a colleague changed meanwhile is not moved before somebody has seen it', async () => {
-  const { act, confirm, client } = floor(run(room(), guests('a', 'T1', 2)))
+  const { act, confirm, client } = floor(run(shopWithTables(), saveTicket('a', 'T1', 2)))
   await act('floor-move-to', 'a|T3')
   const more = command('ticket.lines.add', { id: 'a', lines: [{ itemId: 'tea', quantity: 1 }] })
   const sync = async () => {
@@ -210,12 +218,12 @@ test('a run of tables leaves out the names that are taken', async () => {
   ])
   expect(notices).toEqual(['3 table(s) added.', '2 table(s) added.'])
   expect(sheets.at(-1)).toBe('Tables')
-  await expect(floor(room(), { role: 'waiter' }).act('floor-settings')).rejects.toThrow('role')
+  await expect(floor(shopWithTables(), { role: 'waiter' }).act('floor-settings')).rejects.toThrow('role')
 })
 
 test('a table whose guests paid all of it in shares says so', () => {
   const pay = (amount: number) => command('ticket.pay', { ticketId: 'a', methodId: 'cash', amount })
-  const part = run(room(), guests('a', 'T1', 2), pay(10_000))
+  const part = run(shopWithTables(), saveTicket('a', 'T1', 2), pay(10_000))
   expect(floor(part).tiles()[0]).toBe('occupied: T1 2/2 covers · Rp 25.000 0 min')
   expect(floor(run(part, pay(15_000))).tiles()[0]).toBe('paid: T1 2/2 covers · Rp 25.000 0 min All paid')
 })

@@ -9,7 +9,7 @@ import { createTableMoves, type MoveClient, type MoveDeps } from './move.ts'
 import { createTables, type TablesClient } from './tables.ts'
 import { createTicketSheet, type TicketSheetClient } from './ticket-sheet.ts'
 
-/** The floor of a restaurant: its tables, and what is done at them. */
+/** The floor of a restaurant: its page and its sheets. */
 
 type FloorClient = TablesClient & FloorPageClient & CoversClient & TicketSheetClient & MoveClient & EditorClient
 
@@ -19,7 +19,7 @@ interface FloorDeps extends Pick<CoversDeps, 'assertFree' | 'startTable'>, Pick<
 }
 
 export function createFloorUI(client: FloorClient, deps: FloorDeps) {
-  /** The copy at the till would no longer fit its ticket. */
+  /** Changing a ticket would make the copy at the till outdated. */
   function assertNotAtTill(...ids: readonly string[]): void {
     const { currentTicket } = client.page
     if (currentTicket && ids.includes(currentTicket)) throw new Error(t('ticket.busy'))

@@ -18,7 +18,7 @@ import { empty, notice } from '../../ui/states.ts'
 import { noteText } from './preview-notes.ts'
 import type { Tables } from './tables.ts'
 
-/** Guests change tables, or join others: where to, and what it does to their bill before it is done. */
+/** Sheets for moving a ticket to another table or merging it, with a preview of the bill. */
 
 export type MoveClient = SyncingClient &
   Pick<Client, 'state' | 'command' | 'can' | 'money' | 'actor' | 'now' | OpensSheets>
@@ -26,59 +26,61 @@ export type MoveClient = SyncingClient &
 export interface MoveDeps {
   ticketTotal(ticket: Ticket): number
   assertNotAtTill(...ids: readonly string[]): void
-  /** Guests who hold a bill give it back first; `then` goes on after that. */
-  billedGuard(tickets: readonly Ticket[], then: () => unknown): boolean
+  /**
+   * True if the guests hold a bill, which they have to give back first. For a single bill, `proceed` runs after that.
+   */
+  billedGuard(tickets: readonly Ticket[], proceed: () => unknown): boolean
 }
 
-/** Ids never hold a bar. */
-const pair = (a: string, b: string): string => `${a}|${b}`
-const both = ({ dataset }: HTMLElement): [string, string] => {
-  const [one = '', other = ''] = (dataset.id ?? '').split('|')
-  return [one, other]
+/** Ids never contain a `|`. */
+const joinIds = (a: string, b: string): string => `${a}|${b}`
+const splitIds = ({ dataset }: HTMLElement): [string, string] => {
+  const [first = '', second = ''] = (dataset.id ?? '').split('|')
+  return [first, second]
 }
 
 export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveDeps) {
   const { money } = client
-  const signed = (amount: number) => signedMoney(amount, money)
-  const ticketOf = (id: string): Ticket => ticketById(client.state, id)
+  const formatDelta = (amount: number) => signedMoney(amount, money)
+  const getTicket = (id: string): Ticket => ticketById(client.state, id)
 
-  const total = (tickets: readonly Ticket[]): string => money(sum(tickets, deps.ticketTotal))
+  const formatTotal = (tickets: readonly Ticket[]): string => money(sum(tickets, deps.ticketTotal))
 
-  // ---------- where to ----------
+  // ---------- choosing a table ----------
 
   function pickTable({ dataset: { id = '' } }: HTMLElement): void {
-    const ticket = ticketOf(id)
+    const ticket = getTicket(id)
     deps.assertNotAtTill(id)
     const tile = ({ table, tickets }: FloorTable): Markup => {
-      const taken = { count: tickets.length, total: total(tickets) }
-      const text = tickets.length ? t('plugin.restaurant.occupiedBy', taken) : t('tickets.free')
+      const occupancy = { count: tickets.length, total: formatTotal(tickets) }
+      const text = tickets.length ? t('plugin.restaurant.occupiedBy', occupancy) : t('tickets.free')
       const state = tickets.length ? 'occupied' : 'free'
-      return html`<button type="button" class="table-tile" data-state="${state}" ${dataAttr('floor-move-to', pair(id, table.id))}><b class="table-name">${table.name}</b> <span class="table-facts">${text}</span></button>`
+      return html`<button type="button" class="table-tile" data-state="${state}" ${dataAttr('floor-move-to', joinIds(id, table.id))}><b class="table-name">${table.name}</b> <span class="table-facts">${text}</span></button>`
     }
     const plan = floorPlan(client.state, ticketStore(ticket))
-    const zones = plan.map(({ zone, tables: places }) => {
-      const others = places.filter(({ table }) => table.id !== tableOf(ticket))
-      return others.length > 0 && html`<h3>${zone.name}</h3><div class="tables">${others.map(tile)}</div>`
+    const zones = plan.map(({ zone, tables: zoneTables }) => {
+      const otherTables = zoneTables.filter(({ table }) => table.id !== tableOf(ticket))
+      return otherTables.length > 0 && html`<h3>${zone.name}</h3><div class="tables">${otherTables.map(tile)}</div>`
     })
     const body = plan.length ? zones : empty(t('plugin.restaurant.empty'), '', { icon: 'floor' })
     const title = t('plugin.restaurant.moveTitle', { name: ticket.name || t('common.openTicket') })
     client.showModal(title, html`${body}`, null, { footer: false, name: 'floor-move' })
   }
 
-  /** Somebody sits there: join them, or keep two bills. */
-  function showOccupied(ticket: Ticket, table: Table, others: readonly Ticket[]): void {
-    const joined = client.can('ticket.merge') ? others : []
-    const rows = joined.map((other) => {
-      const seen = tables.visible(other)
+  /** Offers to merge with the guests at the table, or to keep two bills. */
+  function showOccupied(ticket: Ticket, table: Table, seated: readonly Ticket[]): void {
+    const mergeable = client.can('ticket.merge') ? seated : []
+    const rows = mergeable.map((target) => {
+      const isVisible = tables.isVisible(target)
       return listRow({
-        title: t('plugin.restaurant.mergeInto', { name: other.name || table.name }),
-        subtitle: seen
-          ? money(deps.ticketTotal(other))
-          : t('plugin.restaurant.openedBy', { name: tables.servedBy(other) }),
-        leading: uiIcon(seen ? 'plus' : 'lock'),
+        title: t('plugin.restaurant.mergeInto', { name: target.name || table.name }),
+        subtitle: isVisible
+          ? money(deps.ticketTotal(target))
+          : t('plugin.restaurant.openedBy', { name: tables.waiterName(target) }),
+        leading: uiIcon(isVisible ? 'plus' : 'lock'),
         action: 'floor-merge-into',
-        id: pair(ticket.id, other.id),
-        attrs: { disabled: !seen },
+        id: joinIds(ticket.id, target.id),
+        attrs: { disabled: !isVisible },
       })
     })
     const keep = listRow({
@@ -86,7 +88,7 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
       subtitle: t('plugin.restaurant.keepTwoHelp'),
       leading: uiIcon('tickets'),
       action: 'floor-keep-two',
-      id: pair(ticket.id, table.id),
+      id: joinIds(ticket.id, table.id),
     })
     client.showModal(t('plugin.restaurant.occupiedTitle', { name: table.name }), listGroup([rows, keep]), null, {
       kind: 'sheet',
@@ -96,18 +98,18 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
   }
 
   function chooseTarget(row: HTMLElement): void {
-    const [id, tableId] = both(row)
-    const ticket = ticketOf(id)
+    const [id, tableId] = splitIds(row)
+    const ticket = getTicket(id)
     const table = findById(client.state.restaurantTables, tableId)
     if (!table) throw new Error(t('error.TABLE_UNKNOWN'))
-    const others = ticketsAt(client.state, table).filter((other) => other.id !== id)
-    if (others.length) showOccupied(ticket, table, others)
+    const otherTickets = ticketsAt(client.state, table).filter((row) => row.id !== id)
+    if (otherTickets.length) showOccupied(ticket, table, otherTickets)
     else previewMove(ticket, tableId, false)
   }
 
-  // ---------- what it does ----------
+  // ---------- preview ----------
 
-  const offline = (preview: TablePreview): boolean => preview.mode === 'merge' && client.networkDown()
+  const needsConnection = (preview: TablePreview): boolean => preview.mode === 'merge' && client.networkDown()
 
   function previewBody(preview: TablePreview): Markup {
     const { refusal, before, after, delta = 0, notes } = preview
@@ -115,34 +117,34 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
     const sums = before && [
       summaryRow(t('plugin.restaurant.before'), money(before.total)),
       summaryRow(t('plugin.restaurant.after'), money((after ?? before).total)),
-      summaryRow(t('plugin.restaurant.delta'), signed(delta), 'total'),
+      summaryRow(t('plugin.restaurant.delta'), formatDelta(delta), 'total'),
     ]
-    const waits = offline(preview) && warning(t('plugin.restaurant.mergeOffline'))
-    return html`${refusal && warning(t(`error.${refusal}`))}${waits}<div class="table-sums">${sums}</div>
-      <ul class="table-notes stack tight">${notes.map((note) => html`<li>${noteText(note, signed)}</li>`)}</ul>`
+    const offlineWarning = needsConnection(preview) && warning(t('plugin.restaurant.mergeOffline'))
+    return html`${refusal && warning(t(`error.${refusal}`))}${offlineWarning}<div class="table-sums">${sums}</div>
+      <ul class="table-notes stack tight">${notes.map((note) => html`<li>${noteText(note, formatDelta)}</li>`)}</ul>`
   }
 
   function showPreview(request: { id: string; toTableId?: string; targetId?: string }, send: () => Promise<string>) {
     deps.assertNotAtTill(request.id, request.targetId ?? '')
     const preview = tablePreview(client.state, { ...request, actor: client.actor(), at: client.now() })
-    const merges = preview.mode === 'merge'
+    const isMerge = preview.mode === 'merge'
     const confirm = async () => {
       if (preview.refusal) throw new Error(t(`error.${preview.refusal}`))
-      if (offline(preview)) throw new Error(t('plugin.restaurant.mergeOffline'))
-      // After this, a conflict with a colleague shows here, and not once the guests have sat down.
+      if (needsConnection(preview)) throw new Error(t('plugin.restaurant.mergeOffline'))
+      // Syncs first, so that a conflict with a colleague shows here, and not once the guests have sat down.
       await syncBriefly(client)
-      const done = await send()
-      finishSheet(client, done)
+      const message = await send()
+      finishSheet(client, message)
     }
     client.showModal(
-      t(merges ? 'plugin.restaurant.previewMerge' : 'plugin.restaurant.previewMove'),
+      t(isMerge ? 'plugin.restaurant.previewMerge' : 'plugin.restaurant.previewMove'),
       previewBody(preview),
       confirm,
       {
         kind: 'sheet',
         cta: true,
-        submit: t(merges ? 'plugin.restaurant.confirmMerge' : 'plugin.restaurant.confirmMove'),
-        disabled: preview.refusal !== null || offline(preview),
+        submit: t(isMerge ? 'plugin.restaurant.confirmMerge' : 'plugin.restaurant.confirmMove'),
+        disabled: preview.refusal !== null || needsConnection(preview),
         name: 'floor-preview',
       },
     )
@@ -151,24 +153,24 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
   function previewMove(ticket: Ticket, toTableId: string, keep: boolean): void {
     const { id, revision = 0 } = ticket
     showPreview({ id, toTableId }, async () => {
-      const more = { storeId: ticketStore(ticket), ...(keep && { keep }), expectedRevision: revision }
-      await client.command('restaurant.table.move', { id, toTableId, ...more })
+      const details = { storeId: ticketStore(ticket), ...(keep && { keep }), expectedRevision: revision }
+      await client.command('restaurant.table.move', { id, toTableId, ...details })
       return t('plugin.restaurant.moved', { name: findById(client.state.restaurantTables, toTableId)?.name ?? '' })
     })
   }
 
-  function keepTwo(row: HTMLElement): void {
-    const [id, tableId] = both(row)
-    previewMove(ticketOf(id), tableId, true)
+  function keepTwoBills(row: HTMLElement): void {
+    const [id, tableId] = splitIds(row)
+    previewMove(getTicket(id), tableId, true)
   }
 
-  function mergeInto(row: HTMLElement): void {
-    const [id, targetId] = both(row)
-    const ticket = ticketOf(id)
-    if (deps.billedGuard([ticket, ticketOf(targetId)], () => mergeInto(row))) return
+  function previewMerge(row: HTMLElement): void {
+    const [id, targetId] = splitIds(row)
+    const ticket = getTicket(id)
+    if (deps.billedGuard([ticket, getTicket(targetId)], () => previewMerge(row))) return
     const { revision = 0 } = ticket
     showPreview({ id, targetId }, async () => {
-      const target = ticketOf(targetId)
+      const target = getTicket(targetId)
       const expectedRevisions = { [id]: revision, [targetId]: target.revision ?? 0 }
       await client.command('restaurant.table.merge', { id, targetId, storeId: ticketStore(ticket), expectedRevisions })
       return t('plugin.restaurant.merged')
@@ -178,8 +180,8 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
   const actions: ActionTable = {
     'floor-move': pickTable,
     'floor-move-to': chooseTarget,
-    'floor-merge-into': mergeInto,
-    'floor-keep-two': keepTwo,
+    'floor-merge-into': previewMerge,
+    'floor-keep-two': keepTwoBills,
   }
   return { actions }
 }

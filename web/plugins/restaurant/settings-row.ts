@@ -4,11 +4,11 @@ import { t } from '../../i18n.ts'
 import type { Content } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listRow } from '../../ui/kit.ts'
-import { laysOutFloor } from './tables.ts'
+import { canEditFloor } from './tables.ts'
 
-/** The settings' way to the tables, where the shop has them. */
+/** Links the settings to the tables if the store has the plugin on. */
 export function tablesRow(client: Pick<Client, 'state' | 'page' | 'can'>): Content {
-  if (!laysOutFloor(client) || !restaurantOn(client.state, client.page.activeStore)) return false
+  if (!canEditFloor(client) || !restaurantOn(client.state, client.page.activeStore)) return false
   return listRow({
     leading: uiIcon('edit'),
     title: t('plugin.restaurant.tables'),

@@ -9,18 +9,21 @@ import type { Client } from '../../client/client.ts'
 import { formatDate, t } from '../../i18n.ts'
 import { staffName } from '../../ui/staff-name.ts'
 
-/** What somebody on the floor sees of a table: whether it is free, who serves it, how long its guests sit there. */
+/**
+ * The state of a table for staff on the floor: whether it is free, who serves it, and how long its guests have been
+ * there.
+ */
 
 type TableState = 'free' | 'locked' | 'claimed' | 'paid' | 'billed' | 'occupied'
 
-export interface SeenTable extends FloorTable {
+export interface TableView extends FloorTable {
   state: TableState
   /** The tickets that this operator may see. */
   visible: Ticket[]
   amount: number
-  /** Since the oldest ticket was opened. */
+  /** Minutes since the oldest ticket was opened. */
   minutes: number
-  /** A colleague has it in hand. */
+  /** Set while a colleague works on one of its tickets. */
   claim: TicketClaim | undefined
   billed: boolean
   paid: boolean
@@ -28,17 +31,17 @@ export interface SeenTable extends FloorTable {
 
 export type TablesClient = Pick<Client, 'state' | 'page' | 'actor' | 'roleId' | 'now'>
 
-const MINUTE = 60_000
+const MINUTE_MS = 60_000
 export const CLOCK: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 
-export const laysOutFloor = (client: Pick<Client, 'can'>): boolean => client.can('catalog.write')
+export const canEditFloor = (client: Pick<Client, 'can'>): boolean => client.can('catalog.write')
 
 export function createTables(client: TablesClient, ticketTotal: (ticket: Ticket) => number) {
-  /** Who took the order, else who changed it last. */
-  const servedBy = (ticket: Ticket | undefined): string =>
+  /** Name of the member who opened the ticket, else of the one who last changed it. */
+  const waiterName = (ticket: Ticket | undefined): string =>
     staffName(client.state, ticket?.createdBy || ticket?.updatedBy)
 
-  const visible = (ticket: Ticket): boolean =>
+  const isVisible = (ticket: Ticket): boolean =>
     ticketVisible(client.state, { role: client.roleId(), actorId: client.actor() }, ticket)
 
   function foreignClaim(ticket: Ticket): TicketClaim | undefined {
@@ -49,38 +52,38 @@ export function createTables(client: TablesClient, ticketTotal: (ticket: Ticket)
   const claimText = ({ by, until }: TicketClaim): string =>
     t('plugin.restaurant.claimedBy', { name: staffName(client.state, by), time: formatDate(until, CLOCK) })
 
-  function minutesSince(tickets: readonly Ticket[]): number {
+  function minutesOpen(tickets: readonly Ticket[]): number {
     const opened = tickets.map((ticket) => Date.parse(ticket.createdAt || ticket.updatedAt || ''))
-    const minutes = Math.floor((Date.parse(client.now()) - Math.min(...opened)) / MINUTE)
+    const minutes = Math.floor((Date.parse(client.now()) - Math.min(...opened)) / MINUTE_MS)
     return Math.max(0, minutes || 0)
   }
 
-  /** Its guests paid all of it in shares, and it only waits to be closed. */
+  /** True if shares cover the whole ticket, which only has to be closed. */
   function isPaid(ticket: Ticket): boolean {
     const total = ticketTotal(ticket)
     return total > 0 && ticketPaid(client.state, ticket.id) >= total
   }
 
-  function see(place: FloorTable): SeenTable {
-    const { tickets } = place
-    const seen = tickets.filter(visible)
+  function viewTable(floorTable: FloorTable): TableView {
+    const { tickets } = floorTable
+    const visibleTickets = tickets.filter(isVisible)
     const claim = tickets.map(foreignClaim).find(Boolean)
-    const billed = seen.some((ticket) => billHeld(client.state, ticket.id))
-    const paid = seen.length > 0 && seen.every(isPaid)
-    const taken = (claim && 'claimed') || (paid && 'paid') || (billed && 'billed') || 'occupied'
+    const billed = visibleTickets.some((ticket) => billHeld(client.state, ticket.id))
+    const paid = visibleTickets.length > 0 && visibleTickets.every(isPaid)
+    const occupiedState = (claim && 'claimed') || (paid && 'paid') || (billed && 'billed') || 'occupied'
     return {
-      ...place,
-      state: (!tickets.length && 'free') || (!seen.length && 'locked') || taken,
-      visible: seen,
-      amount: sum(seen, ticketTotal),
-      minutes: minutesSince(tickets),
+      ...floorTable,
+      state: (!tickets.length && 'free') || (!visibleTickets.length && 'locked') || occupiedState,
+      visible: visibleTickets,
+      amount: sum(visibleTickets, ticketTotal),
+      minutes: minutesOpen(tickets),
       claim,
       billed,
       paid,
     }
   }
 
-  return { see, isPaid, visible, servedBy, foreignClaim, claimText }
+  return { viewTable, isPaid, isVisible, waiterName, foreignClaim, claimText }
 }
 
 export type Tables = ReturnType<typeof createTables>

@@ -18,7 +18,7 @@ import { listGroup, listRow } from '../../ui/kit.ts'
 import { closedTicketText, ticketPaidLine } from '../../ui/order-state.ts'
 import { CLOCK, type Tables } from './tables.ts'
 
-/** What a tap on a table leads to: its order, or the choice among several. */
+/** Opens the order of a tapped table, or a choice among several. */
 
 export type TicketSheetClient = Pick<Client, 'state' | 'page' | 'command' | 'can' | 'money' | OpensSheets>
 
@@ -30,24 +30,24 @@ interface SheetDeps extends Pick<KitchenNews, 'aboutCancelled' | 'unsent'> {
 }
 
 export function createTicketSheet(client: TicketSheetClient, tables: Tables, deps: SheetDeps) {
-  const { visible, servedBy, foreignClaim, claimText, isPaid } = tables
+  const { isVisible, waiterName, foreignClaim, claimText, isPaid } = tables
 
-  const ticketOf = (id: string | undefined): Ticket => ticketById(client.state, id)
+  const getTicket = (id: string | undefined): Ticket => ticketById(client.state, id)
 
   const claimMinutes = (ticket: Ticket): number =>
     pluginConfig(client.state, manifest, ticketStore(ticket)).claimMinutes
 
-  /** Bills of one table mostly have the same name: guest, time and waiter tell them apart. */
+  /** Bills of a table mostly have the same name, so rows also show guest, time and waiter. */
   function billRow(ticket: Ticket, table: Table): Markup {
     const { state } = client
     const guest = findById(state.customers, ticket.customerId)?.name
-    const since = formatDate(ticket.createdAt, CLOCK)
-    const opened = [guest, since, t('plugin.restaurant.openedBy', { name: servedBy(ticket) })]
+    const openedTime = formatDate(ticket.createdAt, CLOCK)
+    const openedFacts = [guest, openedTime, t('plugin.restaurant.openedBy', { name: waiterName(ticket) })]
     return listRow({
       title: ticket.name || table.name,
       subtitle: [
         joinFacts([t('common.lines', { count: ticket.lines.length }), dishSummary(state, ticket)]),
-        joinFacts(opened),
+        joinFacts(openedFacts),
       ],
       trailing: html`<b class="amount">${client.money(deps.ticketTotal(ticket))}</b>`,
       action: 'floor-ticket',
@@ -55,9 +55,9 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
     })
   }
 
-  function sheetOf(ticket: Ticket) {
+  function sheetContent(ticket: Ticket) {
     const { id } = ticket
-    const place = findById(client.state.restaurantTables, tableOf(ticket))?.name ?? ticket.name
+    const tableName = findById(client.state.restaurantTables, tableOf(ticket))?.name ?? ticket.name
     const claim = foreignClaim(ticket)
     const total = deps.ticketTotal(ticket)
     const paid = ticketPaid(client.state, id)
@@ -101,24 +101,24 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
       })
     const lines = t('common.lines', { count: ticket.lines.length })
     return {
-      title: joinFacts([place, client.money(total)]),
-      body: html`<p class="muted">${t('plugin.restaurant.openedBy', { name: servedBy(ticket) })} · ${lines}</p>${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, client)}${deps.aboutCancelled(ticket)}${listGroup([open, send, covers, move])}`,
+      title: joinFacts([tableName, client.money(total)]),
+      body: html`<p class="muted">${t('plugin.restaurant.openedBy', { name: waiterName(ticket) })} · ${lines}</p>${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, client)}${deps.aboutCancelled(ticket)}${listGroup([open, send, covers, move])}`,
     }
   }
 
   function showTicket(ticket: Ticket): void {
-    const { title, body } = sheetOf(ticket)
-    /** Follows what colleagues do: a table that they are done with can be opened, and a paid one is gone. */
+    const { title, body } = sheetContent(ticket)
+    /** Follows the changes of colleagues: the ticket may become free to open, or be paid and closed. */
     function onSync(): void {
-      const now = findById(client.state.tickets, ticket.id)
-      if (!now) {
+      const current = findById(client.state.tickets, ticket.id)
+      if (!current) {
         client.closeModal()
         client.toast(closedTicketText(client.state, ticket.id, ticket.name))
         return
       }
-      const next = sheetOf(now)
-      // Without news, nothing moves under a finger on its way to a button.
-      if (next.title !== title || next.body.text !== body.text) showTicket(now)
+      const next = sheetContent(current)
+      // Redraws only if something changed, so that no button moves under a finger.
+      if (next.title !== title || next.body.text !== body.text) showTicket(current)
     }
     client.showModal(title, body, null, { kind: 'sheet', footer: false, name: 'floor-ticket', onSync })
   }
@@ -132,16 +132,16 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
     const table = findById(client.state.restaurantTables, dataset.id)
     const tickets = table ? ticketsAt(client.state, table) : []
     if (!table || (table.active === false && !tickets.length)) throw new Error(t('error.TABLE_UNKNOWN'))
-    const [only, second] = tickets.filter(visible)
+    const [only, second] = tickets.filter(isVisible)
     if (!tickets.length) deps.openTable(table)
-    else if (!only) client.toast(t('plugin.restaurant.notYours', { name: servedBy(tickets[0]) }))
-    else if (second) chooseTicket(table, tickets.filter(visible))
+    else if (!only) client.toast(t('plugin.restaurant.notYours', { name: waiterName(tickets[0]) }))
+    else if (second) chooseTicket(table, tickets.filter(isVisible))
     else showTicket(only)
   }
 
-  /** The table is in this operator's hands until the order is saved, or the time runs out. */
+  /** Claims the ticket for this operator until the order is saved or the time runs out. */
   async function openTicket({ dataset }: HTMLElement): Promise<void> {
-    const ticket = ticketOf(dataset.id)
+    const ticket = getTicket(dataset.id)
     const { id } = ticket
     if (client.page.currentTicket !== id) {
       deps.assertFree()
@@ -150,7 +150,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
       deps.loadTicket(id)
       return
     }
-    // The order is open at the till already.
+    // The order is already open at the till.
     client.closeModal()
     goToTill(client.page)
     client.render()
@@ -158,7 +158,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
 
   const actions: ActionTable = {
     'floor-table': tapTable,
-    'floor-ticket': ({ dataset }) => showTicket(ticketOf(dataset.id)),
+    'floor-ticket': ({ dataset }) => showTicket(getTicket(dataset.id)),
     'floor-open': openTicket,
   }
   return { actions }

@@ -12,25 +12,26 @@ import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
 import { clockAction, dayWithWeekday, timeText } from './clock-words.ts'
 
-/** What the time clock adds to the locked till and to a shift's paper. */
+/** Parts of the time clock on the lock screen, at the till and on a shift's paper. */
 
 export const punchButton = (): Markup =>
   html`<button type="button" class="ghost" ${clockAction('punch')}>${t('timeclock.lockButton')}</button>`
 
-/** One tap away from whatever the till is doing: the team comes and goes while somebody sells. */
+/** Always one tap away, since members come and go while somebody sells. */
 export const punchIcon = (): Markup =>
   html`<button type="button" class="icon-button punch-icon" aria-label="${t('timeclock.lockButton')}" title="${t('timeclock.lockButton')}" ${clockAction('punch')}>${uiIcon('timeclock')}</button>`
 
 export function shiftAttendanceHtml(state: State, shift: Shift, now: number): Markup | '' {
   const storeId = shift.storeId || MAIN_STORE
   if (!pluginActive(state, manifest.id, storeId) || !pluginConfig(state, manifest, storeId).shiftAttendance) return ''
-  // Whoever came on another day may have forgotten to leave.
-  const opened = witaDay(shift.openedAt)
-  const came = (at: string) => (witaDay(at) === opened ? timeText(at) : `${dayWithWeekday(at)}, ${timeText(at)}`)
+  // Names the day if it isn't that of the shift: the member may have forgotten to clock out.
+  const openedDay = witaDay(shift.openedAt)
+  const formatPunch = (at: string) =>
+    witaDay(at) === openedDay ? timeText(at) : `${dayWithWeekday(at)}, ${timeText(at)}`
   const rows = clockedDuringShift(state, shift, now).map(({ name, clockIn, clockOut }) =>
     listRow({
       title: html`<b>${name}</b>`,
-      subtitle: `${came(clockIn)} → ${clockOut ? timeText(clockOut) : t('timeclock.stillIn')}`,
+      subtitle: `${formatPunch(clockIn)} → ${clockOut ? timeText(clockOut) : t('timeclock.stillIn')}`,
     }),
   )
   return html`<section class="shift-attendance"><h3>${t('timeclock.shiftStaff')}</h3>${

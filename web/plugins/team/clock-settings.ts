@@ -8,7 +8,7 @@ import { field, fieldGroup } from '../../ui/fields.ts'
 import { formChoice, formText } from '../../ui/forms.ts'
 import { html } from '../../ui/html.ts'
 
-/** Whether people show their face when they come, and when they should come. */
+/** Settings of the time clock: selfies by store, planned starts by member, and the grace. */
 
 type SettingsClient = Pick<Client, 'state' | 'command' | OpensSheets>
 
@@ -25,9 +25,9 @@ export function openClockSettings(client: SettingsClient): void {
   const body = html`${fieldGroup(t('timeclock.selfiePerStore'), selfies)}${fieldGroup(t('timeclock.plannedStart'), starts)}${grace}<p class="muted full">${t('timeclock.witaHint')}</p>`
 
   async function save(form: HTMLFormElement): Promise<void> {
-    const modeOf = (id: string) => formChoice(form, `selfie-${id}`, SELFIE_MODES) ?? 'off'
+    const selectedMode = (id: string) => formChoice(form, `selfie-${id}`, SELFIE_MODES) ?? 'off'
     await client.command('staff.clock.config', {
-      selfie: Object.fromEntries(stores.map(({ id }) => [id, modeOf(id)])),
+      selfie: Object.fromEntries(stores.map(({ id }) => [id, selectedMode(id)])),
       plannedStart: Object.fromEntries(staff.map(({ id }) => [id, formText(form, `start-${id}`)])),
       lateGraceMinutes: Number(formText(form, 'grace') || 0),
     })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../../device/envelope.ts'
-import { standingOf, unended } from './clock-words.ts'
+import { entryToEnd, memberStatus } from './clock-words.ts'
 
 test.each([
   ['late the same evening', '2026-03-02T15:00:00.000Z', ['breakStart', 'out'], false],
@@ -9,12 +9,12 @@ test.each([
   ['the next afternoon', '2026-03-03T06:00:00.000Z', ['in', 'out'], true],
 ])('who came in the evening and never clocked out can begin a new day: %s', (_when, now, offers, mustSay) => {
   const clockIn = command('staff.clock.in', { storeId: 'main' }, { actor: 'ana', at: '2026-03-02T10:00:00.000Z' })
-  const standing = standingOf(run(shop(), clockIn), 'ana', Date.parse(now), null)
+  const standing = memberStatus(run(shop(), clockIn), 'ana', Date.parse(now), null)
   expect(standing.offers).toEqual(offers)
-  expect(unended(standing, 'out') !== null).toBe(mustSay)
-  expect(unended(standing, 'in')).toBe(standing.open)
+  expect(entryToEnd(standing, 'out') !== null).toBe(mustSay)
+  expect(entryToEnd(standing, 'in')).toBe(standing.openEntry)
   // A server that takes no time but that of the punch.
-  const elsewhere = { shop: undefined, demo: false } as unknown as Envelope
-  const plain = standingOf(run(shop(), clockIn), 'ana', Date.parse(now), elsewhere)
-  expect([plain.offers, unended(plain, 'out')]).toEqual([['breakStart', 'out'], null])
+  const otherServer = { shop: undefined, demo: false } as unknown as Envelope
+  const plain = memberStatus(run(shop(), clockIn), 'ana', Date.parse(now), otherServer)
+  expect([plain.offers, entryToEnd(plain, 'out')]).toEqual([['breakStart', 'out'], null])
 })

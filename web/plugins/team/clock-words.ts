@@ -2,7 +2,7 @@ import type { TimeEntry } from '../../../shared/plugins/team/rows.ts'
 import {
   type ClockState,
   clockStatus,
-  isForgotten,
+  isClockOutForgotten,
   openBreakOf,
   openEntryOf,
 } from '../../../shared/plugins/team/time-entries.ts'
@@ -13,7 +13,7 @@ import { attributes, type Markup } from '../../ui/html.ts'
 import type { IconName } from '../../ui/icons.ts'
 import type { Tone } from '../../ui/kit.ts'
 
-/** What somebody can punch now, and the time clock's words for it. */
+/** The punches that a member can make now, and texts of the time clock. */
 
 const PUNCHES = ['in', 'breakStart', 'breakEnd', 'out'] as const
 export type Punch = (typeof PUNCHES)[number]
@@ -25,55 +25,60 @@ export const PUNCH_ICONS: Record<Punch, IconName> = {
   out: 'clock-out',
 }
 
-const OFFERS = { out: ['in'], in: ['breakStart', 'out'], break: ['breakEnd', 'out'] } as const
+const PUNCHES_BY_STATUS = { out: ['in'], in: ['breakStart', 'out'], break: ['breakEnd', 'out'] } as const
 
-export interface Standing {
+export interface MemberStatus {
   text: string
   tone: Tone
   offers: readonly Punch[]
-  /** What they are still clocked in by. */
-  open: TimeEntry | null
-  /** They went home without a word, that is certain. */
-  forgotten: boolean
+  openEntry: TimeEntry | null
+  /** The member certainly went home without clocking out. */
+  isForgotten: boolean
 }
 
-/** The time as people read it; a day is named where it is another one. */
 export const timeText = (instant: string | number): string =>
   formatDate(instant, { hour: '2-digit', minute: '2-digit' })
 export const dayWithWeekday = (instant: string | number): string =>
   formatDate(instant, { weekday: 'short', day: '2-digit', month: 'short' })
-/** A day without a time: noon, where the business is. */
+/** An instant by which to format a day: noon in Bali. */
 export const noon = (day: string): string => `${day}T12:00:00+08:00`
 
-/** A server that somebody else wrote takes no time but that of the punch: there a manager ends a forgotten day. */
-export function standingOf(state: ClockState, staffId: string, now: number, envelope: Envelope | null): Standing {
+/** Other servers accept only the time of the punch itself: there, a manager has to end a forgotten day. */
+export function memberStatus(state: ClockState, staffId: string, now: number, envelope: Envelope | null): MemberStatus {
   const status = clockStatus(state, staffId)
   const entry = openEntryOf(state, staffId)
-  if (!entry) return { text: t('timeclock.status.out'), tone: 'off', offers: OFFERS.out, open: null, forgotten: false }
-  const isLong = isForgotten(entry, now)
-  const takesTime = isOwnServer(envelope)
-  const forgotten = isLong && takesTime
-  const isNextDay = takesTime && witaDay(entry.clockIn) !== witaDay(now)
-  const since = openBreakOf(entry)?.start ?? entry.clockIn
-  const time = isLong ? `${dayWithWeekday(since)}, ${timeText(since)}` : timeText(since)
+  if (!entry)
+    return {
+      text: t('timeclock.status.out'),
+      tone: 'off',
+      offers: PUNCHES_BY_STATUS.out,
+      openEntry: null,
+      isForgotten: false,
+    }
+  const isLong = isClockOutForgotten(entry, now)
+  const acceptsTypedTime = isOwnServer(envelope)
+  const isForgotten = isLong && acceptsTypedTime
+  const isNextDay = acceptsTypedTime && witaDay(entry.clockIn) !== witaDay(now)
+  const startedAt = openBreakOf(entry)?.start ?? entry.clockIn
+  const time = isLong ? `${dayWithWeekday(startedAt)}, ${timeText(startedAt)}` : timeText(startedAt)
   return {
     text: t(`timeclock.status.${status}`, { time }),
     tone: isLong || status === 'break' ? 'warn' : 'ok',
-    // Whoever comes back after a night at home starts a new day; a night's work may also just go on.
-    offers: forgotten ? ['in', 'out'] : [...OFFERS[status], ...(isNextDay ? ['in' as const] : [])],
-    open: entry,
-    forgotten,
+    // Members who come back after a night at home start a new day, while night work may also go on.
+    offers: isForgotten ? ['in', 'out'] : [...PUNCHES_BY_STATUS[status], ...(isNextDay ? ['in' as const] : [])],
+    openEntry: entry,
+    isForgotten,
   }
 }
 
-/** The entry whose end they have to tell with this punch. */
-export const unended = ({ open, forgotten }: Standing, punch: Punch | undefined): TimeEntry | null =>
-  forgotten || punch === 'in' ? open : null
+/** The open entry that has to get a typed clock-out time with this punch. */
+export const entryToEnd = ({ openEntry, isForgotten }: MemberStatus, punch: Punch | undefined): TimeEntry | null =>
+  isForgotten || punch === 'in' ? openEntry : null
 
-/** 125 minutes read 2h05. */
-export const duration = (minutes: number): string =>
+/** Formats 125 minutes as 2h05. */
+export const formatDuration = (minutes: number): string =>
   `${Math.floor(minutes / 60)}h${String(Math.round(minutes % 60)).padStart(2, '0')}`
 
-/** One button of the time clock, wherever it stands. */
-export const clockAction = (name: string, own: Readonly<Record<string, string | number | undefined>> = {}): Markup =>
-  attributes({ 'data-action': 'timeclock', 'data-tc-action': name, ...own })
+/** Attributes of a button that runs an action of the time clock. */
+export const clockAction = (name: string, attrs: Readonly<Record<string, string | number | undefined>> = {}): Markup =>
+  attributes({ 'data-action': 'timeclock', 'data-tc-action': name, ...attrs })

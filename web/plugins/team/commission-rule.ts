@@ -14,14 +14,14 @@ import { t } from '../../i18n.ts'
 import { field, fieldGroup, switchRow } from '../../ui/fields.ts'
 import { formChoice, formText, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
-import { choices } from './earned.ts'
+import { selectOptions } from './earned.ts'
 
-/** What sellers earn, as the owner writes it down: a new version from a day on. */
+/** The form of a commission rule. Saving creates a version that applies from a day on. */
 
 type RuleClient = Pick<Client, 'state' | 'role' | 'now' | 'uid' | 'command' | 'showModal'>
 
-type Draft = Omit<CommissionRule, 'id' | 'ruleId' | 'by' | 'at' | 'effectiveFrom'>
-const NEW_RULE: Draft = {
+type RuleDraft = Omit<CommissionRule, 'id' | 'ruleId' | 'by' | 'at' | 'effectiveFrom'>
+const NEW_RULE: RuleDraft = {
   name: '',
   active: true,
   type: 'percent',
@@ -36,35 +36,38 @@ const NEW_RULE: Draft = {
   categoryIds: [],
 }
 
-const numberOf = (text: string): number => Number(text.replace(/[^\d.-]/g, '')) || 0
-const one = (id: string): string[] => (id ? [id] : [])
-function fieldsOf(client: RuleClient, rule: Draft, effectiveFrom: string): Markup {
+const parseNumber = (text: string): number => Number(text.replace(/[^\d.-]/g, '')) || 0
+const toList = (id: string): string[] => (id ? [id] : [])
+function ruleFields(client: RuleClient, rule: RuleDraft, effectiveFrom: string): Markup {
   const { state } = client
-  const first = (key: 'categoryIds' | 'itemIds' | 'staffIds') => rule[key][0] ?? ''
-  const named = (none: string, rows: ReadonlyArray<{ id: string; name: string }>) => [{ id: '', name: none }, ...rows]
+  const firstId = (key: 'categoryIds' | 'itemIds' | 'staffIds') => rule[key][0] ?? ''
+  const withEmptyOption = (label: string, rows: ReadonlyArray<{ id: string; name: string }>) => [
+    { id: '', name: label },
+    ...rows,
+  ]
   const categories = state.categories.map(({ id, name }) => ({ id, name: name || id }))
   const items = state.items.filter((item) => !(item as { deleted?: boolean }).deleted)
   const [tier] = rule.tiers
-  const targets = html`${field('categoryId', t('plugin.team.commission.category'), first('categoryIds'), 'select', { options: named(t('plugin.team.commission.scope.all'), categories) })}${field('itemId', t('plugin.team.commission.item'), first('itemIds'), 'select', { options: named(t('plugin.team.commission.anyItem'), items) })}${field('staffId', t('plugin.team.commission.staff'), first('staffIds'), 'select', { options: named(t('plugin.team.commission.everyone'), activeStaff(client)) })}`
-  const steps = html`${field('tierFrom', t('plugin.team.commission.tierFrom'), tier?.from ?? '', 'number', { money: true })}${field('tierValue', t('plugin.team.commission.tierValue'), tier?.value ?? '', 'number', { min: 0, max: 100, step: 0.01 })}${field('tierMode', t('plugin.team.commission.tierMode'), rule.tierMode, 'select', { options: choices(['progressive', 'retroactive'], (id) => t(`plugin.team.commission.tierMode.${id}`)) })}`
+  const targets = html`${field('categoryId', t('plugin.team.commission.category'), firstId('categoryIds'), 'select', { options: withEmptyOption(t('plugin.team.commission.scope.all'), categories) })}${field('itemId', t('plugin.team.commission.item'), firstId('itemIds'), 'select', { options: withEmptyOption(t('plugin.team.commission.anyItem'), items) })}${field('staffId', t('plugin.team.commission.staff'), firstId('staffIds'), 'select', { options: withEmptyOption(t('plugin.team.commission.everyone'), activeStaff(client)) })}`
+  const steps = html`${field('tierFrom', t('plugin.team.commission.tierFrom'), tier?.from ?? '', 'number', { money: true })}${field('tierValue', t('plugin.team.commission.tierValue'), tier?.value ?? '', 'number', { min: 0, max: 100, step: 0.01 })}${field('tierMode', t('plugin.team.commission.tierMode'), rule.tierMode, 'select', { options: selectOptions(['progressive', 'retroactive'], (id) => t(`plugin.team.commission.tierMode.${id}`)) })}`
   return html`${field('name', t('common.name'), rule.name, 'text', { required: true })}${field('effectiveFrom', t('plugin.team.commission.effectiveFrom'), effectiveFrom, 'date', { help: t('plugin.team.commission.effectiveHelp') })}
-    ${field('type', t('plugin.team.commission.type'), rule.type, 'select', { options: choices(['percent', 'fixed'], (id) => t(`plugin.team.commission.type.${id}`)) })}${field('value', t('plugin.team.commission.value'), rule.value, 'number', { min: 0, step: 0.01, help: t('plugin.team.commission.valueHelp') })}
-    ${field('basis', t('plugin.team.commission.basisLabel'), rule.basis, 'select', { options: choices(['net', 'margin'], (id) => t(`plugin.team.commission.basis.${id}`)) })}${switchRow({ label: t('common.active'), name: 'active', checked: rule.active !== false })}
+    ${field('type', t('plugin.team.commission.type'), rule.type, 'select', { options: selectOptions(['percent', 'fixed'], (id) => t(`plugin.team.commission.type.${id}`)) })}${field('value', t('plugin.team.commission.value'), rule.value, 'number', { min: 0, step: 0.01, help: t('plugin.team.commission.valueHelp') })}
+    ${field('basis', t('plugin.team.commission.basisLabel'), rule.basis, 'select', { options: selectOptions(['net', 'margin'], (id) => t(`plugin.team.commission.basis.${id}`)) })}${switchRow({ label: t('common.active'), name: 'active', checked: rule.active !== false })}
     ${fieldGroup(t('plugin.team.commission.target'), targets, { help: t('plugin.team.commission.targetHelp') })}${fieldGroup(t('plugin.team.commission.tier'), steps, { help: t('plugin.team.commission.tierHelp') })}`
 }
 
-export function openRule(client: RuleClient, ruleId: string, saved: () => unknown): void {
+export function openRule(client: RuleClient, ruleId: string, onSaved: () => unknown): void {
   if (client.role() !== 'owner') throw failure('auth.ownerOnly')
   const today = witaDay(client.now())
   const current: RuleVersion | undefined = currentRules(client.state).find((rule) => rule.ruleId === ruleId)
-  const starts = current && current.effectiveFrom > today ? current.effectiveFrom : today
+  const startDay = current && current.effectiveFrom > today ? current.effectiveFrom : today
 
   async function save(form: HTMLFormElement): Promise<void> {
     const text = (name: string) => formText(form, name)
     if (!text('name')) throw failure('plugin.team.commission.nameRequired')
     const type = formChoice(form, 'type', COMMISSION_TYPES) ?? 'percent'
-    const value = numberOf(text('value'))
-    const from = Math.round(numberOf(text('tierFrom')))
+    const value = parseNumber(text('value'))
+    const tierFrom = Math.round(parseNumber(text('tierFrom')))
     await client.command('team.commission.rule', {
       id: ruleId || client.uid(),
       name: text('name'),
@@ -73,14 +76,14 @@ export function openRule(client: RuleClient, ruleId: string, saved: () => unknow
       basis: formChoice(form, 'basis', COMMISSION_BASES) ?? 'net',
       value: type === 'fixed' ? Math.round(value) : value,
       active: formValues(form).active === true,
-      categoryIds: one(text('categoryId')),
-      itemIds: one(text('itemId')),
-      staffIds: one(text('staffId')),
-      tiers: from > 0 ? [{ from, value: numberOf(text('tierValue')) }] : [],
+      categoryIds: toList(text('categoryId')),
+      itemIds: toList(text('itemId')),
+      staffIds: toList(text('staffId')),
+      tiers: tierFrom > 0 ? [{ from: tierFrom, value: parseNumber(text('tierValue')) }] : [],
       tierMode: formChoice(form, 'tierMode', TIER_MODES) ?? 'progressive',
     })
-    saved()
+    onSaved()
   }
   const title = current ? t('common.edit') : t('plugin.team.commission.newRule')
-  client.showModal(title, fieldsOf(client, current ?? NEW_RULE, starts), save, { name: 'commission-rule' })
+  client.showModal(title, ruleFields(client, current ?? NEW_RULE, startDay), save, { name: 'commission-rule' })
 }

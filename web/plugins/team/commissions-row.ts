@@ -7,15 +7,15 @@ import type { Content } from '../../ui/html.ts'
 import { glyph } from '../../ui/icons.ts'
 import { ghost, listRow } from '../../ui/kit.ts'
 
-/** The ways to the commissions. A till holds none, so it doesn't lead there. */
+/** Links to the commissions. Tills show none, since they have no commission data. */
 
 type RowClient = Pick<Client, 'state' | 'role' | 'envelope'>
 
-export const seesCommissions = ({ role, envelope }: Pick<Client, 'role' | 'envelope'>): boolean =>
+export const canSeeCommissions = ({ role, envelope }: Pick<Client, 'role' | 'envelope'>): boolean =>
   runsShop(role()) && envelope?.principal?.kind !== 'device'
 
 export function commissionsRow(client: RowClient): Content {
-  if (!seesCommissions(client)) return ''
+  if (!canSeeCommissions(client)) return ''
   const count = currentRules(client.state).filter(isActive).length
   return listRow({
     title: t('plugin.team.commission.title'),
@@ -25,6 +25,6 @@ export function commissionsRow(client: RowClient): Content {
   })
 }
 
-/** Managers have no settings to start from. */
+/** For managers, who don't have the settings with `commissionsRow`. */
 export const commissionsButton = (client: RowClient): Content =>
-  seesCommissions(client) && ghost(t('plugin.team.commission.title'), 'commissions-open', { small: true })
+  canSeeCommissions(client) && ghost(t('plugin.team.commission.title'), 'commissions-open', { small: true })

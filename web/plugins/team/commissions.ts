@@ -5,7 +5,7 @@ import { currentRules, type RuleVersion } from '../../../shared/plugins/team/com
 import { MAX_STATEMENT_DAYS, statementCsv } from '../../../shared/plugins/team/commission-statements.ts'
 import { type CommissionPreview, computeCommissions } from '../../../shared/plugins/team/commissions.ts'
 import type { CommissionStatement } from '../../../shared/plugins/team/rows.ts'
-import { daysIn, witaDay } from '../../../shared/plugins/team/wita.ts'
+import { countDays, witaDay } from '../../../shared/plugins/team/wita.ts'
 import { activeStaff } from '../../access/active-staff.ts'
 import type { Client } from '../../client/client.ts'
 import type { Screen } from '../../client/screen.ts'
@@ -24,16 +24,16 @@ import { avatar, ghost, listGroup, listRow } from '../../ui/kit.ts'
 import { staffName } from '../../ui/staff-name.ts'
 import { notice, tag } from '../../ui/states.ts'
 import { openRule } from './commission-rule.ts'
-import { seesCommissions } from './commissions-row.ts'
-import { asksServer, dayMonth } from './earned.ts'
+import { canSeeCommissions } from './commissions-row.ts'
+import { canAskServer, dayMonth } from './earned.ts'
 
-/** What everyone earned in a period, one button to make it final, and what is still to be paid. */
+/** The sheet of commissions: rules, a preview of a period, the button that makes it final, and its statements. */
 
 const SHEET = 'commissions'
 const MIN_REASON = 3
-const COLOURS = { validated: 'orange', paid: 'green', voided: undefined } as const
+const STATUS_COLOURS = { validated: 'orange', paid: 'green', voided: undefined } as const
 
-const runs = (action: string, id = '') =>
+const actionAttrs = (action: string, id = '') =>
   attributes({ 'data-action': 'commission', 'data-commission-action': action, 'data-id': id })
 
 export function createCommissionsUI(client: Client, { document }: { document: Document }) {
@@ -41,7 +41,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
   let preview: CommissionPreview | null = null
 
   const storeId = () => client.page.activeStore
-  const form = () => document.querySelector<HTMLFormElement>('#modal-form')
+  const findForm = () => document.querySelector<HTMLFormElement>('#modal-form')
 
   // ---------- the sheet ----------
 
@@ -55,31 +55,31 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
       type === 'percent'
         ? `${formatNumber(value)} %`
         : t('plugin.team.commission.perUnit', { amount: client.money(value) })
-    const since = t('plugin.team.commission.since', { day: dayMonth(effectiveFrom) })
-    const facts = [rate, t(`plugin.team.commission.basis.${basis}`), scope, since]
+    const sinceText = t('plugin.team.commission.since', { day: dayMonth(effectiveFrom) })
+    const facts = [rate, t(`plugin.team.commission.basis.${basis}`), scope, sinceText]
     return joinFacts([...facts, active === false && t('roles.inactive')])
   }
 
-  function rules(): Markup {
-    const all = currentRules(client.state)
-    const owner = client.role() === 'owner'
-    const rows = all.map((rule) =>
+  function rulesSection(): Markup {
+    const rules = currentRules(client.state)
+    const isOwner = client.role() === 'owner'
+    const rows = rules.map((rule) =>
       listRow({
         title: rule.name,
         subtitle: ruleFacts(rule),
-        ...(owner && { action: 'commission-rule', id: rule.ruleId }),
+        ...(isOwner && { action: 'commission-rule', id: rule.ruleId }),
       }),
     )
-    const count = all.filter(isActive).length
-    // Without a rule nobody earns anything: it is the first thing to write.
-    const open = !all.length && html`open`
-    return html`<details class="fold rules" ${open}><summary>${t('plugin.team.commission.rules')} · ${t('plugin.team.commission.sub', { count })}${uiIcon('expand')}</summary><p class="muted">${t('plugin.team.commission.rulesHelp')}</p>${rows.length > 0 && listGroup(rows)}${owner && ghost(t('plugin.team.commission.newRule'), 'commission-rule', { icon: 'plus' })}</details>`
+    const count = rules.filter(isActive).length
+    // Unfolded if there is no rule yet, since nobody earns anything without one.
+    const open = !rules.length && html`open`
+    return html`<details class="fold rules" ${open}><summary>${t('plugin.team.commission.rules')} · ${t('plugin.team.commission.sub', { count })}${uiIcon('expand')}</summary><p class="muted">${t('plugin.team.commission.rulesHelp')}</p>${rows.length > 0 && listGroup(rows)}${isOwner && ghost(t('plugin.team.commission.newRule'), 'commission-rule', { icon: 'plus' })}</details>`
   }
 
-  function earned({ rows, total, to }: CommissionPreview): Markup {
-    const members = rows.map(({ staffId, sold, returns, commission, rules: applied }) => {
+  function previewSection({ rows, total, to }: CommissionPreview): Markup {
+    const members = rows.map(({ staffId, sold, returns, commission, rules: appliedRules }) => {
       const name = staffName(client.state, staffId)
-      const names = [...new Set(applied.map((rule) => rule.name))].join(', ')
+      const names = [...new Set(appliedRules.map((rule) => rule.name))].join(', ')
       return listRow({
         title: name,
         subtitle: t('plugin.team.commission.rowSub', {
@@ -93,30 +93,30 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
       })
     })
     const people = [{ id: '', name: '—' }, ...activeStaff(client)]
-    const more = html`<details class="fold"><summary>${uiIcon('plus')}${t('plugin.team.commission.adjustment')}</summary><div class="form-grid">${field('adjStaff', t('plugin.team.commission.adjStaff'), '', 'select', { options: people })}${field('adjAmount', t('plugin.team.commission.adjAmount'), '', 'number', { money: true, help: t('plugin.team.commission.adjHelp') })}${field('adjReason', t('plugin.team.commission.adjReason'), '', 'text', { full: true })}</div></details>`
+    const adjustmentFields = html`<details class="fold"><summary>${uiIcon('plus')}${t('plugin.team.commission.adjustment')}</summary><div class="form-grid">${field('adjStaff', t('plugin.team.commission.adjStaff'), '', 'select', { options: people })}${field('adjAmount', t('plugin.team.commission.adjAmount'), '', 'number', { money: true, help: t('plugin.team.commission.adjHelp') })}${field('adjReason', t('plugin.team.commission.adjReason'), '', 'text', { full: true })}</div></details>`
     return html`<p class="pool-amount"><span>${t('plugin.team.commission.total')}</span><b class="amount">${client.money(total)}</b></p>${
       members.length ? listGroup(members) : html`<p class="muted">${t('plugin.team.commission.none')}</p>`
-    }${more}${to >= witaDay(client.now()) && notice(t('plugin.team.commission.dayOpen'), 'warn')}<button type="button" class="primary" ${runs('validate')}>${t('plugin.team.commission.validate')}</button>`
+    }${adjustmentFields}${to >= witaDay(client.now()) && notice(t('plugin.team.commission.dayOpen'), 'warn')}<button type="button" class="primary" ${actionAttrs('validate')}>${t('plugin.team.commission.validate')}</button>`
   }
 
-  function statement(): Markup {
+  function periodSection(): Markup {
     const today = witaDay(client.now())
     const { from, to } = period ?? { from: `${today.slice(0, 8)}01`, to: today }
-    const help = asksServer(client) ? 'serverHelp' : 'localHelp'
+    const help = canAskServer(client) ? 'serverHelp' : 'localHelp'
     return html`<section class="earned"><h3>${t('plugin.team.commission.period')}</h3>
-      <div class="earned-period">${field('from', t('plugin.team.commission.from'), from, 'date')}${field('to', t('plugin.team.commission.to'), to, 'date')}<button type="button" class="ghost" ${runs('preview')}>${t('plugin.team.commission.preview')}</button></div>
-      <p class="muted">${t(`plugin.team.commission.${help}`)}</p>${preview && earned(preview)}</section>`
+      <div class="earned-period">${field('from', t('plugin.team.commission.from'), from, 'date')}${field('to', t('plugin.team.commission.to'), to, 'date')}<button type="button" class="ghost" ${actionAttrs('preview')}>${t('plugin.team.commission.preview')}</button></div>
+      <p class="muted">${t(`plugin.team.commission.${help}`)}</p>${preview && previewSection(preview)}</section>`
   }
 
   function statementRow({ id, from, to, status, total, reference, voidReason }: CommissionStatement): Markup {
     const note = joinFacts([reference, voidReason])
-    const steps =
+    const buttons =
       status === 'validated' &&
-      html`<div class="statement-steps"><button type="button" class="ghost" ${runs('pay', id)}>${t('plugin.team.commission.pay')}</button><button type="button" class="ghost danger" ${runs('void', id)}>${t('plugin.team.commission.void')}</button></div>`
-    return html`<li><p><b>${dayMonth(from)} → ${dayMonth(to)}</b> ${tag(t(`plugin.team.commission.status.${status}`), COLOURS[status])}${note && html`<small>${note}</small>`}</p><b class="amount">${client.money(total)}</b><button type="button" class="text-button small" ${runs('csv', id)}>CSV</button>${steps}</li>`
+      html`<div class="statement-steps"><button type="button" class="ghost" ${actionAttrs('pay', id)}>${t('plugin.team.commission.pay')}</button><button type="button" class="ghost danger" ${actionAttrs('void', id)}>${t('plugin.team.commission.void')}</button></div>`
+    return html`<li><p><b>${dayMonth(from)} → ${dayMonth(to)}</b> ${tag(t(`plugin.team.commission.status.${status}`), STATUS_COLOURS[status])}${note && html`<small>${note}</small>`}</p><b class="amount">${client.money(total)}</b><button type="button" class="text-button small" ${actionAttrs('csv', id)}>CSV</button>${buttons}</li>`
   }
 
-  function statements(): Markup {
+  function statementsSection(): Markup {
     const rows = (client.state.commissionStatements ?? []).filter((row) => row.storeId === storeId())
     return html`<section class="statements"><h3>${t('plugin.team.commission.statements')}</h3>${
       rows.length
@@ -125,135 +125,155 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
     }</section>`
   }
 
-  function open(): void {
-    if (!seesCommissions(client)) throw failure('auth.roleDenied')
-    const body: Content = html`<div class="commissions">${rules()}${statement()}${statements()}</div>`
+  function openCommissions(): void {
+    if (!canSeeCommissions(client)) throw failure('auth.roleDenied')
+    const body: Content = html`<div class="commissions">${rulesSection()}${periodSection()}${statementsSection()}</div>`
     client.showModal(t('plugin.team.commission.title'), body, null, { wide: true, footer: false, name: SHEET })
   }
 
-  // ---------- what can be done ----------
+  // ---------- actions ----------
 
-  function typedPeriod(open: HTMLFormElement): { from: string; to: string } {
-    const [from, to] = [formText(open, 'from'), formText(open, 'to')]
-    if (!isDay(from) || !isDay(to) || from > to || daysIn(from, to) > MAX_STATEMENT_DAYS) {
+  function readPeriod(form: HTMLFormElement): { from: string; to: string } {
+    const [from, to] = [formText(form, 'from'), formText(form, 'to')]
+    if (!isDay(from) || !isDay(to) || from > to || countDays(from, to) > MAX_STATEMENT_DAYS) {
       throw failure('plugin.team.commission.badPeriod')
     }
     return { from, to }
   }
 
-  async function compute({ from, to }: { from: string; to: string }): Promise<CommissionPreview> {
-    if (!asksServer(client)) return computeCommissions(client.state, storeId(), from, to)
+  async function loadPreview({ from, to }: { from: string; to: string }): Promise<CommissionPreview> {
+    if (!canAskServer(client)) return computeCommissions(client.state, storeId(), from, to)
     const query = { kind: 'commissions', storeId: storeId(), from, to }
     const answer = (await client.request('GET', withParams('/api/reports', query))) as {
       commissions?: CommissionPreview
     }
-    return answer.commissions ?? unavailable()
+    return answer.commissions ?? failUnavailable()
   }
 
-  function unavailable(): never {
+  function failUnavailable(): never {
     throw failure('plugin.team.commission.unavailable')
   }
 
-  async function showPreview(sheet: HTMLFormElement): Promise<void> {
-    const goneOn = watchPresses(client.page)
-    const asked = typedPeriod(sheet)
-    const answer = await compute(asked)
-    // Somebody closed the sheet, or asked for other days, while the server read the past.
-    if (goneOn() || !sheet.isConnected) return
-    period = asked
+  async function showPreview(form: HTMLFormElement): Promise<void> {
+    const hasMovedOn = watchPresses(client.page)
+    const requested = readPeriod(form)
+    const answer = await loadPreview(requested)
+    // The sheet may have been closed, or other days requested, while the server calculated.
+    if (hasMovedOn() || !form.isConnected) return
+    period = requested
     preview = answer
-    open()
+    openCommissions()
   }
 
-  function adjustmentOf(sheet: HTMLFormElement): object {
-    const staffId = formText(sheet, 'adjStaff')
+  function readAdjustment(form: HTMLFormElement): object {
+    const staffId = formText(form, 'adjStaff')
     if (!staffId) return {}
-    const [amount, reason] = [Math.round(Number(formText(sheet, 'adjAmount'))), formText(sheet, 'adjReason')]
+    const [amount, reason] = [Math.round(Number(formText(form, 'adjAmount'))), formText(form, 'adjReason')]
     if (!amount || reason.length < MIN_REASON) throw failure('plugin.team.commission.adjMissing')
     return { adjustments: [{ staffId, amount, reason }] }
   }
 
-  async function validate(sheet: HTMLFormElement): Promise<void> {
+  async function validatePreview(form: HTMLFormElement): Promise<void> {
     if (!preview) return
-    const { from, to, fingerprint, storeId: of } = preview
-    const data = { id: client.uid(), storeId: of ?? storeId(), from, to, fingerprint, ...adjustmentOf(sheet) }
+    const { from, to, fingerprint, storeId: previewStoreId } = preview
+    const data = {
+      id: client.uid(),
+      storeId: previewStoreId ?? storeId(),
+      from,
+      to,
+      fingerprint,
+      ...readAdjustment(form),
+    }
     await sendToServer(client, 'team.commission.validate', data)
     preview = null
-    open()
+    openCommissions()
     client.toast(t('plugin.team.commission.validated'))
   }
 
-  function saved(): void {
+  function showSaved(): void {
     client.closeModal()
-    open()
+    openCommissions()
     client.toast(t('plugin.team.commission.saved'))
   }
 
-  const ask = (title: string, content: Markup, submit: (form: HTMLFormElement) => Promise<void>, danger = false) =>
-    client.showModal(title, content, submit, { kind: 'dialog', submit: title, danger, name: 'commission-statement' })
+  const openDialog = (
+    title: string,
+    content: Markup,
+    submit: (form: HTMLFormElement) => Promise<void>,
+    isDanger = false,
+  ) =>
+    client.showModal(title, content, submit, {
+      kind: 'dialog',
+      submit: title,
+      danger: isDanger,
+      name: 'commission-statement',
+    })
 
-  function pay(id: string): void {
+  function payStatement(id: string): void {
     const reference = field('reference', t('plugin.team.commission.reference'), '', 'text', {
       full: true,
       help: t('plugin.team.commission.payHelp'),
     })
-    ask(t('plugin.team.commission.pay'), reference, async (form) => {
+    openDialog(t('plugin.team.commission.pay'), reference, async (form) => {
       const data = { id, storeId: storeId(), reference: formText(form, 'reference') }
       await sendToServer(client, 'team.commission.pay', data)
-      saved()
+      showSaved()
     })
   }
 
-  function takeBack(id: string): void {
-    const why = field('reason', t('plugin.team.commission.voidReason'), '', 'text', { full: true, required: true })
-    ask(
+  function voidStatement(id: string): void {
+    const reasonField = field('reason', t('plugin.team.commission.voidReason'), '', 'text', {
+      full: true,
+      required: true,
+    })
+    openDialog(
       t('plugin.team.commission.void'),
-      why,
+      reasonField,
       async (form) => {
         const reason = formText(form, 'reason')
         if (reason.length < MIN_REASON) throw failure('plugin.team.commission.reasonRequired')
         await sendToServer(client, 'team.commission.void', { id, storeId: storeId(), reason })
-        saved()
+        showSaved()
       },
       true,
     )
   }
 
-  function exportCsv(id: string): void {
+  function exportStatement(id: string): void {
     const row = findById(client.state.commissionStatements, id)
     if (!row) return
     const text = `\uFEFF${statementCsv(row, (staffId) => staffName(client.state, staffId))}`
     download(document, `commissions-${row.storeId}-${row.from}-${row.to}.csv`, text)
   }
 
-  async function act({ dataset }: HTMLElement): Promise<void> {
+  async function runAction({ dataset }: HTMLElement): Promise<void> {
     const { commissionAction: name = '', id = '' } = dataset
-    const sheet = form()
-    if (name === 'pay') pay(id)
-    else if (name === 'void') takeBack(id)
-    else if (name === 'csv') exportCsv(id)
-    else if (sheet) {
+    const form = findForm()
+    if (name === 'pay') payStatement(id)
+    else if (name === 'void') voidStatement(id)
+    else if (name === 'csv') exportStatement(id)
+    else if (form) {
       try {
-        await (name === 'preview' ? showPreview(sheet) : validate(sheet))
+        await (name === 'preview' ? showPreview(form) : validatePreview(form))
       } catch (error) {
-        // What is refused is said in the sheet, beside what it is about.
-        if (!showInForm(sheet, client.errorText(error))) throw error
+        // Shows a refusal in the sheet, beside its field.
+        if (!showInForm(form, client.errorText(error))) throw error
       }
     }
   }
 
-  const edit = (ruleId: string) =>
+  const editRule = (ruleId: string) =>
     openRule(client, ruleId, () => {
       preview = null
-      saved()
+      showSaved()
     })
 
   return {
     plugin: 'team',
     actions: {
-      'commissions-open': open,
-      'commission-rule': ({ dataset }) => edit(dataset.id ?? ''),
-      commission: act,
+      'commissions-open': openCommissions,
+      'commission-rule': ({ dataset }) => editRule(dataset.id ?? ''),
+      commission: runAction,
     },
   } satisfies Screen
 }

@@ -17,79 +17,81 @@ import { uiIcon } from '../../ui/icons.ts'
 import { notice } from '../../ui/states.ts'
 import { clockAction, dayWithWeekday, timeText } from './clock-words.ts'
 
-/** A manager puts recorded time right. What they leave as it is keeps its seconds, and what others changed meanwhile. */
+/**
+ * The sheet in which managers correct recorded time. Values that they don't touch keep their seconds, and changes that
+ * others make meanwhile.
+ */
 
 type CorrectionClient = Pick<
   Client,
   'state' | 'envelope' | 'page' | 'command' | 'sync' | 'persist' | 'uid' | OpensSheets
 >
 
-/** The instant of a field; what was not touched stays to the second. */
-function instantOf(typed: string, stored: string | null | undefined): string | null {
+/** Fields have no seconds, so an untouched one returns the stored instant. */
+function parseInstantField(typed: string, stored: string | null | undefined): string | null {
   if (typed === witaInput(stored)) return stored ?? null
   if (!typed) return null
-  return fromWitaInput(typed.slice(0, 16)) ?? invalid()
+  return fromWitaInput(typed.slice(0, 16)) ?? failInvalidTime()
 }
 
-function invalid(): never {
+function failInvalidTime(): never {
   throw failure('timeclock.invalidTime')
 }
 
-const breakRow = (at: number, pause?: Pick<Break, 'start' | 'end'>): Markup =>
-  html`<div class="form-grid break-row">${field(`breakStart-${at}`, t('timeclock.breakStart'), witaInput(pause?.start), 'datetime-local')}${field(`breakEnd-${at}`, t('timeclock.breakEnd'), witaInput(pause?.end), 'datetime-local')}</div>`
+const breakRow = (index: number, pause?: Pick<Break, 'start' | 'end'>): Markup =>
+  html`<div class="form-grid break-row">${field(`breakStart-${index}`, t('timeclock.breakStart'), witaInput(pause?.start), 'datetime-local')}${field(`breakEnd-${index}`, t('timeclock.breakEnd'), witaInput(pause?.end), 'datetime-local')}</div>`
 
 const historyLine = ({ at, actorName, actor, reason, before }: TimeCorrection): Markup => {
-  const was =
+  const previousTimes =
     before &&
     t('timeclock.was', { in: timeText(before.clockIn), out: before.clockOut ? timeText(before.clockOut) : '—' })
-  return html`<li>${formatDate(at)} · ${actorName || actor} · ${reason}${was && html` <small>(${was})</small>`}</li>`
+  return html`<li>${formatDate(at)} · ${actorName || actor} · ${reason}${previousTimes && html` <small>(${previousTimes})</small>`}</li>`
 }
 
 interface CorrectionDeps {
   document: Document
-  /** Among those on show, which this device may no longer hold. */
-  entryOf(id: string): TimeEntry | undefined
+  /** Searches the week on screen, which this device may no longer store. */
+  findEntry(id: string): TimeEntry | undefined
 }
 
-export function createCorrectionSheet(client: CorrectionClient, { document, entryOf }: CorrectionDeps) {
-  /** The breaks as the form says, each with its start and its end. */
-  function breaksOf(form: HTMLFormElement, stored: readonly Break[]): Array<Pick<Break, 'start' | 'end'>> {
-    return [...form.querySelectorAll('.break-row')].flatMap((_row, at) => {
-      const start = instantOf(formText(form, `breakStart-${at}`), stored[at]?.start)
-      return start ? [{ start, end: instantOf(formText(form, `breakEnd-${at}`), stored[at]?.end) }] : []
+export function createCorrectionSheet(client: CorrectionClient, { document, findEntry }: CorrectionDeps) {
+  function readBreaks(form: HTMLFormElement, stored: readonly Break[]): Array<Pick<Break, 'start' | 'end'>> {
+    return [...form.querySelectorAll('.break-row')].flatMap((_row, index) => {
+      const start = parseInstantField(formText(form, `breakStart-${index}`), stored[index]?.start)
+      return start ? [{ start, end: parseInstantField(formText(form, `breakEnd-${index}`), stored[index]?.end) }] : []
     })
   }
 
-  /** Only what was changed: somebody may have clocked out while the sheet was open. */
+  /** Omits unchanged values: somebody may have clocked out while the sheet was open. */
   function changedTimes(form: HTMLFormElement, entry: TimeEntry): object {
-    const clockIn = instantOf(formText(form, 'clockIn'), entry.clockIn) ?? invalid()
-    const clockOut = instantOf(formText(form, 'clockOut'), entry.clockOut)
-    const breaks = breaksOf(form, entry.breaks)
-    const same = ({ start, end }: Pick<Break, 'start' | 'end'>, at: number) =>
-      start === entry.breaks[at]?.start && end === (entry.breaks[at]?.end ?? null)
+    const clockIn = parseInstantField(formText(form, 'clockIn'), entry.clockIn) ?? failInvalidTime()
+    const clockOut = parseInstantField(formText(form, 'clockOut'), entry.clockOut)
+    const breaks = readBreaks(form, entry.breaks)
+    const isSame = ({ start, end }: Pick<Break, 'start' | 'end'>, index: number) =>
+      start === entry.breaks[index]?.start && end === (entry.breaks[index]?.end ?? null)
     return {
       ...(clockIn !== entry.clockIn && { clockIn }),
       ...(clockOut !== entry.clockOut && { clockOut }),
-      ...((breaks.length !== entry.breaks.length || !breaks.every(same)) && { breaks }),
+      ...((breaks.length !== entry.breaks.length || !breaks.every(isSame)) && { breaks }),
     }
   }
 
-  function newEntry(form: HTMLFormElement): object {
+  function readNewEntry(form: HTMLFormElement): object {
     return {
       id: client.uid(),
       staffId: formText(form, 'staffId'),
       storeId: formText(form, 'storeId'),
-      clockIn: instantOf(formText(form, 'clockIn'), null) ?? invalid(),
-      clockOut: instantOf(formText(form, 'clockOut'), null),
-      breaks: breaksOf(form, []),
+      clockIn: parseInstantField(formText(form, 'clockIn'), null) ?? failInvalidTime(),
+      clockOut: parseInstantField(formText(form, 'clockOut'), null),
+      breaks: readBreaks(form, []),
     }
   }
 
   function openCorrection(entryId = ''): void {
-    const entry = entryOf(entryId)
+    const entry = findEntry(entryId)
     if (entryId && !entry) throw failure('error.UNKNOWN_TIME_ENTRY')
     const { breaks = [], corrections = [] } = entry ?? {}
-    const head = entry
+    const intro = entry
       ? notice(
           t('timeclock.correctNotice', {
             name: nameOfStaff(client.state, entry.staffId, entry.staffName),
@@ -97,8 +99,8 @@ export function createCorrectionSheet(client: CorrectionClient, { document, entr
           }),
         )
       : html`<div class="form-grid">${field('staffId', t('reports.col.employee'), '', 'select', { options: activeStaff(client) })}${field('storeId', t('common.store'), client.page.activeStore, 'select', { options: activeStores(client.state) })}</div>`
-    const rows = breaks.length ? breaks.map((pause, at) => breakRow(at, pause)) : [breakRow(0)]
-    const body = html`<div class="correction stack loose">${head}
+    const rows = breaks.length ? breaks.map((pause, index) => breakRow(index, pause)) : [breakRow(0)]
+    const body = html`<div class="correction stack loose">${intro}
       <div class="form-grid">${field('clockIn', t('timeclock.in'), witaInput(entry?.clockIn), 'datetime-local', { required: true })}${field('clockOut', t('timeclock.out'), witaInput(entry?.clockOut), 'datetime-local')}</div>
       <div class="break-rows stack">${rows}</div>
       <button type="button" class="text-button" ${clockAction('add-break')}>${uiIcon('plus')}${t('timeclock.addBreak').replace(/^＋\s*/, '')}</button>
@@ -109,13 +111,15 @@ export function createCorrectionSheet(client: CorrectionClient, { document, entr
 
     async function save(form: HTMLFormElement): Promise<void> {
       const reason = formText(form, 'reason')
-      const cancelled = formValues(form).void === true
+      const isVoid = formValues(form).void === true
       const change = entry
-        ? { entryId: entry.id, ...(cancelled ? { void: true } : changedTimes(form, entry)) }
-        : newEntry(form)
+        ? { entryId: entry.id, ...(isVoid ? { void: true } : changedTimes(form, entry)) }
+        : readNewEntry(form)
       const data = { ...change, reason }
-      const isHere = !entry || findById(client.state.timeEntries, entry.id) !== undefined
-      await (isHere ? client.command('staff.clock.correct', data) : sendToServer(client, 'staff.clock.correct', data))
+      const isStoredHere = !entry || findById(client.state.timeEntries, entry.id) !== undefined
+      await (isStoredHere
+        ? client.command('staff.clock.correct', data)
+        : sendToServer(client, 'staff.clock.correct', data))
       finishSheet(client, t(entry ? 'timeclock.correctionSaved' : 'timeclock.entrySaved'))
     }
     const title = entry ? t('timeclock.correctTitle') : t('timeclock.addEntry')

@@ -6,29 +6,29 @@ import type { Client } from '../../client/client.ts'
 import { createSyncCache } from '../../device/sync-cache.ts'
 import { withParams } from '../../device/transport.ts'
 
-/** Weeks that this device no longer holds, asked of the server when somebody looks at them. */
+/** Loads weeks that this device no longer stores from the server. */
 
 type OlderClient = Pick<Client, 'state' | 'envelope' | 'request' | 'render' | 'errorText' | 'networkDown' | 'now'>
 
 interface Week {
   entries: readonly TimeEntry[]
-  /** Why they are not there. */
+  /** Reason why the entries are missing. */
   error?: string
   loading?: true
 }
 
-export function createOlderWeeks(client: OlderClient) {
+export function createWeekLoader(client: OlderClient) {
   const { ask } = createSyncCache(client)
 
-  /** A shop that has kept little, a demo, and a server that somebody else wrote tell every week at once. */
-  function holds(start: string): boolean {
-    const first = shiftDay(witaDay(client.now()), 1 - TIMESHEET_DAYS)
+  /** Also true for every week of a demo, of a shop without older history, and of another server. */
+  function hasWeek(start: string): boolean {
+    const oldestDay = shiftDay(witaDay(client.now()), 1 - TIMESHEET_DAYS)
     const { envelope, state } = client
-    return !envelope?.shop || !state.history || start > first
+    return !envelope?.shop || !state.history || start > oldestDay
   }
 
   return function weekOf(start: string): Week {
-    if (holds(start)) return { entries: client.state.timeEntries ?? [] }
+    if (hasWeek(start)) return { entries: client.state.timeEntries ?? [] }
     const { value, error, pending } = ask<Week>(withParams('/api/timesheet', { week: start }))
     return { entries: value?.entries ?? [], ...(error && { error }), ...(pending && { loading: true }) }
   }

@@ -1,5 +1,5 @@
 import type { PoolOverride, PoolShare } from '../../../shared/plugins/team/rows.ts'
-import { hours } from '../../../shared/plugins/team/timesheet.ts'
+import { toHours } from '../../../shared/plugins/team/timesheet.ts'
 import { activeStaff } from '../../access/active-staff.ts'
 import type { Client } from '../../client/client.ts'
 import { t } from '../../i18n.ts'
@@ -8,11 +8,11 @@ import { formText } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { avatar, listGroup, listRow } from '../../ui/kit.ts'
 import { tag } from '../../ui/states.ts'
-import { duration } from './clock-words.ts'
+import { formatDuration } from './clock-words.ts'
 
-/** Who gets how much of the pool, and what is set by hand for one of them. */
+/** The shares of a pool, and the sheet that sets a member's time and points by hand. */
 
-export function poolPeople(
+export function shareList(
   { money }: Pick<Client, 'money'>,
   shares: readonly PoolShare[],
   { edit }: { edit: boolean },
@@ -22,7 +22,7 @@ export function poolPeople(
     const mark = open ? tag(t('plugin.team.pool.open'), 'orange') : manual && tag(t('plugin.team.pool.manual'))
     return listRow({
       title: html`${name}${mark && html` ${mark}`}`,
-      subtitle: t('plugin.team.pool.rowSub', { hours: duration(minutes), days, points }),
+      subtitle: t('plugin.team.pool.rowSub', { hours: formatDuration(minutes), days, points }),
       leading: avatar(name),
       trailing: html`<b class="amount">${money(total)}</b>`,
       className: 'share-row',
@@ -34,7 +34,10 @@ export function poolPeople(
 
 type PeopleClient = Pick<Client, 'state' | 'showModal' | 'closeModal'>
 
-/** Somebody whose hours are missing, or who counts for more than others. Without a share, one chooses who. */
+/**
+ * For members whose hours are missing, or who count for more than others. Without a share, the sheet also asks for the
+ * member.
+ */
 export function editShare(
   client: PeopleClient,
   share: PoolShare | undefined,
@@ -42,30 +45,30 @@ export function editShare(
   basis: 'hours' | 'days',
   apply: (override: PoolOverride) => unknown,
 ): void {
-  const others = activeStaff(client).filter(({ id }) => !shares.some(({ staffId }) => staffId === id))
-  const worked = (share && (basis === 'days' ? share.days : hours(share.minutes))) ?? ''
+  const addableStaff = activeStaff(client).filter(({ id }) => !shares.some(({ staffId }) => staffId === id))
+  const workedTime = (share && (basis === 'days' ? share.days : toHours(share.minutes))) ?? ''
   const limits = basis === 'days' ? { min: 0, max: 31, step: 1 } : { min: 0, max: 744, step: 0.01 }
-  const who =
-    !share && field('staffId', t('plugin.team.pool.participants'), '', 'select', { options: others, full: true })
-  const body = html`${who}${field('worked', t(`plugin.team.pool.${basis}`), worked, 'number', { ...limits, required: !share })}${field('points', t('plugin.team.pool.points'), share?.points ?? 1, 'number', { min: 0, max: 10, step: 1 })}`
+  const staffField =
+    !share && field('staffId', t('plugin.team.pool.participants'), '', 'select', { options: addableStaff, full: true })
+  const body = html`${staffField}${field('worked', t(`plugin.team.pool.${basis}`), workedTime, 'number', { ...limits, required: !share })}${field('points', t('plugin.team.pool.points'), share?.points ?? 1, 'number', { min: 0, max: 10, step: 1 })}`
   const submit = (form: HTMLFormElement) => {
     const staffId = share?.staffId ?? formText(form, 'staffId')
-    const [typed, points] = [formText(form, 'worked'), formText(form, 'points')]
+    const [typedTime, points] = [formText(form, 'worked'), formText(form, 'points')]
     client.closeModal()
     apply({
       staffId,
       ...(points !== '' && Number(points) !== share?.points && { points: Number(points) }),
-      ...(typed !== '' && typed !== String(worked) && { [basis]: Number(typed) }),
+      ...(typedTime !== '' && typedTime !== String(workedTime) && { [basis]: Number(typedTime) }),
     })
   }
   const title = share?.name ?? t('plugin.team.pool.edit')
   client.showModal(title, body, submit, { kind: 'sheet', submit: t('plugin.team.pool.apply'), name: 'pool-edit' })
 }
 
-/** What was set before stays, but for what is set now. */
+/** Merges the new values into those that were set for the member before. */
 export function withOverride(overrides: readonly PoolOverride[], next: PoolOverride): PoolOverride[] {
-  const before = overrides.find(({ staffId }) => staffId === next.staffId)
-  const merged = { ...before, ...next }
-  const rest = overrides.filter((row) => row !== before)
-  return Object.keys(merged).length > 1 ? [...rest, merged] : rest
+  const previous = overrides.find(({ staffId }) => staffId === next.staffId)
+  const merged = { ...previous, ...next }
+  const remaining = overrides.filter((row) => row !== previous)
+  return Object.keys(merged).length > 1 ? [...remaining, merged] : remaining
 }

@@ -12,20 +12,20 @@ import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, segmented } from '../../ui/kit.ts'
 import { phoneFold } from '../../ui/states.ts'
-import { choices, shortPeriod } from './earned.ts'
+import { selectOptions, shortPeriod } from './earned.ts'
 
-/** Which days are shared, and how. */
+/** The form with the period and the options of a pool. */
 
-export type Terms = Omit<PoolOptions, 'retentions' | 'equalShare'> & { retention: number }
+export type PoolTerms = Omit<PoolOptions, 'retentions' | 'equalShare'> & { retention: number }
 
-/** The days since the last pool, up to yesterday, shared as then. */
-export function usualTerms(last: ServicePool | undefined, today: string): Terms {
+/** From the day after the last pool to yesterday, with the options of that pool. */
+export function defaultTerms(last: ServicePool | undefined, today: string): PoolTerms {
   const yesterday = shiftDay(today, -1)
   const from = last ? shiftDay(last.to, 1) : `${yesterday.slice(0, 8)}01`
-  const [last31 = from] = [yesterday, shiftDay(from, MAX_POOL_DAYS - 1)].sort()
-  const [, to = from] = [from, last31].sort()
+  const [latestEnd = from] = [yesterday, shiftDay(from, MAX_POOL_DAYS - 1)].sort()
+  const [, to = from] = [from, latestEnd].sort()
   const { basis = 'hours', rounding = 1000, includeUnsettled = false } = last?.options ?? {}
-  // Whoever counted double counts double again; hours that were typed were of those days.
+  // Weights that were set by hand apply again; days and hours don't, since they belong to the last period.
   const participants = (last?.options.participants ?? []).flatMap(({ days: _days, hours: _hours, ...weights }) =>
     Object.keys(weights).length > 1 ? [weights] : [],
   )
@@ -41,15 +41,18 @@ export function usualTerms(last: ServicePool | undefined, today: string): Terms 
   }
 }
 
-/** The command and the report are asked for the same. */
-export const inputOf = ({ retention, preset, ...terms }: Terms) => ({
+/** The same fields go into the command and the report. */
+export const toPoolInput = ({ retention, preset, ...terms }: PoolTerms) => ({
   preset,
   ...terms,
   ...(preset === 'restaurant' && { retention }),
 })
 
-/** `editing` holds it open on a phone; `more` what is rarely changed, as somebody left it. */
-export function termsForm(terms: Terms, { editing, more: unfolded }: { editing: boolean; more: boolean }): Markup {
+/** `editing` keeps the form open on phones, `isUnfolded` its rarely changed options. */
+export function termsForm(
+  terms: PoolTerms,
+  { editing, isUnfolded }: { editing: boolean; isUnfolded: boolean },
+): Markup {
   const { from, to, preset, basis, rounding, retention, includeUnsettled } = terms
   const bases = segmented({
     label: t('plugin.team.pool.basis'),
@@ -57,10 +60,10 @@ export function termsForm(terms: Terms, { editing, more: unfolded }: { editing: 
     value: basis,
     options: POOL_BASES.map((id) => ({ id, label: t(`plugin.team.pool.basis.${id}`) })),
   })
-  const kept = `${t('plugin.team.pool.retention.retention')} ${formatNumber(retention)} % · `
-  const about = `${preset === 'restaurant' ? kept : `${t('plugin.team.pool.preset.hotel')} · `}${t('plugin.team.pool.rounding')} ${formatNumber(rounding)}`
-  const steps = POOL_ROUNDINGS.map((id) => ({ id, name: formatNumber(id) }))
-  const ofPreset =
+  const retentionText = `${t('plugin.team.pool.retention.retention')} ${formatNumber(retention)} % · `
+  const summary = `${preset === 'restaurant' ? retentionText : `${t('plugin.team.pool.preset.hotel')} · `}${t('plugin.team.pool.rounding')} ${formatNumber(rounding)}`
+  const roundings = POOL_ROUNDINGS.map((id) => ({ id, name: formatNumber(id) }))
+  const retentionField =
     preset === 'restaurant' &&
     field('retention', t('plugin.team.pool.retention'), retention, 'number', {
       min: 0,
@@ -68,24 +71,24 @@ export function termsForm(terms: Terms, { editing, more: unfolded }: { editing: 
       step: 0.01,
       help: t('plugin.team.pool.retentionHelp'),
     })
-  const more = html`<div class="form-grid">${field('preset', t('plugin.team.pool.preset'), preset, 'select', { options: choices(['restaurant', 'hotel'], (id) => t(`plugin.team.pool.preset.${id}`)) })}
-    ${field('rounding', t('plugin.team.pool.rounding'), rounding, 'select', { options: steps })}${ofPreset}
+  const moreFields = html`<div class="form-grid">${field('preset', t('plugin.team.pool.preset'), preset, 'select', { options: selectOptions(['restaurant', 'hotel'], (id) => t(`plugin.team.pool.preset.${id}`)) })}
+    ${field('rounding', t('plugin.team.pool.rounding'), rounding, 'select', { options: roundings })}${retentionField}
     ${switchRow({ label: t('plugin.team.pool.includeUnsettled'), help: t('plugin.team.pool.includeUnsettledHelp'), name: 'includeUnsettled', checked: includeUnsettled })}</div>`
   return html`${phoneFold(html`${shortPeriod(terms)} · ${t(`plugin.team.pool.basis.${basis}`)}`, editing)}<div class="panel pool-terms"><div class="pool-period">${field('from', t('plugin.team.pool.from'), from, 'date')}${field('to', t('plugin.team.pool.to'), to, 'date')}${bases}${ghost(t('plugin.team.pool.preview'), 'pool-preview')}</div>
-    <details class="fold" ${unfolded && html`open`}><summary>${about}${uiIcon('expand')}</summary>${more}</details></div>`
+    <details class="fold" ${isUnfolded && html`open`}><summary>${summary}${uiIcon('expand')}</summary>${moreFields}</details></div>`
 }
 
-/** What the fields say now; how people were weighed by hand stays. */
-export function readTerms(page: Document, terms: Terms): Terms {
+/** Values that were set by hand for members stay as they are in `terms`. */
+export function readTerms(page: Document, terms: PoolTerms): PoolTerms {
   const value = (name: string) => page.querySelector<HTMLInputElement>(`.pool-terms [name="${name}"]`)?.value
-  const unsettled = page.querySelector<HTMLInputElement>('.pool-terms [name="includeUnsettled"]')
+  const unsettledBox = page.querySelector<HTMLInputElement>('.pool-terms [name="includeUnsettled"]')
   return {
     ...terms,
     from: value('from') ?? terms.from,
     to: value('to') ?? terms.to,
-    preset: (value('preset') ?? terms.preset) as Terms['preset'],
-    rounding: Number(value('rounding') ?? terms.rounding) as Terms['rounding'],
+    preset: (value('preset') ?? terms.preset) as PoolTerms['preset'],
+    rounding: Number(value('rounding') ?? terms.rounding) as PoolTerms['rounding'],
     retention: Number(value('retention') ?? terms.retention),
-    includeUnsettled: unsettled?.checked ?? terms.includeUnsettled,
+    includeUnsettled: unsettledBox?.checked ?? terms.includeUnsettled,
   }
 }

@@ -15,24 +15,24 @@ import { formText } from '../../ui/forms.ts'
 import { classes, html } from '../../ui/html.ts'
 import { ghost, textButton } from '../../ui/kit.ts'
 import { staffName } from '../../ui/staff-name.ts'
-import { duration } from './clock-words.ts'
+import { formatDuration } from './clock-words.ts'
 import { dayMonth, shortPeriod } from './earned.ts'
-import { poolPeople } from './pool-people.ts'
+import { shareList } from './pool-people.ts'
 
-/** A pool that was validated: the team wants to know, and so does whoever pays the wages. */
+/** The sheet of a validated pool, with notices for the team and files for payroll. */
 
 const A4_MM = 210
 const ROLL_MM = 80
 const MIN_REASON = 3
 
-export interface ToldDeps {
+export interface ValidatedPoolDeps {
   document: Document
   print(markup: string, widthMm: number): unknown
   openExternal(address: string): void
 }
 
-export function createPoolTold(client: Client, { document, print, openExternal }: ToldDeps) {
-  function poolOf(id: string | undefined): ServicePool {
+export function createValidatedPoolSheet(client: Client, { document, print, openExternal }: ValidatedPoolDeps) {
+  function findPool(id: string | undefined): ServicePool {
     const pool = findById(client.state.servicePools, id)
     if (!pool) throw failure('error.TEAM_POOL_UNKNOWN')
     return pool
@@ -44,41 +44,41 @@ export function createPoolTold(client: Client, { document, print, openExternal }
       from: dayMonth(pool.from),
       to: dayMonth(pool.to),
     })
-  /** Only who shares it: who was left out reads it in the office. */
-  const sharing = ({ participants }: ServicePool) => participants.filter(({ total }) => total > 0)
+  /** Notices don't name members without a share; the sheet in the office does. */
+  const membersWithShare = ({ participants }: ServicePool) => participants.filter(({ total }) => total > 0)
 
-  function openTold(id: string): void {
-    const pool = poolOf(id)
+  function openPool(id: string): void {
+    const pool = findPool(id)
     const { validatedBy, at, status, voidReason, participants } = pool
-    const when = t('plugin.team.pool.validatedOn', {
+    const validatedText = t('plugin.team.pool.validatedOn', {
       date: formatDate(at),
       name: staffName(client.state, validatedBy),
     })
-    const share = html`<h3>${t('plugin.team.pool.announce')}</h3><div class="pool-share">${ghost(t('plugin.team.pool.whatsapp'), 'pool-whatsapp', { id, icon: 'whatsapp' })}${ghost(t('plugin.team.pool.noticeA4'), 'pool-notice-a4', { id, icon: 'print' })}${ghost(t('plugin.team.pool.notice80'), 'pool-notice-80', { id, icon: 'receipt' })}</div>`
-    const ended = `${t('plugin.team.pool.status.voided')} · ${voidReason}`
-    const body = html`<div class="pool-told stack loose"><p class="pool-amount"><span>${shortPeriod(pool)}</span><b class="amount">${client.money(pool.shared)}</b><small>${when}</small>${status === 'voided' && html`<small>${ended}</small>`}</p>
-      ${poolPeople(client, participants, { edit: false })}
-      ${status === 'validated' && share}<div class="pool-files">${textButton(t('plugin.team.pool.payroll'), 'pool-payroll', { id, icon: 'download' })}${textButton(t('plugin.team.pool.csv'), 'pool-csv', { id, icon: 'download' })}${status === 'validated' && textButton(t('plugin.team.pool.void'), 'pool-void', { id, danger: true })}</div></div>`
+    const shareButtons = html`<h3>${t('plugin.team.pool.announce')}</h3><div class="pool-share">${ghost(t('plugin.team.pool.whatsapp'), 'pool-whatsapp', { id, icon: 'whatsapp' })}${ghost(t('plugin.team.pool.noticeA4'), 'pool-notice-a4', { id, icon: 'print' })}${ghost(t('plugin.team.pool.notice80'), 'pool-notice-80', { id, icon: 'receipt' })}</div>`
+    const voidedText = `${t('plugin.team.pool.status.voided')} · ${voidReason}`
+    const body = html`<div class="pool-told stack loose"><p class="pool-amount"><span>${shortPeriod(pool)}</span><b class="amount">${client.money(pool.shared)}</b><small>${validatedText}</small>${status === 'voided' && html`<small>${voidedText}</small>`}</p>
+      ${shareList(client, participants, { edit: false })}
+      ${status === 'validated' && shareButtons}<div class="pool-files">${textButton(t('plugin.team.pool.payroll'), 'pool-payroll', { id, icon: 'download' })}${textButton(t('plugin.team.pool.csv'), 'pool-csv', { id, icon: 'download' })}${status === 'validated' && textButton(t('plugin.team.pool.void'), 'pool-void', { id, danger: true })}</div></div>`
     client.showModal(t('plugin.team.pool.title'), body, null, { footer: false, name: 'pool-told' })
   }
 
-  function noticeMarkup(pool: ServicePool, look = ''): string {
+  function noticeMarkup(pool: ServicePool, className = ''): string {
     const byDays = pool.options.basis === 'days'
-    const rows = sharing(pool).map(
+    const rows = membersWithShare(pool).map(
       ({ name, minutes, days, total }) =>
-        html`<tr><td>${name}</td><td>${byDays ? `${t('plugin.team.pool.days')}: ${days}` : duration(minutes)}</td><td>${client.money(total)}</td></tr>`,
+        html`<tr><td>${name}</td><td>${byDays ? `${t('plugin.team.pool.days')}: ${days}` : formatDuration(minutes)}</td><td>${client.money(total)}</td></tr>`,
     )
-    return html`<article class="${classes('receipt', 'pool-notice', look)}"><h2>${t('plugin.team.pool.title')}</h2><p>${intro(pool)}</p><table><tbody>${rows}</tbody><tfoot><tr><td colspan="2">${t('common.total')}</td><td>${client.money(pool.shared)}</td></tr></tfoot></table></article>`
+    return html`<article class="${classes('receipt', 'pool-notice', className)}"><h2>${t('plugin.team.pool.title')}</h2><p>${intro(pool)}</p><table><tbody>${rows}</tbody><tfoot><tr><td colspan="2">${t('common.total')}</td><td>${client.money(pool.shared)}</td></tr></tfoot></table></article>`
       .text
   }
 
-  function message(pool: ServicePool): string {
-    const rows = sharing(pool).map(({ name, total }) => `${name}: ${client.money(total)}`)
+  function poolMessage(pool: ServicePool): string {
+    const rows = membersWithShare(pool).map(({ name, total }) => `${name}: ${client.money(total)}`)
     return [intro(pool), '', ...rows, '', `${t('common.total')}: ${client.money(pool.shared)}`].join('\n')
   }
 
-  /** This device holds the tips of the last days only. */
-  async function payrollOf(pool: ServicePool): Promise<string> {
+  /** Asks the server, since this device has only the tips of the last days. */
+  async function loadPayroll(pool: ServicePool): Promise<string> {
     if (!client.envelope?.shop) return payrollCsv(client.state, pool)
     const { id, storeId } = pool
     const answer = await client.request('GET', withParams('/api/reports', { kind: 'pool-payroll', id, storeId }))
@@ -87,8 +87,8 @@ export function createPoolTold(client: Client, { document, print, openExternal }
 
   const fileName = (kind: string, { storeId, from, to }: ServicePool) => `${kind}-${storeId}-${from}-${to}.csv`
 
-  function takeBack(id: string): void {
-    const pool = poolOf(id)
+  function voidPool(id: string): void {
+    const pool = findPool(id)
     async function submit(form: HTMLFormElement): Promise<void> {
       const reason = formText(form, 'reason')
       if (reason.length < MIN_REASON) throw failure('plugin.team.pool.reasonRequired')
@@ -101,19 +101,19 @@ export function createPoolTold(client: Client, { document, print, openExternal }
   }
 
   const actions: ActionTable = {
-    'pool-open': ({ dataset }) => openTold(dataset.id ?? ''),
-    'pool-void': ({ dataset }) => takeBack(dataset.id ?? ''),
-    'pool-notice-a4': ({ dataset }) => print(noticeMarkup(poolOf(dataset.id), 'is-a4'), A4_MM),
-    'pool-notice-80': ({ dataset }) => print(noticeMarkup(poolOf(dataset.id)), ROLL_MM),
-    'pool-whatsapp': ({ dataset }) => openExternal(whatsappUrl(null, message(poolOf(dataset.id)))),
+    'pool-open': ({ dataset }) => openPool(dataset.id ?? ''),
+    'pool-void': ({ dataset }) => voidPool(dataset.id ?? ''),
+    'pool-notice-a4': ({ dataset }) => print(noticeMarkup(findPool(dataset.id), 'is-a4'), A4_MM),
+    'pool-notice-80': ({ dataset }) => print(noticeMarkup(findPool(dataset.id)), ROLL_MM),
+    'pool-whatsapp': ({ dataset }) => openExternal(whatsappUrl(null, poolMessage(findPool(dataset.id)))),
     'pool-csv': ({ dataset }) => {
-      const pool = poolOf(dataset.id)
+      const pool = findPool(dataset.id)
       download(document, fileName('service-pool', pool), poolCsv(pool))
     },
     'pool-payroll': async ({ dataset }) => {
-      const pool = poolOf(dataset.id)
-      download(document, fileName('payroll', pool), await payrollOf(pool))
+      const pool = findPool(dataset.id)
+      download(document, fileName('payroll', pool), await loadPayroll(pool))
     },
   }
-  return { openTold, actions }
+  return { openPool, actions }
 }

@@ -23,15 +23,15 @@ import { updateContent } from '../../ui/update-element.ts'
 import {
   clockAction,
   dayWithWeekday,
+  entryToEnd,
+  type MemberStatus,
+  memberStatus,
   PUNCH_ICONS,
   type Punch,
-  type Standing,
-  standingOf,
   timeText,
-  unended,
 } from './clock-words.ts'
 
-/** The shared till: a face, what to record, the PIN. Whoever sells there goes on as before. */
+/** The sheet for punches at a shared till: member, punch and PIN. The member who sells there stays signed in. */
 
 type PunchClient = Pick<
   Client,
@@ -41,149 +41,149 @@ type PunchClient = Pick<
 export interface PunchDeps {
   document: Document
   verifyStaffPin(staffId: string, pin: string): Promise<StaffGrant | null>
-  /** By the camera that looks at whoever holds the device; nothing when they change their mind. */
+  /** Uses the front camera; null if the member cancels. */
   takeSelfie(): Promise<string | null>
 }
 
-/** The first time after their last punch at which the clock shows what they typed. */
-function leftAt({ clockIn, breaks }: TimeEntry, time: string): string | null {
-  const last = breaks.at(-1)?.end ?? breaks.at(-1)?.start ?? clockIn
-  const day = witaDay(last)
-  const later = `${day}T${time}` > witaInput(last) ? day : shiftDay(day, 1)
-  return fromWitaInput(`${later}T${time}`)
+/** The first instant after the last punch that has the typed time of day. */
+function resolveClockOut({ clockIn, breaks }: TimeEntry, time: string): string | null {
+  const lastPunch = breaks.at(-1)?.end ?? breaks.at(-1)?.start ?? clockIn
+  const day = witaDay(lastPunch)
+  const clockOutDay = `${day}T${time}` > witaInput(lastPunch) ? day : shiftDay(day, 1)
+  return fromWitaInput(`${clockOutDay}T${time}`)
 }
 
 export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
   const { document } = deps
   let selfie = ''
 
-  const now = () => Date.parse(client.now())
-  const mode = () => selfieMode(client.state, client.page.activeStore)
-  const standing = (staffId: string) => standingOf(client.state, staffId, now(), client.envelope)
+  const nowMs = () => Date.parse(client.now())
+  const currentSelfieMode = () => selfieMode(client.state, client.page.activeStore)
+  const currentStatus = (staffId: string) => memberStatus(client.state, staffId, nowMs(), client.envelope)
 
   function selfieBlock(): Markup {
     const face = selfie
       ? html`<img class="selfie-face" src="${selfie}" alt="${t('timeclock.selfieAlt')}">`
       : html`<span class="selfie-face">${uiIcon('person')}</span>`
     return html`<div class="punch-selfie">${face}<span><b>${t('timeclock.selfie')}</b>${
-      mode() === 'required' && html`<small>${t('common.required')}</small>`
+      currentSelfieMode() === 'required' && html`<small>${t('common.required')}</small>`
     }</span><button type="button" class="ghost" ${clockAction('selfie')}>${uiIcon('camera')}${t('timeclock.takeSelfie')}</button></div>`
   }
 
-  /** Whoever went home without a word says when, and starts the new day with the same PIN. */
+  /** Asks members who forgot to clock out for the time. The same PIN also starts their new day. */
   function forgottenBlock({ clockIn }: TimeEntry): Markup {
-    const since = `${dayWithWeekday(clockIn)}, ${timeText(clockIn)}`
-    return html`${notice(t('timeclock.forgotten', { since }), 'warn')}${field('leftAt', t('timeclock.leftAt'), '', 'time')}`
+    const clockInText = `${dayWithWeekday(clockIn)}, ${timeText(clockIn)}`
+    return html`${notice(t('timeclock.forgotten', { since: clockInText }), 'warn')}${field('leftAt', t('timeclock.leftAt'), '', 'time')}`
   }
 
-  function choices(shown: Standing, chosen: Punch | undefined): Markup {
-    const { text, tone, offers } = shown
-    const forgotten = unended(shown, chosen)
-    const choice = (kind: Punch) =>
-      html`<label class="choice"><input type="radio" ${attributes({ name: 'punch', value: kind, checked: kind === chosen })}>${uiIcon(PUNCH_ICONS[kind])}<span class="choice-name">${t(`timeclock.punch.${kind}`)}</span></label>`
-    return html`<p class="punch-now"><b class="amount" data-clock-now>${timeText(now())}</b>${!forgotten && statusLine(text, tone)}</p>
-      ${forgotten && forgottenBlock(forgotten)}
-      <div class="choice-row" role="radiogroup" aria-label="${t('timeclock.chooseAction')}">${offers.map(choice)}</div>${
-        chosen === 'in' && mode() !== 'off' && selfieBlock()
+  function punchChoices(status: MemberStatus, selected: Punch | undefined): Markup {
+    const { text, tone, offers } = status
+    const forgottenEntry = entryToEnd(status, selected)
+    const punchOption = (kind: Punch) =>
+      html`<label class="choice"><input type="radio" ${attributes({ name: 'punch', value: kind, checked: kind === selected })}>${uiIcon(PUNCH_ICONS[kind])}<span class="choice-name">${t(`timeclock.punch.${kind}`)}</span></label>`
+    return html`<p class="punch-now"><b class="amount" data-clock-now>${timeText(nowMs())}</b>${!forgottenEntry && statusLine(text, tone)}</p>
+      ${forgottenEntry && forgottenBlock(forgottenEntry)}
+      <div class="choice-row" role="radiogroup" aria-label="${t('timeclock.chooseAction')}">${offers.map(punchOption)}</div>${
+        selected === 'in' && currentSelfieMode() !== 'off' && selfieBlock()
       }`
   }
 
-  const place = () => document.querySelector('#modal-root .punch')
-  const form = () => place()?.closest('form')
+  const findChoices = () => document.querySelector('#modal-root .punch')
+  const findForm = () => findChoices()?.closest('form')
 
-  /** What stands between the faces and the keys follows who was chosen, and what. */
-  function redraw(wanted?: string): void {
-    const [between, open] = [place(), form()]
-    if (!between || !open) return
-    const staffId = formText(open, 'staffId')
-    const left = formText(open, 'leftAt')
-    const shown = standing(staffId)
+  /** Updates the part between members and PIN pad to the selected member and punch. */
+  function redrawChoices(preferred?: string): void {
+    const [container, form] = [findChoices(), findForm()]
+    if (!container || !form) return
+    const staffId = formText(form, 'staffId')
+    const typedTime = formText(form, 'leftAt')
+    const status = currentStatus(staffId)
     updateContent(
-      between,
-      staffId ? choices(shown, shown.offers.find((kind) => kind === wanted) ?? shown.offers[0]) : html``,
+      container,
+      staffId ? punchChoices(status, status.offers.find((kind) => kind === preferred) ?? status.offers[0]) : html``,
     )
-    const leftField = between.querySelector<HTMLInputElement>('[name="leftAt"]')
-    // The time at which somebody left is that person's only.
-    if (leftField) leftField.value = wanted ? left : ''
+    const timeField = container.querySelector<HTMLInputElement>('[name="leftAt"]')
+    // A typed time is dropped if another member was selected.
+    if (timeField) timeField.value = preferred ? typedTime : ''
   }
 
-  /** Somebody who clocked in at another till a minute ago wants to leave, not to come. */
-  async function catchUp(): Promise<void> {
-    const open = form()
-    if (!open || client.envelope?.demo) return
+  /** Syncs first: a member who has just clocked in at another till wants to clock out, not in. */
+  async function refreshChoices(): Promise<void> {
+    const form = findForm()
+    if (!form || client.envelope?.demo) return
     await client.sync(false)
-    const shown = [...open.querySelectorAll<HTMLInputElement>('[name="punch"]')].map(({ value }) => value)
-    const offered = standing(formText(open, 'staffId')).offers
-    if (form() === open && shown.join() !== offered.join()) redraw(formText(open, 'punch'))
+    const shownPunches = [...form.querySelectorAll<HTMLInputElement>('[name="punch"]')].map(({ value }) => value)
+    const possiblePunches = currentStatus(formText(form, 'staffId')).offers
+    if (findForm() === form && shownPunches.join() !== possiblePunches.join()) redrawChoices(formText(form, 'punch'))
   }
 
   async function takeSelfie(): Promise<void> {
-    const before = form()
-    const staffId = before && formText(before, 'staffId')
+    const form = findForm()
+    const staffId = form && formText(form, 'staffId')
     const photo = await deps.takeSelfie()
-    // The camera is slow: another face may be chosen by now.
-    if (!photo || !before || form() !== before || formText(before, 'staffId') !== staffId) return
+    // The camera is slow: another member may be selected by now.
+    if (!photo || !form || findForm() !== form || formText(form, 'staffId') !== staffId) return
     selfie = photo
-    redraw('in')
+    redrawChoices('in')
   }
 
-  async function record(kind: Punch, left: string | null, as: CommandOptions): Promise<void> {
+  async function recordPunch(kind: Punch, clockOutAt: string | null, options: CommandOptions): Promise<void> {
     const { activeStore: storeId } = client.page
-    if (left) {
-      const typed = { storeId, clockOut: left, reason: t('timeclock.forgottenReason') }
-      await client.command('staff.clock.out', typed, as)
+    if (clockOutAt) {
+      const data = { storeId, clockOut: clockOutAt, reason: t('timeclock.forgottenReason') }
+      await client.command('staff.clock.out', data, options)
     }
     const photos = selfie ? { photos: [selfie] } : {}
-    if (kind === 'in') await client.command('staff.clock.in', { id: client.uid(), storeId, ...photos }, as)
-    else if (!left) await client.command(`staff.clock.${kind}`, { storeId }, as)
+    if (kind === 'in') await client.command('staff.clock.in', { id: client.uid(), storeId, ...photos }, options)
+    else if (!clockOutAt) await client.command(`staff.clock.${kind}`, { storeId }, options)
   }
 
-  async function submit(open: HTMLFormElement): Promise<void> {
-    const { staffId, pin } = formValues(open)
+  async function submit(form: HTMLFormElement): Promise<void> {
+    const { staffId, pin } = formValues(form)
     const member = findById(client.state.staff, staffId)
-    const shown = standing(String(staffId ?? ''))
-    const kind = shown.offers.find((offer) => offer === formText(open, 'punch'))
+    const status = currentStatus(String(staffId ?? ''))
+    const kind = status.offers.find((offer) => offer === formText(form, 'punch'))
     if (!kind) throw failure('timeclock.chooseAction')
-    if (kind === 'in' && mode() === 'required' && !selfie) throw failure('error.SELFIE_REQUIRED')
-    const forgotten = unended(shown, kind)
-    const left = forgotten && leftAt(forgotten, formText(open, 'leftAt'))
-    if (forgotten && !left) throw failure('timeclock.leftAtMissing')
+    if (kind === 'in' && currentSelfieMode() === 'required' && !selfie) throw failure('error.SELFIE_REQUIRED')
+    const forgottenEntry = entryToEnd(status, kind)
+    const clockOutAt = forgottenEntry && resolveClockOut(forgottenEntry, formText(form, 'leftAt'))
+    if (forgottenEntry && !clockOutAt) throw failure('timeclock.leftAtMissing')
 
     let grant: StaffGrant | null
     try {
       grant = await deps.verifyStaffPin(String(staffId ?? ''), String(pin ?? ''))
     } catch (error) {
-      retryPin(open, error)
+      retryPin(form, error)
       throw error
     }
-    // Somebody closed the sheet, or another punch began, while the PIN was checked.
-    if (!isFormOpen(open)) return
+    // The sheet may have been closed, or another one opened, while the PIN was checked.
+    if (!isFormOpen(form)) return
     try {
-      await record(kind, left, { as: grant ?? { staffId: String(staffId) } })
+      await recordPunch(kind, clockOutAt, { as: grant ?? { staffId: String(staffId) } })
     } catch (error) {
-      // Another till may have changed what this one can record.
-      redraw(kind)
+      // Another till may have changed which punches are possible.
+      redrawChoices(kind)
       throw error
     }
     selfie = ''
     client.closeModal()
     client.render()
-    const time = timeText(left && kind === 'out' ? left : client.now())
+    const time = timeText(clockOutAt && kind === 'out' ? clockOutAt : client.now())
     client.toast(t(`timeclock.done.${kind}`, { name: member?.name ?? '', time }))
   }
 
-  function openPunch(staffId = '', wanted = ''): void {
+  function openPunch(staffId = '', preferred = ''): void {
     selfie = ''
     const staff = activeStaff(client)
     const selected = [staffId, client.actor()].find((id) => findById(staff, id)) ?? staff[0]?.id ?? ''
-    const shown = standing(selected)
-    const chosen = shown.offers.find((kind) => kind === wanted) ?? shown.offers[0]
+    const status = currentStatus(selected)
+    const selectedPunch = status.offers.find((kind) => kind === preferred) ?? status.offers[0]
     const pad = pinPadHtml({
       staff,
       selected,
       submitLabel: t('timeclock.punchSubmit'),
       roleName: (role) => roleName(client.state, role),
-      between: html`<div class="punch stack">${selected && choices(shown, chosen)}</div>`,
+      between: html`<div class="punch stack">${selected && punchChoices(status, selectedPunch)}</div>`,
     })
     const body = html`<div class="punch-sheet stack loose">${notice(t('timeclock.punchNotice'))}${pad}${opensWithDemoPin(client.envelope) && notice(t('pin.demoCode', { pin: DEMO_PIN }))}</div>`
     client.showModal(t('timeclock.punchTitle'), body, submit, {
@@ -196,15 +196,15 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
         {
           on: '[data-pin-staff]',
           run() {
-            // One member's face never goes on another's entry.
+            // A selfie must never end up in another member's entry.
             selfie = ''
-            redraw()
+            redrawChoices()
           },
         },
-        { on: '[name="punch"]', run: ({ value }) => redraw(value) },
+        { on: '[name="punch"]', run: ({ value }) => redrawChoices(value) },
       ],
     })
-    void catchUp()
+    void refreshChoices()
     document.querySelector('#modal-root .person.active')?.scrollIntoView({ block: 'nearest', inline: 'center' })
   }
 

@@ -6,7 +6,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import { MAX_POOL_DAYS } from '../../../shared/plugins/team/pool-options.ts'
 import type { PoolOverride, ServicePool } from '../../../shared/plugins/team/rows.ts'
 import { computeServicePool, type PoolPreview, standingPools } from '../../../shared/plugins/team/service-pool.ts'
-import { daysIn, witaDay } from '../../../shared/plugins/team/wita.ts'
+import { countDays, witaDay } from '../../../shared/plugins/team/wita.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { roleBase } from '../../../shared/schemas/role-rights.ts'
 import type { Client } from '../../client/client.ts'
@@ -20,71 +20,72 @@ import { type Content, classes, html, type Markup } from '../../ui/html.ts'
 import { ghost, listGroup, listRow, primary, summaryRow } from '../../ui/kit.ts'
 import { staffName } from '../../ui/staff-name.ts'
 import { empty, notice, skeleton, tag } from '../../ui/states.ts'
-import { asksServer, dayMonth, shortPeriod } from './earned.ts'
-import { editShare, poolPeople, withOverride } from './pool-people.ts'
-import { inputOf, readTerms, type Terms, termsForm, usualTerms } from './pool-terms.ts'
-import { createPoolTold, type ToldDeps } from './pool-told.ts'
+import { canAskServer, dayMonth, shortPeriod } from './earned.ts'
+import { editShare, shareList, withOverride } from './pool-people.ts'
+import { defaultTerms, type PoolTerms, readTerms, termsForm, toPoolInput } from './pool-terms.ts'
+import { createValidatedPoolSheet, type ValidatedPoolDeps } from './pool-told.ts'
 
-/** First what there is to share, beside it who gets what, and one button that makes it final. */
+/** The page of the service pool: the money to share, the members' shares, and the button that makes them final. */
 
-interface Shown {
+interface PoolView {
   storeId: string
-  terms: Terms
+  terms: PoolTerms
   preview: PoolPreview | null
-  /** Why the figures may not hold: they are being worked out, or were refused. */
+  /** `asked` while figures are loading, `stale` after a validation was refused because its figures have changed. */
   state: 'asked' | 'ready' | 'stale'
   error: string
-  /** When they were asked for. */
+  /** Time of the request, in milliseconds. */
   at: number
-  /** Somebody is at the fields: the next one is a tap away until they ask for the figures. */
+  /** Keeps the form open on phones until the figures are requested. */
   editing: boolean
 }
 
-/** Whoever comes back to the page later finds the figures of then. */
-const FRESH_MS = 300_000
-/** Of those who have to clock in. */
-const NAMED = 8
+/** Older previews are refreshed when the page is drawn. */
+const MAX_PREVIEW_AGE_MS = 300_000
+/** Limit for the message that names members who have to clock in or out. */
+const MAX_NAMES = 8
 
 export function createServicePoolUI(
   client: Client,
-  deps: ToldDeps & {
-    /** The way to what else people earn. */ commissions(): Content
+  deps: ValidatedPoolDeps & {
+    /** Button that opens the commissions. */ commissions(): Content
   },
 ) {
   const { document } = deps
-  const told = createPoolTold(client, deps)
-  let shown: Shown | undefined
-  /** Only the last question counts. */
-  let asked = 0
+  const validatedPoolSheet = createValidatedPoolSheet(client, deps)
+  let savedView: PoolView | undefined
+  /** Number of the last request: earlier answers are ignored. */
+  let lastRequest = 0
 
-  const now = () => Date.parse(client.now())
+  const nowMs = () => Date.parse(client.now())
   const pools = (storeId: string) => (client.state.servicePools ?? []).filter((pool) => pool.storeId === storeId)
 
-  /** The shop at work, with the terms that fit its last pool. */
-  function current(): Shown {
+  /** The view of the active store. A new one starts with terms that follow the last pool. */
+  function activeView(): PoolView {
     const { activeStore: storeId } = client.page
-    if (shown?.storeId === storeId) {
-      if (shown.state === 'ready' && now() - shown.at > FRESH_MS) void preview(shown.terms)
-      return shown
+    if (savedView?.storeId === storeId) {
+      if (savedView.state === 'ready' && nowMs() - savedView.at > MAX_PREVIEW_AGE_MS)
+        void updatePreview(savedView.terms)
+      return savedView
     }
-    const terms = usualTerms(standingPools(client.state, storeId).at(-1), witaDay(client.now()))
-    shown = { storeId, terms, preview: null, state: 'asked', error: '', at: 0, editing: false }
-    void preview(shown.terms)
-    return shown
+    const terms = defaultTerms(standingPools(client.state, storeId).at(-1), witaDay(client.now()))
+    savedView = { storeId, terms, preview: null, state: 'asked', error: '', at: 0, editing: false }
+    void updatePreview(savedView.terms)
+    return savedView
   }
 
-  async function compute(storeId: string, terms: Terms): Promise<PoolPreview> {
+  async function loadPreview(storeId: string, terms: PoolTerms): Promise<PoolPreview> {
     const { from, to } = terms
-    if (!isDay(from) || !isDay(to) || from > to || daysIn(from, to) > MAX_POOL_DAYS) {
+    if (!isDay(from) || !isDay(to) || from > to || countDays(from, to) > MAX_POOL_DAYS) {
       throw failure('plugin.team.pool.badPeriod')
     }
-    const standing = standingPools(client.state, storeId)
-    if (standing.some((pool) => pool.from <= to && pool.to >= from)) throw failure('error.TEAM_POOL_OVERLAP')
-    if (standing.some((pool) => pool.from > to)) throw failure('error.TEAM_POOL_PERIOD_INVALID')
-    const input = { storeId, ...inputOf(terms) }
+    const validated = standingPools(client.state, storeId)
+    if (validated.some((pool) => pool.from <= to && pool.to >= from)) throw failure('error.TEAM_POOL_OVERLAP')
+    if (validated.some((pool) => pool.from > to)) throw failure('error.TEAM_POOL_PERIOD_INVALID')
+    const input = { storeId, ...toPoolInput(terms) }
     if (client.envelope?.demo) return computeServicePool(client.state, input)
-    // Without the past that the server reads, figures would be wrong to the last rupiah.
-    if (!asksServer(client)) throw failure('plugin.team.pool.unavailable')
+    // Only the server has the whole past, without which the figures would be wrong.
+    if (!canAskServer(client)) throw failure('plugin.team.pool.unavailable')
     const participants = JSON.stringify(input.participants)
     const answer = await client.request(
       'GET',
@@ -96,66 +97,66 @@ export function createServicePoolUI(
     return servicePool
   }
 
-  async function preview(terms: Terms): Promise<void> {
-    const view = shown
+  async function updatePreview(terms: PoolTerms): Promise<void> {
+    const view = savedView
     if (!view) return
-    const turn = ++asked
-    Object.assign(view, { terms, state: 'asked', error: '', at: now() })
+    const request = ++lastRequest
+    Object.assign(view, { terms, state: 'asked', error: '', at: nowMs() })
     try {
-      const answer = await compute(view.storeId, terms)
-      if (turn !== asked) return
+      const answer = await loadPreview(view.storeId, terms)
+      if (request !== lastRequest) return
       Object.assign(view, { preview: answer, state: 'ready' })
     } catch (error) {
-      if (turn !== asked) return
+      if (request !== lastRequest) return
       Object.assign(view, { preview: null, state: 'ready', error: client.errorText(error) })
     }
     client.render()
   }
 
-  /** Follows each field at once; the figures stay, pale, until the new ones are there. */
-  function follow(terms: Terms, editing = true): void {
-    current().editing = editing
-    void preview(terms)
+  /** Previews the new terms at once; the old figures stay, pale, until the new ones are there. */
+  function changeTerms(terms: PoolTerms, editing = true): void {
+    activeView().editing = editing
+    void updatePreview(terms)
     client.render()
   }
 
-  // ---------- what is shown ----------
+  // ---------- the page ----------
 
-  function sums({ base, late, retentions, carriedIn }: PoolPreview): Markup {
+  function sumRows({ base, late, retentions, carriedIn }: PoolPreview): Markup {
     const row = (label: Content, amount: number) => amount !== 0 && summaryRow(label, signedMoney(amount, client.money))
     return html`<div class="pool-sums">${summaryRow(t('plugin.team.pool.collected'), client.money(base.serviceCharge))}${row(t('plugin.team.pool.refunds'), -base.refunds)}${row(t('plugin.team.pool.unsettled'), -base.unsettledExcluded)}${row(t('plugin.team.pool.tips'), base.tips)}
       ${late.map(({ from, to, amount }) => row(t('plugin.team.pool.late', { from: dayMonth(from), to: dayMonth(to) }), amount))}${retentions.map(({ key, percent, amount }) => row(html`${t(`plugin.team.pool.retention.${key}`)} ${formatNumber(percent)} %`, -amount))}${row(t('plugin.team.pool.carriedIn'), carriedIn)}</div>`
   }
 
-  /** Money without anybody to share it waits for people, who are named. */
-  function whyEmpty({ storeId }: Shown, { distributable, participants }: PoolPreview): string {
+  /** If there is money but nobody to share it, names the members who have to clock in or out. */
+  function emptyText({ storeId }: PoolView, { distributable, participants }: PoolPreview): string {
     const { state } = client
-    const still = participants.filter(({ open }) => open)
-    const works = (member: Staff) =>
+    const clockedIn = participants.filter(({ open }) => open)
+    const worksHere = (member: Staff) =>
       member.active !== false && roleBase(state, member.role) !== 'owner' && staffInStore(state, member, storeId)
-    const awaited = (participants.length ? still : state.staff.filter(works)).map(({ name }) => name)
+    const awaited = (participants.length ? clockedIn : state.staff.filter(worksHere)).map(({ name }) => name)
     if (distributable <= 0 || !awaited.length) return t('plugin.team.pool.empty')
-    const more = awaited.length > NAMED ? ` +${awaited.length - NAMED}` : ''
-    const names = awaited.slice(0, NAMED).join(', ') + more
-    return t(still.length ? 'plugin.team.pool.clockOutFirst' : 'plugin.team.pool.clockInFirst', { names })
+    const suffix = awaited.length > MAX_NAMES ? ` +${awaited.length - MAX_NAMES}` : ''
+    const names = awaited.slice(0, MAX_NAMES).join(', ') + suffix
+    return t(clockedIn.length ? 'plugin.team.pool.clockOutFirst' : 'plugin.team.pool.clockInFirst', { names })
   }
 
-  function columns(view: Shown, preview: PoolPreview): Markup {
+  function poolColumns(view: PoolView, preview: PoolPreview): Markup {
     const { distributable, participants, shared, carriedOut, presetPending } = preview
-    const blocked = view.state !== 'ready' || preview.empty || presetPending
-    const go = primary(t('plugin.team.pool.validate'), 'pool-validate', '', { disabled: blocked })
-    const nobody = empty(t('plugin.team.pool.none'), '', {
+    const isBlocked = view.state !== 'ready' || preview.empty || presetPending
+    const validateButton = primary(t('plugin.team.pool.validate'), 'pool-validate', '', { disabled: isBlocked })
+    const emptyState = empty(t('plugin.team.pool.none'), '', {
       icon: 'timeclock',
       action: ghost(t('nav.timeclock'), 'navigate', { id: 'timeclock' }),
     })
     return html`<div class="${classes('pool-columns', view.state !== 'ready' && 'is-stale')}">
       <section class="panel pool-result"><p class="pool-amount"><span>${t('plugin.team.pool.distributable')}</span><b class="amount">${client.money(distributable)}</b></p>
-        ${sums(preview)}${preview.empty && html`<p class="muted">${whyEmpty(view, preview)}</p>`}${presetPending && notice(t('plugin.team.pool.pendingHelp'))}<div class="pool-go">${go}</div></section>
+        ${sumRows(preview)}${preview.empty && html`<p class="muted">${emptyText(view, preview)}</p>`}${presetPending && notice(t('plugin.team.pool.pendingHelp'))}<div class="pool-go">${validateButton}</div></section>
       <section class="panel pool-people"><header class="panel-head"><h2>${t('plugin.team.pool.participants')}</h2><span class="muted amount">${client.money(shared)}</span></header>
-        ${participants.length ? poolPeople(client, participants, { edit: true }) : nobody}${ghost(t('plugin.team.pool.edit'), 'pool-edit', { icon: 'plus', small: true })}${summaryRow(t('plugin.team.pool.carriedOut'), client.money(carriedOut))}</section></div>`
+        ${participants.length ? shareList(client, participants, { edit: true }) : emptyState}${ghost(t('plugin.team.pool.edit'), 'pool-edit', { icon: 'plus', small: true })}${summaryRow(t('plugin.team.pool.carriedOut'), client.money(carriedOut))}</section></div>`
   }
 
-  function history(rows: readonly ServicePool[]): Markup {
+  function historyPanel(rows: readonly ServicePool[]): Markup {
     const list = rows.toReversed().map((pool) => {
       const { id, status, at, validatedBy, shared } = pool
       const name = staffName(client.state, validatedBy)
@@ -174,24 +175,24 @@ export function createServicePoolUI(
   }
 
   function renderServicePoolPage(): Markup {
-    const view = current()
+    const view = activeView()
     const { terms, preview: figures, state, error } = view
-    const again = ghost(t('plugin.team.pool.preview'), 'pool-preview', { small: true })
-    const more = document.querySelector<HTMLDetailsElement>('.pool-terms > .fold')?.open === true
+    const retryButton = ghost(t('plugin.team.pool.preview'), 'pool-preview', { small: true })
+    const isUnfolded = document.querySelector<HTMLDetailsElement>('.pool-terms > .fold')?.open === true
     const hasNights = clockMinutes(findById(client.state.stores, view.storeId)?.dayStartsAt) > 0
-    return html`<main class="main pool">${termsForm(terms, { editing: view.editing || !figures, more })}
+    return html`<main class="main pool">${termsForm(terms, { editing: view.editing || !figures, isUnfolded })}
       ${hasNights && html`<p class="muted">${t('export.calendarDays')}</p>`}
-      ${state === 'stale' && notice(t('plugin.team.pool.stale'), 'warn', { actions: again })}${error && notice(error, 'error')}
-      ${figures ? columns(view, figures) : state === 'asked' && html`<section class="panel">${skeleton('rows')}</section>`}${history(pools(view.storeId))}</main>`
+      ${state === 'stale' && notice(t('plugin.team.pool.stale'), 'warn', { actions: retryButton })}${error && notice(error, 'error')}
+      ${figures ? poolColumns(view, figures) : state === 'asked' && html`<section class="panel">${skeleton('rows')}</section>`}${historyPanel(pools(view.storeId))}</main>`
   }
 
-  // ---------- what can be done ----------
+  // ---------- actions ----------
 
-  async function send(view: Shown, figures: PoolPreview): Promise<void> {
+  async function sendValidation(view: PoolView, figures: PoolPreview): Promise<void> {
     const id = client.uid()
     const { fingerprint } = figures
     try {
-      const data = { id, storeId: view.storeId, fingerprint, ...inputOf(view.terms) }
+      const data = { id, storeId: view.storeId, fingerprint, ...toPoolInput(view.terms) }
       await sendToServer(client, 'team.pool.validate', data)
     } catch (error) {
       if (codeOf(error) === 'TEAM_POOL_STALE') view.state = 'stale'
@@ -199,50 +200,53 @@ export function createServicePoolUI(
       client.render()
       throw error
     }
-    shown = undefined
+    savedView = undefined
     finishSheet(client, t('plugin.team.pool.validated'))
-    // The next sync brings it, where this one broke off.
-    if (findById(client.state.servicePools, id)) told.openTold(id)
+    // If the sync broke off, the next one brings the pool.
+    if (findById(client.state.servicePools, id)) validatedPoolSheet.openPool(id)
   }
 
-  /** It is final: whoever would get too little is named first. */
-  async function validate(): Promise<void> {
-    const view = current()
+  /**
+   * A validation is final, so this first warns of an unfinished day, and of members who are still clocked in and would
+   * get too little.
+   */
+  async function confirmValidation(): Promise<void> {
+    const view = activeView()
     const { preview: figures } = view
     if (!figures || view.state !== 'ready') return
     const names = figures.participants.filter(({ open }) => open).map(({ name }) => name)
-    const dayOpen = view.terms.to >= witaDay(client.now())
-    if (!names.length && !dayOpen) {
-      await send(view, figures)
+    const isDayOpen = view.terms.to >= witaDay(client.now())
+    if (!names.length && !isDayOpen) {
+      await sendValidation(view, figures)
       return
     }
-    const text = html`${dayOpen && html`<p>${t('plugin.team.pool.dayOpen')}</p>`}${names.length > 0 && html`<p>${t('plugin.team.pool.openFirst', { names: names.join(', ') })}</p>`}`
-    client.showModal(t('plugin.team.pool.title'), text, () => send(view, figures), {
+    const text = html`${isDayOpen && html`<p>${t('plugin.team.pool.dayOpen')}</p>`}${names.length > 0 && html`<p>${t('plugin.team.pool.openFirst', { names: names.join(', ') })}</p>`}`
+    client.showModal(t('plugin.team.pool.title'), text, () => sendValidation(view, figures), {
       kind: 'dialog',
       submit: t('plugin.team.pool.validate'),
       name: 'pool-open-first',
     })
   }
 
-  function edit(staffId: string): void {
-    const { preview: figures, terms } = current()
+  function editMember(staffId: string): void {
+    const { preview: figures, terms } = activeView()
     const shares = figures?.participants ?? []
     const share = shares.find((row) => row.staffId === staffId)
     const apply = (override: PoolOverride) =>
-      follow({ ...terms, participants: withOverride(terms.participants, override) }, false)
+      changeTerms({ ...terms, participants: withOverride(terms.participants, override) }, false)
     editShare(client, share, shares, terms.preset === 'hotel' ? 'days' : terms.basis, apply)
   }
 
-  const typed = () => readTerms(document, current().terms)
+  const typedTerms = () => readTerms(document, activeView().terms)
   return {
-    parts: [{ plugin: 'team', actions: told.actions }],
+    parts: [{ plugin: 'team', actions: validatedPoolSheet.actions }],
     pages: { 'service-pool': renderServicePoolPage },
     actions: {
-      'pool-preview': () => follow(typed(), false),
-      'pool-basis': ({ dataset }) => follow({ ...typed(), basis: dataset.id as Terms['basis'] }),
-      'pool-edit': ({ dataset }) => edit(dataset.id ?? ''),
-      'pool-validate': validate,
+      'pool-preview': () => changeTerms(typedTerms(), false),
+      'pool-basis': ({ dataset }) => changeTerms({ ...typedTerms(), basis: dataset.id as PoolTerms['basis'] }),
+      'pool-edit': ({ dataset }) => editMember(dataset.id ?? ''),
+      'pool-validate': confirmValidation,
     },
-    change: [{ in: 'page:service-pool', on: '.pool-terms [name]', run: () => follow(typed()) }],
+    change: [{ in: 'page:service-pool', on: '.pool-terms [name]', run: () => changeTerms(typedTerms()) }],
   } satisfies Screen
 }

@@ -4,7 +4,7 @@ import { command, run, shop } from '../../../shared/testing/shop.ts'
 import { receivableBalance } from '../../../shared/value/ledger.ts'
 import type { SubmitHandler } from '../../client/client.ts'
 import { fakeForm } from '../../ui/fake-form.ts'
-import { type CollectClient, createCollect, oldestPaidFirst } from './collect.ts'
+import { allocateOldestFirst, type CollectClient, createDebtSheets } from './collect.ts'
 
 const notas = [100_000, 150_000, 250_000].map((remaining, at) => ({ saleId: `nota${at + 1}`, remaining }))
 
@@ -13,8 +13,8 @@ test.each([
   [120_000, notas.slice(1), [120_000], 0],
   [450_000, notas.slice(0, 1), [100_000], 350_000],
 ])('spreads %i over the ticked notas, the oldest first', (amount, ticked, shares, rest) => {
-  const answer = oldestPaidFirst(ticked, amount)
-  expect([answer.allocations.map((row) => row.amount), answer.rest]).toEqual([shares, rest])
+  const answer = allocateOldestFirst(ticked, amount)
+  expect([answer.allocations.map((row) => row.amount), answer.excess]).toEqual([shares, rest])
 })
 
 it.each([
@@ -53,7 +53,7 @@ it.each([
   const place = { replaceChildren: vi.fn(), dispatchEvent: vi.fn(), setHTMLUnsafe: vi.fn() }
   const document = { querySelector: (name: string) => (name === '#collect-proof' ? place : null) }
   const showReceipt = vi.fn()
-  const { actions } = createCollect(client, {
+  const { actions } = createDebtSheets(client, {
     document: document as unknown as Document,
     takePhoto: async () => `data:image/jpeg;base64,${'A'.repeat(40)}`,
     showReceipt,

@@ -5,7 +5,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import { receiptNumber } from '../../../shared/documents/source.ts'
 import { lineDetail, lineTitle } from '../../../shared/documents/statement.ts'
 import type { PaymentProofRow } from '../../../shared/payments/rows.ts'
-import { debtorsOf } from '../../../shared/plugins/trade/figures.ts'
+import { findDebtors } from '../../../shared/plugins/trade/figures.ts'
 import { isByHand } from '../../../shared/sale/payment-rules.ts'
 import { customerAccountId, findAccount } from '../../../shared/value/account.ts'
 import { describeMove } from '../../../shared/value/describe-move.ts'
@@ -28,7 +28,7 @@ import { searchBox } from '../../ui/states.ts'
 import { createSubmitTotal } from '../../ui/submit-total.ts'
 import '../../ui/styles/trade.css'
 
-/** Somebody comes by on a Friday and pays what stands on their notas, all or a part of it. */
+/** Collects debts: a customer pays their notas, in full or in part. */
 
 export type CollectClient = SyncingClient &
   Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
@@ -40,31 +40,31 @@ interface CollectDeps {
 }
 
 const SHEET = 'trade-collect'
-const ADDED: PaymentProofRow['action'] = 'add'
-/** What a payment's reference may have. */
-const NOTE_MAX = 120
+const ADD_PROOF: PaymentProofRow['action'] = 'add'
+/** Limit of a payment's `reference`. */
+const MAX_NOTE_LENGTH = 120
 
-const openOf = ({ remaining }: DueRow): number => remaining
+const remainingAmount = ({ remaining }: DueRow): number => remaining
 
-/** What each ticked nota gets of an amount, the oldest first; and what none of them takes. */
-export function oldestPaidFirst(rows: ReadonlyArray<Pick<DueRow, 'saleId' | 'remaining'>>, amount: number) {
-  let rest = amount
+/** Spreads an amount over the notas, which are sorted by age. `excess` is the money that is left after the last one. */
+export function allocateOldestFirst(rows: ReadonlyArray<Pick<DueRow, 'saleId' | 'remaining'>>, amount: number) {
+  let excess = amount
   const allocations = rows.flatMap(({ saleId, remaining }) => {
-    const share = Math.min(rest, remaining)
-    rest -= share
+    const share = Math.min(excess, remaining)
+    excess -= share
     return share > 0 ? [{ saleId, amount: share }] : []
   })
-  return { allocations, rest }
+  return { allocations, excess }
 }
 
-export function createCollect(client: CollectClient, { document, takePhoto, showReceipt }: CollectDeps) {
+export function createDebtSheets(client: CollectClient, { document, takePhoto, showReceipt }: CollectDeps) {
   const money = (amount: number) => client.money(amount)
   let photo: string | null = null
 
-  // ---------- who pays ----------
+  // ---------- choosing the debtor ----------
 
-  function pick(): void {
-    const rows = debtorsOf(client.state).map(({ id, name, due, accountId }) =>
+  function pickDebtor(): void {
+    const rows = findDebtors(client.state).map(({ id, name, due, accountId }) =>
       listRow({
         title: name,
         trailing: html`<b class="amount">${money(due)}</b>`,
@@ -80,32 +80,32 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       name: SHEET,
       footer: false,
       safeToLeave: true,
-      input: [{ on: '#debtor-search', run: find }],
+      input: [{ on: '#debtor-search', run: filterDebtors }],
     })
   }
 
-  function find({ value }: HTMLInputElement): void {
+  function filterDebtors({ value }: HTMLInputElement): void {
     for (const row of document.querySelectorAll<HTMLElement>('.debtor-rows > [data-name]')) {
       row.hidden = !row.dataset.name?.includes(value.trim().toLowerCase())
     }
   }
 
-  // ---------- what they pay ----------
+  // ---------- the payment ----------
 
-  const proofPart = (): Content =>
+  const proofSection = (): Content =>
     photo
       ? html`<img class="collect-photo" src="${photo}" alt="${t('plugin.trade.proof')}">${iconButton('close', t('proof.remove', { n: 1 }), 'trade-photo-remove')}`
       : html`${ghost(t('plugin.trade.proof'), 'trade-photo', { icon: 'camera' })}<span class="muted">${t('plugin.trade.proofLater')}</span>`
 
-  function notasPart(accountId: string, notas: readonly DueRow[]): Markup | false {
+  function notasSection(accountId: string, notas: readonly DueRow[]): Markup | false {
     const row = ({ saleId, number, at, remaining, carry, kind = carry ? 'carry' : 'charge' }: DueRow) => {
       const about = describeMove(client.state, { id: saleId, accountId, kind }) ?? {}
       const name =
         kind === 'charge'
           ? `#${receiptNumber({ id: saleId, ...(number && { number }) })}`
           : lineTitle({ kind, about }, t)
-      const what = joinFacts([dayText(dayOf(at)), lineDetail({ about }, t, money)])
-      return html`<label class="choice nota"><input type="checkbox" name="notas" value="${saleId}"><span class="choice-name">${name} <small>${what}</small></span><b class="amount">${money(remaining)}</b></label>`
+      const details = joinFacts([dayText(dayOf(at)), lineDetail({ about }, t, money)])
+      return html`<label class="choice nota"><input type="checkbox" name="notas" value="${saleId}"><span class="choice-name">${name} <small>${details}</small></span><b class="amount">${money(remaining)}</b></label>`
     }
     return (
       notas.length > 0 &&
@@ -113,42 +113,42 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
     )
   }
 
-  function collect(accountId: string): void {
+  function openPaymentSheet(accountId: string): void {
     const { state, page } = client
     const account = findAccount(state, accountId)
-    const own = { label: account?.label ?? '', balance: receivableBalance(state, accountId) }
-    // Whoever pays for a group pays the oldest of all its bills.
+    const ownDebt = { label: account?.label ?? '', balance: receivableBalance(state, accountId) }
+    // A payment for a group settles the oldest of all its bills.
     const group = groupBalance(state, accountId)
-    const owed = [own, ...(group?.members ?? [])].filter(({ balance }) => balance > 0)
-    const due = sum(owed, ({ balance }) => balance)
+    const debts = [ownDebt, ...(group?.members ?? [])].filter(({ balance }) => balance > 0)
+    const due = sum(debts, ({ balance }) => balance)
     if (!account || due <= 0) throw new Error(t('account.nothingDue'))
     const payer = account.kind === 'customer' && account.customerId ? { customerId: account.customerId } : { accountId }
     const methods = state.paymentMethods.filter(
       (method) => isByHand(method) && (method.type === 'cash' || method.type === 'transfer'),
     )
-    // Notas that this device only has as a sum can't be named: the server knows each of them, and no sum.
+    // Notas that this device only has as a sum can't be selected: the server knows each nota, but not the sum.
     const { rows } = accountDuesOf(state, accountId)
-    const isKnown = ({ saleId, carry }: DueRow) => !carry || rowById(state.valueEntries, saleId) !== undefined
-    const notas = group ? [] : rows.filter((row) => row.remaining > 0 && isKnown(row))
-    // One sheet is one payment, however often its button is pressed.
+    const isSingleEntry = ({ saleId, carry }: DueRow) => !carry || rowById(state.valueEntries, saleId) !== undefined
+    const notas = group ? [] : rows.filter((row) => row.remaining > 0 && isSingleEntry(row))
+    // Ids are created with the sheet, so that it records one payment, however often its button is pressed.
     const [id, proofId] = [client.uid(), client.uid()]
     const isRecorded = () => settlementById(client.state, id) !== undefined
     photo = null
 
-    function chosenIn(form: HTMLFormElement): DueRow[] {
+    function checkedNotas(form: HTMLFormElement): DueRow[] {
       const ticked = checkedValues(form, 'notas')
       return notas.filter(({ saleId }) => ticked.includes(saleId))
     }
 
-    /** The money as it was typed, or why it can't be taken. */
-    function settlement(form: HTMLFormElement) {
+    /** Throws if the typed amount can't be accepted. */
+    function readSettlement(form: HTMLFormElement) {
       const amount = Number(formText(form, 'amount'))
       const method = findById(methods, formText(form, 'methodId'))
-      const invalid = (most: number) => new Error(t('account.amountInvalid', { due: money(most) }))
-      if (!Number.isInteger(amount) || amount < 1 || amount > due || !method) throw invalid(due)
-      const chosen = chosenIn(form)
-      const { allocations, rest } = oldestPaidFirst(chosen, amount)
-      if (chosen.length && rest > 0) throw invalid(sum(chosen, openOf))
+      const amountError = (limit: number) => new Error(t('account.amountInvalid', { due: money(limit) }))
+      if (!Number.isInteger(amount) || amount < 1 || amount > due || !method) throw amountError(due)
+      const selected = checkedNotas(form)
+      const { allocations, excess } = allocateOldestFirst(selected, amount)
+      if (selected.length && excess > 0) throw amountError(sum(selected, remainingAmount))
       const note = formText(form, 'note')
       return {
         id,
@@ -157,21 +157,22 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
         amount,
         payments: [{ methodId: method.id, amount, ...(note && { reference: note }) }],
         ...(note && { note }),
-        ...(chosen.length > 0 && { allocations }),
+        ...(selected.length > 0 && { allocations }),
       }
     }
 
     async function submit(form: HTMLFormElement): Promise<void> {
       if (!isRecorded()) {
-        const data = settlement(form)
-        // A nota that was paid at another till a minute ago would be refused once this money has been taken too.
+        const data = readSettlement(form)
+        // Syncs first: if another till had just received the money for a nota, this payment would be refused after the
+        // customer has handed it over.
         const shiftId = await requireSyncedShift(client, 'plugin.trade.needsShift')
         await client.command('account.settle', { ...data, shiftId })
-        // A photo may still be refused; the money is taken, and stays what it was.
+        // The payment is recorded and can't change any more, even if its photo is refused.
         for (const input of form.querySelectorAll('input')) input.disabled = true
       }
       if (photo) {
-        const proof = { id: proofId, saleId: id, payment: 0, action: ADDED, photos: [photo] }
+        const proof = { id: proofId, saleId: id, payment: 0, action: ADD_PROOF, photos: [photo] }
         await client.command('sale.paymentProof', proof)
       }
       client.closeModal()
@@ -180,47 +181,47 @@ export function createCollect(client: CollectClient, { document, takePhoto, show
       client.toast(t('plugin.trade.paid'))
     }
 
-    const taken = createSubmitTotal(() => methods, money)
+    const submitTotal = createSubmitTotal(() => methods, money)
 
-    /** The amount is that of the ticked notas, else the whole debt, unless somebody typed another. */
-    let offered = due
-    function follow({ form }: HTMLInputElement): void {
+    /** Suggests the sum of the ticked notas, else the whole debt, unless somebody typed another amount. */
+    let suggested = due
+    function suggestAmount({ form }: HTMLInputElement): void {
       const field = form?.querySelector<HTMLInputElement>('[name="amount"]')
-      if (!form || !field || Number(formText(form, 'amount')) !== offered) return
-      offered = Math.min(due, sum(chosenIn(form), openOf)) || due
-      field.value = String(offered)
+      if (!form || !field || Number(formText(form, 'amount')) !== suggested) return
+      suggested = Math.min(due, sum(checkedNotas(form), remainingAmount)) || due
+      field.value = String(suggested)
       field.dispatchEvent(new Event('input', { bubbles: true }))
     }
 
     const body = html`<div class="collect stack loose">
       <p class="collect-due"><span>${t('account.balanceDue')}</span><b class="amount">${money(due)}</b></p>
-      ${owed.length > 1 && listGroup(owed.map(({ label, balance }) => listRow({ title: label, trailing: money(balance) })))}
+      ${debts.length > 1 && listGroup(debts.map(({ label, balance }) => listRow({ title: label, trailing: money(balance) })))}
       ${field('amount', t('plugin.trade.amount'), due, 'number', { required: true, min: 1, max: due, step: 1 })}
       ${methodChoice('methodId', methods)}
-      <div class="collect-proof" ${attributes({ id: 'collect-proof' })}>${proofPart()}</div>
-      ${notasPart(accountId, notas)}
-      ${field('note', t('plugin.trade.notes'), '', 'text', { autocomplete: 'off', attrs: { maxlength: NOTE_MAX } })}</div>`
+      <div class="collect-proof" ${attributes({ id: 'collect-proof' })}>${proofSection()}</div>
+      ${notasSection(accountId, notas)}
+      ${field('note', t('plugin.trade.notes'), '', 'text', { autocomplete: 'off', attrs: { maxlength: MAX_NOTE_LENGTH } })}</div>`
     client.showModal(`${t('plugin.trade.collect')}\u00a0· ${account.label}`, body, submit, {
       name: SHEET,
       cta: true,
       submit: t('plugin.trade.pay'),
-      input: taken.input,
-      change: [{ on: '[name="notas"]', run: follow }],
+      input: submitTotal.input,
+      change: [{ on: '[name="notas"]', run: suggestAmount }],
     })
-    taken.updateTotal(document.querySelector('#modal-form'))
+    submitTotal.updateTotal(document.querySelector('#modal-form'))
   }
 
-  function setPhoto(chosen: string | null): void {
-    const place = document.querySelector<HTMLElement>('#collect-proof')
-    if (!place) return
-    photo = chosen
-    fill(place, html`${proofPart()}`)
-    dispatchChange(place)
+  function setPhoto(newPhoto: string | null): void {
+    const container = document.querySelector<HTMLElement>('#collect-proof')
+    if (!container) return
+    photo = newPhoto
+    fill(container, html`${proofSection()}`)
+    dispatchChange(container)
   }
 
   const actions: ActionTable = {
-    'trade-collect': pick,
-    'trade-collect-customer': ({ dataset }) => collect(dataset.account || customerAccountId(dataset.id ?? '')),
+    'trade-collect': pickDebtor,
+    'trade-collect-customer': ({ dataset }) => openPaymentSheet(dataset.account || customerAccountId(dataset.id ?? '')),
     'trade-photo': async () => {
       const chosen = await takePhoto()
       if (chosen) setPhoto(chosen)

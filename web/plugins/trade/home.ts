@@ -1,6 +1,6 @@
 import { findById } from '../../../shared/core/validate.ts'
 import { pluginConfig } from '../../../shared/plugins/switches.ts'
-import { countedItems } from '../../../shared/plugins/trade/figures.ts'
+import { trackedItems } from '../../../shared/plugins/trade/figures.ts'
 import { manifest } from '../../../shared/plugins/trade/manifest.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import { stockOf } from '../../../shared/stock/ledger.ts'
@@ -12,12 +12,12 @@ import { type IconName, uiIcon } from '../../ui/icons.ts'
 import { dataAttr, ghost, listGroup, listRow, textButton } from '../../ui/kit.ts'
 import { notice, showMore } from '../../ui/states.ts'
 
-/** The first page of whoever sells: four things to do, as large as a hand in a hurry needs them. */
+/** The home page of sellers: four large buttons, and the stock. */
 
 type HomeClient = Pick<Client, 'state' | 'page' | 'actor' | 'role' | 'currentShift' | 'mediaSrc'>
 
 interface HomeDeps {
-  /** A colleague's shift that still holds this till, in words. */
+  /** Texts about a colleague's shift that is still open at this till. */
   tillBusy(): { title: string; text: string } | undefined
 }
 
@@ -26,20 +26,20 @@ export const tradeConfig = ({ state, page }: Pick<Client, 'state' | 'page'>) =>
 
 export const countNotice = (): Markup => notice(t('plugin.trade.countNeeded'), 'warn')
 
-/** With its picture where it has one. */
-export const itemFace = (client: Pick<Client, 'mediaSrc'>, item: Item | undefined): Content =>
+/** An icon, and the item's photo if it has one. */
+export const itemPicture = (client: Pick<Client, 'mediaSrc'>, item: Item | undefined): Content =>
   item && [
     item.imageUrl && html`<img class="row-photo" src="${client.mediaSrc(item.imageUrl)}" alt="" loading="lazy">`,
     uiIcon('catalog'),
   ]
 
 export function createTradeHome(client: HomeClient, { tillBusy }: HomeDeps) {
-  function deed(action: string, text: string, icon: IconName, hint?: string): Markup {
-    const first = action === 'trade-sale'
-    return html`<button type="button" class="${classes('deed', first && 'is-first')}" ${dataAttr(action, action === 'navigate' ? 'sales' : '')}>${uiIcon(icon)}<b>${text}</b>${hint && html`<span>${hint}</span>`}</button>`
+  function taskButton(action: string, text: string, icon: IconName, hint?: string): Markup {
+    const isFirst = action === 'trade-sale'
+    return html`<button type="button" class="${classes('deed', isFirst && 'is-first')}" ${dataAttr(action, action === 'navigate' ? 'sales' : '')}>${uiIcon(icon)}<b>${text}</b>${hint && html`<span>${hint}</span>`}</button>`
   }
 
-  function shiftLine(): Content {
+  function shiftNotice(): Content {
     const busy = tillBusy()
     if (busy) {
       const actions = ghost(t('shift.tillBusySwitch'), 'switch-staff', { icon: 'switch-user', small: true })
@@ -50,14 +50,14 @@ export function createTradeHome(client: HomeClient, { tillBusy }: HomeDeps) {
     return notice(t('plugin.trade.needsShift'), 'warn', { actions })
   }
 
-  function stock(): Markup {
+  function stockPanel(): Markup {
     const { state, page } = client
     const { inventoryReady } = tradeConfig(client)
-    const items = countedItems(state)
+    const items = trackedItems(state)
     const rows = items.slice(0, page.listLimit).map((item) => {
       const count = html`<b class="amount">${formatNumber(stockOf(item, page.activeStore))}</b>`
       const trailing = inventoryReady ? count : t('plugin.trade.unknown')
-      return listRow({ title: item.name, subtitle: item.unit, leading: itemFace(client, item), trailing })
+      return listRow({ title: item.name, subtitle: item.unit, leading: itemPicture(client, item), trailing })
     })
     return html`<section class="panel"><header class="panel-head"><h3>${t('plugin.trade.stock')}</h3></header>${
       !inventoryReady && countNotice()
@@ -67,15 +67,15 @@ export function createTradeHome(client: HomeClient, { tillBusy }: HomeDeps) {
   return function renderHome(): Markup {
     const { settings, staff } = client.state
     const shift = client.currentShift()
-    const who = joinFacts([settings.businessName, findById(staff, client.actor())?.name])
+    const subtitle = joinFacts([settings.businessName, findById(staff, client.actor())?.name])
     return html`<main class="main trade-home">
-      <header class="trade-head"><h2>${t('plugin.trade.home')}</h2><p class="muted">${who}</p></header>${shiftLine()}
+      <header class="trade-head"><h2>${t('plugin.trade.home')}</h2><p class="muted">${subtitle}</p></header>${shiftNotice()}
       <div class="deeds">
-        ${deed('trade-sale', t('plugin.trade.sale'), 'cart', t('plugin.trade.saleHint'))}
-        ${deed('trade-collect', t('plugin.trade.collect'), 'inbox', t('plugin.trade.collectHint'))}
-        ${deed('cash-move', t('plugin.trade.expense'), 'cashOut', t('plugin.trade.expenseHint'))}
-        ${deed('navigate', t('plugin.trade.today'), 'list')}
+        ${taskButton('trade-sale', t('plugin.trade.sale'), 'cart', t('plugin.trade.saleHint'))}
+        ${taskButton('trade-collect', t('plugin.trade.collect'), 'inbox', t('plugin.trade.collectHint'))}
+        ${taskButton('cash-move', t('plugin.trade.expense'), 'cashOut', t('plugin.trade.expenseHint'))}
+        ${taskButton('navigate', t('plugin.trade.today'), 'list')}
       </div>
-      ${stock()}${shift && canCloseShift(client, shift) && html`<p>${textButton(t('shift.closeTitle'), 'close-shift', { id: shift.id })}</p>`}</main>`
+      ${stockPanel()}${shift && canCloseShift(client, shift) && html`<p>${textButton(t('shift.closeTitle'), 'close-shift', { id: shift.id })}</p>`}</main>`
   }
 }

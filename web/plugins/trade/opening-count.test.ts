@@ -41,7 +41,7 @@ test('what two people count at once lies there once, without what sold meanwhile
     closeModal: () => undefined,
     render: () => undefined,
   }
-  openOpeningCount(client as never, { document: {} as Document, done: async () => undefined })
+  openOpeningCount(client as never, { document: {} as Document, finish: async () => undefined })
   const confirm = () => (submit as unknown as SubmitHandler)({} as HTMLFormElement)
   // Nobody has said yet how much of it there is.
   await expect(confirm()).rejects.toThrow('cement: ')

@@ -1,5 +1,5 @@
 import { findById, isActive, roundQuantity } from '../../../shared/core/validate.ts'
-import { countedItems } from '../../../shared/plugins/trade/figures.ts'
+import { trackedItems } from '../../../shared/plugins/trade/figures.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import { OPENING, openingStock } from '../../../shared/stock/counts.ts'
 import { pooledAt, stockOf } from '../../../shared/stock/ledger.ts'
@@ -14,12 +14,12 @@ import { quantityStep } from '../../ui/number-field.ts'
 import { notice, searchBox } from '../../ui/states.ts'
 import '../../ui/styles/trade.css'
 
-/** What lies in the shop, counted once: it starts from what is known, and only what differs is sent. */
+/** The opening count of the stock. Fields start with the known quantities, and only differences are sent. */
 
 type CountClient = SyncingClient & Pick<Client, 'state' | 'command' | 'now' | OpensSheets>
 
-/** A shop may have thousands; the others are found by name or code. */
-const SHOWN = 50
+/** A shop may have thousands of goods; the search finds the rest. */
+const MAX_ROWS = 50
 const ROWS = '[data-opening-rows]'
 const SEARCH = '#opening-search'
 
@@ -29,8 +29,8 @@ interface Slot {
   variantId?: string
 }
 
-/** Every quantity that the shop keeps: one for an item, or one for each of its variants. */
-const slotsOf = (items: readonly Item[], storeId: string): Slot[] =>
+/** A slot per stored quantity: that of an item, or of each of its variants. */
+const listSlots = (items: readonly Item[], storeId: string): Slot[] =>
   items.flatMap((item): Slot[] =>
     pooledAt(item, storeId)
       ? [{ name: item.name, item }]
@@ -41,52 +41,56 @@ const slotsOf = (items: readonly Item[], storeId: string): Slot[] =>
 
 export function openOpeningCount(
   client: CountClient,
-  { document, done }: { document: Document; done(storeId: string): Promise<unknown> },
+  { document, finish }: { document: Document; finish(storeId: string): Promise<unknown> },
 ): void {
   const storeId = client.page.activeStore
-  const slots = slotsOf(countedItems(client.state), storeId)
-  /** By the place of its slot, also where the search hides it by now. The shop goes on selling: each has its time. */
+  const slots = listSlots(trackedItems(client.state), storeId)
+  /**
+   * Typed quantities by index of their slot, even if the search hides it. Sales go on meanwhile, so each has its time.
+   */
   const typed = new Map<number, { text: string; at: string }>()
 
-  const stockAt = ({ item, variantId }: Slot) =>
+  const currentStock = ({ item, variantId }: Slot) =>
     stockOf(findById(client.state.items, item.id) ?? item, storeId, variantId)
 
-  /** Of the others, nobody has said yet how much there is. */
-  const isKnown = (slot: Slot) => stockAt(slot) > 0
+  /** Without stock, the quantity is unknown until somebody types it. */
+  const hasStock = (slot: Slot) => currentStock(slot) > 0
 
-  const stepOf = (slot: Slot) => quantityStep(slot.item.soldByWeight || !Number.isInteger(stockAt(slot)))
+  const slotStep = (slot: Slot) => quantityStep(slot.item.soldByWeight || !Number.isInteger(currentStock(slot)))
 
-  /** Those that match: first the one that was scanned, or what was counted so far. */
-  function rows(query: string, scanned?: Slot): Markup {
-    const asked = query.trim().toLowerCase()
-    const matching = [...slots.entries()].filter(([, { name }]) => name.toLowerCase().includes(asked))
-    const isFirst = ([at, slot]: [number, Slot]) => Number(scanned ? slot === scanned : !asked && typed.has(at))
-    const found = matching.sort((a, b) => isFirst(b) - isFirst(a))
-    const drawn = found.slice(0, SHOWN).map(([at, slot]) => {
+  /** Slots that match the query. First comes the scanned one or, without a query, those that were already counted. */
+  function slotRows(query: string, scanned?: Slot): Markup {
+    const searchText = query.trim().toLowerCase()
+    const matching = [...slots.entries()].filter(([, { name }]) => name.toLowerCase().includes(searchText))
+    const isFirst = ([index, slot]: [number, Slot]) =>
+      Number(scanned ? slot === scanned : !searchText && typed.has(index))
+    const sorted = matching.sort((a, b) => isFirst(b) - isFirst(a))
+    const fields = sorted.slice(0, MAX_ROWS).map(([index, slot]) => {
       const { name, item } = slot
-      const known = typed.get(at)?.text ?? (isKnown(slot) ? stockAt(slot) : '')
-      return field(`slot${at}`, item.unit ? `${name} · ${item.unit}` : name, known, 'number', {
+      const value = typed.get(index)?.text ?? (hasStock(slot) ? currentStock(slot) : '')
+      return field(`slot${index}`, item.unit ? `${name} · ${item.unit}` : name, value, 'number', {
         min: 0,
-        step: stepOf(slot),
-        attrs: { 'data-goods': stepOf(slot) === 1 },
+        step: slotStep(slot),
+        attrs: { 'data-goods': slotStep(slot) === 1 },
       })
     })
-    const rest = found.length > SHOWN && t('list.ofTotal', { shown: SHOWN, total: formatNumber(found.length) })
-    return html`${drawn}${rest && html`<p class="muted">${rest}</p>`}${!found.length && html`<p class="muted">${t('list.noResults')}</p>`}`
+    const hiddenText =
+      sorted.length > MAX_ROWS && t('list.ofTotal', { shown: MAX_ROWS, total: formatNumber(sorted.length) })
+    return html`${fields}${hiddenText && html`<p class="muted">${hiddenText}</p>`}${!sorted.length && html`<p class="muted">${t('list.noResults')}</p>`}`
   }
 
-  const search = () => document.querySelector<HTMLInputElement>(`#modal-root ${SEARCH}`)
+  const findSearchInput = () => document.querySelector<HTMLInputElement>(`#modal-root ${SEARCH}`)
 
-  function show(query: string, scanned?: Slot): HTMLInputElement | null {
+  function showRows(query: string, scanned?: Slot): HTMLInputElement | null {
     const list = document.querySelector<HTMLElement>(`#modal-root ${ROWS}`)
     if (!list) return null
-    fill(list, rows(query, scanned))
-    // A number that the search hides was typed all the same.
+    fill(list, slotRows(query, scanned))
+    // Hidden numbers are unsaved changes too.
     if (typed.size) dispatchChange(list)
     return list.querySelector('input')
   }
 
-  function scan(code: string, { lenient = false } = {}): boolean {
+  function selectScanned(code: string, { lenient = false } = {}): boolean {
     const match = codeEntry(client.state, code)
     const slot = slots.find(
       ({ item, variantId }) =>
@@ -97,54 +101,54 @@ export function openOpeningCount(
       return !lenient
     }
     const name = match.ambiguous ? match.item.name : slot.name
-    const box = search()
-    if (box) box.value = name
-    const first = show(name, slot)
-    first?.focus()
-    first?.select()
+    const searchInput = findSearchInput()
+    if (searchInput) searchInput.value = name
+    const firstField = showRows(name, slot)
+    firstField?.focus()
+    firstField?.select()
     return true
   }
 
   const submit = async () => {
-    const counted = (slot: Slot, place: number): number => {
-      const text = typed.get(place)?.text.trim()
-      return text ? Number(text) : Math.max(0, stockAt(slot))
+    const countedQuantity = (slot: Slot, index: number): number => {
+      const text = typed.get(index)?.text.trim()
+      return text ? Number(text) : Math.max(0, currentStock(slot))
     }
-    const lying = (slot: Slot, place: number): number => {
-      const quantity = counted(slot, place)
-      const { text = '', at = '' } = typed.get(place) ?? {}
+    const expectedStock = (slot: Slot, index: number): number => {
+      const quantity = countedQuantity(slot, index)
+      const { text = '', at = '' } = typed.get(index) ?? {}
       const { item, variantId = null } = slot
       return text.trim() ? openingStock(client.state, storeId, { item, variantId, quantity, at }) : quantity
     }
-    const isWrong = (slot: Slot, quantity: number, at: number) =>
-      (!isKnown(slot) && !typed.get(at)?.text.trim()) ||
+    const isInvalid = (slot: Slot, quantity: number, index: number) =>
+      (!hasStock(slot) && !typed.get(index)?.text.trim()) ||
       !(quantity >= 0) ||
-      (stepOf(slot) === 1 && !Number.isInteger(quantity))
-    const wrong = slots.find((slot, at) => isWrong(slot, counted(slot, at), at))
-    if (wrong) throw new Error(`${wrong.name}: ${t('plugin.trade.quantityInvalid')}`)
-    // Two may count at once: what the other one found isn't added a second time.
+      (slotStep(slot) === 1 && !Number.isInteger(quantity))
+    const invalidSlot = slots.find((slot, index) => isInvalid(slot, countedQuantity(slot, index), index))
+    if (invalidSlot) throw new Error(`${invalidSlot.name}: ${t('plugin.trade.quantityInvalid')}`)
+    // Two people may count at once: what the other one found must not be added a second time.
     await syncBriefly(client)
-    // What was sent before a refusal is right already: the next try sends the rest.
-    for (const [at, slot] of slots.entries()) {
-      const quantity = roundQuantity(lying(slot, at) - stockAt(slot))
+    // After a refusal, the next try sends only the remaining differences.
+    for (const [index, slot] of slots.entries()) {
+      const quantity = roundQuantity(expectedStock(slot, index) - currentStock(slot))
       const { item, variantId } = slot
-      const of = { itemId: item.id, ...(variantId && { variantId }), storeId }
-      if (quantity) await client.command('stock.adjust', { ...of, quantity, reason: OPENING })
+      const target = { itemId: item.id, ...(variantId && { variantId }), storeId }
+      if (quantity) await client.command('stock.adjust', { ...target, quantity, reason: OPENING })
     }
-    await done(storeId)
+    await finish(storeId)
     client.closeModal()
     client.render()
   }
 
   const body = html`<div class="stack" data-scan-capture>${notice(t('plugin.trade.countHelp'))}
-    ${searchBox('', t('staff.scanOrSearch'), SEARCH.slice(1))}<div class="stack" data-opening-rows>${rows('')}</div></div>`
+    ${searchBox('', t('staff.scanOrSearch'), SEARCH.slice(1))}<div class="stack" data-opening-rows>${slotRows('')}</div></div>`
   client.showModal(t('plugin.trade.count'), body, submit, {
     name: 'trade-count',
     cta: true,
     submit: t('plugin.trade.countConfirm'),
-    scan,
+    scan: selectScanned,
     input: [
-      { on: SEARCH, run: ({ value }) => show(value) },
+      { on: SEARCH, run: ({ value }) => showRows(value) },
       {
         on: `${ROWS} input`,
         run: ({ name, value }) => typed.set(Number(name.slice('slot'.length)), { text: value, at: client.now() }),
@@ -154,15 +158,16 @@ export function openOpeningCount(
       {
         on: SEARCH,
         run({ value }) {
-          if (!scan(value, { lenient: true })) document.querySelector<HTMLElement>(`#modal-root ${ROWS} input`)?.focus()
+          if (!selectScanned(value, { lenient: true }))
+            document.querySelector<HTMLElement>(`#modal-root ${ROWS} input`)?.focus()
           return true
         },
       },
       {
-        // On to the next goods: the count is confirmed once, by its button.
+        // Enter leads to the next goods; only the button confirms the count.
         on: `${ROWS} input`,
         run() {
-          search()?.select()
+          findSearchInput()?.select()
           return true
         },
       },

@@ -1,4 +1,4 @@
-import { countedItems } from '../../../shared/plugins/trade/figures.ts'
+import { trackedItems } from '../../../shared/plugins/trade/figures.ts'
 import { runsShop } from '../../../shared/schemas/role-rights.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import type { Screen } from '../../client/screen.ts'
@@ -11,25 +11,28 @@ import { primary } from '../../ui/kit.ts'
 import { empty, notice } from '../../ui/states.ts'
 import { openOpeningCount } from './opening-count.ts'
 
-/** Two things that a shop does once: it counts what lies there, and says what that cost. */
+/** Sheets that a shop fills in once: its opening stock and its purchase costs. */
 
 type OpeningClient = SyncingClient & Pick<Client, 'state' | 'role' | 'command' | 'now' | 'navigate' | OpensSheets>
 
 export function createOpeningSheets(client: OpeningClient, { document }: { document: Document }) {
   const { page } = client
 
-  /** What was typed for each item, by its place in the sheet. */
-  const typed = (form: HTMLFormElement, count: number) =>
-    Array.from({ length: count }, (_, at) => {
-      const text = formText(form, `item${at}`)
+  /** Typed costs in the order of the items; NaN for an empty field. */
+  const readCosts = (form: HTMLFormElement, count: number) =>
+    Array.from({ length: count }, (_, index) => {
+      const text = formText(form, `item${index}`)
       return text === '' ? Number.NaN : Number(text)
     })
 
-  const raise = (flag: 'inventoryReady' | 'costsReady', storeId: string) =>
+  const setFlag = (flag: 'inventoryReady' | 'costsReady', storeId: string) =>
     client.command('plugins.configure', { id: 'trade', storeId, config: { [flag]: true } })
 
-  /** Confirmed without goods, the count would stand for those that come later: nobody is asked for it again. */
-  function lacksGoods(title: string, items: readonly unknown[]): boolean {
+  /**
+   * Without goods, opens a hint instead. A confirmed sheet is never shown again, so it would miss goods that come
+   * later.
+   */
+  function blockIfEmpty(title: string, items: readonly unknown[]): boolean {
     if (items.length) return false
     const action = primary(t('inventory.emptyAction'), 'trade-goods', '', { icon: 'catalog' })
     const body = empty(t('inventory.empty'), t('inventory.emptyHint'), { icon: 'catalog', action })
@@ -38,11 +41,11 @@ export function createOpeningSheets(client: OpeningClient, { document }: { docum
   }
 
   function countStock(): void {
-    if (!runsShop(client.role()) || lacksGoods(t('plugin.trade.count'), countedItems(client.state))) return
+    if (!runsShop(client.role()) || blockIfEmpty(t('plugin.trade.count'), trackedItems(client.state))) return
     openOpeningCount(client, {
       document,
-      async done(storeId) {
-        await raise('inventoryReady', storeId)
+      async finish(storeId) {
+        await setFlag('inventoryReady', storeId)
         await client.command('settings.update', { allowNegativeStock: false })
       },
     })
@@ -51,10 +54,10 @@ export function createOpeningSheets(client: OpeningClient, { document }: { docum
   function enterCosts(): void {
     if (!runsShop(client.role())) return
     const storeId = page.activeStore
-    const items = countedItems(client.state)
-    if (lacksGoods(t('plugin.trade.costs'), items)) return
-    const rows = items.map(({ name, unit, cost }, at) =>
-      field(`item${at}`, unit ? `${name} · ${unit}` : name, cost || '', 'number', {
+    const items = trackedItems(client.state)
+    if (blockIfEmpty(t('plugin.trade.costs'), items)) return
+    const rows = items.map(({ name, unit, cost }, index) =>
+      field(`item${index}`, unit ? `${name} · ${unit}` : name, cost || '', 'number', {
         required: true,
         min: 1,
         step: 1,
@@ -62,14 +65,14 @@ export function createOpeningSheets(client: OpeningClient, { document }: { docum
       }),
     )
     const submit = async (form: HTMLFormElement) => {
-      const costs = typed(form, items.length)
+      const costs = readCosts(form, items.length)
       if (costs.some((cost) => !Number.isInteger(cost) || cost < 1)) throw new Error(t('plugin.trade.costNeeded'))
-      // The cost alone: stock that another till sold meanwhile must not come back with it.
-      for (const [at, { id, cost: known }] of items.entries()) {
-        const cost = costs[at]
-        if (cost !== known) await client.command('entity.upsert', { id, cost }, { entity: 'items' })
+      // Sends only the cost: the whole item would bring back stock that another till has sold meanwhile.
+      for (const [index, { id, cost: previous }] of items.entries()) {
+        const cost = costs[index]
+        if (cost !== previous) await client.command('entity.upsert', { id, cost }, { entity: 'items' })
       }
-      await raise('costsReady', storeId)
+      await setFlag('costsReady', storeId)
       client.closeModal()
       client.render()
     }

@@ -18,12 +18,12 @@ import { field } from '../../ui/fields.ts'
 import { attributes, type Content, classes, html, joinFacts, type Markup } from '../../ui/html.ts'
 import { chips, dataAttr, ghost, listGroup, listRow, panel, primary, stat, textButton } from '../../ui/kit.ts'
 import { live } from '../../ui/live.ts'
-import { countNotice, itemFace, tradeConfig } from './home.ts'
-import { chartPeriod, PRESETS, presetOf } from './period.ts'
+import { countNotice, itemPicture, tradeConfig } from './home.ts'
+import { chartPeriod, findPreset, PRESETS } from './period.ts'
 import { buyerName } from './ways.ts'
 import '../../ui/styles/trade.css'
 
-/** A trade shop in its owner's hand: what was sold first, then who owes what, in each of the shops. */
+/** The owner's overview of a trade shop: sales first, then debts, for each store. */
 
 type OverviewClient = Pick<
   Client,
@@ -33,28 +33,28 @@ type OverviewClient = Pick<
 interface TradeOverviewDeps {
   identity: Pick<Identity, 'boundStore' | 'storeAllowed' | 'chooseStore'>
   reports: Pick<ServedReports, 'report'>
-  /** The Android app saves no file. */
+  /** False in the Android app. */
   savesFiles: boolean
   enter: Motion['enter']
 }
 
-/** Rows of a card; the others are a tap away. */
-const SHOWN = 6
-/** Goods in sight: those that run out come first. */
-const GOODS = 8
-/** More bars than this stand too close for figures. */
-const ROOMY = 10
+/** Rows of a card; a button leads to the rest. */
+const MAX_ROWS = 6
+/** Goods above the fold. */
+const MAX_STOCK_ROWS = 8
+/** More bars are too close together for amounts. */
+const MAX_LABELLED_BARS = 10
 
-const nothing = (text = t('reports.empty')) => html`<p class="muted">${text}</p>`
-const rowsOr = (rows: readonly Markup[]) => (rows.length ? listGroup(rows) : nothing())
+const emptyText = (text = t('reports.empty')) => html`<p class="muted">${text}</p>`
+const listOrEmpty = (rows: readonly Markup[]) => (rows.length ? listGroup(rows) : emptyText())
 
 export function createTradeOverview(client: OverviewClient, deps: TradeOverviewDeps) {
   const { identity } = deps
-  /** Somebody chooses the dates themselves. */
-  let custom = false
+  /** The date fields are open. */
+  let isCustom = false
 
   const money = (amount: number) => client.money(amount)
-  /** The page's figures go by the calendar, as the notas do. */
+  /** Figures are by calendar day, as the notas are. */
   const today = () => dayOf(client.now())
 
   interface Figures {
@@ -62,41 +62,41 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
     answer: Served<unknown>
   }
 
-  function figuresOf({ from, to }: Period, storeId = client.page.activeStore): Figures {
+  function loadFigures({ from, to }: Period, storeId = client.page.activeStore): Figures {
     const params = { storeId, from, to, timeZone: TIME_ZONE }
     const answer = deps.reports.report('summary', params)
     const { trade } = answer.value as { trade?: TradeSummary }
     return { figures: trade ?? tradeSummary(client.state, params), answer }
   }
 
-  // ---------- which shop, which days ----------
+  // ---------- store and period ----------
 
-  /** The same days in every shop; a tap brings that shop's page. */
-  function shops(period: Period): Markup | false {
+  /** Revenue of each store in the same period; a tap opens that store's page. */
+  function storeButtons(period: Period): Markup | false {
     const { state, page } = client
-    const own = state.stores.filter(
+    const stores = state.stores.filter(
       ({ id, active }) => active !== false && identity.storeAllowed(id) && pluginActive(state, 'trade', id),
     )
-    if (own.length < 2 || identity.boundStore()) return false
-    const rows = own.map(({ id, name }) => {
-      const on = id === page.activeStore
-      return html`<button type="button" class="${classes('shop', on && 'active')}" aria-pressed="${String(on)}" ${dataAttr('trade-shop', id)}><span>${name}</span><b class="amount">${money(figuresOf(period, id).figures.revenue)}</b></button>`
+    if (stores.length < 2 || identity.boundStore()) return false
+    const rows = stores.map(({ id, name }) => {
+      const isCurrent = id === page.activeStore
+      return html`<button type="button" class="${classes('shop', isCurrent && 'active')}" aria-pressed="${String(isCurrent)}" ${dataAttr('trade-shop', id)}><span>${name}</span><b class="amount">${money(loadFigures(period, id).figures.revenue)}</b></button>`
     })
     return html`<div class="shops" role="group" aria-label="${t('common.store')}">${rows}</div>`
   }
 
-  /** With the reason why the figures of those days may not be whole. */
-  function periods(period: Period, reason: Content): Markup {
-    const chosen = presetOf(period, today())
-    const open = custom || !chosen
+  /** `reason` explains why figures of the period may be incomplete. */
+  function periodPicker(period: Period, reason: Content): Markup {
+    const preset = findPreset(period, today())
+    const showsDates = isCustom || !preset
     const row = chips({
       label: t('plugin.trade.period'),
       action: 'trade-range',
-      value: open ? 'custom' : chosen,
+      value: showsDates ? 'custom' : preset,
       options: [...PRESETS, 'custom' as const].map((id) => ({ id, label: t(`plugin.trade.range.${id}`) })),
     })
     const dates =
-      open &&
+      showsDates &&
       html`<form class="trade-dates">${field('report-from', t('dashboard.from'), period.from, 'date')}${field('report-to', t('dashboard.to'), period.to, 'date')}${ghost(t('dashboard.apply'), 'apply-filters')}</form>`
     return html`<div class="trade-period stack tight">${row}${dates}${reason}</div>`
   }
@@ -107,54 +107,54 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
     const { revenue, transactions, received, totalReceived, due, customers, expenses, margin } = figures
     const tile = (label: string, amount: number, foot: string) => stat(label, money(amount), foot)
     const means = { cash: money(received.cash), bank: money(received.transfer) }
-    const last = tradeConfig(client).costsReady
+    const marginTile = tradeConfig(client).costsReady
       ? tile(t('plugin.trade.margin'), margin, t('plugin.trade.marginFoot'))
       : html`<div class="panel stat to-do"><small>${t('plugin.trade.margin')}</small><p>${t('plugin.trade.costNeeded')}</p>${textButton(t('plugin.trade.costs'), 'trade-costs', { small: true })}</div>`
     return html`<div class="stats trade-stats">
       ${tile(t('plugin.trade.sold'), revenue, t('plugin.trade.notaCount', { count: transactions }))}
       ${tile(t('plugin.trade.received'), totalReceived, t('plugin.trade.receivedFoot', means))}
       ${tile(t('plugin.trade.due'), due, t('plugin.trade.dueFoot', { count: customers.length }))}
-      ${tile(t('plugin.trade.expenses'), expenses, t('plugin.trade.expensesFoot'))}${last}${counting}
+      ${tile(t('plugin.trade.expenses'), expenses, t('plugin.trade.expensesFoot'))}${marginTile}${counting}
     </div>`
   }
 
   function chart(days: readonly TradeDay[], title: string): Markup {
-    if (!days.length) return panel(title, nothing())
+    if (!days.length) return panel(title, emptyText())
     const highest = Math.max(1, ...days.map(({ sales }) => Math.abs(sales)))
-    const dense = days.length > ROOMY
+    const isDense = days.length > MAX_LABELLED_BARS
     const bars = days.map(({ date, sales, notas }) => {
       const share = Math.max(0.02, Math.round((Math.abs(sales) / highest) * 100) / 100)
-      const said = [dayText(date, { weekday: 'long' }), money(sales), t('plugin.trade.notaCount', { count: notas })]
-      const own = attributes({ class: classes('bar', date === today() && 'now'), title: said.join(' · ') })
-      const label = dense ? Number(date.slice(8)) : weekdayText(date)
-      return html`<div ${own}><div class="bar-track"><span class="amount">${!dense && sales !== 0 && shortNumber(sales)}</span><i class="bar-fill" style="--share:${share}"></i></div><span class="bar-label">${label}</span></div>`
+      const facts = [dayText(date, { weekday: 'long' }), money(sales), t('plugin.trade.notaCount', { count: notas })]
+      const attrs = attributes({ class: classes('bar', date === today() && 'now'), title: facts.join(' · ') })
+      const label = isDense ? Number(date.slice(8)) : weekdayText(date)
+      return html`<div ${attrs}><div class="bar-track"><span class="amount">${!isDense && sales !== 0 && shortNumber(sales)}</span><i class="bar-fill" style="--share:${share}"></i></div><span class="bar-label">${label}</span></div>`
     })
     const sum = days.reduce((total, { sales }) => total + sales, 0)
-    const said = days.map(({ date, sales }) => `${dayText(date)} ${money(sales)}`).join(', ')
+    const label = days.map(({ date, sales }) => `${dayText(date)} ${money(sales)}`).join(', ')
     return panel(
       title,
-      html`<div class="${classes('bars', dense && 'is-dense')}" role="img" aria-label="${said}">${bars}</div>`,
+      html`<div class="${classes('bars', isDense && 'is-dense')}" role="img" aria-label="${label}">${bars}</div>`,
       html`<b class="amount">${money(sum)}</b>`,
     )
   }
 
   // ---------- cards ----------
 
-  function products({ products: rows }: TradeSummary): Markup {
-    const best = rows.slice(0, SHOWN).map(({ name, quantity, unit, amount }, at) =>
+  function productsCard({ products: rows }: TradeSummary): Markup {
+    const topRows = rows.slice(0, MAX_ROWS).map(({ name, quantity, unit, amount }, index) =>
       listRow({
         title: name,
         subtitle: `${formatNumber(quantity)} ${unit}`.trim(),
-        leading: html`<span class="rank">${at + 1}</span>`,
+        leading: html`<span class="rank">${index + 1}</span>`,
         trailing: money(amount),
       }),
     )
-    const all = textButton(t('plugin.trade.allProducts'), 'trade-report', { id: 'products', small: true })
-    return panel(t('plugin.trade.topProducts'), rowsOr(best), all)
+    const allButton = textButton(t('plugin.trade.allProducts'), 'trade-report', { id: 'products', small: true })
+    return panel(t('plugin.trade.topProducts'), listOrEmpty(topRows), allButton)
   }
 
-  function buyers({ buyers: rows }: TradeSummary): Markup {
-    const best = rows.slice(0, SHOWN).map((row) => {
+  function buyersCard({ buyers: rows }: TradeSummary): Markup {
+    const topRows = rows.slice(0, MAX_ROWS).map((row) => {
       const owes =
         row.due > 0 && html` · <span class="still-owes">${t('plugin.trade.owes', { amount: money(row.due) })}</span>`
       return listRow({
@@ -164,43 +164,43 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
         ...(row.id && { action: 'customer-detail', id: row.id }),
       })
     })
-    const all = textButton(t('plugin.trade.allBuyers'), 'trade-report', { id: 'buyers', small: true })
-    return panel(t('plugin.trade.topBuyers'), rowsOr(best), all)
+    const allButton = textButton(t('plugin.trade.allBuyers'), 'trade-report', { id: 'buyers', small: true })
+    return panel(t('plugin.trade.topBuyers'), listOrEmpty(topRows), allButton)
   }
 
-  function paidHow({ type, payments }: ReceiptRow): string {
+  function paymentName({ type, payments }: ReceiptRow): string {
     if (type === 'REFUND') return t('sales.refund')
-    const [first, ...others] = payments ?? []
+    const [first, ...furtherPayments] = payments ?? []
     if (!first) return ''
-    return others.length
+    return furtherPayments.length
       ? t('plugin.trade.split')
       : findById(client.state.paymentMethods, first.methodId)?.name || first.name
   }
 
-  function latest(): Markup {
+  function latestSales(): Markup {
     const { state, page } = client
-    const here = state.sales.filter(({ storeId }) => !storeId || storeId === page.activeStore)
-    const rows = here
+    const storeSales = state.sales.filter(({ storeId }) => !storeId || storeId === page.activeStore)
+    const rows = storeSales
       .sort((a, b) => compareStrings(b.at, a.at))
-      .slice(0, SHOWN)
+      .slice(0, MAX_ROWS)
       .map((sale) => {
         const { id, at, customerId, customerName, total, type } = sale
         const when = formatDate(at, { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' })
         return listRow({
           title: buyerName({ id: customerId, name: findById(state.customers, customerId)?.name || customerName || '' }),
-          subtitle: joinFacts([`#${receiptName(state, sale)}`, when, paidHow(sale)]),
+          subtitle: joinFacts([`#${receiptName(state, sale)}`, when, paymentName(sale)]),
           trailing: type === 'REFUND' ? `−${money(total)}` : money(total),
           action: 'receipt',
           id,
         })
       })
-    const all =
+    const allButton =
       client.canView('sales') && textButton(t('plugin.trade.allNotas'), 'navigate', { id: 'sales', small: true })
-    return panel(t('plugin.trade.latest'), rowsOr(rows), all)
+    return panel(t('plugin.trade.latest'), listOrEmpty(rows), allButton)
   }
 
-  function debtors({ customers, missingCount }: TradeSummary): Markup {
-    const rows = customers.slice(0, SHOWN).map(({ id, name, due, accountId }) =>
+  function debtorsCard({ customers, missingCount }: TradeSummary): Markup {
+    const rows = customers.slice(0, MAX_ROWS).map(({ id, name, due, accountId }) =>
       listRow({
         title: name,
         trailing: html`<b class="amount">${money(due)}</b>`,
@@ -209,26 +209,26 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
         attrs: { 'data-account': accountId },
       }),
     )
-    const proofs =
+    const proofsButton =
       client.canView('payment-review') &&
       ghost(t('plugin.trade.missing', { count: missingCount }), 'navigate', {
         id: 'payment-review',
         icon: missingCount ? 'alert' : 'check',
         className: missingCount ? 'is-asking' : '',
       })
-    const all =
-      customers.length > SHOWN &&
+    const allButton =
+      customers.length > MAX_ROWS &&
       client.canView('receivables') &&
       textButton(t('plugin.trade.allDue'), 'navigate', { id: 'receivables', small: true })
     return panel(
       t('plugin.trade.customers'),
-      html`${rows.length ? listGroup(rows) : nothing(t('plugin.trade.empty'))}<div class="panel-steps wrap">${ghost(t('plugin.trade.collect'), 'trade-collect', { icon: 'inbox' })}${proofs}</div>`,
-      all,
+      html`${rows.length ? listGroup(rows) : emptyText(t('plugin.trade.empty'))}<div class="panel-steps wrap">${ghost(t('plugin.trade.collect'), 'trade-collect', { icon: 'inbox' })}${proofsButton}</div>`,
+      allButton,
     )
   }
 
-  /** What runs out comes first. */
-  function stock({ stock: rows }: TradeSummary): Markup {
+  /** Goods that run out come first. */
+  function stockCard({ stock: rows }: TradeSummary): Markup {
     const { inventoryReady } = tradeConfig(client)
     const items = new Map(client.state.items.map((item) => [item.id, item]))
     const isLow = ({ quantity, threshold }: (typeof rows)[number]) => inventoryReady && quantity <= threshold
@@ -239,60 +239,63 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
       return listRow({
         title: row.name,
         subtitle: item?.unit,
-        leading: itemFace(client, item),
+        leading: itemPicture(client, item),
         trailing: inventoryReady ? count : t('plugin.trade.unknown'),
         className: isLow(row) ? 'is-low' : '',
       })
     })
-    const others =
-      list.length > GOODS &&
-      html`<details class="fold"><summary>${t('list.showMore', { count: list.length - GOODS })}</summary>${listGroup(list.slice(GOODS))}</details>`
-    const count = !inventoryReady && primary(t('plugin.trade.count'), 'trade-count')
-    const receive =
+    const hiddenRows =
+      list.length > MAX_STOCK_ROWS &&
+      html`<details class="fold"><summary>${t('list.showMore', { count: list.length - MAX_STOCK_ROWS })}</summary>${listGroup(list.slice(MAX_STOCK_ROWS))}</details>`
+    const countButton = !inventoryReady && primary(t('plugin.trade.count'), 'trade-count')
+    const receiveButton =
       client.canView('inventory') && ghost(t('plugin.trade.receiveStock'), 'navigate', { id: 'inventory' })
     return panel(
       t('plugin.trade.stock'),
-      html`${!inventoryReady && countNotice()}${listGroup(list.slice(0, GOODS))}${others}<div class="panel-steps wrap">${count}${receive}</div>`,
+      html`${!inventoryReady && countNotice()}${listGroup(list.slice(0, MAX_STOCK_ROWS))}${hiddenRows}<div class="panel-steps wrap">${countButton}${receiveButton}</div>`,
     )
   }
 
   // ---------- the page ----------
 
-  function quick(): Markup {
+  function quickActions(): Markup {
     return html`<div class="quick">${primary(t('plugin.trade.sale'), 'trade-sale', '', { icon: 'cart' })}${ghost(t('plugin.trade.collect'), 'trade-collect', { icon: 'inbox' })}${ghost(t('plugin.trade.expense'), 'cash-move', { icon: 'cash' })}</div>`
   }
 
   function renderOverview(): Markup {
     const filters = chosenPeriod(client.page.filters, today())
-    const { figures, answer } = figuresOf(filters)
+    const { figures, answer } = loadFigures(filters)
     const days = chartPeriod(filters)
-    const week = days.from === filters.from ? { figures, answer } : figuresOf(days)
-    const { lasting, counting } = servedNotices(answer.notice ? answer : week.answer)
-    const oneDay = filters.from === filters.to
-    const charted = chart(week.figures.byDay, t(oneDay ? 'plugin.trade.chartWeek' : 'plugin.trade.chartPeriod'))
-    const files =
+    const charted = days.from === filters.from ? { figures, answer } : loadFigures(days)
+    const { lasting, counting } = servedNotices(answer.notice ? answer : charted.answer)
+    const isSingleDay = filters.from === filters.to
+    const chartPanel = chart(
+      charted.figures.byDay,
+      t(isSingleDay ? 'plugin.trade.chartWeek' : 'plugin.trade.chartPeriod'),
+    )
+    const exportButton =
       deps.savesFiles &&
       client.can('sales.viewAll') &&
       ghost(t('dashboard.export'), 'export-sales', { icon: 'download', small: true })
-    // Until the stock was counted, counting is what the owner has to do.
+    // The stock comes first until it was counted, which is the owner's next task.
     const { inventoryReady } = tradeConfig(client)
-    const goods = stock(figures)
+    const stockPanel = stockCard(figures)
     return live(
       'main',
       { class: 'main trade', 'data-page': `overview/${client.page.activeStore}` },
       html`<p class="trade-name muted">${client.state.settings.businessName}</p>`,
-      html`<div class="trade-files">${files}</div>`,
-      shops(filters),
-      periods(filters, lasting),
-      quick(),
+      html`<div class="trade-files">${exportButton}</div>`,
+      storeButtons(filters),
+      periodPicker(filters, lasting),
+      quickActions(),
       tiles(figures, counting),
-      html`<div class="trade-cards">${!inventoryReady && goods}${charted}${products(figures)}${buyers(figures)}${latest()}${debtors(figures)}${inventoryReady && goods}</div>`,
+      html`<div class="trade-cards">${!inventoryReady && stockPanel}${chartPanel}${productsCard(figures)}${buyersCard(figures)}${latestSales()}${debtorsCard(figures)}${inventoryReady && stockPanel}</div>`,
     )
   }
 
-  // ---------- what can be done ----------
+  // ---------- actions ----------
 
-  function moveIn(): void {
+  function animateFigures(): void {
     const rising = [{ opacity: 0, transform: 'translateY(6px)' }, {}]
     const figures = '.trade :is(.stat > b, .panel-head > b, .list-trailing)'
     deps.enter('trade-figures', rising, { selector: figures, max: 12, duration: 240, stagger: 24 })
@@ -302,21 +305,21 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
 
   function setRange(range: string): void {
     if (range === 'custom') {
-      custom = !custom
+      isCustom = !isCustom
       client.render()
       return
     }
-    custom = false
+    isCustom = false
     choosePeriod(client.page, range)
     client.render()
-    moveIn()
+    animateFigures()
   }
 
   const actions: ActionTable = {
     'trade-range': ({ dataset }) => setRange(dataset.id ?? ''),
     'trade-report': ({ dataset }) => client.navigate('reports', dataset.id),
     'trade-shop': ({ dataset }) => {
-      // A basket has the prices and the stock of the shop where it was rung up.
+      // A basket has the prices and the stock of the store where it was started.
       if (client.page.basket.length) throw new Error(t('store.basketBusy'))
       identity.chooseStore(dataset.id ?? client.page.activeStore)
       client.render()

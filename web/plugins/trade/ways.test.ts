@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Engagement } from '../../../shared/orders/rows.ts'
 import { shop } from '../../../shared/testing/shop.ts'
 import type { Client } from '../../client/client.ts'
-import { chartPeriod, presetOf } from './period.ts'
+import { chartPeriod, findPreset } from './period.ts'
 import { createTradeUI } from './ways.ts'
 
 test.each([
@@ -15,9 +15,9 @@ test.each([
     { id: 'ubud', name: 'Ubud', active: count > 1 },
   ]
   const page = { activeStore: 'main' } as Client['page']
-  const { allowed } = createTradeUI({ role: () => role, state: shop({ stores }), page })
+  const { isPageAllowed } = createTradeUI({ role: () => role, state: shop({ stores }), page })
   const pages = ['dashboard', 'pos', 'staff-transfers', 'tasks', 'tickets', 'sales'] as const
-  expect(pages.filter((page) => !allowed(page))).toEqual(left)
+  expect(pages.filter((page) => !isPageAllowed(page))).toEqual(left)
 })
 
 test('who is registered for VAT keeps the page for its return', () => {
@@ -25,7 +25,7 @@ test('who is registered for VAT keeps the page for its return', () => {
   const pages = [false, true].map((pkp) => {
     const plugins = { l10n_id: { enabled: true, config: { pkp } } }
     const state = shop({ settings: { ...shop().settings, plugins } })
-    return createTradeUI({ role: () => 'owner', state, page }).allowed('fiscal')
+    return createTradeUI({ role: () => 'owner', state, page }).isPageAllowed('fiscal')
   })
   expect(pages).toEqual([false, true])
 })
@@ -34,7 +34,7 @@ test('an order from before is still handed over, by a cashier too', () => {
   const page = { activeStore: 'main' } as Client['page']
   const pages = [[], [{ id: 'door', status: 'picked_up' }], [{ id: 'door', status: 'ready' }]].map((engagements) => {
     const state = shop({ engagements: engagements as Engagement[] })
-    return createTradeUI({ role: () => 'cashier', state, page }).allowed('orders')
+    return createTradeUI({ role: () => 'cashier', state, page }).isPageAllowed('orders')
   })
   expect(pages).toEqual([false, false, true])
 })
@@ -45,5 +45,5 @@ test.each([
   ['2026-11-02', '2026-12-01', '30', '2026-11-02'],
   ['2026-11-01', '2026-11-30', undefined, '2026-11-01'],
 ])('on the first of December %s to %s is the period %s, drawn from %s', (from, to, preset, first) => {
-  expect([presetOf({ from, to }, '2026-12-01'), chartPeriod({ from, to }).from]).toEqual([preset, first])
+  expect([findPreset({ from, to }, '2026-12-01'), chartPeriod({ from, to }).from]).toEqual([preset, first])
 })

@@ -9,7 +9,10 @@ import type { PluginReport } from '../../reports/report-tabs.ts'
 import type { PageKey } from '../../shell/page-list.ts'
 import type { IconName } from '../../ui/icons.ts'
 
-/** How the client looks in a shop that sells on notas: nothing of a restaurant or a hotel, and its own reports first. */
+/**
+ * Adapts the client to a shop that sells on notas: hides features for restaurants and hotels, and puts trade reports
+ * first.
+ */
 
 const OWNER_HIDDEN: readonly PageKey[] = [
   'kitchen',
@@ -27,7 +30,7 @@ const OWNER_HIDDEN: readonly PageKey[] = [
   'staff-stockops',
 ]
 
-/** The only pages of everybody else. */
+/** Other roles have only these pages. */
 const STAFF_PAGES: readonly PageKey[] = [
   'pos',
   'sales',
@@ -39,8 +42,8 @@ const STAFF_PAGES: readonly PageKey[] = [
   'printjobs',
 ]
 
-/** The plugins stay in sight: the owner could never switch this one off again. */
-const HIDDEN: Readonly<Record<Exclude<HiddenKind, 'page' | 'report'>, readonly string[]>> = {
+/** The plugins must not be hidden, or the owner could never switch this one off again. */
+const HIDDEN_SECTIONS: Readonly<Record<Exclude<HiddenKind, 'page' | 'report'>, readonly string[]>> = {
   settings: ['customization', 'display', 'orders', 'prepaid', 'orderTypes', 'loyalty', 'tips', 'bill'],
   device: ['display'],
   customers: ['loyalty'],
@@ -59,10 +62,10 @@ const REPORT_ORDER = [
   'digest',
 ]
 
-// ---------- its reports ----------
+// ---------- reports ----------
 
-/** What it adds to the breakdown, as a report. */
-const reportOf = (
+/** A report on the trade figures of the breakdown. */
+const createReport = (
   id: 'products' | 'buyers',
   icon: IconName,
   columns: PluginReport['table']['columns'],
@@ -79,7 +82,7 @@ const reportOf = (
 })
 
 const productReport = () =>
-  reportOf('products', 'catalog', () => [
+  createReport('products', 'catalog', () => [
     { label: t('plugin.trade.report.product'), value: (row: TradeProduct) => row.name, type: 'text' },
     { label: t('plugin.trade.report.quantity'), value: (row: TradeProduct) => row.quantity, type: 'number' },
     { label: t('plugin.trade.report.unit'), value: (row: TradeProduct) => row.unit, type: 'text' },
@@ -91,7 +94,7 @@ export const buyerName = ({ id, name }: Pick<TradeBuyer, 'id' | 'name'>): string
   id ? name : t('plugin.trade.walkIn')
 
 const buyerReport = () =>
-  reportOf('buyers', 'customers', () => [
+  createReport('buyers', 'customers', () => [
     { label: t('plugin.trade.report.customer'), value: buyerName, type: 'text' },
     { label: t('plugin.trade.report.notas'), value: (row: TradeBuyer) => row.notas, type: 'number' },
     { label: t('plugin.trade.report.amount'), value: (row: TradeBuyer) => row.amount, type: 'money', main: true },
@@ -100,26 +103,26 @@ const buyerReport = () =>
 
 type WaysClient = Pick<Client, 'role' | 'state' | 'page'>
 
-/** Each is asked only while the shop works this way. */
+/** The returned functions are called only while the plugin is on. */
 export function createTradeUI(client: WaysClient) {
-  const everywhere = () => runsShop(client.role())
+  const showsAllSurfaces = () => runsShop(client.role())
 
-  function allowed(page: PageKey): boolean {
-    // Who ordered before the shop worked this way still comes for the goods, with a deposit on them.
+  function isPageAllowed(page: PageKey): boolean {
+    // Customers who ordered before the plugin was on still collect their goods, and may have paid a deposit.
     if (page === 'orders' && !openEngagements(client.state).every(isClosed)) return true
-    if (!everywhere()) return STAFF_PAGES.includes(page)
-    // Whoever is registered for VAT files a return, whatever they sell.
+    if (!showsAllSurfaces()) return STAFF_PAGES.includes(page)
+    // Shops that are registered for VAT file returns, whatever they sell.
     if (page === 'fiscal' && isVatRegistered(client.state, client.page.activeStore)) return true
     if (page !== 'staff-transfers') return !OWNER_HIDDEN.includes(page)
     return client.state.stores.filter(isActive).length > 1
   }
 
   return {
-    allowed,
-    everywhere,
+    isPageAllowed,
+    showsAllSurfaces,
     hides(kind: HiddenKind, id: string): boolean {
-      if (kind === 'page') return !allowed(id as PageKey)
-      return kind === 'report' ? !REPORT_ORDER.includes(id) : HIDDEN[kind].includes(id)
+      if (kind === 'page') return !isPageAllowed(id as PageKey)
+      return kind === 'report' ? !REPORT_ORDER.includes(id) : HIDDEN_SECTIONS[kind].includes(id)
     },
     navLabel(id: string): string | undefined {
       if (id === 'team') return t('plugin.trade.nav.team')
