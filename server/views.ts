@@ -8,7 +8,7 @@ import { dashboardShops } from '../shared/schemas/role-rights.ts'
 import { listsWhere } from '../shared/state/lists.ts'
 import type { State } from '../shared/state/model.ts'
 import { MAIN_STORE, receiptShop } from '../shared/state/shops.ts'
-import { withStockOf } from '../shared/stock/own-shops.ts'
+import { limitStockToShops } from '../shared/stock/own-shops.ts'
 import type { Principal } from '../shared/wire/principal.ts'
 import { serverKey } from './secrets.ts'
 import type { Shop } from './shop.ts'
@@ -51,7 +51,7 @@ export function withStoreBooks(fullState: State, view: State, storeIds: readonly
     const storeId = rowById(fullState.sales, row.refId)?.storeId ?? approvalPlace(fullState, row)?.storeId
     return !storeId || storeIds.includes(storeId)
   })
-  return withStockOf({ ...view, ...books, audit }, storeIds)
+  return limitStockToShops({ ...view, ...books, audit }, storeIds)
 }
 
 /**

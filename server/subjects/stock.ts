@@ -6,7 +6,7 @@ import { stockElsewhereOf } from '../../shared/stock/elsewhere.ts'
 import { orderSuggestions } from '../../shared/stock/order-suggestions.ts'
 import { replenishProposal } from '../../shared/stock/refill.ts'
 import type { StockMovement } from '../../shared/stock/rows.ts'
-import { paperNumber, STOCK_CARD_CSV_HEADER, stockCard, stockCardCsvRows } from '../../shared/stock/stock-card.ts'
+import { documentNumber, STOCK_CARD_CSV_HEADER, stockCard, stockCardCsvRows } from '../../shared/stock/stock-card.ts'
 import { valuationAt } from '../../shared/stock/valuation.ts'
 import type { Call, Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
@@ -25,7 +25,7 @@ export function stockReports(shop: Pick<Shop, 'state'>): Reports {
   function movements({ format, ...filter }: ReportQuery) {
     const card = stockCard(shop.state, filter, { unbounded: format === 'csv' })
     if (format !== 'csv') {
-      const withPaper = (row: StockMovement) => ({ ...row, paper: paperNumber(shop.state, row.refId) })
+      const withPaper = (row: StockMovement) => ({ ...row, paper: documentNumber(shop.state, row.refId) })
       return { ...card, rows: card.rows.map(withPaper) }
     }
     const content = toCSV([STOCK_CARD_CSV_HEADER, ...stockCardCsvRows(shop.state, card)])

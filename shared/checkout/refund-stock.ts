@@ -10,7 +10,7 @@ import { averageCosting } from '../stock/average-cost.ts'
 import { costRefundChanges, type RefundedCost } from '../stock/costing.ts'
 import { applyStockChanges, itemHasVariants, pooledAt } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
-import { countingItems } from '../stock/untracked.ts'
+import { withTrackedStock } from '../stock/untracked.ts'
 
 const INGREDIENT = 'refund_component'
 
@@ -89,7 +89,7 @@ export function restock(state: State, refund: Refund, command: Command): void {
   if (!fitting.length) return
   // Ingredients that are no longer counted still return what the sale took.
   const ingredients = fitting.filter(({ type }) => type === INGREDIENT).map(({ itemId }) => itemId)
-  countingItems(state, ingredients, () => {
+  withTrackedStock(state, ingredients, () => {
     applyStockChanges(state, fitting, command, { refId: id, refType: 'refund' })
   })
 }

@@ -9,7 +9,7 @@ import { isActive, roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { ModifierOption } from '../schemas/modifiers.ts'
 import type { State } from '../state/model.ts'
-import { lacks } from '../stock/ledger.ts'
+import { isStockShort } from '../stock/ledger.ts'
 import { goodsSold } from './line-goods.ts'
 import type { BasketLine } from './rows.ts'
 import { type SoldGoods, stockNeeded } from './sold-stock.ts'
@@ -76,7 +76,7 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
     more < 1 && !item?.soldByWeight ? 0 : roundQuantity(more)
 
   function stockLimits(sold: Item | undefined, goods: readonly SoldGoods[]): SellingLimit[] {
-    if (!lacks(state, 0, 1)) return []
+    if (!isStockShort(state, 0, 1)) return []
     inBasket ??= stockNeeded(state, basket.flatMap(goodsOfLine), storeId)
     return [...stockNeeded(state, goods, storeId)].flatMap(([key, { item, variantId, stock, needed }]) => {
       const left = roundQuantity(stock - (inBasket?.get(key)?.needed ?? 0))

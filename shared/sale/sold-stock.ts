@@ -5,7 +5,7 @@ import { runHooks } from '../schemas/hooks.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { applyStockChanges, lacks, pooledAt, slotVariant, stockOf } from '../stock/ledger.ts'
+import { applyStockChanges, isStockShort, pooledAt, slotVariant, stockOf } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
 import type { PricedBasket, SaleLine } from './rows.ts'
 
@@ -53,7 +53,9 @@ export function stockNeeded(state: State, lines: readonly SoldGoods[], storeId: 
 
 /** The goods of which a sale needs more than there is, if the shop doesn't allow that. */
 export function missingStock(state: State, { lines, storeId }: PricedBasket): StockNeed[] {
-  return [...stockNeeded(state, lines, storeId).values()].filter(({ stock, needed }) => lacks(state, stock, needed))
+  return [...stockNeeded(state, lines, storeId).values()].filter(({ stock, needed }) =>
+    isStockShort(state, stock, needed),
+  )
 }
 
 /** Takes the goods of a sale out of stock. Nothing changes if one item is short. */

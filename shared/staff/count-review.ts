@@ -5,8 +5,8 @@ import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { averageCosting, costOf, stockValue } from '../stock/average-cost.ts'
-import { applyCount, countResult, type SettledCount, type SlotCount } from '../stock/counts.ts'
-import { STAFF_COUNT, UNCOUNTED } from '../stock/last-count.ts'
+import { applyCount, type CurrentCount, countResult, type SlotCount } from '../stock/counts.ts'
+import { STAFF_COUNT_TYPE, ZERO_COUNT_TYPE } from '../stock/last-count.ts'
 import { pooledAt, stockOf } from '../stock/ledger.ts'
 import { keptSlots } from '../stock/slots.ts'
 import { inScope, staffLineKey } from './lines.ts'
@@ -73,31 +73,31 @@ export function countComparison(state: State, document: CountDocument): CountCom
   const { storeId } = document
   const counts = slotCounts(state, document)
   const { slots, waiting } = countResult(state, storeId, counts)
-  const groups = new Map<string, SettledCount[]>()
-  const add = (count: SettledCount) => {
+  const groups = new Map<string, CurrentCount[]>()
+  const add = (count: CurrentCount) => {
     const variantId = pooledAt(count.item, storeId) ? null : count.variantId
     const key = staffLineKey({ itemId: count.item.id, variantId })
     groups.set(key, [...(groups.get(key) ?? []), count])
   }
   for (const count of counts) {
     if (!waiting.has(count.item)) continue
-    add({ ...count, moved: 0, now: 0 })
+    add({ ...count, movedQuantity: 0, stock: 0 })
   }
   for (const count of slots) add(count)
   const rows = [...groups.values()].map((group): CountComparison => {
-    const [{ item, variantId: named, at }] = group as [SettledCount]
+    const [{ item, variantId: named, at }] = group as [CurrentCount]
     const variantId = pooledAt(item, storeId) ? null : named
-    const total = (read: (count: SettledCount) => number) => roundQuantity(sum(group, read))
+    const total = (read: (count: CurrentCount) => number) => roundQuantity(sum(group, read))
     const expectedAtReview = stockOf(item, storeId, variantId)
     const counted = total((count) => count.quantity)
     // Until all its sizes are counted, their stock in common stays as it is.
-    const appliedQuantity = waiting.has(item) ? expectedAtReview : total((count) => count.now)
+    const appliedQuantity = waiting.has(item) ? expectedAtReview : total((count) => count.stock)
     return {
       itemId: item.id,
       variantId,
       counted,
       countedAt: at,
-      movementsAfterCount: waiting.has(item) ? 0 : total((count) => count.moved),
+      movementsAfterCount: waiting.has(item) ? 0 : total((count) => count.movedQuantity),
       appliedQuantity,
       expectedAtReview,
       difference: roundQuantity(appliedQuantity - expectedAtReview),
@@ -160,11 +160,11 @@ export function applyStaffCount(
   const reason = `inventory_count ${id}`
   // Both are read before either is written.
   const counts = slotCounts(state, document)
-  applyCount(state, command, refs, { storeId, type: STAFF_COUNT, reason, counts })
+  applyCount(state, command, refs, { storeId, type: STAFF_COUNT_TYPE, reason, counts })
   const none = missing.flatMap(({ itemId, variantId }): SlotCount | [] => {
     const item = findById(state.items, itemId)
     return item ? { item, variantId, quantity: 0, at: submittedAt } : []
   })
-  const nothing = { storeId, type: UNCOUNTED, reason: `${reason} uncounted`, counts: none }
+  const nothing = { storeId, type: ZERO_COUNT_TYPE, reason: `${reason} uncounted`, counts: none }
   if (none.length) applyCount(state, command, refs, nothing, { atLeastZero: true })
 }

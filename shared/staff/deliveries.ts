@@ -6,7 +6,7 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { PurchaseOrder } from '../stock/document-rows.ts'
 import { awaitsGoods } from '../stock/purchase-orders.ts'
-import { findOrder } from '../stock/purchase-receipts.ts'
+import { requirePurchaseOrder } from '../stock/purchase-receipts.ts'
 import {
   answeredTask,
   authorOf,
@@ -146,7 +146,7 @@ function writeExpected(state: State, delivery: ExpectedDelivery): void {
 }
 
 function announcedOrder(state: State, value: unknown, storeId: string): PurchaseOrder {
-  const order = findOrder(state, assertId(value, 'purchaseId'))
+  const order = requirePurchaseOrder(state, assertId(value, 'purchaseId'))
   if (!awaitsGoods(order)) {
     const code = order.status === 'quote' || order.status === 'draft' ? 'PURCHASE_NOT_ORDERED' : 'PURCHASE_FINAL'
     fail(code, 'This purchase is not awaiting a delivery')

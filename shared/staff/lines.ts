@@ -14,7 +14,7 @@ import type { Item } from '../schemas/items.ts'
 import { findUnit } from '../schemas/units.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { countTime } from '../stock/last-count.ts'
+import { parseCountTime } from '../stock/last-count.ts'
 import { baseQuantity } from '../stock/units.ts'
 import type { CountSession, StaffLine, UnitEntry } from './rows.ts'
 
@@ -127,7 +127,7 @@ function staffLine(state: State, command: Command, value: unknown, rules: LineRu
     variantName: variant?.name ?? null,
     sku: variant?.sku || item.sku || '',
     ...quantityOf(item, data, rules),
-    countedAt: countTime(data.countedAt, command.at),
+    countedAt: parseCountTime(data.countedAt, command.at),
   }
 }
 

@@ -11,8 +11,8 @@ import type { State } from '../state/model.ts'
 import { lineKey } from '../stock/document-lines.ts'
 import { applyStockChanges } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
-import { arrivingAs, costsAt } from '../stock/shipments.ts'
-import { countingItems } from '../stock/untracked.ts'
+import { arrivalVariant, originCosts } from '../stock/shipments.ts'
+import { withTrackedStock } from '../stock/untracked.ts'
 import {
   authorOf,
   managerOf,
@@ -178,7 +178,7 @@ function moveGoods(
   const changes = moving.map((line): StockChange => {
     const { itemId, quantity } = line
     const item = findById(state.items, itemId)
-    const variantId = item && !leaves ? arrivingAs({ item, variantId: line.variantId }, storeId) : line.variantId
+    const variantId = item && !leaves ? arrivalVariant({ item, variantId: line.variantId }, storeId) : line.variantId
     const unitCost = shippedCosts?.[lineKey(line)] ?? 0
     const arrives = type === 'staff_transfer_received' && unitCost > 0
     const goods = { itemId, variantId, storeId, delta: leaves ? -quantity : quantity, type, reason }
@@ -189,7 +189,7 @@ function moveGoods(
   }
   if (leaves) apply()
   else
-    countingItems(
+    withTrackedStock(
       state,
       moving.map(({ itemId }) => itemId),
       apply,
@@ -222,7 +222,7 @@ export function shipTransfer(state: State, command: Command<Shipping>): void {
   const photos = staffPhotos(data.photos, 'photos')
   const id = documentId(state, command, 'Shipment')
   const goods = lines.map((line) => ({ ...line, item: findById(state.items, line.itemId) as Item }))
-  const shippedCosts = costsAt(state, storeId, goods)
+  const shippedCosts = originCosts(state, storeId, goods)
   moveGoods(state, command, transfer, { storeId, lines, type: 'staff_transfer_shipped', refId: id, leaves: true })
   change(state, transfer, {
     status: 'shipped',

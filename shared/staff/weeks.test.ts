@@ -7,7 +7,7 @@ import type { State } from '../state/model.ts'
 import { costOf } from '../stock/average-cost.ts'
 import type { PurchaseOrder } from '../stock/document-rows.ts'
 import { stockOf } from '../stock/ledger.ts'
-import { nextDelivery } from '../stock/purchase-orders.ts'
+import { nextDeliveryFields } from '../stock/purchase-orders.ts'
 import { type Dice, dice } from '../testing/random-day.ts'
 import { run } from '../testing/shop.ts'
 import { does, photo, stockRoom } from '../testing/stock-room.ts'
@@ -69,7 +69,7 @@ function officeReceives({ state, shelf }: World, storeId: string, at: number, te
   shelf.set(cellar, (shelf.get(cellar) ?? 0) + 3)
   const van = { type: 'purchase_receipt', status: 'received', purchaseId: order.id, note: `van ${at}` }
   for (const actor of ['mia', 'owner']) {
-    tell(actor, 'document.save', { ...van, ...nextDelivery(order), lines: [lineOf(BEER, 3)] })
+    tell(actor, 'document.save', { ...van, ...nextDeliveryFields(order), lines: [lineOf(BEER, 3)] })
   }
 }
 
@@ -140,7 +140,7 @@ function tells(world: World, device: string): void {
       expect((error as { code?: string }).code).toBe('DELIVERY_RECEIVED')
       // Somebody says whether it was another van.
       if (!order || world.booked.has(note)) continue
-      world.state = run(world.state, { ...record, data: { ...record.data, ...nextDelivery(order) } })
+      world.state = run(world.state, { ...record, data: { ...record.data, ...nextDeliveryFields(order) } })
     }
     if (order) world.booked.add(note)
   }

@@ -3,7 +3,7 @@ import type { State } from '../state/model.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { getStock } from './ledger.ts'
 
-function stocked(): State {
+function stockedShop(): State {
   return shop({
     items: [
       item('cup', 1000, { trackStock: true, stockByStore: { main: 1 } }),
@@ -18,12 +18,12 @@ function stocked(): State {
 }
 
 const adjust = (data: Record<string, unknown>) => command('stock.adjust', { itemId: 'cup', reason: 'Recount', ...data })
-const transfer = (lines: unknown, more: Record<string, unknown> = {}) =>
-  command('stock.transfer', { fromStoreId: 'main', toStoreId: 'depot', lines, ...more })
+const transfer = (lines: unknown, overrides: Record<string, unknown> = {}) =>
+  command('stock.transfer', { fromStoreId: 'main', toStoreId: 'depot', lines, ...overrides })
 
 test('an adjustment writes one movement with its reason', () => {
   const after = run(
-    stocked(),
+    stockedShop(),
     adjust({ quantity: 2, storeId: 'closed', reason: ' Broken ', reasonId: 'adjustment-breakage' }),
     adjust({ itemId: 'rice', quantity: -1.5, reason: 'x'.repeat(150) }),
   )
@@ -50,11 +50,11 @@ test.each<[Record<string, unknown>, string]>([
   [{ quantity: 1, reasonId: 'void-long-wait' }, 'INVALID_REASON'],
   [{ quantity: 1, cost: 5 }, 'UNKNOWN_FIELD'],
 ])('refuses the adjustment %j', (data, code) => {
-  expect(refusal(() => run(stocked(), adjust(data)))).toContain(code)
+  expect(refusal(() => run(stockedShop(), adjust(data)))).toContain(code)
 })
 
 test('a transfer moves all its lines, with the cost they had', () => {
-  const state = stocked()
+  const state = stockedShop()
   state.settings.costing = 'average'
   state.stockCosts = { rice: { main: { _: 12_500.5 } } }
   const after = run(
@@ -91,5 +91,5 @@ test.each<[string, unknown, Record<string, unknown>, string]>([
   ['nothing', [], {}, 'INVALID_ARRAY'],
   ['a negative quantity', [{ itemId: 'cup', quantity: -1 }], {}, 'INVALID_QUANTITY: quantity must not be negative'],
 ])('refuses to transfer %s', (_name, lines, more, code) => {
-  expect(refusal(() => run(stocked(), transfer(lines, more)))).toContain(code)
+  expect(refusal(() => run(stockedShop(), transfer(lines, more)))).toContain(code)
 })

@@ -22,7 +22,7 @@ const ADJUST_KEYS = ['itemId', 'storeId', 'quantity', 'variantId', 'reason', 're
 const TRANSFER_KEYS = ['fromStoreId', 'toStoreId', 'lines', 'note'] as const
 const TRANSFER_LINE_KEYS = ['itemId', 'quantity', 'variantId'] as const
 
-function stockItem(state: State, value: unknown, path: string): Item {
+function requireItem(state: State, value: unknown, path: string): Item {
   return findById(state.items, assertId(value, path)) ?? fail('UNKNOWN_ITEM', 'Unknown item')
 }
 
@@ -30,8 +30,8 @@ function itemQuantity(item: Item, value: unknown, path: string, rules: QuantityR
   return assertQuantity(value, path, { integer: !item.soldByWeight, ...rules })
 }
 
-/** A slot that is pooled needs no variant, so none and an empty one are the same. */
-function variantOf(value: unknown, path: string): string | null {
+/** Pooled slots need no variant, so an empty id counts as none. */
+function optionalVariantId(value: unknown, path: string): string | null {
   return value ? assertId(value, path) : null
 }
 
@@ -39,7 +39,7 @@ interface StockAdjusting {
   itemId: string
   storeId?: string
   variantId?: string | null
-  /** What comes, or goes where it is below 0. */
+  /** Change of the stock; below 0, goods leave. */
   quantity: number
   reason: string
   reasonId?: string | null
@@ -47,21 +47,21 @@ interface StockAdjusting {
 
 export function adjustStock(state: State, command: Command<StockAdjusting>): void {
   const data = allowKeys(command.data, ADJUST_KEYS, 'data')
-  const item = stockItem(state, data.itemId, 'data.itemId')
+  const item = requireItem(state, data.itemId, 'data.itemId')
   const delta = itemQuantity(item, data.quantity, 'data.quantity', { allowNegative: true })
   const reason = assertString(data.reason, 'data.reason', { min: 1, max: 300 })
   const { reasonId } = data
-  const frozen = reasonId == null ? null : parseReason(state, { reasonId, reason }, 'adjustment', 'data')
+  const parsedReason = reasonId == null ? null : parseReason(state, { reasonId, reason }, 'adjustment', 'data')
   const change: StockChange = {
     itemId: item.id,
     storeId: assertId(data.storeId ?? MAIN_STORE, 'data.storeId'),
-    variantId: variantOf(data.variantId, 'data.variantId'),
+    variantId: optionalVariantId(data.variantId, 'data.variantId'),
     delta,
     type: 'adjustment',
     reason,
   }
   const [movement] = applyStockChanges(state, [change], command)
-  if (movement && frozen?.reasonId) movement.reasonId = frozen.reasonId
+  if (movement && parsedReason?.reasonId) movement.reasonId = parsedReason.reasonId
 }
 
 interface StockTransfer {
@@ -71,7 +71,7 @@ interface StockTransfer {
   note?: string
 }
 
-/** Moves goods in one step; all lines are judged together, so a transfer moves whole or not at all. */
+/** Moves goods in one step. All lines are validated together, so a transfer succeeds or fails as a whole. */
 export function transferStock(state: State, command: Command<StockTransfer>): void {
   const data = allowKeys(command.data, TRANSFER_KEYS, 'data')
   if (data.fromStoreId === data.toStoreId) fail('SAME_STORE', 'Transfer needs two different stores')
@@ -79,9 +79,9 @@ export function transferStock(state: State, command: Command<StockTransfer>): vo
   const to = openStoreNamed(state, data.toStoreId, 'data.toStoreId').id
   const changes = assertArray(data.lines, 'data.lines', { min: 1 }).flatMap((entry): StockChange[] => {
     const line = allowKeys(entry, TRANSFER_LINE_KEYS, 'data.lines[]')
-    const item = stockItem(state, line.itemId, 'itemId')
+    const item = requireItem(state, line.itemId, 'itemId')
     const quantity = itemQuantity(item, line.quantity, 'quantity')
-    const variantId = variantOf(line.variantId, 'variantId')
+    const variantId = optionalVariantId(line.variantId, 'variantId')
     const goods = { itemId: item.id, variantId, reason: assertReason(data.note, 'data.note') }
     return [
       { ...goods, storeId: from, delta: -quantity, type: 'transfer_out' },

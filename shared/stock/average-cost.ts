@@ -4,19 +4,19 @@ import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import type { CostSource, MovementValuation, StockMovement } from './rows.ts'
 
-/** The perpetual weighted average cost of every slot, kept apart from the catalogue. */
+/** The moving weighted average cost of every slot, stored apart from the catalogue. */
 
 export const UNIT_COST_DECIMALS = 4
-const SCALE = 10 ** UNIT_COST_DECIMALS
-const POOLED = '_'
+const COST_SCALE = 10 ** UNIT_COST_DECIMALS
+const POOLED_SLOT = '_'
 
-/** Whether the shop costs its sales at the moving average; otherwise at the cost typed on the catalogue. */
+/** If false, sales are costed at the cost typed in the catalogue. */
 export function averageCosting(state: State): boolean {
   return state.settings.costing === 'average'
 }
 
 export function roundUnitCost(value: number): number {
-  return Math.round(value * SCALE) / SCALE || 0
+  return Math.round(value * COST_SCALE) / COST_SCALE || 0
 }
 
 /** Stock values are whole amounts; a half goes up, also below zero. */
@@ -35,14 +35,14 @@ export function assertUnitCost(value: unknown, path: string): number {
 }
 
 export function costSlot(variantId: string | null | undefined): string {
-  return variantId || POOLED
+  return variantId || POOLED_SLOT
 }
 
 export function recordedCost(state: State, itemId: string, storeId: string, variantId: string | null): number | null {
   return valueById(valueById(valueById(state.stockCosts, itemId), storeId), costSlot(variantId)) ?? null
 }
 
-/** The map exists from the first cost on, so that a shop that never had one stores nothing. */
+/** Creates the map with the first cost, so that shops without costs store nothing. */
 export function recordCost(
   state: State,
   itemId: string,
@@ -61,7 +61,7 @@ export function referenceCost(item: Item, variantId: string | null): number {
   return variant?.cost ?? item.cost ?? 0
 }
 
-/** What one unit of a slot is worth today. */
+/** Current cost of one unit of a slot: its average, else the cost in the catalogue. */
 export function costOf(
   state: State,
   item: Item,
@@ -74,19 +74,26 @@ export function costOf(
   return { unitCost, source: unitCost > 0 ? 'reference' : 'none' }
 }
 
-/** Stock that ran out, or was never valued, has no say: the average starts again at the entry's cost. */
-export function averageCost(before: number, costBefore: number | null, quantity: number, unitCost: number): number {
-  if (before <= 0 || costBefore === null) return roundUnitCost(unitCost)
-  return roundUnitCost((before * costBefore + quantity * unitCost) / (before + quantity))
+/**
+ * The average after goods came in. If the stock had run out, or had no cost, it restarts at the cost of the new goods.
+ */
+export function averageCost(
+  previousQuantity: number,
+  previousCost: number | null,
+  quantity: number,
+  unitCost: number,
+): number {
+  if (previousQuantity <= 0 || previousCost === null) return roundUnitCost(unitCost)
+  return roundUnitCost((previousQuantity * previousCost + quantity * unitCost) / (previousQuantity + quantity))
 }
 
-/** A change that passed every check and waits to be written. */
+/** A validated change that is still to be written. */
 export interface PlannedChange {
   item: Item
   storeId: string
   variantId: string | null
-  /** The variant that was named for a pooled slot. */
-  named: string | null | undefined
+  /** The variant that the change named, if its slot is pooled. */
+  namedVariantId: string | null | undefined
   before: number
   after: number
   quantity: number
@@ -95,19 +102,19 @@ export interface PlannedChange {
   unitCost: number | undefined
   valued: boolean
   countedAt?: string | undefined
-  /** The count that saw the change already: this row of it keeps what was counted. */
+  /** Set on a row that cancels a late change out, since this count had already included it. */
   count?: StockMovement
 }
 
-/** Values one change at its slot's cost; an entry with a cost of its own moves the average. */
+/** Values a change at its slot's cost. Goods that come in at a cost of their own change the average, which is saved. */
 export function valuation(state: State, change: PlannedChange): MovementValuation {
   const { item, storeId, variantId, quantity } = change
   const average = recordedCost(state, item.id, storeId, variantId)
   if (change.valued && change.unitCost !== undefined && change.unitCost > 0 && quantity > 0) {
     const unitCost = roundUnitCost(change.unitCost)
-    // What was there before the first purchase counts at its cost in the catalogue.
-    const stocked = (average ?? referenceCost(item, variantId)) || null
-    const costAfter = averageCost(change.before, stocked, quantity, unitCost)
+    // Stock from before the first purchase counts at its cost in the catalogue.
+    const previousCost = (average ?? referenceCost(item, variantId)) || null
+    const costAfter = averageCost(change.before, previousCost, quantity, unitCost)
     recordCost(state, item.id, storeId, variantId, costAfter)
     return { unitCost, value: stockValue(quantity, unitCost), costBefore: average, costAfter }
   }

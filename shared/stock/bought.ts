@@ -2,6 +2,6 @@ import type { StockMovement } from './rows.ts'
 
 export const PURCHASE_TYPES: readonly string[] = ['purchase_receipt', 'purchase', 'reception']
 
-/** The item that a movement bought, by which its last price is found among the sales of years. */
+/** Index key of purchases: finds the last price of an item without reading years of its sales. */
 export const boughtItem = ({ type, itemId }: StockMovement): string | null =>
   PURCHASE_TYPES.includes(type) ? itemId : null

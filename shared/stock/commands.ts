@@ -7,14 +7,14 @@ import { documentCommand } from './documents.ts'
 import { reorderRulesCommand } from './reorder-rules.ts'
 import { documentShops, transferShops } from './stock-shops.ts'
 
-const writes = { needs: 'stock.write', stock: 'reviewed', shops: anyShop } as const
-const writesDocument = { run: documentCommand, ...writes, refuses: inOwnShops(documentShops) }
+const stockWrite = { needs: 'stock.write', stock: 'reviewed', shops: anyShop } as const
+const documentWrite = { run: documentCommand, ...stockWrite, refuses: inOwnShops(documentShops) }
 
 export const STOCK_COMMANDS = {
-  'stock.adjust': { run: adjustStock, ...writes, refuses: inOwnShops(ofData) },
-  'stock.transfer': { run: transferStock, ...writes, refuses: inOwnShops(transferShops) },
+  'stock.adjust': { run: adjustStock, ...stockWrite, refuses: inOwnShops(ofData) },
+  'stock.transfer': { run: transferStock, ...stockWrite, refuses: inOwnShops(transferShops) },
   'stock.rules.set': { run: reorderRulesCommand, needs: 'stock.write', shops: ofData, refuses: inOwnShops(ofData) },
-  'document.save': writesDocument,
-  'document.update': writesDocument,
+  'document.save': documentWrite,
+  'document.update': documentWrite,
   'stock.cost.correct': { run: costCorrectCommand, needs: 'stock.write', shops: anyShop, refuses: inOwnShops(ofData) },
 } satisfies CommandTable

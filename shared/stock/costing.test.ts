@@ -9,14 +9,14 @@ import { allocateLandedCosts } from './landed-costs.ts'
 import { applyStockChanges } from './ledger.ts'
 import type { StockChange } from './rows.ts'
 
-function stocked(more: Partial<Item> = {}, costing: 'standard' | 'average' = 'standard'): State {
-  const state = shop({ items: [item('A', 5000, { trackStock: true, soldByWeight: true, ...more })] })
+function stockedShop(overrides: Partial<Item> = {}, costing: 'standard' | 'average' = 'standard'): State {
+  const state = shop({ items: [item('A', 5000, { trackStock: true, soldByWeight: true, ...overrides })] })
   return { ...state, settings: { ...state.settings, costing, allowNegativeStock: true } }
 }
 
-const move = (delta: number, more: Partial<StockChange> = {}) =>
-  ({ itemId: 'A', storeId: 'main', type: 'x', delta, ...more }) as StockChange
-const entry = (delta: number, unitCost: number) => move(delta, { unitCost, valued: true })
+const move = (delta: number, overrides: Partial<StockChange> = {}) =>
+  ({ itemId: 'A', storeId: 'main', type: 'x', delta, ...overrides }) as StockChange
+const pricedEntry = (delta: number, unitCost: number) => move(delta, { unitCost, valued: true })
 
 function valuations(state: State, ...changes: StockChange[]) {
   return applyStockChanges(state, changes, command('x')).map(
@@ -31,8 +31,8 @@ function valuations(state: State, ...changes: StockChange[]) {
 }
 
 test('entries with a cost move the average, everything else is valued at it', () => {
-  const state = stocked()
-  expect(valuations(state, entry(10, 1000), entry(10, 1500), move(-3), entry(5, 0))).toEqual([
+  const state = stockedShop()
+  expect(valuations(state, pricedEntry(10, 1000), pricedEntry(10, 1500), move(-3), pricedEntry(5, 0))).toEqual([
     { unitCost: 1000, value: 10_000, costBefore: null, costAfter: 1000 },
     { unitCost: 1500, value: 15_000, costBefore: 1000, costAfter: 1250 },
     { unitCost: 1250, value: -3750, costAfter: 1250 },
@@ -42,29 +42,29 @@ test('entries with a cost move the average, everything else is valued at it', ()
 })
 
 test('an empty slot starts its average again, and halves go up', () => {
-  const state = stocked({ stockByStore: { main: -2 } })
+  const state = stockedShop({ stockByStore: { main: -2 } })
   state.stockCosts = { A: { main: { _: 900 } } }
-  expect(valuations(state, entry(5, 1001), move(-0.5)).map((row) => [row.costAfter, row.value])).toEqual([
+  expect(valuations(state, pricedEntry(5, 1001), move(-0.5)).map((row) => [row.costAfter, row.value])).toEqual([
     [1001, 5005],
     [1001, -500],
   ])
 })
 
 test('a slot without an average is valued at the reference cost, under average costing only', () => {
-  const standard = stocked({ cost: 700 })
+  const standard = stockedShop({ cost: 700 })
   expect(Object.keys(applyStockChanges(standard, [move(2)], command('x'))[0] ?? {})).not.toContain('unitCost')
   expect(standard).not.toHaveProperty('stockCosts')
-  expect(valuations(stocked({ cost: 700 }, 'average'), move(2))).toEqual([
+  expect(valuations(stockedShop({ cost: 700 }, 'average'), move(2))).toEqual([
     { unitCost: 700, value: 1400, costAfter: 700, costSource: 'reference' },
   ])
-  expect(valuations(stocked({}, 'average'), move(2))).toEqual([
+  expect(valuations(stockedShop({}, 'average'), move(2))).toEqual([
     { unitCost: 0, value: 0, costAfter: 0, costSource: 'none' },
   ])
 })
 
 test('sales are costed at the average of the slot the item keeps', () => {
   const variant = { id: 'red', name: 'Red', price: 1 }
-  const state = stocked({ variants: [variant], stockByStore: { main: { red: 1 }, depot: 1 } }, 'average')
+  const state = stockedShop({ variants: [variant], stockByStore: { main: { red: 1 }, depot: 1 } }, 'average')
   state.stockCosts = { A: { main: { red: 800.5 }, depot: { _: 900 } } }
   const [goods] = state.items as [Item]
   expect(['main', 'depot', 'kiosk', null].map((store) => liveUnitCost(state, goods, variant, store, 5))).toEqual([
@@ -83,9 +83,9 @@ test('refunded goods return at what they cost when sold', () => {
   const line = { costTotal: 4200, quantity: 3, optionComponents: [syrup] }
   const costs = (state: State, sold: typeof line) =>
     costRefundChanges(state, changes, sold).map((change) => change.valued && change.unitCost)
-  expect(costs(stocked({}, 'average'), line)).toEqual([1000, 200])
-  expect(costs(stocked({}, 'average'), { ...line, costTotal: 0 })).toEqual([undefined, 200])
-  expect(costs(stocked(), line)).toEqual([undefined, undefined])
+  expect(costs(stockedShop({}, 'average'), line)).toEqual([1000, 200])
+  expect(costs(stockedShop({}, 'average'), { ...line, costTotal: 0 })).toEqual([undefined, 200])
+  expect(costs(stockedShop(), line)).toEqual([undefined, undefined])
 })
 
 test.each([
@@ -107,13 +107,13 @@ test('landed costs need a line to carry them', () => {
   expect(refusal(() => allocateLandedCosts(lines, 100, 'quantity'))).toContain('need at least one received line')
 })
 
-const correct = (data: Record<string, unknown>) =>
+const correctCost = (data: Record<string, unknown>) =>
   command('stock.cost.correct', { itemId: 'A', unitCost: 1200, reason: 'Invoice', ...data })
 
 test('a correction revalues the stock on hand and moves nothing', () => {
-  const state = stocked({ stockByStore: { main: 4 } })
+  const state = stockedShop({ stockByStore: { main: 4 } })
   state.stockCosts = { A: { main: { _: 1250 } } }
-  const after = run(state, correct({}))
+  const after = run(state, correctCost({}))
   expect(after.stockMovements.at(-1)).toMatchObject({
     type: 'cost_correction',
     quantity: 0,
@@ -127,7 +127,7 @@ test('a correction revalues the stock on hand and moves nothing', () => {
     costSource: 'average',
   })
   expect(recordedCost(after, 'A', 'main', null)).toBe(1200)
-  expect(run(stocked(), correct({})).stockMovements[0]).toMatchObject({ costBefore: null, costSource: 'none' })
+  expect(run(stockedShop(), correctCost({})).stockMovements[0]).toMatchObject({ costBefore: null, costSource: 'none' })
 })
 
 test.each<[Partial<Item>, Record<string, unknown>, string]>([
@@ -142,7 +142,7 @@ test.each<[Partial<Item>, Record<string, unknown>, string]>([
   [{}, { documentId: 'd1' }, 'UNKNOWN_DOCUMENT: unknown document "d1"'],
   [{ cost: 1200 }, {}, 'COST_UNCHANGED: The new cost is the current cost'],
 ])('refuses to correct the cost of %j with %j', (more, data, message) => {
-  expect(refusal(() => run(stocked(more), correct(data)))).toContain(message)
+  expect(refusal(() => run(stockedShop(more), correctCost(data)))).toContain(message)
 })
 
 test('a unit cost has four decimals at most', () => {

@@ -15,13 +15,13 @@ import {
   roundUnitCost,
   stockValue,
 } from './average-cost.ts'
-import { knownVariant, pooledAt, slotVariant, stockOf } from './ledger.ts'
+import { pooledAt, requireVariant, slotVariant, stockOf } from './ledger.ts'
 import type { StockChange, StockMovement } from './rows.ts'
 
-/** The members that make a stock change enter at a cost of its own. */
+/** Fields of a stock change that comes in at a cost of its own. */
 type ValuedEntry = { unitCost?: number; valued?: true }
 
-/** A refund line taken per base unit, with the ingredients it gives back. */
+/** A refund line in base units, with the ingredients that it gives back. */
 export interface RefundedCost {
   costTotal: number
   quantity: number
@@ -29,7 +29,7 @@ export interface RefundedCost {
   optionComponents?: readonly FrozenComponent[]
 }
 
-/** The cost at which a sold unit or an ingredient is counted: the average when the shop keeps one, else the reference. */
+/** Cost of a sold unit or an ingredient: the average if the shop keeps one, else the reference. */
 export function liveUnitCost(
   state: State,
   item: Item,
@@ -42,24 +42,24 @@ export function liveUnitCost(
   return recordedCost(state, item.id, storeId, variantId) ?? reference
 }
 
-/** Under average costing, returned goods come back at what they cost when they were sold. */
+/** Under average costing, refunded goods return at the cost at which they were sold. */
 export function costRefundChanges(state: State, changes: readonly StockChange[], line: RefundedCost): StockChange[] {
   if (!averageCosting(state)) return [...changes]
   const options = line.optionComponents ?? []
   const ingredients = [...(line.stockComponents ?? []), ...options]
   const optionCost = sum(options, (part) => (part.unitCost || 0) * (part.quantity || 0))
-  const priced = line.quantity > 0 && line.costTotal > 0
-  const itemCost = priced ? Math.max(0, line.costTotal / line.quantity - optionCost) : 0
+  const hasCost = line.quantity > 0 && line.costTotal > 0
+  const itemCost = hasCost ? Math.max(0, line.costTotal / line.quantity - optionCost) : 0
 
-  const costs: Record<string, (change: StockChange) => number | undefined> = {
+  const costByType: Record<string, (change: StockChange) => number | undefined> = {
     refund: () => itemCost,
     refund_component: ({ itemId, variantId = null }) =>
       ingredients.find((part) => part.itemId === itemId && (part.variantId ?? null) === variantId)?.unitCost,
   }
   return changes.map((change) => {
-    const unitCost = roundUnitCost(costs[change.type]?.(change) ?? 0)
-    const enters = !change.absolute && change.delta > 0
-    return unitCost > 0 && enters ? { ...change, unitCost, valued: true } : change
+    const unitCost = roundUnitCost(costByType[change.type]?.(change) ?? 0)
+    const isEntry = !change.absolute && change.delta > 0
+    return unitCost > 0 && isEntry ? { ...change, unitCost, valued: true } : change
   })
 }
 
@@ -71,8 +71,8 @@ export function transferArrivalCost(
   variantId: string | null | undefined,
 ): ValuedEntry {
   if (!averageCosting(state)) return {}
-  const slot = pooledAt(item, fromStoreId) ? null : (variantId ?? null)
-  const unitCost = recordedCost(state, item.id, fromStoreId, slot) ?? 0
+  const slotVariantId = pooledAt(item, fromStoreId) ? null : (variantId ?? null)
+  const unitCost = recordedCost(state, item.id, fromStoreId, slotVariantId) ?? 0
   return unitCost > 0 ? { unitCost, valued: true } : {}
 }
 
@@ -94,7 +94,7 @@ interface CostCorrection {
   documentId?: string | null
 }
 
-/** Revises what the stock on hand cost. No quantity moves: the row records the gap in value. */
+/** Changes the unit cost of the stock on hand. The movement has quantity 0, and the difference in value. */
 export function costCorrectCommand(state: State, command: Command<CostCorrection>): StockMovement {
   const data = allowKeys(command.data, CORRECTION_KEYS, 'data')
   const item = findById(state.items, assertId(data.itemId, 'data.itemId'))
@@ -104,8 +104,8 @@ export function costCorrectCommand(state: State, command: Command<CostCorrection
   }
   const storeId = assertId(data.storeId ?? MAIN_STORE, 'data.storeId')
   if (!findById(state.stores, storeId)) fail('UNKNOWN_STORE', `unknown store "${storeId}"`)
-  const named = data.variantId ? knownVariant(item, assertId(data.variantId, 'data.variantId')) : null
-  const variantId = slotVariant(item, storeId, named)
+  const namedVariantId = data.variantId ? requireVariant(item, assertId(data.variantId, 'data.variantId')) : null
+  const variantId = slotVariant(item, storeId, namedVariantId)
   const unitCost = assertUnitCost(data.unitCost, 'data.unitCost')
   if (unitCost === 0) fail('INVALID_UNIT_COST', 'data.unitCost must be above 0')
   const reason = assertString(data.reason, 'data.reason', { min: 1, max: 300 })
@@ -113,8 +113,8 @@ export function costCorrectCommand(state: State, command: Command<CostCorrection
   if (documentId && !findById(state.documents, documentId)) {
     fail('UNKNOWN_DOCUMENT', `unknown document "${documentId}"`)
   }
-  const old = costOf(state, item, storeId, variantId)
-  if (old.unitCost === unitCost) fail('COST_UNCHANGED', 'The new cost is the current cost')
+  const previous = costOf(state, item, storeId, variantId)
+  if (previous.unitCost === unitCost) fail('COST_UNCHANGED', 'The new cost is the current cost')
 
   const quantity = stockOf(item, storeId, variantId)
   recordCost(state, item.id, storeId, variantId, unitCost)
@@ -133,10 +133,10 @@ export function costCorrectCommand(state: State, command: Command<CostCorrection
     refId: documentId ?? command.id,
     ...traceOf(command),
     unitCost,
-    value: stockValue(quantity, unitCost - old.unitCost),
-    costBefore: old.source === 'none' ? null : old.unitCost,
+    value: stockValue(quantity, unitCost - previous.unitCost),
+    costBefore: previous.source === 'none' ? null : previous.unitCost,
     costAfter: unitCost,
-    costSource: old.source,
+    costSource: previous.source,
   }
   state.stockMovements.push(movement)
   return movement

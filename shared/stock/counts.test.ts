@@ -6,25 +6,25 @@ import { sizesToCount } from './counts.ts'
 import type { SimpleDocument } from './document-rows.ts'
 import { stockOf } from './ledger.ts'
 
-const at = (minute: number) => ({ at: `2026-03-02T04:${String(minute).padStart(2, '0')}:00.000Z` })
+const atMinute = (minute: number) => ({ at: `2026-03-02T04:${String(minute).padStart(2, '0')}:00.000Z` })
 const sizes = ['s', 'm'].map((id) => ({ id, name: id.toUpperCase(), price: 1000 }))
 
-const stocked = (more: Partial<Item> = {}): State =>
-  shop({ items: [item('shirt', 1000, { trackStock: true, cost: 500, stockByStore: { main: 12 }, ...more })] })
+const stockedShop = (overrides: Partial<Item> = {}): State =>
+  shop({ items: [item('shirt', 1000, { trackStock: true, cost: 500, stockByStore: { main: 12 }, ...overrides })] })
 
 const count = (minute: number, ...lines: Array<[quantity: number, variantId?: string]>) => {
   const rows = lines.map(([quantity, variantId]) => ({ itemId: 'shirt', quantity, ...(variantId && { variantId }) }))
-  return command('document.save', { type: 'inventory_count', status: 'applied', lines: rows }, at(minute))
+  return command('document.save', { type: 'inventory_count', status: 'applied', lines: rows }, atMinute(minute))
 }
 const sell = (minute: number, quantity: number, variantId?: string) => {
   const line = { itemId: 'shirt', quantity, ...(variantId && { variantId }) }
   return command(
     'sale.complete',
     { lines: [line], payments: [{ methodId: 'cash', amount: 1000 * quantity }] },
-    at(minute),
+    atMinute(minute),
   )
 }
-const left = (state: State, variantId?: string) => stockOf(state.items[0] as Item, 'main', variantId)
+const stockLeft = (state: State, variantId?: string) => stockOf(state.items[0] as Item, 'main', variantId)
 
 test.each<[string, object[], number]>([
   ['what was sold since stays sold', [sell(5, 3), count(0, [10])], 7],
@@ -34,49 +34,50 @@ test.each<[string, object[], number]>([
   ['a later count rules', [count(9, [8]), sell(10, 1), count(0, [10])], 7],
   ['nothing falls below an empty shelf', [sell(5, 3), count(0, [2])], 0],
 ])('a count that arrives late: %s', (_rule, records, expected) => {
-  expect(left(run(stocked(), ...records))).toBe(expected)
+  expect(stockLeft(run(stockedShop(), ...records))).toBe(expected)
 })
 
 test('a count written down first, and applied when the shop closes, knows what was sold in between', () => {
   const line = (quantity: number) => ({ lines: [{ itemId: 'shirt', quantity }] })
-  const draft = command('document.save', { id: 'd', type: 'inventory_count', ...line(10) }, at(0))
-  const change = (minute: number, data: object) => command('document.update', { id: 'd', ...data }, at(minute))
-  const applied = (more: object) => left(run(stocked(), draft, sell(1, 3), change(5, { note: 'x' }), change(9, more)))
+  const draft = command('document.save', { id: 'd', type: 'inventory_count', ...line(10) }, atMinute(0))
+  const change = (minute: number, data: object) => command('document.update', { id: 'd', ...data }, atMinute(minute))
+  const applied = (more: object) =>
+    stockLeft(run(stockedShop(), draft, sell(1, 3), change(5, { note: 'x' }), change(9, more)))
   expect(applied({ status: 'applied' })).toBe(7)
   expect(applied({ status: 'applied', ...line(8) })).toBe(8)
 })
 
 test('a count that is applied at once knows what was sold since each of its lines was typed', () => {
-  const lines = [{ itemId: 'shirt', quantity: 10, countedAt: at(0).at }]
+  const lines = [{ itemId: 'shirt', quantity: 10, countedAt: atMinute(0).at }]
   const applied = (type: 'inventory_count' | 'stock_op') =>
-    run(stocked(), sell(5, 3), command('document.save', { type, status: 'applied', lines }, at(9)))
+    run(stockedShop(), sell(5, 3), command('document.save', { type, status: 'applied', lines }, atMinute(9)))
   const counted = applied('inventory_count')
-  expect([left(counted), counted.documents]).toMatchObject([7, [{ lines: [{ itemId: 'shirt', quantity: 10 }] }]])
+  expect([stockLeft(counted), counted.documents]).toMatchObject([7, [{ lines: [{ itemId: 'shirt', quantity: 10 }] }]])
   expect(() => applied('stock_op')).toThrow('countedAt')
 })
 
 test('sizes added to an item share what it had until all are counted, then each has its own at the same cost', () => {
-  const sized = run(stocked(), command('entity.upsert', { id: 'shirt', variants: sizes }, { entity: 'items' }))
+  const sized = run(stockedShop(), command('entity.upsert', { id: 'shirt', variants: sizes }, { entity: 'items' }))
   const sold = run(sized, sell(1, 1, 's'), sell(2, 1, 'm'))
-  expect([left(sold, 's'), left(sold, 'm')]).toEqual([10, 10])
+  expect([stockLeft(sold, 's'), stockLeft(sold, 'm')]).toEqual([10, 10])
 
   // One size after the other, and a sale of the first in between.
   const half = run(sold, count(3, [4, 's']))
-  expect([left(half, 's'), left(half, 'm')]).toEqual([10, 10])
+  expect([stockLeft(half, 's'), stockLeft(half, 'm')]).toEqual([10, 10])
   expect(sizesToCount(half, half.documents[0] as SimpleDocument)).toEqual(['shirt · M'])
   const whole = run(half, sell(4, 1, 's'), count(5, [6, 'm']))
-  expect([left(whole, 's'), left(whole, 'm')]).toEqual([3, 6])
+  expect([stockLeft(whole, 's'), stockLeft(whole, 'm')]).toEqual([3, 6])
   expect(sizesToCount(whole, whole.documents[0] as SimpleDocument)).toEqual([])
 
   // The second shirt was sold after the count, which arrives late.
   const counted = run(sold, count(1, [4, 's'], [7, 'm']))
-  expect([left(counted, 's'), left(counted, 'm')]).toEqual([4, 6])
-  expect(left(run(counted, sell(5, 3, 's')), 'm')).toBe(6)
+  expect([stockLeft(counted, 's'), stockLeft(counted, 'm')]).toEqual([4, 6])
+  expect(stockLeft(run(counted, sell(5, 3, 's')), 'm')).toBe(6)
 
   const empty = run(
-    stocked({ stockByStore: { main: 0 } }),
+    stockedShop({ stockByStore: { main: 0 } }),
     command('entity.upsert', { id: 'shirt', variants: sizes }, { entity: 'items' }),
     count(1, [4, 's']),
   )
-  expect([left(empty, 's'), left(empty, 'm')]).toEqual([4, 0])
+  expect([stockLeft(empty, 's'), stockLeft(empty, 'm')]).toEqual([4, 0])
 })

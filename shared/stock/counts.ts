@@ -8,13 +8,13 @@ import type { State } from '../state/model.ts'
 import { recordCost, recordedCost } from './average-cost.ts'
 import { type CheckedLine, lineKey } from './document-lines.ts'
 import type { SimpleDocument } from './document-rows.ts'
-import { COUNT, countTime, isCount, movedAt, UNCOUNTED } from './last-count.ts'
-import { applyStockChanges, itemHasVariants, keepByVariant, pooledAt, stockOf } from './ledger.ts'
+import { COUNT_TYPE, isCount, movedAt, parseCountTime, ZERO_COUNT_TYPE } from './last-count.ts'
+import { applyStockChanges, itemHasVariants, pooledAt, splitByVariant, stockOf } from './ledger.ts'
 import type { StockChange } from './rows.ts'
 
-/** Stock counts: what lay on the shelf at the time of the count, whenever it arrives. */
+/** Stock counts. They apply as of the time on the shelf, even if they arrive later. */
 
-/** What somebody counted of one slot, and when. */
+/** The counted quantity of one slot, and the time of the count. */
 export interface SlotCount {
   item: Item
   variantId: string | null
@@ -22,83 +22,94 @@ export interface SlotCount {
   at: string
 }
 
-interface Counted {
+interface StockCount {
   storeId: string
   type: string
   reason: string
   counts: readonly SlotCount[]
 }
 
-/** A count as it stands now. */
-export interface SettledCount extends SlotCount {
-  /** What moved since. */
-  moved: number
-  /** What the slot holds. */
-  now: number
+/** A count brought up to date with later movements. */
+export interface CurrentCount extends SlotCount {
+  /** Moved since the count. */
+  movedQuantity: number
+  /** In the slot now. */
+  stock: number
 }
 
-/** A draft may be applied hours after the shelf was counted: a line keeps its time for as long as its number stands. */
-export function countTimes(lines: readonly CheckedLine[], stored: SimpleDocument | undefined, at: string) {
-  const before = new Map(stored?.lines.map((line) => [lineKey(line), line.quantity]))
-  const timeOf = ({ key, quantity, data }: CheckedLine) =>
-    (data.countedAt == null && before.get(key) === quantity && (stored?.countedAt?.[key] ?? stored?.updatedAt)) ||
-    countTime(data.countedAt, at)
-  return Object.fromEntries(lines.map((line) => [line.key, timeOf(line)]))
+/**
+ * Count time by line key. A draft may be applied hours after the count, so a line keeps its time until its quantity
+ * changes.
+ */
+export function lineCountTimes(lines: readonly CheckedLine[], stored: SimpleDocument | undefined, at: string) {
+  const previousQuantities = new Map(stored?.lines.map((line) => [lineKey(line), line.quantity]))
+  const lineTime = ({ key, quantity, data }: CheckedLine) =>
+    (data.countedAt == null &&
+      previousQuantities.get(key) === quantity &&
+      (stored?.countedAt?.[key] ?? stored?.updatedAt)) ||
+    parseCountTime(data.countedAt, at)
+  return Object.fromEntries(lines.map((line) => [line.key, lineTime(line)]))
 }
 
-/** What moved in a slot since somebody counted it. */
-function movedSince(state: State, storeId: string, { item, variantId, at }: Omit<SlotCount, 'quantity'>) {
-  const counted = parseInstant(at)
+function movementsSince(state: State, storeId: string, { item, variantId, at }: Omit<SlotCount, 'quantity'>) {
+  const countInstant = parseInstant(at)
   const isPooled = pooledAt(item, storeId)
-  // A movement is written down after it happened, and never before.
-  const written = rowsWithSince(state.stockMovements, 'itemId', item.id, ['at', previousDayInUtc(counted)])
-  return written.filter((row) => {
-    if (row.storeId !== storeId || row.type === UNCOUNTED || movedAt(row) <= counted) return false
-    const moved = row.variantId ?? row.pooledVariantId ?? null
-    return variantId === null ? isPooled || moved === null : moved === variantId
+  // Movements are recorded after they happened, never before, so older rows can't matter.
+  const movements = rowsWithSince(state.stockMovements, 'itemId', item.id, ['at', previousDayInUtc(countInstant)])
+  return movements.filter((row) => {
+    if (row.storeId !== storeId || row.type === ZERO_COUNT_TYPE || movedAt(row) <= countInstant) return false
+    const movedVariantId = row.variantId ?? row.pooledVariantId ?? null
+    return variantId === null ? isPooled || movedVariantId === null : movedVariantId === variantId
   })
 }
 
-/** Tells an opening count from later ones in the ledger, whatever the language. */
-export const OPENING = 'Opening physical inventory'
+/** Marks opening counts in the ledger; the same in every language. */
+export const OPENING_REASON = 'Opening physical inventory'
 
-/** What lies there by an opening count: what sold since then is gone, and what somebody else counted isn't added to it. */
+/** Opening stock after an opening count: later sales are subtracted, and other counts aren't added. */
 export function openingStock(state: State, storeId: string, count: SlotCount): number {
-  const moved = movedSince(state, storeId, count).filter((row) => row.reason !== OPENING && !isCount(row))
-  return Math.max(0, roundQuantity(count.quantity + sum(moved, (row) => row.quantity)))
+  const movements = movementsSince(state, storeId, count).filter(
+    (row) => row.reason !== OPENING_REASON && !isCount(row),
+  )
+  return Math.max(0, roundQuantity(count.quantity + sum(movements, (row) => row.quantity)))
 }
 
-/** What a slot holds now, by a count of some time ago: what moved since then stays moved, and a later count rules. */
-function settled(state: State, storeId: string, count: SlotCount): SettledCount {
+/** Adds later movements to a count. If the slot was counted again since, the later count decides. */
+function currentCount(state: State, storeId: string, count: SlotCount): CurrentCount {
   const { item, variantId, quantity } = count
-  const since = movedSince(state, storeId, count)
-  const later = since.filter(isCount).sort((a, b) => movedAt(b) - movedAt(a))[0]
-  if (later) {
-    const now = stockOf(item, storeId, variantId)
-    // What tells of the slot from here on is the later count, not this one.
-    return { ...count, at: later.countedAt ?? later.at, now, moved: roundQuantity(now - quantity) }
+  const movements = movementsSince(state, storeId, count)
+  const laterCount = movements.filter(isCount).sort((a, b) => movedAt(b) - movedAt(a))[0]
+  if (laterCount) {
+    const stock = stockOf(item, storeId, variantId)
+    // The slot's stock now dates from the later count.
+    return {
+      ...count,
+      at: laterCount.countedAt ?? laterCount.at,
+      stock,
+      movedQuantity: roundQuantity(stock - quantity),
+    }
   }
-  const moved = roundQuantity(sum(since, (row) => row.quantity))
-  return { ...count, moved, now: roundQuantity(quantity + moved) }
+  const movedQuantity = roundQuantity(sum(movements, (row) => row.quantity))
+  return { ...count, movedQuantity, stock: roundQuantity(quantity + movedQuantity) }
 }
 
-/** Every count that was applied, the newest first, whoever wrote it. */
-function* appliedCounts({ documents, staffDocuments }: State, storeId: string) {
+/** Lines of each applied count: first those of staff documents, then those of the office, both newest first. */
+function* appliedCountLines({ documents, staffDocuments }: State, storeId: string) {
   for (const document of staffDocuments.toReversed()) {
-    if (document.type !== COUNT || !document.stockApplied || document.storeId !== storeId) continue
+    if (document.type !== COUNT_TYPE || !document.stockApplied || document.storeId !== storeId) continue
     yield document.lines.map((line) => ({ ...line, at: line.countedAt }))
   }
   for (const document of documents.toReversed()) {
-    if (document.type !== COUNT || !document.stockApplied || document.storeId !== storeId) continue
+    if (document.type !== COUNT_TYPE || !document.stockApplied || document.storeId !== storeId) continue
     const { countedAt, updatedAt } = document
     yield document.lines.map((line) => ({ ...line, at: countedAt?.[lineKey(line)] ?? updatedAt ?? '' }))
   }
 }
 
-/** What earlier counts said of one size, while the sizes of its item still shared their stock. */
-function earlierCount(state: State, item: Item, storeId: string, variantId: string): SlotCount | undefined {
+/** The latest count of one size. It takes effect once all sizes of its item are counted. */
+function findLatestCount(state: State, item: Item, storeId: string, variantId: string): SlotCount | undefined {
   let last: SlotCount | undefined
-  for (const lines of appliedCounts(state, storeId)) {
+  for (const lines of appliedCountLines(state, storeId)) {
     const line = lines.find((row) => row.itemId === item.id && row.variantId === variantId)
     if (line?.at && (!last || parseInstant(line.at) > parseInstant(last.at))) {
       last = { item, variantId, quantity: line.quantity, at: line.at }
@@ -108,78 +119,91 @@ function earlierCount(state: State, item: Item, storeId: string, variantId: stri
 }
 
 /**
- * Sizes that were added to an item share the stock that it had, until all of them are counted, in one count or in several:
- * then each has its own. Gives what was counted of the others before, and nothing while some are still to count.
+ * Sizes that are added to an item share its stock until all of them are counted, in one count or in several; then each
+ * has its own. Returns the earlier counts of the sizes that `counts` leaves out, or null if some were never counted
+ * while there is stock.
  */
-function otherSizes(state: State, item: Item, storeId: string, counts: readonly SlotCount[]): SlotCount[] | null {
-  const missing = (item.variants ?? []).filter(
+function findCountsOfOtherSizes(
+  state: State,
+  item: Item,
+  storeId: string,
+  counts: readonly SlotCount[],
+): SlotCount[] | null {
+  const missingSizes = (item.variants ?? []).filter(
     ({ id, active }) => active !== false && !counts.some((count) => count.item === item && count.variantId === id),
   )
-  const others = missing.flatMap(({ id }) => earlierCount(state, item, storeId, id) ?? [])
-  return others.length === missing.length || stockOf(item, storeId) === 0 ? others : null
+  const earlierCounts = missingSizes.flatMap(({ id }) => findLatestCount(state, item, storeId, id) ?? [])
+  return earlierCounts.length === missingSizes.length || stockOf(item, storeId) === 0 ? earlierCounts : null
 }
 
-/** Empties what was in common, and gives each size a stock of its own at the cost that it had. */
-function separate(
+/** Sets the shared stock to 0 and gives each size its own, at the shared cost. */
+function separateSizes(
   state: State,
   command: Command,
   refs: object,
-  { storeId, type, reason }: Counted,
+  { storeId, type, reason }: StockCount,
   { id }: Item,
 ): void {
   const cost = recordedCost(state, id, storeId, null)
   if (stockOf(findById(state.items, id) as Item, storeId) !== 0) {
     applyStockChanges(state, [{ itemId: id, storeId, type, reason, absolute: true, quantity: 0 }], command, refs)
   }
-  keepByVariant(state, id, storeId)
+  splitByVariant(state, id, storeId)
   if (cost === null) return
   for (const variant of findById(state.items, id)?.variants ?? []) recordCost(state, id, storeId, variant.id, cost)
 }
 
-/** What a count makes of the stock: its slots as they stand now, and the items whose sizes are still to count. */
+/**
+ * Calculates the stock after a count. Items in `waiting` have sizes that are still to be counted, and don't change yet.
+ */
 export function countResult(state: State, storeId: string, counts: readonly SlotCount[]) {
-  const sized = counts.filter(({ item, variantId }) => variantId !== null && itemHasVariants(item))
-  const shared = new Set(sized.map(({ item }) => item).filter((item) => pooledAt(item, storeId)))
-  const others = [...shared].map((item) => [item, otherSizes(state, item, storeId, counts)] as const)
-  const waiting = new Set(others.flatMap(([item, rows]) => (rows ? [] : item)))
-  const all = [...counts, ...others.flatMap(([, rows]) => rows ?? [])]
+  const sizeCounts = counts.filter(({ item, variantId }) => variantId !== null && itemHasVariants(item))
+  const pooledItems = new Set(sizeCounts.map(({ item }) => item).filter((item) => pooledAt(item, storeId)))
+  const otherCounts = [...pooledItems].map(
+    (item) => [item, findCountsOfOtherSizes(state, item, storeId, counts)] as const,
+  )
+  const waiting = new Set(otherCounts.flatMap(([item, rows]) => (rows ? [] : item)))
+  const allCounts = [...counts, ...otherCounts.flatMap(([, rows]) => rows ?? [])]
   return {
-    slots: all.filter(({ item }) => !waiting.has(item)).map((count) => settled(state, storeId, count)),
-    /** Their sizes get stock of their own. */
-    separated: [...shared].filter((item) => !waiting.has(item)),
+    slots: allCounts.filter(({ item }) => !waiting.has(item)).map((count) => currentCount(state, storeId, count)),
+    /** Items whose sizes now get stock of their own. */
+    separated: [...pooledItems].filter((item) => !waiting.has(item)),
     waiting,
   }
 }
 
-/** Sets each slot to what the shelf holds. One that would fall below zero is refused, unless the count gives in. */
+/**
+ * Sets each slot to its counted stock, less what was sold since. If that is below zero, the count is refused, or with
+ * `atLeastZero` set to 0.
+ */
 export function applyCount(
   state: State,
   command: Command,
   refs: { refId: string; refType: string },
-  counted: Counted,
+  count: StockCount,
   { atLeastZero = false } = {},
 ): void {
-  const { storeId, type, reason, counts } = counted
+  const { storeId, type, reason, counts } = count
   const { slots, separated } = countResult(state, storeId, counts)
-  const changes = slots.map(({ item, variantId, at: countedAt, now }): StockChange => {
-    const quantity = atLeastZero && state.settings.allowNegativeStock !== true ? Math.max(0, now) : now
+  const changes = slots.map(({ item, variantId, at: countedAt, stock }): StockChange => {
+    const quantity = atLeastZero && state.settings.allowNegativeStock !== true ? Math.max(0, stock) : stock
     return { itemId: item.id, variantId, storeId, type, reason, absolute: true, quantity, countedAt }
   })
-  for (const item of separated) separate(state, command, refs, counted, item)
+  for (const item of separated) separateSizes(state, command, refs, count, item)
   applyStockChanges(state, changes, command, refs)
 }
 
-/** The sizes that a count left out, of items whose sizes still share one stock: until then its numbers wait. */
+/** Names of the sizes that must still be counted before the counted ones get stock of their own. */
 export function sizesToCount(
   state: State,
   { storeId, lines }: { storeId: string; lines: ReadonlyArray<{ itemId: string; variantId?: string | null }> },
 ): string[] {
-  const items = new Set(lines.flatMap(({ itemId, variantId }) => (variantId ? itemId : [])))
+  const itemIds = new Set(lines.flatMap(({ itemId, variantId }) => (variantId ? itemId : [])))
   return state.items
-    .filter((item) => items.has(item.id) && pooledAt(item, storeId))
+    .filter((item) => itemIds.has(item.id) && pooledAt(item, storeId))
     .flatMap((item) =>
       (item.variants ?? [])
-        .filter(({ id, active }) => active !== false && !earlierCount(state, item, storeId, id))
+        .filter(({ id, active }) => active !== false && !findLatestCount(state, item, storeId, id))
         .map(({ name }) => `${item.name} · ${name}`),
     )
 }

@@ -16,24 +16,24 @@ import { pooledAt, stockOf } from './ledger.ts'
 import { compedOn } from './past-stock.ts'
 import { reorderRule } from './reorder-rules.ts'
 import {
+  assertDays,
+  assertInstant,
   EXIT_TYPES,
-  instantOf,
   isWarehouse,
-  knownStore,
   REPLENISH_DEFAULTS,
+  requireStore,
   SALE_TYPES,
   storeSlots,
-  wholeDays,
 } from './replenish.ts'
 import type { StockMovement } from './rows.ts'
 import { slotPrice } from './slots.ts'
 
-/** How fast goods leave a slot, days without stock left out: a shop that had none to sell says nothing of its demand. */
+/** Demand: how fast the goods of a slot sell. Days without stock are left out, since nothing could be sold. */
 
-/** Below this many days with stock, nothing is suggested from the sales of a slot. */
+/** With fewer days in stock, the sales of a slot are too few to suggest an order. */
 export const MIN_USABLE_DAYS = 7
 
-/** The first instants of so many whole business days before today, and of today. */
+/** Start times of the last `days` business days and of today, oldest first. */
 export function dayStarts(state: State, store: Store, days: number, at: number): number[] {
   const timeZone = shopTimeZone(state)
   const { dayStartsAt = '00:00' } = store
@@ -41,92 +41,91 @@ export function dayStarts(state: State, store: Store, days: number, at: number):
   return Array.from({ length: days + 1 }, (_, index) => zonedTime(shiftDay(today, index - days), dayStartsAt, timeZone))
 }
 
-/** A movement with its instant, which is read many times. */
-interface Moved {
+/** A movement with its parsed time, which is read many times. */
+interface TimedMovement {
   at: number
   row: StockMovement
 }
 
 type Slot = Pick<StockMovement, 'itemId' | 'storeId' | 'variantId'>
 
-/** Those of a size go back to when its item kept one stock for all: it could be sold out of that. */
-const isOf = (row: StockMovement, { storeId, variantId }: Slot): boolean =>
+/** A size also has the movements from when its item kept one stock for all sizes. */
+const isInSlot = (row: StockMovement, { storeId, variantId }: Slot): boolean =>
   row.storeId === storeId &&
   ((row.variantId ?? null) === variantId || (variantId !== null && row.pooledVariantId === variantId))
 
-/** Whether a shop ever had any of it. */
 export function hasMoved(state: State, slot: Slot): boolean {
-  for (const row of newestWith(state.stockMovements, 'itemId', slot.itemId)) if (isOf(row, slot)) return true
+  for (const row of newestWith(state.stockMovements, 'itemId', slot.itemId)) if (isInSlot(row, slot)) return true
   return false
 }
 
-/** What moved in a store since an instant, and perhaps a little before, by item. */
-function movementsOf(state: State, storeId: string, since: number): Map<string, Moved[]> {
-  const items = new Map<string, Moved[]>()
-  // Those of an older receipt that was asked for stand alone: what came between them and the others isn't here.
-  const from = state.history?.stockFrom ?? ''
-  for (const row of rowsBetween(state.stockMovements, 'at', previousDayInUtc(since))) {
-    if (row.storeId !== storeId || !(row.at >= from)) continue
+/** Movements of a store since `start`, by item; may include some from the day before. */
+function movementsByItem(state: State, storeId: string, start: number): Map<string, TimedMovement[]> {
+  const items = new Map<string, TimedMovement[]>()
+  // Older rows came with single receipts that somebody looked up: the movements around them are missing.
+  const stockFrom = state.history?.stockFrom ?? ''
+  for (const row of rowsBetween(state.stockMovements, 'at', previousDayInUtc(start))) {
+    if (row.storeId !== storeId || !(row.at >= stockFrom)) continue
     getOrCreate(items, row.itemId, () => []).push({ at: parseInstant(row.at), row })
   }
   return items
 }
 
-/** Reads the movements of any slot of a store; made once for a whole report, which goes through them once. */
-export function movementReader(state: State, storeId: string, since: number) {
-  let items: Map<string, Moved[]> | undefined
-  return (itemId: string, variantId: string | null): Moved[] => {
-    items ??= movementsOf(state, storeId, since)
+/** Returns a lookup of movements by slot. Create it once per report, since it reads all movements of the store. */
+export function movementReader(state: State, storeId: string, start: number) {
+  let items: Map<string, TimedMovement[]> | undefined
+  return (itemId: string, variantId: string | null): TimedMovement[] => {
+    items ??= movementsByItem(state, storeId, start)
     const slot = { itemId, storeId, variantId }
-    return (items.get(itemId) ?? []).filter(({ row }) => isOf(row, slot))
+    return (items.get(itemId) ?? []).filter(({ row }) => isInSlot(row, slot))
   }
 }
 
-/** What a slot held at an instant, and where to read on for a later one. */
+/** Stock of a slot at an instant. Passing `cursor` on speeds up reading a later instant. */
 export function stockAt(
-  movements: readonly Moved[],
+  movements: readonly TimedMovement[],
   instant: number,
-  now: number,
+  currentStock: number,
   cursor = 0,
 ): { stock: number; cursor: number } {
   let next = cursor
-  while (next < movements.length && (movements[next] as Moved).at < instant) next++
+  while (next < movements.length && (movements[next] as TimedMovement).at < instant) next++
   const stock = next > cursor ? movements[next - 1]?.row.after : movements[next]?.row.before
-  return { stock: stock ?? movements.at(-1)?.row.after ?? now, cursor: next }
+  return { stock: stock ?? movements.at(-1)?.row.after ?? currentStock, cursor: next }
 }
 
 const exitTypes = (store: Store) => (isWarehouse(store) ? EXIT_TYPES : SALE_TYPES)
 
-/** Whether anything was sold between two instants: goods that come and sell on one day were there. */
-export function soldOn(store: Store, movements: readonly Moved[], from: number, to: number): boolean {
+/** Goods that arrive and sell out on the same day were in stock that day. */
+export function hasSalesBetween(store: Store, movements: readonly TimedMovement[], from: number, to: number): boolean {
   const types = exitTypes(store)
   return movements.some(({ at, row }) => at >= from && at < to && row.quantity < 0 && types.includes(row.type))
 }
 
-/** Reads the demand of any slot of one store; made once for a whole report. */
+/** Returns a function that sums the demand in a slot's movements. Create it once per report. */
 export function demandReader(state: State, store: Store) {
   const types = exitTypes(store)
-  const voided = new Set([...voidedSaleIds(state), ...(state.history?.voided ?? [])])
-  /** From the first instant on, up to and without the last. */
-  return (movements: readonly Moved[], from: number, to: number): number => {
-    const left = movements.filter(
+  const voidedIds = new Set([...voidedSaleIds(state), ...(state.history?.voided ?? [])])
+  /** Includes `from`, but not `to`. */
+  return (movements: readonly TimedMovement[], from: number, to: number): number => {
+    const exits = movements.filter(
       ({ at, row }) => at >= from && at < to && row.quantity < 0 && types.includes(row.type),
     )
-    if (isWarehouse(store)) return roundQuantity(-sum(left, ({ row }) => row.quantity))
+    if (isWarehouse(store)) return roundQuantity(-sum(exits, ({ row }) => row.quantity))
     const bySale = new Map<string, number>()
-    for (const { row } of left) {
-      if (!voided.has(row.refId)) bySale.set(row.refId, (bySale.get(row.refId) ?? 0) - row.quantity)
+    for (const { row } of exits) {
+      if (!voidedIds.has(row.refId)) bySale.set(row.refId, (bySale.get(row.refId) ?? 0) - row.quantity)
     }
-    const [first] = left
+    const [first] = exits
     if (!first) return 0
     return roundQuantity(sum([...bySale], ([saleId, units]) => Math.max(0, units - compedOn(state, saleId, first.row))))
   }
 }
 
-/** Reads the demand of any slot of a store over the business days before an instant. */
+/** Returns a function that calculates the demand of a slot over the last `days` business days before `at`. */
 export function demandWindow(state: State, store: Store, at: number, days: number = REPLENISH_DEFAULTS.days) {
   const { minDays, maxDays } = REPLENISH_DEFAULTS
-  wholeDays(days, 'days', minDays, maxDays)
+  assertDays(days, 'days', minDays, maxDays)
   const starts = dayStarts(state, store, days, at)
   const [from = 0, to = 0] = [starts[0], starts[days]]
   const demandBetween = demandReader(state, store)
@@ -147,7 +146,7 @@ export function demandWindow(state: State, store: Store, at: number, days: numbe
       const [start = 0, end = 0] = starts.slice(day, day + 2)
       const morning = stockAt(movements, start, stock, cursor)
       cursor = morning.cursor
-      if (morning.stock <= 0 && !soldOn(store, movements, start, end)) stockoutDays += 1
+      if (morning.stock <= 0 && !hasSalesBetween(store, movements, start, end)) stockoutDays += 1
     }
     const sold = demandBetween(movements, from, to)
     const usableDays = days - stockoutDays - absentDays
@@ -165,7 +164,7 @@ export function demandWindow(state: State, store: Store, at: number, days: numbe
       velocity,
       missed,
       missedValue: stockValue(missed, slotPrice(item, variantId)),
-      // Days that the stock lasts; null for what doesn't sell.
+      // Days that the stock lasts; null if nothing sells.
       coverage: velocity > 0 ? Math.max(0, stock) / velocity : null,
       stock,
       insufficient: usableDays < MIN_USABLE_DAYS,
@@ -185,15 +184,15 @@ export function demandOf(
   state: State,
   { storeId, itemId, variantId = null, days, at }: DemandOptions & { itemId: string; variantId?: string | null },
 ) {
-  const store = knownStore(state, storeId)
+  const store = requireStore(state, storeId)
   const item = findById(state.items, itemId) ?? fail('UNKNOWN_ITEM', `unknown item "${itemId}"`)
-  return demandWindow(state, store, instantOf(at), days)(item, pooledAt(item, storeId) ? null : variantId)
+  return demandWindow(state, store, assertInstant(at), days)(item, pooledAt(item, storeId) ? null : variantId)
 }
 
-/** The demand of every slot of a store, with what is on its way and the rule that the shop set. */
+/** Demand, incoming goods and reorder rule of every slot of a store. */
 export function demandReport(state: State, { storeId, days = REPLENISH_DEFAULTS.days, at }: DemandOptions) {
-  const store = knownStore(state, storeId)
-  const instant = instantOf(at)
+  const store = requireStore(state, storeId)
+  const instant = assertInstant(at)
   const demand = demandWindow(state, store, instant, days)
   const incoming = incomingAt(state, storeId)
   const rows = storeSlots(state, storeId).map(({ item, variantId, names }) => ({

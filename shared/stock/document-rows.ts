@@ -2,8 +2,7 @@ import type { LandedBasis } from './landed-costs.ts'
 import type { CostSource } from './rows.ts'
 
 /**
- * Stock documents: each record of `documents`, by its type. What a document does to stock it does once; from then on it
- * is final and never changes.
+ * Stock documents: the records of `documents`, by type. A document changes the stock once, and is final from then on.
  */
 
 export const documentTypes = [
@@ -23,7 +22,7 @@ export const documentTypes = [
 ] as const
 export type DocumentType = (typeof documentTypes)[number]
 
-/** What a command may send; a delivery alone makes an order `partial`. */
+/** Statuses that commands may send. Only a delivery sets an order to `partial`. */
 export const documentStatuses = [
   'draft',
   'submitted',
@@ -74,7 +73,7 @@ export interface SimpleDocument extends DocumentRow<SimpleType> {
   fromStoreId?: string | null
   toStoreId?: string | null
   lines: DocumentLine[]
-  /** When each line of a stock count was written: what moved since then isn't in it. */
+  /** Count time by line key. Later movements aren't in the counted quantity. */
   countedAt?: Record<string, string>
 }
 
@@ -82,7 +81,7 @@ export interface Shipment extends DocumentRow<'transfer_shipment'> {
   fromStoreId: string
   toStoreId?: string | null
   lines: DocumentLine[]
-  /** It left the origin; what it holds and where it goes are fixed from then on. */
+  /** The goods have left their origin: from then on, lines and stores are fixed. */
   shipped: boolean
   shippedAt: string | null
   /** The average cost of each line at the origin when it left. */
@@ -91,7 +90,7 @@ export interface Shipment extends DocumentRow<'transfer_shipment'> {
   cancelledAt: string | null
 }
 
-/** Quantity and cost are those of the purchase unit, which holds `unitFactor` stock units. */
+/** Quantity and cost are per purchase unit, which holds `unitFactor` stock units. */
 export interface OrderLine {
   itemId: string
   variantId?: string
@@ -113,7 +112,7 @@ export interface PurchaseOrder
     'quote' | 'draft' | 'ordered' | 'partial' | 'received' | 'closed' | 'cancelled'
   > {
   lines: OrderLine[]
-  /** What came of each line, in its purchase unit. */
+  /** By line key, in purchase units. */
   progress: Record<string, LineProgress>
   deliveries: string[]
   orderedAt?: string
@@ -135,7 +134,7 @@ export interface PurchaseReceiptLine extends OrderLine {
   baseQuantity: number
   value?: number
   landedCost?: number
-  /** What one stock unit cost, freight included. */
+  /** Cost of one stock unit, freight included. */
   unitCost?: number
   serials?: string[]
 }
@@ -240,7 +239,7 @@ export interface SerialEvent {
   at: string
 }
 
-/** One physical unit. A returned one was given back by a customer and not put on the shelf again. */
+/** A physical unit with a serial number. `returned` means that a customer gave it back and it wasn't restocked. */
 export interface SerialUnit {
   id: string
   itemId: string
@@ -255,7 +254,7 @@ export interface SerialUnit {
   events: SerialEvent[]
 }
 
-/** How many units of an item stand, were sold or were returned in a shop; the numbers are of those that stand. */
+/** Number of units by status, of an item in one shop. `serials` lists those in stock. */
 export type SerialSummary = { itemId: string; variantId: string | null; storeId: string; serials: string[] } & Record<
   SerialStatus,
   number

@@ -10,13 +10,13 @@ const variants = [
   { id: 'blue', name: 'Blue', price: 1000 },
 ]
 
-function stocked(more: Partial<Item> = {}, settings: Partial<State['settings']> = {}): State {
+function stockedShop(overrides: Partial<Item> = {}, settings: Partial<State['settings']> = {}): State {
   return shop({
     settings: settings as State['settings'],
     stores: ['main', 'depot', 'annex'].map((id) => ({ id, name: id })),
     suppliers: [{ id: 'agung', name: 'Agung' }],
     items: [
-      item('A', 1000, { trackStock: true, stockByStore: { main: 5 }, ...more }),
+      item('A', 1000, { trackStock: true, stockByStore: { main: 5 }, ...overrides }),
       item('rice', 1000, { trackStock: true, soldByWeight: true }),
       item('shirt', 1000, { trackStock: true, variants }),
     ],
@@ -24,12 +24,12 @@ function stocked(more: Partial<Item> = {}, settings: Partial<State['settings']> 
 }
 
 const save = (data: object, type = 'document.save') => command(type, { id: 'd', ...data })
-const count = (type: string, ...lines: object[]) => save({ type, status: 'applied', lines })
-const at = (state: State, storeId: string, itemId = 'A') => {
+const appliedDocument = (type: string, ...lines: object[]) => save({ type, status: 'applied', lines })
+const stockAt = (state: State, storeId: string, itemId = 'A') => {
   const found = state.items.find((row) => row.id === itemId)
   return found && stockOf(found, storeId)
 }
-const stored = (state: State) => state.documents.find((row) => row.id === 'd') as StockDocument
+const storedDocument = (state: State) => state.documents.find((row) => row.id === 'd') as StockDocument
 
 test.each<[string, object, number]>([
   ['a count sets what was counted', { type: 'inventory_count', lines: [{ itemId: 'A', counted: 4, quantity: 9 }] }, 4],
@@ -38,64 +38,70 @@ test.each<[string, object, number]>([
   ['goods taken', { type: 'stock_op', lines: [{ itemId: 'A', quantity: -3 }] }, 2],
   ['a request moves nothing', { type: 'transfer_request', lines: [{ itemId: 'A', quantity: 3 }] }, 5],
 ])('applies a document once: %s', (_name, data, quantity) => {
-  const draft = run(stocked(), save({ ...data, note: 'Monday' }))
-  expect(at(draft, 'main')).toBe(5)
+  const draft = run(stockedShop(), save({ ...data, note: 'Monday' }))
+  expect(stockAt(draft, 'main')).toBe(5)
   // What isn't sent keeps what the draft said.
   const applied = run(draft, save({ status: 'applied' }, 'document.update'))
-  expect(at(applied, 'main')).toBe(quantity)
-  if (!stored(applied).stockApplied) return
+  expect(stockAt(applied, 'main')).toBe(quantity)
+  if (!storedDocument(applied).stockApplied) return
   expect(applied.stockMovements).toMatchObject([{ reason: 'Monday', refType: 'document', refId: 'd' }])
   expect(refusal(() => run(applied, save({ note: 'again' })))).toMatch(/^DOCUMENT_FINAL/)
 })
 
 test.each<[string, object, string]>([
   ['a document nobody saved', save({ type: 'reception' }, 'document.update'), 'UNKNOWN_DOCUMENT'],
-  ['an unknown type', count('gift', { itemId: 'A', quantity: 1 }), 'INVALID_ENUM'],
+  ['an unknown type', appliedDocument('gift', { itemId: 'A', quantity: 1 }), 'INVALID_ENUM'],
   ['an unknown member', save({ type: 'reception', stockApplied: true }), 'UNKNOWN_FIELD'],
-  ['a purchase line on a reception', count('reception', { itemId: 'A', quantity: 1, unitFactor: 2 }), 'UNKNOWN_FIELD'],
+  [
+    'a purchase line on a reception',
+    appliedDocument('reception', { itemId: 'A', quantity: 1, unitFactor: 2 }),
+    'UNKNOWN_FIELD',
+  ],
   ['no line', save({ type: 'reception', lines: [] }), 'INVALID_ARRAY'],
-  ['goods taken without a quantity', count('stock_op', { itemId: 'A', quantity: 0 }), 'INVALID_QUANTITY'],
-  ['half a piece', count('reception', { itemId: 'A', quantity: 0.5 }), 'INVALID_QUANTITY'],
+  ['goods taken without a quantity', appliedDocument('stock_op', { itemId: 'A', quantity: 0 }), 'INVALID_QUANTITY'],
+  ['half a piece', appliedDocument('reception', { itemId: 'A', quantity: 0.5 }), 'INVALID_QUANTITY'],
   [
     'one item twice',
-    count('reception', { itemId: 'A', quantity: 1 }, { itemId: 'A', variantId: '', quantity: 1 }),
+    appliedDocument('reception', { itemId: 'A', quantity: 1 }, { itemId: 'A', variantId: '', quantity: 1 }),
     'DUPLICATE',
   ],
-  ['an unknown variant', count('reception', { itemId: 'A', variantId: 'x', quantity: 1 }), 'UNKNOWN_VARIANT'],
-  ['a purchase applied', count('purchase', { itemId: 'A', quantity: 1 }), 'PURCHASE_NOT_RECEIVED'],
+  ['an unknown variant', appliedDocument('reception', { itemId: 'A', variantId: 'x', quantity: 1 }), 'UNKNOWN_VARIANT'],
+  ['a purchase applied', appliedDocument('purchase', { itemId: 'A', quantity: 1 }), 'PURCHASE_NOT_RECEIVED'],
   ['an unknown supplier', save({ type: 'purchase', supplierId: 'x', lines: [] }), 'UNKNOWN_SUPPLIER'],
   ['another type', save({ type: 'stock_op' }), 'DOCUMENT_TYPE_LOCKED'],
 ])('refuses %s', (name, record, code) => {
   const known = save({ type: 'reception', lines: [{ itemId: 'A', quantity: 1 }] })
-  const state = name === 'another type' ? run(stocked(), known) : stocked()
+  const state = name === 'another type' ? run(stockedShop(), known) : stockedShop()
   expect(refusal(() => run(state, record)).split(':')[0]).toBe(code)
 })
 
 test('variants that got their item’s old stock are counted one by one, and fill it together', () => {
   const lines = variants.map(({ id }, index) => ({ itemId: 'A', variantId: id, quantity: 3 - index }))
-  expect(at(run(stocked({ variants }), count('inventory_count', ...lines)), 'main')).toBe(5)
-  expect(at(run(stocked({ variants, stockByStore: {} }), count('inventory_count', ...lines)), 'main')).toBe(5)
+  expect(stockAt(run(stockedShop({ variants }), appliedDocument('inventory_count', ...lines)), 'main')).toBe(5)
+  expect(
+    stockAt(run(stockedShop({ variants, stockByStore: {} }), appliedDocument('inventory_count', ...lines)), 'main'),
+  ).toBe(5)
 })
 
 test('a reception brings its cost along where the shop keeps averages', () => {
-  const receive = count(
+  const receive = appliedDocument(
     'reception',
     { itemId: 'A', quantity: 5, cost: 1500 },
     { itemId: 'shirt', variantId: 'red', quantity: 1 },
   )
-  expect(run(stocked({}, { costing: 'average' } as State['settings']), receive).stockCosts).toMatchObject({
+  expect(run(stockedShop({}, { costing: 'average' } as State['settings']), receive).stockCosts).toMatchObject({
     A: { main: { _: 1500 } },
   })
-  expect(run(stocked(), receive)).not.toHaveProperty('stockCosts')
+  expect(run(stockedShop(), receive)).not.toHaveProperty('stockCosts')
 })
 
-const shipment = (more: object = {}) =>
-  save({ type: 'transfer_shipment', toStoreId: 'annex', lines: [{ itemId: 'A', quantity: 3 }], ...more })
+const shipment = (overrides: object = {}) =>
+  save({ type: 'transfer_shipment', toStoreId: 'annex', lines: [{ itemId: 'A', quantity: 3 }], ...overrides })
 
 test('a shipment leaves once, arrives once, and keeps the cost at which it left', () => {
-  const start = { ...stocked(), stockCosts: { A: { main: { _: 1000 } } } }
+  const start = { ...stockedShop(), stockCosts: { A: { main: { _: 1000 } } } }
   const sent = run(start, shipment({ status: 'sent' }))
-  expect([at(sent, 'main'), at(sent, 'annex')]).toEqual([2, 0])
+  expect([stockAt(sent, 'main'), stockAt(sent, 'annex')]).toEqual([2, 0])
   const dearer = { ...sent, stockCosts: { A: { main: { _: 1500 } } } }
   for (const [change, code] of [
     [{ status: 'sent' }, 'SHIPMENT_ALREADY_SENT'],
@@ -108,35 +114,37 @@ test('a shipment leaves once, arrives once, and keeps the cost at which it left'
   const closed = { ...dearer, stores: dearer.stores.map((store) => ({ ...store, active: store.id === 'main' })) }
   const uncounted = { ...closed, items: closed.items.map((row) => ({ ...row, trackStock: false })) }
   const received = run(uncounted, save({ status: 'received' }))
-  expect([at(received, 'main'), at(received, 'annex')]).toEqual([2, 3])
+  expect([stockAt(received, 'main'), stockAt(received, 'annex')]).toEqual([2, 3])
   expect(received.stockMovements.at(-1)).toMatchObject({ type: 'transfer_received', unitCost: 1000, value: 3000 })
   expect(received.items[0]?.trackStock).toBe(false)
 
   const cancelled = run(dearer, save({ status: 'cancelled' }))
-  expect([at(cancelled, 'main'), at(cancelled, 'annex')]).toEqual([5, 0])
-  expect(stored(cancelled)).toMatchObject({ shipped: true, receivedAt: null, stockApplied: false })
+  expect([stockAt(cancelled, 'main'), stockAt(cancelled, 'annex')]).toEqual([5, 0])
+  expect(storedDocument(cancelled)).toMatchObject({ shipped: true, receivedAt: null, stockApplied: false })
 })
 
 test('a shipment received at once leaves and arrives; one cancelled before it left moves nothing', () => {
-  const received = run(stocked(), shipment({ status: 'received' }))
-  expect([at(received, 'main'), at(received, 'annex')]).toEqual([2, 3])
-  expect(run(stocked(), shipment(), save({ status: 'cancelled' })).stockMovements).toEqual([])
-  expect(refusal(() => run(stocked(), shipment({ toStoreId: 'main', status: 'sent' })))).toMatch(/^INVALID_TRANSFER/)
-  expect(refusal(() => run(stocked(), shipment({ storeId: 'main', fromStoreId: 'depot' })))).toMatch(
+  const received = run(stockedShop(), shipment({ status: 'received' }))
+  expect([stockAt(received, 'main'), stockAt(received, 'annex')]).toEqual([2, 3])
+  expect(run(stockedShop(), shipment(), save({ status: 'cancelled' })).stockMovements).toEqual([])
+  expect(refusal(() => run(stockedShop(), shipment({ toStoreId: 'main', status: 'sent' })))).toMatch(
+    /^INVALID_TRANSFER/,
+  )
+  expect(refusal(() => run(stockedShop(), shipment({ storeId: 'main', fromStoreId: 'depot' })))).toMatch(
     /^SHIPMENT_STORE_MISMATCH/,
   )
 })
 
 test('goods that left before their item had sizes arrive, and come back', () => {
-  const sent = run(stocked({ stockByStore: { main: 3 } }), shipment({ status: 'sent' }))
+  const sent = run(stockedShop({ stockByStore: { main: 3 } }), shipment({ status: 'sent' }))
   const sized = run(sent, command('entity.upsert', { id: 'A', variants }, { entity: 'items' }))
-  expect(at(run(sized, save({ status: 'received' })), 'annex')).toBe(3)
-  expect(at(run(sized, save({ status: 'cancelled' })), 'main')).toBe(3)
+  expect(stockAt(run(sized, save({ status: 'received' })), 'annex')).toBe(3)
+  expect(stockAt(run(sized, save({ status: 'cancelled' })), 'main')).toBe(3)
 })
 
 test('goods pooled where they come from keep their average, whatever variant the line names', () => {
-  const state = stocked({ variants, stockByStore: { main: 5, annex: 0 } })
+  const state = stockedShop({ variants, stockByStore: { main: 5, annex: 0 } })
   const line = { itemId: 'A', variantId: 'red', quantity: 1 }
   const sent = run({ ...state, stockCosts: { A: { main: { _: 900 } } } }, shipment({ status: 'sent', lines: [line] }))
-  expect((stored(sent) as Shipment).shippedCosts).toEqual({ 'A:red': 900 })
+  expect((storedDocument(sent) as Shipment).shippedCosts).toEqual({ 'A:red': 900 })
 })

@@ -15,9 +15,9 @@ import type { State } from '../state/model.ts'
 import { openStoreNamed } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { receptionLineCost } from './costing.ts'
-import { applyCount, countTimes } from './counts.ts'
+import { applyCount, lineCountTimes } from './counts.ts'
 import { authorship, type DocumentDraft, movementReason } from './document-draft.ts'
-import { checkedLines, type DocumentLineInput } from './document-lines.ts'
+import { type DocumentLineInput, parseLines } from './document-lines.ts'
 import {
   type DocumentCharge,
   type DocumentStatus,
@@ -38,7 +38,7 @@ import type { StockChange } from './rows.ts'
 import { serialLinkCommand } from './serial-links.ts'
 import { shipmentCommand } from './shipments.ts'
 
-/** The keys of a document's data; the engine keeps the times itself, whatever is sent. */
+/** Keys that commands may send. The engine sets the times itself, whatever is sent. */
 export const documentKeys = [
   'id',
   'type',
@@ -57,7 +57,7 @@ export const documentKeys = [
   'updatedAt',
 ]
 
-/** What purchases and production orders take besides. */
+/** Further keys of purchases and production orders. */
 export const PURCHASE_CYCLE_KEYS = [
   'purchaseId',
   'invoiceId',
@@ -73,8 +73,8 @@ export const PURCHASE_CYCLE_KEYS = [
   'inputs',
 ] as const
 
-const TEXTS = { note: 1000, photo: MAX_PHOTO_LENGTH, reference: 120 }
-const APPLYING: readonly SimpleType[] = ['inventory_count', 'reception', 'stock_op', 'purchase']
+const TEXT_LIMITS = { note: 1000, photo: MAX_PHOTO_LENGTH, reference: 120 }
+const STOCK_CHANGING_TYPES: readonly SimpleType[] = ['inventory_count', 'reception', 'stock_op', 'purchase']
 
 const hasPurchaseLines = (type: unknown): boolean =>
   type === 'production_order' || PURCHASE_CYCLE_TYPES.includes(type as DocumentType)
@@ -83,48 +83,48 @@ export function isFinal(document: StockDocument): boolean {
   return document.stockApplied || document.final === true || ['cancelled', 'rejected'].includes(document.status)
 }
 
-function assertStore(state: State, value: unknown, path: string, sent: boolean): string {
-  if (!sent) return openStoreNamed(state, value, path).id
-  // Goods that are on their way arrive even where a store was closed since.
+function assertStore(state: State, value: unknown, path: string, isSent: boolean): string {
+  if (!isSent) return openStoreNamed(state, value, path).id
+  // Goods on their way still arrive if a store was closed since.
   return findById(state.stores, assertId(value, path))?.id ?? fail('UNKNOWN_STORE', 'Unknown shipment store')
 }
 
-/** Judges what all documents share: stores, supplier, texts and lines. */
-function draftOf(
+/** Validates what all documents share: stores, supplier, texts and lines. */
+function parseDraft(
   state: State,
   id: string,
   type: DocumentType,
   stored: StockDocument | undefined,
   merged: PlainObject,
 ): Omit<DocumentDraft, 'arrivedAt'> {
-  const sent = stored?.type === 'transfer_shipment' && stored.shipped
-  const storeId = assertStore(state, merged.storeId ?? merged.fromStoreId ?? MAIN_STORE, 'data.storeId', sent)
+  const isSent = stored?.type === 'transfer_shipment' && stored.shipped
+  const storeId = assertStore(state, merged.storeId ?? merged.fromStoreId ?? MAIN_STORE, 'data.storeId', isSent)
   for (const key of ['fromStoreId', 'toStoreId']) {
-    if (merged[key] != null) assertStore(state, merged[key], `data.${key}`, sent)
+    if (merged[key] != null) assertStore(state, merged[key], `data.${key}`, isSent)
   }
   if (merged.supplierId != null && !findById(state.suppliers, merged.supplierId)) {
     fail('UNKNOWN_SUPPLIER', 'Unknown supplier')
   }
-  for (const [key, max] of Object.entries(TEXTS)) {
+  for (const [key, max] of Object.entries(TEXT_LIMITS)) {
     if (merged[key] != null) assertString(merged[key], `data.${key}`, { max })
   }
-  const lines = checkedLines(state, type, merged.lines, hasPurchaseLines(type))
+  const lines = parseLines(state, type, merged.lines, hasPurchaseLines(type))
   return { id, type, stored, merged, status: String(merged.status), storeId, lines }
 }
 
-function simpleDocument(state: State, command: Command, draft: DocumentDraft<SimpleDocument>): SimpleDocument {
+function applySimpleDocument(state: State, command: Command, draft: DocumentDraft<SimpleDocument>): SimpleDocument {
   const { id, type, status, storeId, lines } = draft
-  const applies = (status === 'applied' || status === 'received') && APPLYING.includes(type)
+  const changesStock = (status === 'applied' || status === 'received') && STOCK_CHANGING_TYPES.includes(type)
   if (type === 'purchase' && status === 'applied') {
     fail('PURCHASE_NOT_RECEIVED', 'A purchase affects stock only when received')
   }
   const reason = movementReason(draft, type)
   const refs = { refId: id, refType: 'document' }
-  const countedAt = type === 'inventory_count' ? countTimes(lines, draft.stored, command.at) : undefined
-  if (applies && countedAt) {
+  const countedAt = type === 'inventory_count' ? lineCountTimes(lines, draft.stored, command.at) : undefined
+  if (changesStock && countedAt) {
     const counts = lines.map((line) => ({ ...line, at: countedAt[line.key] ?? command.at }))
     applyCount(state, command, refs, { storeId, type, reason, counts }, { atLeastZero: true })
-  } else if (applies) {
+  } else if (changesStock) {
     const changes = lines.map(({ item, variantId, quantity, cost }): StockChange => {
       const change = { itemId: item.id, variantId, storeId, type, reason }
       return { ...change, delta: quantity, ...receptionLineCost(state, type, { cost }) }
@@ -139,23 +139,23 @@ function simpleDocument(state: State, command: Command, draft: DocumentDraft<Sim
     storeId,
     lines: lines.map(({ data: { countedAt: _, ...data }, item, quantity }) => ({ ...data, itemId: item.id, quantity })),
     ...(countedAt && { countedAt }),
-    stockApplied: applies,
-    appliedAt: applies ? command.at : null,
+    stockApplied: changesStock,
+    appliedAt: changesStock ? command.at : null,
     ...authorship(command, draft.stored),
   }
 }
 
-/** The record to store, after what it does to the stock. */
-function recordOf(state: State, command: Command, draft: DocumentDraft): StockDocument {
+/** Changes the stock as the document says, and returns the record to store. */
+function applyDocument(state: State, command: Command, draft: DocumentDraft): StockDocument {
   if (draft.type === 'transfer_shipment') return shipmentCommand(state, command, draft as DocumentDraft<Shipment>)
   if (draft.type === 'production_order') {
     return productionOrderCommand(state, command, draft as DocumentDraft<ProductionOrder>)
   }
   if (hasPurchaseLines(draft.type)) return purchaseCycleCommand(state, command, draft)
-  return simpleDocument(state, command, draft as DocumentDraft<SimpleDocument>)
+  return applySimpleDocument(state, command, draft as DocumentDraft<SimpleDocument>)
 }
 
-/** What a document of any kind may say; which of it counts follows from its type. */
+/** Fields of all types of documents; the type decides which of them count. */
 export interface DocumentSaving {
   id?: string
   type?: DocumentType
@@ -184,13 +184,13 @@ export interface DocumentSaving {
   invoiceDate?: string | null
   closeReason?: string
   inputs?: Array<{ itemId: string; variantId?: string | null; quantity: number }>
-  /** The receipt whose goods the serial numbers of a link are. */
+  /** For a `serial_link`: the receipt of the goods with these serial numbers. */
   saleId?: string
 }
 
 /**
- * Saves one stock document, and does to the stock what it says as soon as it says so. Goods may have arrived before somebody
- * writes of them.
+ * Saves a stock document, and changes the stock once its status says so. `arrivedAt` is when the goods came in, which
+ * may be before the command.
  */
 export function documentCommand(state: State, command: Command<DocumentSaving>, arrivedAt = command.at): void {
   const data: PlainObject = command.data
@@ -200,8 +200,8 @@ export function documentCommand(state: State, command: Command<DocumentSaving>, 
     serialLinkCommand(state, command, stored, data, id)
     return
   }
-  const purchase = hasPurchaseLines(stored?.type ?? data.type)
-  allowKeys(data, purchase ? [...documentKeys, ...PURCHASE_CYCLE_KEYS] : documentKeys, 'data')
+  const isPurchase = hasPurchaseLines(stored?.type ?? data.type)
+  allowKeys(data, isPurchase ? [...documentKeys, ...PURCHASE_CYCLE_KEYS] : documentKeys, 'data')
   if (!stored && command.type === 'document.update') fail('UNKNOWN_DOCUMENT', 'Unknown document')
   if (stored && isFinal(stored)) fail('DOCUMENT_FINAL', 'A final document cannot be edited or applied again')
 
@@ -212,8 +212,8 @@ export function documentCommand(state: State, command: Command<DocumentSaving>, 
   if (data.status != null) assertEnum(data.status, documentStatuses, 'data.status')
   merged.status = data.status ?? stored?.status ?? 'draft'
 
-  const record = recordOf(state, command, { ...draftOf(state, id, type, stored, merged), arrivedAt })
-  const place = state.documents.findIndex((row) => row.id === id)
-  if (place < 0) state.documents.push(record)
-  else state.documents[place] = record
+  const record = applyDocument(state, command, { ...parseDraft(state, id, type, stored, merged), arrivedAt })
+  const index = state.documents.findIndex((row) => row.id === id)
+  if (index < 0) state.documents.push(record)
+  else state.documents[index] = record
 }

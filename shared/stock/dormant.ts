@@ -4,22 +4,22 @@ import { DAY_MS, parseInstant, previousDayInUtc } from '../core/time.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { costOf, stockValue } from './average-cost.ts'
-import { isReceipt, isSale, latest, pastSlots } from './past-stock.ts'
-import { instantOf, knownStore, REPLENISH_DEFAULTS, storeSlots, wholeDays } from './replenish.ts'
+import { isReceipt, isSale, laterTime, pastSlots } from './past-stock.ts'
+import { assertDays, assertInstant, REPLENISH_DEFAULTS, requireStore, storeSlots } from './replenish.ts'
 import type { StockMovement } from './rows.ts'
 import { slotPrice } from './slots.ts'
 
 /** Stock that ties up money without selling, and the store where it would sell best. */
 
-const MAX_DAYS = 730
+const MAX_DORMANT_DAYS = 730
 
-/** The store that sold most of an item; of two that sold as much, the first by id. */
-function bestOf(sales: readonly StockMovement[]) {
+/** The store that sold the most; if several did, the first by id. */
+function findBestStore(sales: readonly StockMovement[]) {
   const stores = new Map<string, number>()
   for (const { storeId, quantity } of sales) {
     stores.set(storeId, roundQuantity((stores.get(storeId) ?? 0) - quantity))
   }
-  const [best] = [...stores].sort(([one, sold], [other, more]) => more - sold || (one < other ? -1 : 1))
+  const [best] = [...stores].sort(([storeA, soldA], [storeB, soldB]) => soldB - soldA || (storeA < storeB ? -1 : 1))
   return best ? { storeId: best[0], sold: best[1] } : null
 }
 
@@ -27,27 +27,29 @@ export function dormant(
   state: State,
   { storeId, days = REPLENISH_DEFAULTS.dormantDays, at: when }: { storeId: string; days?: number; at: string | number },
 ) {
-  const store = knownStore(state, storeId)
-  wholeDays(days, 'days', 1, MAX_DAYS)
-  const at = instantOf(when)
-  const limit = at - days * DAY_MS
+  const store = requireStore(state, storeId)
+  assertDays(days, 'days', 1, MAX_DORMANT_DAYS)
+  const at = assertInstant(when)
+  const cutoff = at - days * DAY_MS
   const rows = storeSlots(state, store.id).flatMap(({ item, variantId, stock, names }) => {
     if (stock <= 0) return []
-    const isOwn = (row: StockMovement) => row.storeId === store.id && (row.variantId ?? null) === variantId
-    const recent = rowsWithSince(state.stockMovements, 'itemId', item.id, ['at', previousDayInUtc(limit)])
-    // Most goods sell: nobody needs to look at their years before.
-    const isRecent = ({ at: moved }: StockMovement) => parseInstant(moved) > limit && parseInstant(moved) <= at
-    if (recent.some((row) => isOwn(row) && isSale(row) && isRecent(row))) return []
-    const known = rowsWith(state.stockMovements, 'itemId', item.id).filter((row) => parseInstant(row.at) <= at)
-    const own = known.filter(isOwn)
-    const past = pastSlots(state, item.id).find((slot) => slot.storeId === store.id && slot.variantId === variantId)
-    const lastOf = (rows: StockMovement[], before: string | undefined) =>
-      rows.reduce((last, row) => latest(last, row.at), before) ?? null
-    const lastSale = lastOf(own.filter(isSale), past?.lastSale)
-    const reference = lastSale ?? item.createdAt
-    if (reference && Date.parse(reference) > limit) return []
+    const isInSlot = (row: StockMovement) => row.storeId === store.id && (row.variantId ?? null) === variantId
+    const recentMovements = rowsWithSince(state.stockMovements, 'itemId', item.id, ['at', previousDayInUtc(cutoff)])
+    // Most goods sell, so their older movements needn't be read.
+    const isRecent = ({ at: movedAt }: StockMovement) => parseInstant(movedAt) > cutoff && parseInstant(movedAt) <= at
+    if (recentMovements.some((row) => isInSlot(row) && isSale(row) && isRecent(row))) return []
+    const movements = rowsWith(state.stockMovements, 'itemId', item.id).filter((row) => parseInstant(row.at) <= at)
+    const slotMovements = movements.filter(isInSlot)
+    const pastSlot = pastSlots(state, item.id).find((slot) => slot.storeId === store.id && slot.variantId === variantId)
+    const lastTime = (rows: StockMovement[], earlier: string | undefined) =>
+      rows.reduce((last, row) => laterTime(last, row.at), earlier) ?? null
+    const lastSale = lastTime(slotMovements.filter(isSale), pastSlot?.lastSale)
+    const unsoldSince = lastSale ?? item.createdAt
+    if (unsoldSince && Date.parse(unsoldSince) > cutoff) return []
     const { unitCost } = costOf(state, item, store.id, variantId)
-    const elsewhere = known.filter((row) => row.storeId !== store.id && isSale(row) && parseInstant(row.at) > limit)
+    const otherStoreSales = movements.filter(
+      (row) => row.storeId !== store.id && isSale(row) && parseInstant(row.at) > cutoff,
+    )
     return [
       {
         ...names,
@@ -56,8 +58,8 @@ export function dormant(
         value: stockValue(stock, unitCost),
         priceValue: stockValue(stock, slotPrice(item, variantId)),
         lastSale,
-        lastReceipt: lastOf(own.filter(isReceipt), past?.lastReceipt),
-        bestStore: bestOf(elsewhere),
+        lastReceipt: lastTime(slotMovements.filter(isReceipt), pastSlot?.lastReceipt),
+        bestStore: findBestStore(otherStoreSales),
       },
     ]
   })

@@ -4,7 +4,7 @@ import { stockElsewhere, stockElsewhereOf } from './elsewhere.ts'
 
 const stores = ['main', 'depot', 'annex'].map((id) => ({ id, name: id, active: true }))
 const sizes = ['s', 'm'].map((id) => ({ id, name: id, price: 10 }))
-const goods = (id: string, more: object) => item(id, 10, { trackStock: true, ...more })
+const goods = (id: string, overrides: object) => item(id, 10, { trackStock: true, ...overrides })
 
 test('a till learns which other stores hold an item, and nothing of those that don’t', () => {
   const items = [

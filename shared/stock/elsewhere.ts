@@ -4,7 +4,7 @@ import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { restocked } from './replenish.ts'
 
-/** What other stores hold of an item, for a till that knows its own stock alone. Quantities only, never a cost. */
+/** Stock of other stores, for tills that know only their own. Has quantities, never costs. */
 
 /**
  * In bytes: above it, the state sent to tills leaves the map out and they ask item by item.
@@ -13,7 +13,7 @@ import { restocked } from './replenish.ts'
 export const STOCK_ELSEWHERE_BUDGET = 100_000
 
 /** The key of a store that keeps one quantity for all variants. */
-export const POOLED = '_'
+export const POOLED_SLOT = '_'
 
 /** By slot, then by store. */
 export type ElsewhereStores = Record<string, Record<string, number>>
@@ -24,11 +24,11 @@ interface ElsewhereOptions {
   exceptStoreId?: string | null
 }
 
-function slotsOf(item: Item, storeIds: readonly string[]): ElsewhereStores {
+function positiveSlots(item: Item, storeIds: readonly string[]): ElsewhereStores {
   const slots: ElsewhereStores = {}
   for (const storeId of storeIds) {
     const entry = item.stockByStore?.[storeId] ?? {}
-    const stock = typeof entry === 'number' ? { [POOLED]: entry } : entry
+    const stock = typeof entry === 'number' ? { [POOLED_SLOT]: entry } : entry
     for (const [slot, quantity] of Object.entries(stock)) {
       if (quantity > 0) slots[slot] = { ...slots[slot], [storeId]: quantity }
     }
@@ -36,14 +36,14 @@ function slotsOf(item: Item, storeIds: readonly string[]): ElsewhereStores {
   return slots
 }
 
-/** Null for a shop of one store. */
+/** Null if the business has only one store. */
 export function stockElsewhere(state: State, { exceptStoreId = null }: ElsewhereOptions = {}): ElsewhereMap | null {
-  const active = state.stores.filter(isActive)
-  if (active.length < 2) return null
-  const storeIds = active.map(({ id }) => id).filter((id) => id !== exceptStoreId)
+  const activeStores = state.stores.filter(isActive)
+  if (activeStores.length < 2) return null
+  const storeIds = activeStores.map(({ id }) => id).filter((id) => id !== exceptStoreId)
   const items = state.items.filter((item) => item.active !== false && restocked(item))
-  const found = items.map((item): [string, ElsewhereStores] => [item.id, slotsOf(item, storeIds)])
-  return Object.fromEntries(found.filter(([, slots]) => Object.keys(slots).length))
+  const entries = items.map((item): [string, ElsewhereStores] => [item.id, positiveSlots(item, storeIds)])
+  return Object.fromEntries(entries.filter(([, slots]) => Object.keys(slots).length))
 }
 
 export function stockElsewhereOf(

@@ -1,4 +1,4 @@
-/** What a line is about: an item, or one of its variants. */
+/** An item, or one of its variants. */
 export interface Goods {
   itemId: string
   variantId?: string | null | undefined

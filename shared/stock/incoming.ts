@@ -6,7 +6,7 @@ import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { awaitsGoods, orderRemaining } from './purchase-orders.ts'
 
-/** What is on its way to a store, from its suppliers and from other stores. */
+/** Goods on their way to a store, from suppliers and from other stores. */
 
 interface ArrivingLine {
   itemId: string
@@ -14,7 +14,7 @@ interface ArrivingLine {
   quantity: number
 }
 
-/** What restocking reads of a transfer between stores. */
+/** The fields of a transfer between stores that restocking reads. */
 export interface Transfer {
   id: string
   status: 'requested' | 'approved' | 'shipped' | 'received' | 'cancelled'
@@ -28,18 +28,18 @@ export interface Transfer {
   origin?: string
 }
 
-/** Purchases written before orders and deliveries were told apart. */
+/** Open statuses of old purchases, from before orders and deliveries were separate documents. */
 const OPEN_LEGACY_PURCHASE: readonly string[] = ['submitted', 'ordered', 'sent', 'approved']
 
-/** Units of a slot; one that is pooled takes the lines of every variant. */
+/** Quantity of a slot in stock units. A pooled slot includes the lines of every variant. */
 type SlotQuantity = (itemId: string, variantId: string | null) => number
 
-function bySlot(lines: readonly ArrivingLine[]): SlotQuantity {
+function slotQuantities(lines: readonly ArrivingLine[]): SlotQuantity {
   const byItem = groupBy(lines, ({ itemId }) => itemId)
   return (itemId, variantId) => {
-    const own = byItem.get(itemId) ?? []
+    const itemLines = byItem.get(itemId) ?? []
     return roundQuantity(
-      sum(own, (line) => (variantId === null || (line.variantId ?? null) === variantId ? line.quantity : 0)),
+      sum(itemLines, (line) => (variantId === null || (line.variantId ?? null) === variantId ? line.quantity : 0)),
     )
   }
 }
@@ -56,37 +56,37 @@ function orderedLines(state: State, storeId: string): ArrivingLine[] {
         quantity: orderRemaining(document, line) * (line.unitFactor ?? 1),
       }))
     }
-    const expected =
+    const isExpected =
       document.type === 'purchase' && !document.stockApplied && OPEN_LEGACY_PURCHASE.includes(document.status)
-    return expected ? document.lines : []
+    return isExpected ? document.lines : []
   })
 }
 
 function transitLines(state: State, storeId: string): ArrivingLine[] {
   const shipments = state.documents.flatMap((document) => {
-    const travels =
+    const isInTransit =
       document.type === 'transfer_shipment' &&
       document.toStoreId === storeId &&
       document.shipped &&
       !document.stockApplied &&
       document.status !== 'cancelled'
-    return travels ? document.lines : []
+    return isInTransit ? document.lines : []
   })
   const shipped = transfersTo(state, storeId).filter((transfer) => transfer.status === 'shipped')
   return [...shipped.flatMap((transfer) => transfer.shippedLines), ...shipments]
 }
 
-/** Reads what is coming to each slot of a store; made once for a whole report. */
+/** Returns a lookup of incoming goods by slot. Create it once per report. */
 export function incomingAt(state: State, storeId: string): SlotQuantity {
-  return bySlot([...orderedLines(state, storeId), ...transitLines(state, storeId)])
+  return slotQuantities([...orderedLines(state, storeId), ...transitLines(state, storeId)])
 }
 
-/** Reads what other stores were asked for and have not sent yet. */
-export function pendingAt(state: State, storeId: string, since: string | null = null): SlotQuantity {
+/** Returns a lookup of the goods that other stores were asked for and haven't sent yet. */
+export function pendingAt(state: State, storeId: string, createdAfter: string | null = null): SlotQuantity {
   const pending = transfersTo(state, storeId).filter(
-    ({ createdAt }) => since === null || Date.parse(createdAt) > Date.parse(since),
+    ({ createdAt }) => createdAfter === null || Date.parse(createdAt) > Date.parse(createdAfter),
   )
-  return bySlot(
+  return slotQuantities(
     pending.flatMap((transfer) => {
       if (transfer.status === 'approved') return transfer.approvedLines
       return transfer.status === 'requested' ? transfer.requestedLines : []
@@ -96,12 +96,12 @@ export function pendingAt(state: State, storeId: string, since: string | null = 
 
 /** @public */
 export function orderedOf(state: State, storeId: string, itemId: string, variantId: string | null = null): number {
-  return bySlot(orderedLines(state, storeId))(itemId, variantId)
+  return slotQuantities(orderedLines(state, storeId))(itemId, variantId)
 }
 
 /** @public */
 export function inTransitOf(state: State, storeId: string, itemId: string, variantId: string | null = null): number {
-  return bySlot(transitLines(state, storeId))(itemId, variantId)
+  return slotQuantities(transitLines(state, storeId))(itemId, variantId)
 }
 
 export function incomingOf(state: State, storeId: string, itemId: string, variantId: string | null = null): number {

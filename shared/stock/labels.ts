@@ -2,7 +2,7 @@ import { findById, isActive } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { stockOf } from './ledger.ts'
 
-/** What stands on a price label, and how many labels a thing needs. */
+/** Content of price labels, and how many of them to print. */
 
 export interface LabelEntry {
   itemId: string
@@ -10,7 +10,7 @@ export interface LabelEntry {
   quantity: number
 }
 
-/** Null for what the catalogue no longer knows. */
+/** Null if the item or its variant no longer exists. */
 export function labelData(
   state: State,
   { itemId, variantId }: Pick<LabelEntry, 'itemId' | 'variantId'>,
@@ -33,33 +33,33 @@ export function labelData(
   }
 }
 
-/** Texts are empty for what a thing lacks. */
+/** Missing texts are empty. */
 export type Label = NonNullable<ReturnType<typeof labelData>>
 
-/** One label for each piece on the shelf; at least one. */
+/** A label for each piece in stock, and at least one. */
 export function catalogEntries(state: State, itemIds: readonly string[], storeId: string): LabelEntry[] {
   return itemIds.flatMap((itemId): LabelEntry[] => {
     const item = findById(state.items, itemId)
     if (!item) return []
     const variants = (item.variants ?? []).filter(isActive)
     const slots = item.variants?.length ? variants.map(({ id }) => id) : [null]
-    const counted = item.trackStock !== false && !item.soldByWeight
+    const isCounted = item.trackStock !== false && !item.soldByWeight
     return slots.map((variantId) => {
-      const stock = counted ? Math.floor(stockOf(item, storeId, variantId)) : 1
+      const stock = isCounted ? Math.floor(stockOf(item, storeId, variantId)) : 1
       return { itemId, variantId, quantity: Math.max(1, stock) }
     })
   })
 }
 
-/** One label for each piece that came in. */
+/** A label for each piece received. */
 export function receivedEntries(lines: ReadonlyArray<Partial<LabelEntry>>): LabelEntry[] {
   const entries = new Map<string, LabelEntry>()
   for (const { itemId, variantId = null, quantity } of lines) {
     const pieces = Math.max(0, Math.round(Number(quantity) || 0))
     if (!itemId || !pieces) continue
     const key = JSON.stringify([itemId, variantId])
-    const before = entries.get(key)?.quantity ?? 0
-    entries.set(key, { itemId, variantId, quantity: before + pieces })
+    const previous = entries.get(key)?.quantity ?? 0
+    entries.set(key, { itemId, variantId, quantity: previous + pieces })
   }
   return [...entries.values()]
 }

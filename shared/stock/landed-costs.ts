@@ -8,11 +8,14 @@ interface LandedLine {
 
 export type LandedBasis = 'value' | 'quantity'
 
-/** Spreads freight and duties over the lines received, to the last unit: what rounding leaves goes to the largest rests. */
+/**
+ * Spreads freight and duties over the received lines. What rounding down leaves over goes to the lines with the largest
+ * remainders.
+ */
 export function allocateLandedCosts(lines: readonly LandedLine[], total: number, by: LandedBasis = 'value'): number[] {
   if (total === 0) return lines.map(() => 0)
-  const basis = sum(lines, (line) => line[by])
-  if (!(basis > 0)) {
+  const totalBasis = sum(lines, (line) => line[by])
+  if (!(totalBasis > 0)) {
     fail(
       'LANDED_COST_NO_BASIS',
       by === 'value'
@@ -20,10 +23,10 @@ export function allocateLandedCosts(lines: readonly LandedLine[], total: number,
         : 'Landed costs need at least one received line',
     )
   }
-  const raw = lines.map((line) => (total * line[by]) / basis)
+  const raw = lines.map((line) => (total * line[by]) / totalBasis)
   const shares = raw.map(Math.floor)
-  const rest = (index: number) => (raw[index] ?? 0) - (shares[index] ?? 0)
-  const byRest = [...shares.keys()].sort((a, b) => rest(b) - rest(a))
-  for (const index of byRest.slice(0, Math.max(0, total - sum(shares)))) shares[index] = (shares[index] ?? 0) + 1
+  const remainder = (index: number) => (raw[index] ?? 0) - (shares[index] ?? 0)
+  const byRemainder = [...shares.keys()].sort((a, b) => remainder(b) - remainder(a))
+  for (const index of byRemainder.slice(0, Math.max(0, total - sum(shares)))) shares[index] = (shares[index] ?? 0) + 1
   return shares
 }

@@ -11,18 +11,18 @@ const variants = [
   { id: 'blue', name: 'Blue', price: 1000, active: false },
 ]
 
-function stocked(...items: Item[]): State {
+function shopWith(...items: Item[]): State {
   return shop({ items, stores: ['main', 'depot'].map((id) => ({ id, name: id })) })
 }
 
-function change(delta: number, more: Partial<StockChange> = {}): StockChange {
-  return { itemId: 'A', storeId: 'main', type: 'sale', delta, ...more } as StockChange
+function change(delta: number, overrides: Partial<StockChange> = {}): StockChange {
+  return { itemId: 'A', storeId: 'main', type: 'sale', delta, ...overrides } as StockChange
 }
 
-const tracked = (more: Partial<Item> = {}) => item('A', 1000, { trackStock: true, ...more })
+const trackedItem = (overrides: Partial<Item> = {}) => item('A', 1000, { trackStock: true, ...overrides })
 
 test('judges all changes on running balances before it writes any', () => {
-  const state = stocked(tracked({ stockByStore: { main: 3 } }))
+  const state = shopWith(trackedItem({ stockByStore: { main: 3 } }))
   const before = JSON.stringify(state)
   expect(refusal(() => applyStockChanges(state, [change(-2), change(-2)], command('sale.complete')))).toBe(
     'INSUFFICIENT_STOCK: stock change #2: "A" at main has 1, needs 2',
@@ -78,11 +78,11 @@ test.each<[string, Partial<Item>, StockChange, string]>([
     'INSUFFICIENT_STOCK: stock change #1: "A" at main has -5, needs -2',
   ],
 ])('refuses %s', (_name, more, wanted, message) => {
-  expect(refusal(() => applyStockChanges(stocked(tracked(more)), [wanted], command('x')))).toBe(message)
+  expect(refusal(() => applyStockChanges(shopWith(trackedItem(more)), [wanted], command('x')))).toBe(message)
 })
 
 test('keeps the shape that each store has', () => {
-  const state = stocked(tracked({ variants, stockByStore: { main: 4 } }))
+  const state = shopWith(trackedItem({ variants, stockByStore: { main: 4 } }))
   const [pooled, counted] = applyStockChanges(
     state,
     [
@@ -102,7 +102,7 @@ test('keeps the shape that each store has', () => {
 })
 
 test('takes a stock number older than the stores as that of the main store', () => {
-  const state = stocked(tracked({ stock: 7 }))
+  const state = shopWith(trackedItem({ stock: 7 }))
   const [old] = state.items as [Item]
   expect([stockOf(old), stockOf(old, 'depot')]).toEqual([7, 0])
   applyStockChanges(state, [change(2, { storeId: 'depot' })], command('x'))
@@ -112,14 +112,14 @@ test('takes a stock number older than the stores as that of the main store', () 
 })
 
 test('lets stock fall below zero where the shop allows it', () => {
-  const state = stocked(tracked({ stockByStore: { main: -5 } }))
+  const state = shopWith(trackedItem({ stockByStore: { main: -5 } }))
   state.settings.allowNegativeStock = true
   applyStockChanges(state, [change(2)], command('x'))
   expect(getStock(state, 'A')).toBe(-3)
 })
 
 test('counts what open orders reserve', () => {
-  const state = stocked(tracked({ variants, stockByStore: { main: { red: 5, blue: 5 } } }))
+  const state = shopWith(trackedItem({ variants, stockByStore: { main: { red: 5, blue: 5 } } }))
   const row = (variantId: string | null, quantity: number) => ({ itemId: 'A', storeId: 'main', variantId, quantity })
   state.engagements = [
     { id: 'e1', status: 'to_make', reservations: [row('red', 2), row(null, 1)] },

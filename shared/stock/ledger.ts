@@ -17,35 +17,35 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { type PlannedChange, valuation } from './average-cost.ts'
-import { countAfter } from './last-count.ts'
+import { findCountAfter } from './last-count.ts'
 import type { StockChange, StockMovement } from './rows.ts'
 
-const CLOSED_ENGAGEMENT: readonly unknown[] = ['picked_up', 'cancelled']
+const CLOSED_ORDER_STATUSES: readonly unknown[] = ['picked_up', 'cancelled']
 
 export function itemHasVariants(item: Pick<Item, 'variants'> | null | undefined): boolean {
   return Array.isArray(item?.variants) && item.variants.length > 0
 }
 
-/** What an item keeps at a store; rows older than stock by store hold one number, which lies at the main store. */
+/** Stock of an item at a store. Old items have a single number, which belongs to the main store. */
 function storeEntry(item: Item, storeId: string): number | Record<string, number> | undefined {
   const { stockByStore = {}, stock } = item
   if (hasOwn(stockByStore, storeId)) return stockByStore[storeId]
   return storeId === MAIN_STORE ? stock : undefined
 }
 
-/** Whether an item keeps one quantity at a store, rather than one for each variant. */
+/** True if an item has one quantity at a store, rather than one for each variant. */
 export function pooledAt(item: Item, storeId: string): boolean {
   return !itemHasVariants(item) || typeof storeEntry(item, storeId) === 'number'
 }
 
-/** The variant whose slot a change touches; null for a pooled slot, whatever variant was named. */
+/** The variant whose slot a change affects; null for a pooled slot, whatever variant was named. */
 export function slotVariant(item: Item, storeId: string, variantId: string | null | undefined): string | null {
   if (pooledAt(item, storeId)) return null
   if (!variantId) return fail('VARIANT_REQUIRED', `item "${item.id}" tracks stock per variant`)
-  return knownVariant(item, variantId)
+  return requireVariant(item, variantId)
 }
 
-export function knownVariant(item: Item, variantId: string): string {
+export function requireVariant(item: Item, variantId: string): string {
   if (!findById(item.variants, variantId)) fail('UNKNOWN_VARIANT', `item "${item.id}" has no variant "${variantId}"`)
   return variantId
 }
@@ -56,9 +56,9 @@ export function stockOf(item: Item, storeId = MAIN_STORE, variantId?: string | n
   return roundQuantity(stockTotal(entry))
 }
 
-/** Whether a shop holds too little for what is taken from it. Screens ask before, every change of stock when it comes. */
-export function lacks({ settings }: Pick<State, 'settings'>, there: number, taken: number): boolean {
-  return settings.allowNegativeStock !== true && taken > there
+/** Screens check this beforehand, and the ledger again at each change. */
+export function isStockShort({ settings }: Pick<State, 'settings'>, available: number, quantity: number): boolean {
+  return settings.allowNegativeStock !== true && quantity > available
 }
 
 export function getStock(state: State, itemId: string, storeId = MAIN_STORE, variantId?: string | null): number {
@@ -69,10 +69,9 @@ export function getStock(state: State, itemId: string, storeId = MAIN_STORE, var
   return item ? stockOf(item, storeId, variantId) : 0
 }
 
-/** What a shop sets aside for orders that are open. */
-const reservedIn = ({ engagements = [] }: Pick<State, 'engagements'>, storeId: string): Reservation[] =>
+const openReservations = ({ engagements = [] }: Pick<State, 'engagements'>, storeId: string): Reservation[] =>
   engagements.flatMap(({ status, reservations = [] }) =>
-    CLOSED_ENGAGEMENT.includes(status) ? [] : reservations.filter((row) => row.storeId === storeId),
+    CLOSED_ORDER_STATUSES.includes(status) ? [] : reservations.filter((row) => row.storeId === storeId),
   )
 
 export function reservedQuantity(
@@ -81,13 +80,13 @@ export function reservedQuantity(
   storeId = MAIN_STORE,
   variantId: string | null = null,
 ): number {
-  const isIt = (row: Reservation) => row.itemId === itemId && (variantId === null || row.variantId === variantId)
-  return roundQuantity(sum(reservedIn(state, storeId).filter(isIt), ({ quantity }) => quantity))
+  const matches = (row: Reservation) => row.itemId === itemId && (variantId === null || row.variantId === variantId)
+  return roundQuantity(sum(openReservations(state, storeId).filter(matches), ({ quantity }) => quantity))
 }
 
-/** The same of all items at once, for whoever draws many. */
-export const reservedItems = (state: Pick<State, 'engagements'>, storeId: string): Map<string, number> =>
-  sumsBy(reservedIn(state, storeId), ({ itemId, quantity }) => [itemId, quantity])
+/** Reserved quantity by item, for lists. */
+export const reservedQuantities = (state: Pick<State, 'engagements'>, storeId: string): Map<string, number> =>
+  sumsBy(openReservations(state, storeId), ({ itemId, quantity }) => [itemId, quantity])
 
 export function availableStock(state: State, itemId: string, storeId = MAIN_STORE, variantId?: string | null): number {
   return roundQuantity(
@@ -95,53 +94,65 @@ export function availableStock(state: State, itemId: string, storeId = MAIN_STOR
   )
 }
 
-/** The text that says why stock changed; empty when none was given. */
+/** Returns an empty text if no reason was given. */
 export function assertReason(value: unknown, path: string, { min = 0, max = 300 }: Bounds = {}): string {
   return optionalText(value, path, { min, max })
 }
 
-/** The shelf was counted without what left before, and with what came: the count stands, and the ledger still adds up. */
-function alreadyCounted(plan: PlannedChange, count: StockMovement): PlannedChange[] {
+/**
+ * A later count had already included this change. Adds a row that cancels it out, so that the counted stock stays and
+ * the ledger still adds up.
+ */
+function withOffset(plan: PlannedChange, count: StockMovement): PlannedChange[] {
   const { before, quantity } = plan
   const { type, reason, countedAt } = count
-  const kept = { ...plan, type, reason, countedAt, count, quantity: -quantity || 0, unitCost: undefined, valued: false }
-  // Nothing falls below zero on the way.
-  if (quantity > 0) return [plan, { ...kept, before: plan.after, after: before }]
+  const offset = {
+    ...plan,
+    type,
+    reason,
+    countedAt,
+    count,
+    quantity: -quantity || 0,
+    unitCost: undefined,
+    valued: false,
+  }
+  // In this order, the balance doesn't fall below zero in between.
+  if (quantity > 0) return [plan, { ...offset, before: plan.after, after: before }]
   const between = roundQuantity(before - quantity)
   return [
-    { ...kept, after: between },
+    { ...offset, after: between },
     { ...plan, before: between, after: before },
   ]
 }
 
-/** Judges every change on running balances, so that two lines of one sale cannot both take the last piece. */
+/** Validates the changes against running balances, so that two lines of one sale can't both take the last piece. */
 function planChanges(state: State, changes: readonly StockChange[], movedAt: string): PlannedChange[] {
   const balances = new Map<string, number>()
   return changes.flatMap((change, index): PlannedChange[] => {
-    const at = `stock change #${index + 1}`
+    const label = `stock change #${index + 1}`
     const { storeId } = change
     const item = rowById(state.items, change.itemId)
-    if (!item) return fail('UNKNOWN_ITEM', `${at}: unknown item "${change.itemId}"`)
-    if (item.trackStock === false) fail('STOCK_NOT_TRACKED', `${at}: item "${item.name}" does not track stock`)
-    if (!findById(state.stores, storeId)) fail('UNKNOWN_STORE', `${at}: unknown store "${storeId}"`)
+    if (!item) return fail('UNKNOWN_ITEM', `${label}: unknown item "${change.itemId}"`)
+    if (item.trackStock === false) fail('STOCK_NOT_TRACKED', `${label}: item "${item.name}" does not track stock`)
+    if (!findById(state.stores, storeId)) fail('UNKNOWN_STORE', `${label}: unknown store "${storeId}"`)
     const variantId = slotVariant(item, storeId, change.variantId)
 
-    const slot = JSON.stringify([item.id, storeId, variantId])
-    const before = balances.get(slot) ?? stockOf(item, storeId, variantId)
+    const slotKey = JSON.stringify([item.id, storeId, variantId])
+    const before = balances.get(slotKey) ?? stockOf(item, storeId, variantId)
     const delta = change.absolute ? roundQuantity(change.quantity - before) : change.delta
     const after = roundQuantity(before + delta)
-    const slotOf = { itemId: item.id, storeId, variantId }
-    const count = change.absolute ? undefined : countAfter(state, slotOf, change.countedAt ?? movedAt)
-    if (!count && lacks(state, before, roundQuantity(-delta))) {
+    const slot = { itemId: item.id, storeId, variantId }
+    const count = change.absolute ? undefined : findCountAfter(state, slot, change.countedAt ?? movedAt)
+    if (!count && isStockShort(state, before, roundQuantity(-delta))) {
       // Clients read this wording to say what is missing: keep it word for word.
       const name = `"${item.name}"${variantId ? ` (${variantId})` : ''}`
-      fail('INSUFFICIENT_STOCK', `${at}: ${name} at ${storeId} has ${before}, needs ${roundQuantity(-delta)}`)
+      fail('INSUFFICIENT_STOCK', `${label}: ${name} at ${storeId} has ${before}, needs ${roundQuantity(-delta)}`)
     }
     const plan = {
       item,
       storeId,
       variantId,
-      named: variantId === null && findById(item.variants, change.variantId) ? change.variantId : null,
+      namedVariantId: variantId === null && findById(item.variants, change.variantId) ? change.variantId : null,
       before,
       after,
       quantity: roundQuantity(delta),
@@ -151,14 +162,14 @@ function planChanges(state: State, changes: readonly StockChange[], movedAt: str
       valued: change.valued === true,
       countedAt: change.countedAt,
     }
-    if (count) return alreadyCounted(plan, count)
-    balances.set(slot, after)
+    if (count) return withOffset(plan, count)
+    balances.set(slotKey, after)
     return [plan]
   })
 }
 
 function writeSlot({ items }: State, { id }: Item, storeId: string, variantId: string | null, quantity: number): void {
-  // An earlier change of the same list may have put another row in its place.
+  // An earlier change of the same list may have replaced the item's row.
   const item = editRow(items, rowById(items, id) as Item)
   const stock = item.stockByStore ?? {}
   if (typeof item.stock === 'number' && !hasOwn(stock, MAIN_STORE)) stock[MAIN_STORE] = item.stock
@@ -169,16 +180,25 @@ function writeSlot({ items }: State, { id }: Item, storeId: string, variantId: s
   item.stockByStore = stock
 }
 
-/** From here on each variant of an item has its own quantity at a store; whoever calls has emptied what was in common. */
-export function keepByVariant({ items }: State, itemId: string, storeId: string): void {
+/** Gives each variant of an item its own quantity at a store. The caller has already set the shared stock to 0. */
+export function splitByVariant({ items }: State, itemId: string, storeId: string): void {
   const item = editRow(items, rowById(items, itemId) as Item)
   item.stockByStore = { ...item.stockByStore, [storeId]: {} }
   if (storeId === MAIN_STORE) delete item.stock
 }
 
-const sourceOf = ({ refType, refId, actor, deviceId, at }: StockMovement) => ({ refType, refId, actor, deviceId, at })
+const movementSource = ({ refType, refId, actor, deviceId, at }: StockMovement) => ({
+  refType,
+  refId,
+  actor,
+  deviceId,
+  at,
+})
 
-/** Every change of a quantity on hand passes here: all are judged before any is written. Gives a row for each change. */
+/**
+ * Every change of a quantity on hand goes through here. All are validated before any is written. Returns a movement for
+ * each change, except late ones that a count had already included.
+ */
 export function applyStockChanges(
   state: State,
   changes: readonly StockChange[],
@@ -187,9 +207,9 @@ export function applyStockChanges(
 ): StockMovement[] {
   const planned = planChanges(state, changes, command.at)
   const valuations = planned.map((change) => valuation(state, change))
-  const own = { refType, refId, actor: command.actor, deviceId: command.deviceId, at: command.at }
+  const source = { refType, refId, actor: command.actor, deviceId: command.deviceId, at: command.at }
   return planned.flatMap((change, index): StockMovement[] => {
-    const { item, storeId, variantId, named, before, after, quantity, type, reason, countedAt, count } = change
+    const { item, storeId, variantId, namedVariantId, before, after, quantity, type, reason, countedAt, count } = change
     writeSlot(state, item, storeId, variantId, after)
     const movement: StockMovement = {
       id: `${command.id}:sm${state.stockMovements.length + 1}`,
@@ -197,13 +217,13 @@ export function applyStockChanges(
       itemId: item.id,
       itemName: item.name,
       variantId,
-      ...(named && { pooledVariantId: named }),
+      ...(namedVariantId && { pooledVariantId: namedVariantId }),
       storeId,
       quantity,
       before,
       after,
       reason,
-      ...(count ? sourceOf(count) : own),
+      ...(count ? movementSource(count) : source),
       ...valuations[index],
       ...(countedAt && countedAt !== command.at && { countedAt }),
     }

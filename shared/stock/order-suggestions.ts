@@ -11,16 +11,16 @@ import { pastPrice, supplierPrice } from './past-stock.ts'
 import { wholeUp } from './refill.ts'
 import { reorderRule } from './reorder-rules.ts'
 import {
-  instantOf,
-  knownStore,
+  assertDays,
+  assertInstant,
   REPLENISH_DEFAULTS,
+  requireStore,
   type SlotName,
   type StoreSlot,
   storeSlots,
-  wholeDays,
 } from './replenish.ts'
 
-/** What to order from each supplier, so that a store lasts until the delivery after this one. */
+/** Suggested orders by supplier, so that the stock lasts until the delivery after this one. */
 
 export interface SuggestedLine extends SlotName {
   quantity: number
@@ -29,7 +29,7 @@ export interface SuggestedLine extends SlotName {
   stock: number
   incoming: number
   target: number
-  /** Null where the shop's own rule says how much to keep. */
+  /** Null if the target comes from the shop's own rule. */
   velocity: number | null
   unitCost: number
   amount: number
@@ -52,12 +52,12 @@ export interface InsufficientRow extends SlotName {
 
 interface SuggestionOptions {
   storeId: string
-  /** One supplier's items, or with null those without a supplier. */
+  /** Limits the suggestions to one supplier, or with null to items without one. */
   supplierId?: string | null
   horizon?: number
   days?: number
   at: string | number
-  /** The stores whose purchase prices the reader may see; all where none are named. */
+  /** Stores whose purchase prices the reader may see; all if omitted. */
   pricesOf?: readonly string[] | null
 }
 
@@ -67,7 +67,7 @@ export function packOf({ packSize }: Pick<Item, 'packSize'>): number {
   return packSize !== undefined && Number.isFinite(packSize) && packSize > 0 ? packSize : 1
 }
 
-/** What one unit cost when it was last bought, in any store whose prices are asked for; else what the shop counts it at. */
+/** Last purchase price of a unit in the stores of `pricesOf`, else its current cost. */
 function lastPurchaseCost(
   state: State,
   { item, variantId }: StoreSlot,
@@ -87,29 +87,29 @@ export function leadTimeOf(state: State, supplierId: string | null | undefined):
   return findById(state.suppliers, supplierId)?.leadTimeDays ?? REPLENISH_DEFAULTS.leadTimeDays
 }
 
-function wholePacks(item: Item, need: number): number {
+function roundUpToPacks(item: Item, need: number): number {
   const pack = packOf(item)
   return pack > 1 ? roundQuantity(Math.ceil(need / pack - 1e-9) * pack) : wholeUp(item, need)
 }
 
 export function orderSuggestions(state: State, options: SuggestionOptions) {
-  const store = knownStore(state, options.storeId)
-  const horizon = wholeDays(options.horizon ?? REPLENISH_DEFAULTS.horizon, 'horizon', 0, MAX_HORIZON)
+  const store = requireStore(state, options.storeId)
+  const horizon = assertDays(options.horizon ?? REPLENISH_DEFAULTS.horizon, 'horizon', 0, MAX_HORIZON)
   const days = options.days ?? REPLENISH_DEFAULTS.days
-  const at = instantOf(options.at)
-  const demandOf = demandWindow(state, store, at, days)
-  const incomingOf = incomingAt(state, store.id)
-  /** Too little of them was sold to say how much to order. */
+  const at = assertInstant(options.at)
+  const slotDemand = demandWindow(state, store, at, days)
+  const incomingQuantity = incomingAt(state, store.id)
+  /** Slots that were in stock for too few days to suggest a quantity. */
   const insufficient: InsufficientRow[] = []
 
-  /** How much a slot should hold; null for one that is left alone. */
-  const targetOf = (slot: StoreSlot, arriving: number): Pick<SuggestedLine, 'target' | 'velocity'> | null => {
+  /** The quantity that a slot should hold; null if nothing is suggested for it. */
+  const targetLevel = (slot: StoreSlot, incoming: number): Pick<SuggestedLine, 'target' | 'velocity'> | null => {
     const { item, variantId, stock, names } = slot
     const { min, max } = reorderRule(item, store.id, variantId) ?? {}
     if (max !== undefined) {
-      return min !== undefined && roundQuantity(stock + arriving) > min ? null : { target: max, velocity: null }
+      return min !== undefined && roundQuantity(stock + incoming) > min ? null : { target: max, velocity: null }
     }
-    const { velocity, sold, usableDays, ...demand } = demandOf(item, variantId)
+    const { velocity, sold, usableDays, ...demand } = slotDemand(item, variantId)
     if (!demand.insufficient) return { target: velocity * (leadTimeOf(state, item.supplierId) + horizon), velocity }
     if (sold > 0 || stock <= 0) insufficient.push({ ...names, sold, usableDays })
     return null
@@ -126,11 +126,11 @@ export function orderSuggestions(state: State, options: SuggestionOptions) {
     const { item, variantId, stock, names } = slot
     const supplierId = item.supplierId ?? null
     if (options.supplierId !== undefined && options.supplierId !== supplierId) continue
-    const incoming = incomingOf(item.id, variantId)
-    const wanted = targetOf(slot, incoming)
-    const need = wanted ? wanted.target - stock - incoming : 0
-    const quantity = need > 0 ? wholePacks(item, need) : 0
-    if (!wanted || quantity <= 0) continue
+    const incoming = incomingQuantity(item.id, variantId)
+    const level = targetLevel(slot, incoming)
+    const need = level ? level.target - stock - incoming : 0
+    const quantity = need > 0 ? roundUpToPacks(item, need) : 0
+    if (!level || quantity <= 0) continue
     const unitCost = lastPurchaseCost(state, slot, store.id, options.pricesOf)
     const amount = stockValue(quantity, unitCost)
     const group = getOrCreate(groups, supplierId, () => newGroup(supplierId))
@@ -142,11 +142,11 @@ export function orderSuggestions(state: State, options: SuggestionOptions) {
       pack: packOf(item),
       stock,
       incoming,
-      target: roundQuantity(wanted.target),
-      velocity: wanted.velocity,
+      target: roundQuantity(level.target),
+      velocity: level.velocity,
       unitCost,
       amount,
-      basis: wanted.velocity === null ? 'max' : 'velocity',
+      basis: level.velocity === null ? 'max' : 'velocity',
     })
   }
   const suppliers = [...groups.values()].sort(

@@ -8,12 +8,12 @@ import { PURCHASE_TYPES } from './bought.ts'
 import { RECEIPT_TYPES, SALE_TYPES } from './replenish.ts'
 import type { CompedGoods, PastSlot, StockMovement } from './rows.ts'
 
-/** What restocking reads of movements and receipts that a till no longer holds. */
+/** Summaries of movements and receipts that a till no longer has, for restocking. */
 
 export const isSale = (row: StockMovement) => row.quantity < 0 && SALE_TYPES.includes(row.type)
 export const isReceipt = (row: StockMovement) => row.quantity > 0 && RECEIPT_TYPES.includes(row.type)
 
-/** What the supplier charged for one unit; the freight that its stock bears too is not theirs to ask again. */
+/** Price of one unit as the supplier charged it, without the freight that is part of its stock value. */
 export function supplierPrice(state: State, { refId, itemId, variantId, unitCost = 0 }: StockMovement): number {
   const receipt = rowById(state.documents, refId)
   if (receipt?.type !== 'purchase_receipt') return unitCost
@@ -24,50 +24,53 @@ export function supplierPrice(state: State, { refId, itemId, variantId, unitCost
   return units > 0 ? roundUnitCost(sum(lines, (line) => line.value) / units) : 0
 }
 
-/** The later of two times; either may not be known. */
-export const latest = (a: string | undefined, b: string | undefined) => (a && b && a > b ? a : (b ?? a))
+export const laterTime = (a: string | undefined, b: string | undefined) => (a && b && a > b ? a : (b ?? a))
 
-/** The slots of an item with what one more movement tells of them. It may arrive weeks after those that came later. */
+/** Updates the summaries of an item's slots with a movement, which may arrive weeks after newer ones. */
 export function withMovement(state: State, slots: readonly PastSlot[], row: StockMovement): PastSlot[] {
   const { storeId, at } = row
   const variantId = row.variantId ?? null
   const isSlot = (slot: PastSlot) => slot.storeId === storeId && slot.variantId === variantId
-  const known = slots.find(isSlot)
-  const isLast = (before: string | undefined) => latest(before, at) === at
-  const price = PURCHASE_TYPES.includes(row.type) && isLast(known?.bought?.at) ? supplierPrice(state, row) : 0
-  const told = {
-    ...(isSale(row) && isLast(known?.lastSale) && { lastSale: at }),
-    ...(isReceipt(row) && isLast(known?.lastReceipt) && { lastReceipt: at }),
+  const existing = slots.find(isSlot)
+  const isLatest = (previous: string | undefined) => laterTime(previous, at) === at
+  const price = PURCHASE_TYPES.includes(row.type) && isLatest(existing?.bought?.at) ? supplierPrice(state, row) : 0
+  const changes = {
+    ...(isSale(row) && isLatest(existing?.lastSale) && { lastSale: at }),
+    ...(isReceipt(row) && isLatest(existing?.lastReceipt) && { lastReceipt: at }),
     ...(price > 0 && { bought: { at, price } }),
   }
-  if (!Object.keys(told).length) return [...slots]
-  return [...slots.filter((slot) => !isSlot(slot)), { storeId, variantId, ...known, ...told }]
+  if (!Object.keys(changes).length) return [...slots]
+  return [...slots.filter((slot) => !isSlot(slot)), { storeId, variantId, ...existing, ...changes }]
 }
 
 export function pastSlots({ history }: Pick<State, 'history'>, itemId: string): readonly PastSlot[] {
   return valueById(history?.stock, itemId) ?? []
 }
 
-/** What was last paid for a unit before the movements that are here, in the stores whose prices the reader may see. */
+/**
+ * Last purchase price from before the movements that this device has. `stores` are those whose prices the reader may
+ * see.
+ */
 export function pastPrice(
   state: State,
   itemId: string,
   variantId: string | null,
   stores: readonly string[] | null | undefined,
 ): number | undefined {
-  const known = pastSlots(state, itemId).flatMap((slot) => {
-    const counts = (variantId === null || slot.variantId === variantId) && (!stores || stores.includes(slot.storeId))
-    return counts && slot.bought ? slot.bought : []
+  const purchases = pastSlots(state, itemId).flatMap((slot) => {
+    const isIncluded =
+      (variantId === null || slot.variantId === variantId) && (!stores || stores.includes(slot.storeId))
+    return isIncluded && slot.bought ? slot.bought : []
   })
-  return known.toSorted((a, b) => (a.at < b.at ? -1 : 1)).at(-1)?.price
+  return purchases.toSorted((a, b) => (a.at < b.at ? -1 : 1)).at(-1)?.price
 }
 
-/** Units of a sale that were given away: no customer asked for them at a price. */
+/** Goods of a sale that were given away. They don't count as demand. */
 export function compedGoods(sale: ReceiptRow): CompedGoods[] {
   if (sale.type !== 'SALE') return []
-  const whole = sale.ticketDiscountDetail?.comp === true
+  const isSaleComped = sale.ticketDiscountDetail?.comp === true
   return sale.lines.flatMap((line) => {
-    if (!whole && !line.discountDetail?.comp) return []
+    if (!isSaleComped && !line.discountDetail?.comp) return []
     const parts = [...(line.stockComponents ?? []), ...(line.optionComponents ?? [])].map((part) => ({
       itemId: part.itemId,
       variantId: part.variantId ?? null,
@@ -78,7 +81,7 @@ export function compedGoods(sale: ReceiptRow): CompedGoods[] {
   })
 }
 
-/** How much of a slot a sale gave away, also where its receipt is no longer here. */
+/** Quantity of a slot that a sale gave away, even if its receipt is no longer on this device. */
 export function compedOn(
   state: State,
   saleId: string,

@@ -19,30 +19,31 @@ import {
   type SupplierInvoice,
   type SupplierPayment,
 } from './document-rows.ts'
-import { findOrder } from './purchase-receipts.ts'
+import { requirePurchaseOrder } from './purchase-receipts.ts'
 
-/** What the shop owes its suppliers, and what it paid of it. */
+/** Supplier invoices and their payments. */
 
-const MAX_RECEIPTS = 50
+const MAX_INVOICE_RECEIPTS = 50
 
-function optionalDay(value: unknown, path: string): void {
+function assertOptionalDay(value: unknown, path: string): void {
   if (value != null && !isDayString(value)) fail('INVALID_DATE', `${path} must be YYYY-MM-DD`)
 }
 
-function otherInvoices(state: State, id: string): SupplierInvoice[] {
+function activeInvoices(state: State, exceptId: string): SupplierInvoice[] {
   return state.documents.filter(
-    (row): row is SupplierInvoice => row.type === 'supplier_invoice' && row.id !== id && row.status !== 'cancelled',
+    (row): row is SupplierInvoice =>
+      row.type === 'supplier_invoice' && row.id !== exceptId && row.status !== 'cancelled',
   )
 }
 
-/** The deliveries that an invoice asks to be paid, each asked for once. */
-function invoicedReceipts(
+/** Validates the deliveries of an invoice. A delivery may be on one invoice only. */
+function parseReceipts(
   state: State,
   value: unknown,
   supplierId: string,
-  others: readonly SupplierInvoice[],
+  otherInvoices: readonly SupplierInvoice[],
 ): PurchaseReceipt[] {
-  const ids = assertArray(value ?? [], 'data.receiptIds', { max: MAX_RECEIPTS })
+  const ids = assertArray(value ?? [], 'data.receiptIds', { max: MAX_INVOICE_RECEIPTS })
   return assertUnique(ids, 'data.receiptIds').map((entry, index): PurchaseReceipt => {
     const id = assertId(entry, `data.receiptIds[${index}]`)
     const receipt = rowById(state.documents, id)
@@ -52,7 +53,7 @@ function invoicedReceipts(
     if (receipt.supplierId !== supplierId) {
       fail('PAYABLE_SUPPLIER_MISMATCH', `"${id}" comes from another supplier`)
     }
-    if (others.some((invoice) => invoice.receiptIds.includes(id))) {
+    if (otherInvoices.some((invoice) => invoice.receiptIds.includes(id))) {
       fail('RECEIPT_ALREADY_INVOICED', `"${id}" is already on another invoice`)
     }
     return receipt
@@ -79,17 +80,17 @@ export function supplierInvoice(
   if (!supplierId) return fail('PURCHASE_SUPPLIER_REQUIRED', 'A supplier invoice names its supplier')
   const invoiceNumber = assertString(merged.invoiceNumber, 'data.invoiceNumber', { min: 1, max: 60 })
   const amount = assertMoney(merged.amount, 'data.amount', { min: 1 })
-  optionalDay(merged.dueDate, 'data.dueDate')
-  optionalDay(merged.invoiceDate, 'data.invoiceDate')
-  const cancelled = status === 'cancelled'
-  const others = cancelled ? [] : otherInvoices(state, id)
-  if (others.some((row) => row.supplierId === supplierId && row.invoiceNumber === invoiceNumber)) {
+  assertOptionalDay(merged.dueDate, 'data.dueDate')
+  assertOptionalDay(merged.invoiceDate, 'data.invoiceDate')
+  const isCancelled = status === 'cancelled'
+  const otherInvoices = isCancelled ? [] : activeInvoices(state, id)
+  if (otherInvoices.some((row) => row.supplierId === supplierId && row.invoiceNumber === invoiceNumber)) {
     fail('INVOICE_DUPLICATE', 'This supplier invoice number is already recorded')
   }
-  if (purchaseId != null && findOrder(state, purchaseId).supplierId !== supplierId) {
+  if (purchaseId != null && requirePurchaseOrder(state, purchaseId).supplierId !== supplierId) {
     fail('PAYABLE_SUPPLIER_MISMATCH', 'The purchase belongs to another supplier')
   }
-  const receipts = invoicedReceipts(state, merged.receiptIds, supplierId, others)
+  const receipts = parseReceipts(state, merged.receiptIds, supplierId, otherInvoices)
   const receivedValue = sum(receipts, (receipt) => receipt.payable)
   return {
     ...merged,
@@ -108,13 +109,13 @@ export function supplierInvoice(
     paymentIds: [],
     approvedAt: status === 'approved' ? command.at : null,
     lines: [],
-    stockApplied: cancelled,
-    final: cancelled,
+    stockApplied: isCancelled,
+    final: isCancelled,
     ...authorship(command, stored),
   }
 }
 
-/** Settles part or all of an invoice. Money from the drawer is a cash movement and never passes here. */
+/** Pays all or part of an invoice. Money from the drawer is a cash movement instead. */
 export function supplierPayment(
   state: State,
   command: Command,
@@ -132,12 +133,12 @@ export function supplierPayment(
   if (amount > invoice.balance) fail('PAYMENT_EXCEEDS_PAYABLE', `The invoice balance is ${invoice.balance}`)
   const method = assertEnum(merged.method, SUPPLIER_PAYMENT_METHODS, 'data.method')
 
-  const paid = editRow(state.documents, invoice) as SupplierInvoice
-  paid.paid += amount
-  paid.balance -= amount
-  paid.paymentIds.push(id)
-  paid.updatedAt = command.at
-  if (paid.balance === 0) Object.assign(paid, { settledAt: command.at, stockApplied: true })
+  const updatedInvoice = editRow(state.documents, invoice) as SupplierInvoice
+  updatedInvoice.paid += amount
+  updatedInvoice.balance -= amount
+  updatedInvoice.paymentIds.push(id)
+  updatedInvoice.updatedAt = command.at
+  if (updatedInvoice.balance === 0) Object.assign(updatedInvoice, { settledAt: command.at, stockApplied: true })
   return {
     ...merged,
     id,

@@ -19,16 +19,22 @@ const start: State = {
   stockCosts: { flour: { main: { _: 12_000 } } },
 }
 
-const make = (data: object) => command('document.save', { id: 'p', type: 'production_order', ...data })
-const of = (itemId: string, quantity: number) => ({ itemId, quantity })
-const result = (state: State) => state.documents[0] as ProductionOrder
+const productionOrder = (data: object) => command('document.save', { id: 'p', type: 'production_order', ...data })
+const lineOf = (itemId: string, quantity: number) => ({ itemId, quantity })
+const storedOrder = (state: State) => state.documents[0] as ProductionOrder
 
 test('what is made costs what was used for it', () => {
-  const draft = run(start, make({ inputs: [of('flour', 2), of('eggs', 10)], lines: [of('bread', 12), of('cake', 8)] }))
+  const draft = run(
+    start,
+    productionOrder({
+      inputs: [lineOf('flour', 2), lineOf('eggs', 10)],
+      lines: [lineOf('bread', 12), lineOf('cake', 8)],
+    }),
+  )
   expect(draft.stockMovements).toEqual([])
   // The draft holds all that is needed: its status alone applies it.
   const made = run(draft, command('document.update', { id: 'p', status: 'applied' }))
-  expect(result(made)).toMatchObject({ consumedValue: 44_000, outputUnitCost: 2200, costComplete: true })
+  expect(storedOrder(made)).toMatchObject({ consumedValue: 44_000, outputUnitCost: 2200, costComplete: true })
   expect(made.stockMovements.map((row) => [row.type, row.itemId, row.quantity, row.value])).toEqual([
     ['production_consumed', 'flour', -2, -24_000],
     ['production_consumed', 'eggs', -10, undefined],
@@ -37,20 +43,23 @@ test('what is made costs what was used for it', () => {
   ])
   expect(made.stockCosts).toMatchObject({ bread: { main: { _: 2200 } }, cake: { main: { _: 2200 } } })
 
-  const salted = run(start, make({ status: 'applied', inputs: [of('salt', 1)], lines: [of('bread', 3)] }))
-  expect(result(salted)).toMatchObject({ costComplete: false, inputs: [{ costSource: 'none', value: 0 }] })
+  const salted = run(
+    start,
+    productionOrder({ status: 'applied', inputs: [lineOf('salt', 1)], lines: [lineOf('bread', 3)] }),
+  )
+  expect(storedOrder(salted)).toMatchObject({ costComplete: false, inputs: [{ costSource: 'none', value: 0 }] })
 })
 
 test.each<[string, object]>([
-  ['INVALID_TYPE', { lines: [of('bread', 1)] }],
-  ['DUPLICATE', { inputs: [of('eggs', 1), of('eggs', 2)], lines: [of('bread', 1)] }],
-  ['PRODUCTION_INPUT_IS_RECIPE', { inputs: [of('menu', 1)], lines: [of('bread', 1)] }],
-  ['PRODUCTION_OUTPUT_IS_RECIPE', { inputs: [of('eggs', 1)], lines: [of('menu', 1)] }],
-  ['STOCK_NOT_TRACKED', { inputs: [of('eggs', 1)], lines: [of('gift', 1)] }],
-  ['PRODUCTION_CYCLE', { inputs: [of('eggs', 1)], lines: [of('eggs', 1)] }],
-  ['UNIT_PRECISION', { inputs: [of('eggs', 1)], lines: [{ ...of('bread', 2.5), unitFactor: 2 }] }],
-  ['INSUFFICIENT_STOCK', { status: 'applied', inputs: [of('eggs', 101)], lines: [of('bread', 1)] }],
-  ['INVALID_ENUM', { status: 'received', inputs: [of('eggs', 1)], lines: [of('bread', 1)] }],
+  ['INVALID_TYPE', { lines: [lineOf('bread', 1)] }],
+  ['DUPLICATE', { inputs: [lineOf('eggs', 1), lineOf('eggs', 2)], lines: [lineOf('bread', 1)] }],
+  ['PRODUCTION_INPUT_IS_RECIPE', { inputs: [lineOf('menu', 1)], lines: [lineOf('bread', 1)] }],
+  ['PRODUCTION_OUTPUT_IS_RECIPE', { inputs: [lineOf('eggs', 1)], lines: [lineOf('menu', 1)] }],
+  ['STOCK_NOT_TRACKED', { inputs: [lineOf('eggs', 1)], lines: [lineOf('gift', 1)] }],
+  ['PRODUCTION_CYCLE', { inputs: [lineOf('eggs', 1)], lines: [lineOf('eggs', 1)] }],
+  ['UNIT_PRECISION', { inputs: [lineOf('eggs', 1)], lines: [{ ...lineOf('bread', 2.5), unitFactor: 2 }] }],
+  ['INSUFFICIENT_STOCK', { status: 'applied', inputs: [lineOf('eggs', 101)], lines: [lineOf('bread', 1)] }],
+  ['INVALID_ENUM', { status: 'received', inputs: [lineOf('eggs', 1)], lines: [lineOf('bread', 1)] }],
 ])('refuses with %s', (code, data) => {
-  expect(refusal(() => run(start, make(data))).split(':')[0]).toBe(code)
+  expect(refusal(() => run(start, productionOrder(data))).split(':')[0]).toBe(code)
 })

@@ -10,10 +10,10 @@ import { type CheckedLine, lineKey } from './document-lines.ts'
 import type { ProductionInput, ProductionOrder, ProductionOutput } from './document-rows.ts'
 import { applyStockChanges, pooledAt } from './ledger.ts'
 import type { StockChange } from './rows.ts'
-import { lineSerials, serialsIn, serialTexts } from './serials.ts'
+import { lineSerials, parseSerials, serialsIn } from './serials.ts'
 import { baseQuantity } from './units.ts'
 
-/** Stocked products made out of ingredients, which hand their cost on to what is made of them. */
+/** Production orders: ingredients become stocked products, which take over their cost. */
 
 export const PRODUCTION_STATUSES = ['draft', 'applied', 'cancelled'] as const
 const MAX_INPUTS = 100
@@ -35,7 +35,7 @@ export function productionInputs(state: State, value: unknown): ProductionInput[
   return inputs
 }
 
-function productionOutput(line: CheckedLine, inputs: readonly ProductionInput[]): ProductionOutput {
+function parseOutput(line: CheckedLine, inputs: readonly ProductionInput[]): ProductionOutput {
   const { item, variantId, quantity, note, data, path } = line
   const refuse = (code: 'PRODUCTION_OUTPUT_IS_RECIPE' | 'STOCK_NOT_TRACKED' | 'PRODUCTION_CYCLE', detail: string) =>
     fail(code, `${path}: "${item.name}" ${detail}`)
@@ -44,13 +44,13 @@ function productionOutput(line: CheckedLine, inputs: readonly ProductionInput[])
   }
   if (item.trackStock === false) refuse('STOCK_NOT_TRACKED', 'does not track stock')
   if (inputs.some((input) => input.itemId === item.id)) refuse('PRODUCTION_CYCLE', 'cannot consume itself')
-  // Made goods are counted in stock units: another unit named on the line lets no half piece in.
+  // Products are counted in stock units: a purchase unit on the line doesn't allow half pieces.
   baseQuantity(item, quantity, 1, `${path}.quantity`)
-  const serials = data.serials != null && { serials: serialTexts(data.serials, `${path}.serials`) }
+  const serials = data.serials != null && { serials: parseSerials(data.serials, `${path}.serials`) }
   return { itemId: item.id, variantId, quantity, ...(note && { note }), ...serials }
 }
 
-function valued(state: State, input: ProductionInput, storeId: string) {
+function valueInput(state: State, input: ProductionInput, storeId: string) {
   const item = findById(state.items, input.itemId) as Item
   const { unitCost, source } = costOf(state, item, storeId, pooledAt(item, storeId) ? null : input.variantId)
   return { ...input, unitCost, costSource: source, value: stockValue(input.quantity, unitCost) }
@@ -66,7 +66,7 @@ export function productionOrderCommand(
     return fail('INVALID_ENUM', `data.status must be one of ${PRODUCTION_STATUSES.join(', ')}`)
   }
   const ingredients = productionInputs(state, merged.inputs)
-  const outputs = draft.lines.map((line) => productionOutput(line, ingredients))
+  const outputs = draft.lines.map((line) => parseOutput(line, ingredients))
   const order: ProductionOrder = {
     ...merged,
     id,
@@ -82,11 +82,11 @@ export function productionOrderCommand(
   }
   if (status !== 'applied') return order
 
-  // Everything is valued before anything moves.
-  const inputs = ingredients.map((input) => valued(state, input, storeId))
+  // All inputs are valued before any stock changes.
+  const inputs = ingredients.map((input) => valueInput(state, input, storeId))
   const consumedValue = sum(inputs, (input) => input.value)
-  const made = sum(outputs, (output) => output.quantity)
-  const unitCost = roundUnitCost(consumedValue / made)
+  const producedQuantity = sum(outputs, (output) => output.quantity)
+  const unitCost = roundUnitCost(consumedValue / producedQuantity)
   const reason = movementReason(draft, 'production')
   const change = ({ itemId, variantId }: ProductionOutput, delta: number, type: string): StockChange => {
     return { itemId, variantId, storeId, reason, delta, type }

@@ -8,30 +8,32 @@ import { type CheckedLine, lineKey } from './document-lines.ts'
 import type { OrderLine, PurchaseOrder } from './document-rows.ts'
 import { baseQuantity } from './units.ts'
 
-const SENDABLE = ['quote', 'draft', 'ordered', 'closed', 'cancelled']
-const SHORT_ID = 8
+const SENDABLE_STATUSES = ['quote', 'draft', 'ordered', 'closed', 'cancelled']
+const SHORT_ID_LENGTH = 8
 
-/** What a paper is called by people: its reference, else the end of its id, which nobody reads whole. */
-export const paperName = ({ reference, id }: { reference?: string | null | undefined; id: string }): string =>
-  reference || id.slice(-SHORT_ID)
+/** A document's reference, else the end of its id, which is too long to read. */
+export const referenceOrShortId = ({ reference, id }: { reference?: string | null | undefined; id: string }): string =>
+  reference || id.slice(-SHORT_ID_LENGTH)
 
-const deliveryNumber = (order: PurchaseOrder, before: number): string => `${paperName(order)}/${before + 1}`
+const deliveryNumber = (order: PurchaseOrder, index: number): string => `${referenceOrShortId(order)}/${index + 1}`
 
-/** What the next delivery of an order says of the others: its number, and which ones its author knows of. */
-export const nextDelivery = (order: PurchaseOrder) => ({
+/** The number of an order's next delivery, and the deliveries that its author knows of. */
+export const nextDeliveryFields = (order: PurchaseOrder) => ({
   reference: deliveryNumber(order, order.deliveries.length),
   receiptIds: order.deliveries,
 })
 
-/** Whoever had no network doesn't know that a colleague received the same goods. */
-export function receivedUnknown(order: PurchaseOrder, { receiptIds, reference }: PlainObject): boolean {
-  // Without the list, the number of a delivery tells.
-  return order.deliveries.some((id, at) =>
-    Array.isArray(receiptIds) ? !receiptIds.includes(id) : reference === deliveryNumber(order, at),
+/**
+ * True if the order has deliveries that the author of a new one didn't know of: offline, two people may receive the
+ * same goods.
+ */
+export function hasUnknownDeliveries(order: PurchaseOrder, { receiptIds, reference }: PlainObject): boolean {
+  // If the list is missing, an equal number shows that the author didn't know this delivery.
+  return order.deliveries.some((id, index) =>
+    Array.isArray(receiptIds) ? !receiptIds.includes(id) : reference === deliveryNumber(order, index),
   )
 }
 
-/** Whether the supplier still has goods to bring. */
 export function awaitsGoods(order: Pick<PurchaseOrder, 'status'>): boolean {
   return order.status === 'ordered' || order.status === 'partial'
 }
@@ -41,9 +43,9 @@ export function orderRemaining(order: Pick<PurchaseOrder, 'progress'>, line: Ord
   return Math.max(0, roundQuantity(line.quantity - received - damaged))
 }
 
-/** How far each line of an order has come. */
+/** Progress of each line of an order. */
 export function purchaseRemaining(order: PurchaseOrder) {
-  const over = order.status === 'closed' || order.status === 'cancelled'
+  const isClosed = order.status === 'closed' || order.status === 'cancelled'
   return order.lines.map((line) => {
     const { received = 0, damaged = 0 } = order.progress?.[lineKey(line)] ?? {}
     return {
@@ -53,27 +55,26 @@ export function purchaseRemaining(order: PurchaseOrder) {
       received,
       damaged,
       notDelivered: order.notDelivered?.[lineKey(line)] ?? 0,
-      remaining: over ? 0 : orderRemaining(order, line),
+      remaining: isClosed ? 0 : orderRemaining(order, line),
     }
   })
 }
 
 export type RemainingRow = ReturnType<typeof purchaseRemaining>[number]
 
-/** The unit that a purchase line was written in, as its document keeps it. */
-export function purchaseUnit({ data, path }: CheckedLine): Pick<OrderLine, 'unitFactor' | 'unitName'> {
+export function parsePurchaseUnit({ data, path }: CheckedLine): Pick<OrderLine, 'unitFactor' | 'unitName'> {
   return {
     ...(data.unitFactor != null && { unitFactor: assertUnitFactor(data.unitFactor, `${path}.unitFactor`) }),
     ...(data.unitName != null && { unitName: assertString(data.unitName, `${path}.unitName`, { min: 1, max: 20 }) }),
   }
 }
 
-function orderLine(line: CheckedLine): OrderLine {
+function parseOrderLine(line: CheckedLine): OrderLine {
   const { item, variantId, quantity, cost, note, data, path } = line
   if (data.damaged != null || data.serials != null) {
     fail('UNKNOWN_FIELD', `${path}: damaged and serials belong to a receipt`)
   }
-  const unit = purchaseUnit(line)
+  const unit = parsePurchaseUnit(line)
   baseQuantity(item, quantity, unit.unitFactor, `${path}.quantity`)
   return {
     itemId: item.id,
@@ -85,14 +86,18 @@ function orderLine(line: CheckedLine): OrderLine {
   }
 }
 
-/** What the supplier has agreed to bring does not change under their feet. */
-function assertAgreed(stored: PurchaseOrder, draft: DocumentDraft<PurchaseOrder>, lines: readonly OrderLine[]): void {
+/** Once an order is placed, the supplier relies on its lines, store and status. */
+function assertAllowedChange(
+  stored: PurchaseOrder,
+  draft: DocumentDraft<PurchaseOrder>,
+  lines: readonly OrderLine[],
+): void {
   const { status, storeId, merged } = draft
-  const same =
+  const isSame =
     JSON.stringify(stored.lines) === JSON.stringify(lines) &&
     stored.storeId === storeId &&
     (stored.supplierId ?? null) === (merged.supplierId ?? null)
-  if (!same) fail('PURCHASE_LINES_LOCKED', 'An ordered purchase keeps its lines, store and supplier')
+  if (!isSame) fail('PURCHASE_LINES_LOCKED', 'An ordered purchase keeps its lines, store and supplier')
   if (status === 'quote' || status === 'draft') {
     fail('PURCHASE_ALREADY_ORDERED', 'An ordered purchase cannot go back to a quote')
   }
@@ -103,30 +108,30 @@ function assertAgreed(stored: PurchaseOrder, draft: DocumentDraft<PurchaseOrder>
 
 export function purchaseOrder(_state: State, command: Command, draft: DocumentDraft<PurchaseOrder>): PurchaseOrder {
   const { id, stored, status, storeId } = draft
-  const live = stored && awaitsGoods(stored) ? stored : null
-  if (!SENDABLE.includes(status) && status !== live?.status) {
+  const openOrder = stored && awaitsGoods(stored) ? stored : null
+  if (!SENDABLE_STATUSES.includes(status) && status !== openOrder?.status) {
     fail('INVALID_ENUM', 'data.status must be quote, draft, ordered, closed or cancelled')
   }
-  const lines = draft.lines.map(orderLine)
-  if (live) assertAgreed(live, draft, lines)
+  const lines = draft.lines.map(parseOrderLine)
+  if (openOrder) assertAllowedChange(openOrder, draft, lines)
   else if (status === 'closed') fail('PURCHASE_NOT_ORDERED', 'Only an ordered purchase can be closed')
-  if ((live || status === 'ordered') && !draft.merged.supplierId) {
+  if ((openOrder || status === 'ordered') && !draft.merged.supplierId) {
     fail('PURCHASE_SUPPLIER_REQUIRED', 'An ordered purchase names its supplier')
   }
 
   const { closeReason, ...merged } = draft.merged
-  const over = status === 'closed' || status === 'cancelled'
+  const isClosed = status === 'closed' || status === 'cancelled'
   const order: PurchaseOrder = {
     ...merged,
     id,
     type: 'purchase_order',
-    status: live && !over ? live.status : (status as PurchaseOrder['status']),
+    status: openOrder && !isClosed ? openOrder.status : (status as PurchaseOrder['status']),
     storeId,
     lines,
     progress: stored?.progress ?? {},
     deliveries: stored?.deliveries ?? [],
     stockApplied: status === 'closed',
-    final: over,
+    final: isClosed,
     ...authorship(command, stored),
   }
   if (status === 'ordered' && !order.orderedAt) order.orderedAt = command.at

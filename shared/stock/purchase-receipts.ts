@@ -20,23 +20,26 @@ import { type CheckedLine, lineKey } from './document-lines.ts'
 import type { DocumentCharge, OrderLine, PurchaseOrder, PurchaseReceipt, PurchaseReceiptLine } from './document-rows.ts'
 import { allocateLandedCosts } from './landed-costs.ts'
 import { applyStockChanges, pooledAt } from './ledger.ts'
-import { awaitsGoods, orderRemaining, purchaseUnit, receivedUnknown } from './purchase-orders.ts'
+import { awaitsGoods, hasUnknownDeliveries, orderRemaining, parsePurchaseUnit } from './purchase-orders.ts'
 import type { StockChange } from './rows.ts'
 import { lineSerials, serialsIn } from './serials.ts'
 import { baseQuantity } from './units.ts'
 
-/** A line may bring half as much again as was ordered; more is taken for a typing error. */
+/** Largest delivery of a line, as a factor of the ordered quantity. More is taken for a typing error. */
 export const RECEIPT_TOLERANCE = 1.5
 const MAX_CHARGES = 20
 
-export function findOrder(state: State, purchaseId: unknown): PurchaseOrder {
+export function requirePurchaseOrder(state: State, purchaseId: unknown): PurchaseOrder {
   const order = rowById(state.documents, purchaseId)
   return order?.type === 'purchase_order' ? order : fail('UNKNOWN_PURCHASE', 'Unknown purchase order')
 }
 
-function orderOf(state: State, { merged, status, storeId }: DocumentDraft<PurchaseReceipt>): PurchaseOrder | null {
+function findReceivableOrder(
+  state: State,
+  { merged, status, storeId }: DocumentDraft<PurchaseReceipt>,
+): PurchaseOrder | null {
   if (merged.purchaseId == null) return null
-  const order = findOrder(state, merged.purchaseId)
+  const order = requirePurchaseOrder(state, merged.purchaseId)
   if (status === 'cancelled') return order
   if (!awaitsGoods(order)) {
     if (order.status === 'quote' || order.status === 'draft') {
@@ -53,7 +56,7 @@ function orderOf(state: State, { merged, status, storeId }: DocumentDraft<Purcha
   return order
 }
 
-function chargesOf(value: unknown): DocumentCharge[] {
+function parseCharges(value: unknown): DocumentCharge[] {
   return assertEach(value ?? [], 'data.charges', { max: MAX_CHARGES }, (entry, path) => {
     const { label, amount } = allowKeys(entry, ['label', 'amount'], path)
     return {
@@ -63,30 +66,35 @@ function chargesOf(value: unknown): DocumentCharge[] {
   })
 }
 
-function assertWithinOrder(order: PurchaseOrder, ordered: OrderLine, { path }: CheckedLine, arrived: number): void {
+function assertWithinOrder(
+  order: PurchaseOrder,
+  ordered: OrderLine,
+  { path }: CheckedLine,
+  arrivedQuantity: number,
+): void {
   const { received = 0, damaged = 0 } = order.progress[lineKey(ordered)] ?? {}
-  if (roundQuantity(received + damaged + arrived) > roundQuantity(ordered.quantity * RECEIPT_TOLERANCE)) {
+  if (roundQuantity(received + damaged + arrivedQuantity) > roundQuantity(ordered.quantity * RECEIPT_TOLERANCE)) {
     fail('RECEIPT_EXCEEDS_ORDER', `${path}: more than 150 % of the ordered quantity`)
   }
 }
 
-function receiptLine(line: CheckedLine, order: PurchaseOrder | null, cancelled: boolean): PurchaseReceiptLine {
+function parseReceiptLine(line: CheckedLine, order: PurchaseOrder | null, isCancelled: boolean): PurchaseReceiptLine {
   const { item, variantId, quantity, note, data, path, key } = line
-  const ordered = order?.lines.find((row) => lineKey(row) === key)
-  if (order && !ordered) fail('UNKNOWN_PURCHASE_LINE', `${path}: "${item.name}" is not on the purchase order`)
-  const unit = purchaseUnit(line)
-  if (ordered && unit.unitFactor !== undefined && unit.unitFactor !== (ordered.unitFactor ?? 1)) {
+  const orderLine = order?.lines.find((row) => lineKey(row) === key)
+  if (order && !orderLine) fail('UNKNOWN_PURCHASE_LINE', `${path}: "${item.name}" is not on the purchase order`)
+  const unit = parsePurchaseUnit(line)
+  if (orderLine && unit.unitFactor !== undefined && unit.unitFactor !== (orderLine.unitFactor ?? 1)) {
     fail('PURCHASE_UNIT_MISMATCH', `${path}: received in another unit than ordered`)
   }
-  const factor = unit.unitFactor ?? ordered?.unitFactor ?? 1
+  const factor = unit.unitFactor ?? orderLine?.unitFactor ?? 1
   const damaged = assertQuantity(data.damaged ?? 0, `${path}.damaged`, {
     allowZero: true,
     integer: !item.soldByWeight && factor === 1,
   })
   if (quantity + damaged <= 0) fail('INVALID_QUANTITY', `${path}: the line receives nothing`)
-  if (order && ordered && !cancelled) assertWithinOrder(order, ordered, line, quantity + damaged)
-  const cost = line.cost ?? ordered?.cost
-  const unitName = unit.unitName ?? ordered?.unitName
+  if (order && orderLine && !isCancelled) assertWithinOrder(order, orderLine, line, quantity + damaged)
+  const cost = line.cost ?? orderLine?.cost
+  const unitName = unit.unitName ?? orderLine?.unitName
   return {
     itemId: item.id,
     ...(variantId && { variantId }),
@@ -100,27 +108,27 @@ function receiptLine(line: CheckedLine, order: PurchaseOrder | null, cancelled: 
   }
 }
 
-/** Spreads freight and duties over the lines, so that each unit is valued at all that it cost to get here. */
-function landed(state: State, { storeId, lines, allocation }: PurchaseReceipt, chargesTotal: number) {
-  /** Goods without a price are worth what the shop counts them at; the supplier is owed nothing for them. */
-  const worth = (line: PurchaseReceiptLine) => {
+/** Spreads freight and duties over the lines, as part of their unit costs. */
+function addLandedCosts(state: State, { storeId, lines, allocation }: PurchaseReceipt, chargesTotal: number) {
+  /** Goods without a price are valued at their current cost, though the supplier is owed nothing for them. */
+  const lineValue = (line: PurchaseReceiptLine) => {
     if (line.cost) return line.cost * line.quantity
     const item = findById(state.items, line.itemId) as Item
     const variantId = pooledAt(item, storeId) ? null : (line.variantId ?? null)
     return costOf(state, item, storeId, variantId).unitCost * line.baseQuantity
   }
-  const weights = lines.map((line) => ({ value: worth(line), quantity: line.baseQuantity }))
+  const weights = lines.map((line) => ({ value: lineValue(line), quantity: line.baseQuantity }))
   const shares = allocateLandedCosts(weights, chargesTotal, allocation)
   return lines.map((line, index) => {
     const landedCost = shares[index] ?? 0
-    const full = (weights[index]?.value ?? 0) + landedCost
+    const fullValue = (weights[index]?.value ?? 0) + landedCost
     const isValued = line.baseQuantity > 0 && (line.cost || landedCost > 0)
-    const unitCost = isValued ? roundUnitCost(full / line.baseQuantity) : 0
+    const unitCost = isValued ? roundUnitCost(fullValue / line.baseQuantity) : 0
     return { ...line, value: (line.cost ?? 0) * line.quantity, landedCost, unitCost }
   })
 }
 
-/** What came is taken off what the order still awaits. */
+/** Adds a delivery to its order, which is final once nothing remains to be delivered. */
 function addDelivery(
   state: State,
   order: PurchaseOrder,
@@ -128,22 +136,22 @@ function addDelivery(
   lines: readonly PurchaseReceiptLine[],
   at: string,
 ): void {
-  const next = editRow(state.documents, order) as PurchaseOrder
+  const updatedOrder = editRow(state.documents, order) as PurchaseOrder
   for (const line of lines) {
-    const { received = 0, damaged = 0 } = next.progress[lineKey(line)] ?? {}
-    next.progress[lineKey(line)] = {
+    const { received = 0, damaged = 0 } = updatedOrder.progress[lineKey(line)] ?? {}
+    updatedOrder.progress[lineKey(line)] = {
       received: roundQuantity(received + line.quantity),
       damaged: roundQuantity(damaged + line.damaged),
     }
   }
-  next.deliveries.push(id)
-  next.updatedAt = at
-  next.status = 'partial'
-  if (next.lines.some((line) => orderRemaining(next, line) > 0)) return
-  Object.assign(next, { status: 'received', receivedAt: at, stockApplied: true, final: true })
+  updatedOrder.deliveries.push(id)
+  updatedOrder.updatedAt = at
+  updatedOrder.status = 'partial'
+  if (updatedOrder.lines.some((line) => orderRemaining(updatedOrder, line) > 0)) return
+  Object.assign(updatedOrder, { status: 'received', receivedAt: at, stockApplied: true, final: true })
 }
 
-/** One delivery, against an order or free; the only purchase document that moves stock. */
+/** Saves a delivery, with or without an order. No other purchase document changes the stock. */
 export function purchaseReceipt(
   state: State,
   command: Command,
@@ -153,13 +161,13 @@ export function purchaseReceipt(
   if (status !== 'draft' && status !== 'received' && status !== 'cancelled') {
     return fail('INVALID_ENUM', 'data.status must be draft, received or cancelled')
   }
-  const order = orderOf(state, draft)
-  if (status === 'received' && order && receivedUnknown(order, merged)) {
+  const order = findReceivableOrder(state, draft)
+  if (status === 'received' && order && hasUnknownDeliveries(order, merged)) {
     fail('DELIVERY_RECEIVED', 'A delivery of this order was received meanwhile')
   }
-  const charges = chargesOf(merged.charges)
+  const charges = parseCharges(merged.charges)
   const allocation = assertEnum(merged.allocation ?? 'value', ['value', 'quantity'], 'data.allocation')
-  const lines = draft.lines.map((line) => receiptLine(line, order, status === 'cancelled'))
+  const lines = draft.lines.map((line) => parseReceiptLine(line, order, status === 'cancelled'))
   const receipt: PurchaseReceipt = {
     ...merged,
     id,
@@ -178,8 +186,8 @@ export function purchaseReceipt(
   if (status !== 'received') return receipt
 
   const chargesTotal = sum(charges, (charge) => charge.amount)
-  const valued = landed(state, receipt, chargesTotal)
-  const changes = valued
+  const valuedLines = addLandedCosts(state, receipt, chargesTotal)
+  const changes = valuedLines
     .filter((line) => line.baseQuantity > 0)
     .map(({ itemId, variantId = null, baseQuantity: delta, unitCost }): StockChange => {
       const reason = movementReason(draft, 'receipt')
@@ -188,7 +196,7 @@ export function purchaseReceipt(
     })
   applyStockChanges(state, changes, command, { refId: id, refType: 'document' })
   for (const [index, { item, variantId, data, path }] of draft.lines.entries()) {
-    const line = valued[index] as PurchaseReceiptLine
+    const line = valuedLines[index] as PurchaseReceiptLine
     const serials = lineSerials(state, item, data.serials, line.baseQuantity, path)
     serialsIn(state, { item, variantId, storeId, serials, ref: id, kind: 'received', at: command.at })
     if (serials.length) line.serials = serials
@@ -196,9 +204,9 @@ export function purchaseReceipt(
   if (order) addDelivery(state, order, id, lines, command.at)
   return {
     ...receipt,
-    lines: valued,
+    lines: valuedLines,
     chargesTotal,
-    payable: Math.round(sum(valued, (line) => line.value)) + chargesTotal,
+    payable: Math.round(sum(valuedLines, (line) => line.value)) + chargesTotal,
     receivedAt: command.at,
     appliedAt: command.at,
     stockApplied: true,

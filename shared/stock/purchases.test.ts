@@ -19,36 +19,45 @@ const order = (data: object = {}, lines: object[] = [{ itemId: 'A', quantity: 10
   save('po', { type: 'purchase_order', status: 'ordered', supplierId: 'agung', lines, ...data })
 const receive = (id: string, lines: object[], data: object = {}) =>
   save(id, { type: 'purchase_receipt', status: 'received', purchaseId: 'po', lines, ...data })
-const line = (quantity: number, damaged = 0, more: object = {}) => ({ itemId: 'A', quantity, damaged, ...more })
-const row = <Row>(state: State, id: string) => state.documents.find((document) => document.id === id) as Row
-const code = (...records: object[]) => refusal(() => run(start, ...records)).split(':')[0]
+const line = (quantity: number, damaged = 0, overrides: object = {}) => ({
+  itemId: 'A',
+  quantity,
+  damaged,
+  ...overrides,
+})
+const findDocument = <Row>(state: State, id: string) => state.documents.find((document) => document.id === id) as Row
+const refusalCode = (...records: object[]) => refusal(() => run(start, ...records)).split(':')[0]
 
 test('an order is received in parts, damaged units included, until nothing is awaited', () => {
   const partly = run(start, order(), receive('r1', [line(6, 1)]))
-  expect(row(partly, 'po')).toMatchObject({ status: 'partial', deliveries: ['r1'], final: false })
-  expect(purchaseRemaining(row(partly, 'po'))).toMatchObject([{ ordered: 10, received: 6, damaged: 1, remaining: 3 }])
+  expect(findDocument(partly, 'po')).toMatchObject({ status: 'partial', deliveries: ['r1'], final: false })
+  expect(purchaseRemaining(findDocument(partly, 'po'))).toMatchObject([
+    { ordered: 10, received: 6, damaged: 1, remaining: 3 },
+  ])
   expect(partly.items[0]?.stockByStore).toEqual({ main: 6 })
   expect(partly.stockMovements).toMatchObject([{ type: 'purchase_receipt', unitCost: 10_000, value: 60_000 }])
 
   // A note is no new status: what deliveries made of the order stays.
   const noted = run(partly, save('po', { note: 'call first' }), save('po', { status: 'ordered', reference: 'PO-1' }))
-  expect(row(noted, 'po')).toMatchObject({ status: 'partial', note: 'call first', reference: 'PO-1' })
+  expect(findDocument(noted, 'po')).toMatchObject({ status: 'partial', note: 'call first', reference: 'PO-1' })
 
   const whole = run(noted, receive('r2', [line(3)]))
-  expect(row(whole, 'po')).toMatchObject({ status: 'received', final: true, deliveries: ['r1', 'r2'] })
+  expect(findDocument(whole, 'po')).toMatchObject({ status: 'received', final: true, deliveries: ['r1', 'r2'] })
   expect(refusal(() => run(whole, receive('r3', [line(1)])))).toMatch(/^PURCHASE_FINAL/)
 
   const closed = run(noted, save('po', { status: 'closed', closeReason: 'sold out' }))
-  expect(row<PurchaseOrder>(closed, 'po').notDelivered).toEqual({ 'A:': 3 })
-  expect(purchaseRemaining(row(closed, 'po'))).toMatchObject([{ notDelivered: 3, remaining: 0 }])
+  expect(findDocument<PurchaseOrder>(closed, 'po').notDelivered).toEqual({ 'A:': 3 })
+  expect(purchaseRemaining(findDocument(closed, 'po'))).toMatchObject([{ notDelivered: 3, remaining: 0 }])
 })
 
 test('a live order is closed by sending back what it holds', () => {
   const state = run(start, order({ note: 'x' }), receive('r1', [line(1)]))
   const engineKeys = 'deliveries progress notDelivered stockApplied final createdAt updatedAt actor deviceId orderedAt'
-  const sent = Object.entries(row<PurchaseOrder>(state, 'po')).filter(([key]) => !engineKeys.split(' ').includes(key))
+  const sent = Object.entries(findDocument<PurchaseOrder>(state, 'po')).filter(
+    ([key]) => !engineKeys.split(' ').includes(key),
+  )
   const closed = run(state, save('po', { ...Object.fromEntries(sent), status: 'closed', closeReason: 'late' }))
-  expect(row(closed, 'po')).toMatchObject({ status: 'closed', closeReason: 'late', stockApplied: true })
+  expect(findDocument(closed, 'po')).toMatchObject({ status: 'closed', closeReason: 'late', stockApplied: true })
 })
 
 test('what the supplier agreed to stays, and nobody receives half as much again', () => {
@@ -81,18 +90,19 @@ test('what the supplier agreed to stays, and nobody receives half as much again'
     ['passed', ...live, receive('r', [line(8)])],
     ['passed', order(), receive('r', [line(15)])],
   ]
-  for (const [expected, ...records] of cases) expect(code(...records), JSON.stringify(records.at(-1))).toBe(expected)
+  for (const [expected, ...records] of cases)
+    expect(refusalCode(...records), JSON.stringify(records.at(-1))).toBe(expected)
 })
 
 test('cartons enter stock as what they hold, at what one of it cost', () => {
   const carton = { itemId: 'A', quantity: 2, cost: 120_000, unitFactor: 24, unitName: 'Carton' }
   const state = run(start, order({}, [carton]), receive('r', [{ itemId: 'A', quantity: 2 }]))
   expect(state.stockMovements).toMatchObject([{ quantity: 48, unitCost: 5000 }])
-  expect(row<PurchaseReceipt>(state, 'r').lines).toMatchObject([
+  expect(findDocument<PurchaseReceipt>(state, 'r').lines).toMatchObject([
     { unitFactor: 24, unitName: 'Carton', baseQuantity: 48 },
   ])
   const other = receive('r', [{ itemId: 'A', quantity: 2, unitFactor: 12 }])
-  expect(code(order({}, [carton]), other)).toBe('PURCHASE_UNIT_MISMATCH')
+  expect(refusalCode(order({}, [carton]), other)).toBe('PURCHASE_UNIT_MISMATCH')
 })
 
 test('freight is spread to the last rupiah, and what is to pay is a whole amount', () => {
@@ -102,7 +112,7 @@ test('freight is spread to the last rupiah, and what is to pay is a whole amount
     { itemId: 'A', quantity: 10, cost: 10_000 },
     { itemId: 'B', quantity: 5, cost: 10_000 },
   ]
-  const receipt = row<PurchaseReceipt>(run(start, free(two, { charges })), 'r')
+  const receipt = findDocument<PurchaseReceipt>(run(start, free(two, { charges })), 'r')
   expect(receipt.lines.map((entry) => [entry.landedCost, entry.unitCost])).toEqual([
     [6667, 10_666.7],
     [3334, 10_666.8],
@@ -110,10 +120,10 @@ test('freight is spread to the last rupiah, and what is to pay is a whole amount
   expect(receipt.payable).toBe(160_001)
 
   const unpriced = two.map(({ cost, ...entry }) => entry)
-  expect(code(free(unpriced, { charges }))).toBe('LANDED_COST_NO_BASIS')
-  expect(code(free(unpriced, { charges, allocation: 'quantity' }))).toBe('passed')
+  expect(refusalCode(free(unpriced, { charges }))).toBe('LANDED_COST_NO_BASIS')
+  expect(refusalCode(free(unpriced, { charges, allocation: 'quantity' }))).toBe('passed')
   const weighed = run(start, free([{ itemId: 'rice', quantity: 0.333, cost: 10_001 }], {}))
-  expect(row<PurchaseReceipt>(weighed, 'r').payable).toBe(3330)
+  expect(findDocument<PurchaseReceipt>(weighed, 'r').payable).toBe(3330)
   expect(stockOf(weighed.items[2]!, 'main')).toBe(0.333)
 })
 
@@ -132,15 +142,20 @@ const pay = (id: string, amount: number, data: object = {}) =>
 
 test('an invoice is paid down to nothing, and its deliveries are billed once', () => {
   const billed = run(start, ...delivered, invoice('i', { receiptIds: ['r1'], amount: 110_000, purchaseId: 'po' }))
-  expect(row(billed, 'i')).toMatchObject({ receivedValue: 100_000, difference: 10_000, balance: 110_000 })
+  expect(findDocument(billed, 'i')).toMatchObject({ receivedValue: 100_000, difference: 10_000, balance: 110_000 })
   const partly = run(billed, pay('p1', 60_000))
   expect(refusal(() => run(partly, pay('p2', 60_000)))).toBe('PAYMENT_EXCEEDS_PAYABLE: The invoice balance is 50000')
   const paid = run(partly, pay('p2', 50_000))
-  expect(row(paid, 'i')).toMatchObject({ paid: 110_000, balance: 0, paymentIds: ['p1', 'p2'], stockApplied: true })
+  expect(findDocument(paid, 'i')).toMatchObject({
+    paid: 110_000,
+    balance: 0,
+    paymentIds: ['p1', 'p2'],
+    stockApplied: true,
+  })
   expect(refusal(() => run(paid, save('i', { status: 'cancelled' })))).toMatch(/^DOCUMENT_FINAL/)
 
   const again = run(billed, save('i', { status: 'cancelled', amount: 1 }), invoice('j', { receiptIds: ['r1'] }))
-  expect(row<SupplierInvoice>(again, 'i').amount).toBe(110_000)
+  expect(findDocument<SupplierInvoice>(again, 'i').amount).toBe(110_000)
 })
 
 test('refuses an invoice or a payment that names the wrong thing', () => {
@@ -164,7 +179,8 @@ test('refuses an invoice or a payment that names the wrong thing', () => {
     ['INVOICE_NOT_APPROVED', invoice('i', { status: 'draft' }), pay('p', 1)],
     ['INVALID_ENUM', invoice('i'), pay('p', 1, { method: 'cash' })],
   ]
-  for (const [expected, ...records] of cases) expect(code(...records), JSON.stringify(records.at(-1))).toBe(expected)
+  for (const [expected, ...records] of cases)
+    expect(refusalCode(...records), JSON.stringify(records.at(-1))).toBe(expected)
 })
 
 test('goods that came without a price are worth what the others are, and the freight on top', () => {
@@ -173,6 +189,6 @@ test('goods that came without a price are worth what the others are, and the fre
   for (const allocation of ['value', 'quantity']) {
     const state = run(bought, receive('r2', [line(10)], { ...free, allocation }))
     expect(state.stockCosts?.A?.main).toEqual({ _: 11_000 })
-    expect(row(state, 'r2')).toMatchObject({ payable: 20_000, lines: [{ value: 0, unitCost: 12_000 }] })
+    expect(findDocument(state, 'r2')).toMatchObject({ payable: 20_000, lines: [{ value: 0, unitCost: 12_000 }] })
   }
 })

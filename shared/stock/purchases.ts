@@ -7,18 +7,18 @@ import { purchaseOrder } from './purchase-orders.ts'
 import { purchaseReceipt } from './purchase-receipts.ts'
 
 /**
- * What a shop buys, in four documents that never rewrite each other: the order, each delivery, the supplier's invoice and
- * the payments. Only a delivery moves stock.
+ * A purchase has up to four kinds of documents: the order, its deliveries, the supplier's invoices and the payments.
+ * Only a delivery changes the stock.
  */
-const RULES = {
+const DOCUMENT_HANDLERS = {
   purchase_order: purchaseOrder,
   purchase_receipt: purchaseReceipt,
   supplier_invoice: supplierInvoice,
   supplier_payment: supplierPayment,
 }
 
-export const PURCHASE_CYCLE_TYPES = Object.keys(RULES) as readonly DocumentType[]
+export const PURCHASE_CYCLE_TYPES = Object.keys(DOCUMENT_HANDLERS) as readonly DocumentType[]
 
 export function purchaseCycleCommand(state: State, command: Command, draft: DocumentDraft): StockDocument {
-  return RULES[draft.type as keyof typeof RULES](state, command, draft as never)
+  return DOCUMENT_HANDLERS[draft.type as keyof typeof DOCUMENT_HANDLERS](state, command, draft as never)
 }

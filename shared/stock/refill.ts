@@ -8,16 +8,16 @@ import { incomingAt, pendingAt, transfersTo } from './incoming.ts'
 import { pooledAt, stockOf } from './ledger.ts'
 import { reorderRule } from './reorder-rules.ts'
 import {
-  instantOf,
-  knownStore,
+  assertDays,
+  assertInstant,
   REPLENISH_DEFAULTS,
+  requireStore,
   type SlotName,
   type StoreSlot,
   storeSlots,
-  wholeDays,
 } from './replenish.ts'
 
-/** What a shop takes from the store that supplies it, and what that store can't give. */
+/** Refills of a shop from the store that supplies it, and what that store lacks. */
 
 export interface RefillLine extends SlotName {
   need: number
@@ -41,69 +41,72 @@ interface RefillOptions {
   at: string | number
 }
 
-/** Nobody packs part of a piece; what is weighed goes up to the next gram. The least noise of a sum adds no unit. */
+/** Rounds up to whole pieces, or to the next gram for goods sold by weight. Floating-point noise adds no unit. */
 export function wholeUp(item: Pick<Item, 'soldByWeight'>, need: number): number {
   if (item.soldByWeight) return roundQuantity(Math.ceil(need * 1000 - 1e-6) / 1000)
   return Math.ceil(need - 1e-9) || 0
 }
 
-/** When the shop last took goods from this source, which already covered what had been sold by then. */
+/** Time of the last refill from this source, which covered the sales until then. */
 function lastReplenish(state: State, storeId: string, sourceId: string): string | null {
   let last: string | null = null
   for (const transfer of transfersTo(state, storeId)) {
-    const counts =
+    const isRefill =
       transfer.origin === 'replenish' && transfer.sourceStoreId === sourceId && transfer.status !== 'cancelled'
-    if (counts && (last === null || transfer.createdAt > last)) last = transfer.createdAt
+    if (isRefill && (last === null || transfer.createdAt > last)) last = transfer.createdAt
   }
   return last
 }
 
-/** What the source still has for a slot once the lines above have taken theirs: two colours may share one pile. */
+/** Tracks what earlier lines take from the source, since two colours may share one stock there. */
 function sourceReader(sourceId: string) {
-  const taken = new Map<string, number>()
+  const takenQuantities = new Map<string, number>()
   return ({ item, variantId }: StoreSlot) => {
     const pooled = pooledAt(item, sourceId)
     const key = `${item.id}:${pooled ? '' : variantId}`
-    const there = pooled || variantId ? stockOf(item, sourceId, pooled ? null : variantId) : 0
+    const sourceStock = pooled || variantId ? stockOf(item, sourceId, pooled ? null : variantId) : 0
     return {
-      stock: Math.max(0, roundQuantity(there - (taken.get(key) ?? 0))),
-      take: (quantity: number) => taken.set(key, (taken.get(key) ?? 0) + quantity),
+      stock: Math.max(0, roundQuantity(sourceStock - (takenQuantities.get(key) ?? 0))),
+      take: (quantity: number) => takenQuantities.set(key, (takenQuantities.get(key) ?? 0) + quantity),
     }
   }
 }
 
-function checked(state: State, options: RefillOptions) {
-  const store = knownStore(state, options.storeId)
+function parseOptions(state: State, options: RefillOptions) {
+  const store = requireStore(state, options.storeId)
   const sourceId = options.sourceId ?? store.replenishFrom
   if (!sourceId) return fail('REPLENISH_NO_SOURCE', 'This store has no replenishment source')
   if (findById(state.stores, sourceId)?.active === false) fail('UNKNOWN_STORE', `unknown store "${sourceId}"`)
-  const source = knownStore(state, sourceId)
+  const source = requireStore(state, sourceId)
   if (source.id === store.id) fail('REPLENISH_SAME_STORE', 'A store does not replenish from itself')
-  const wanted = options.method ?? store.replenishMethod ?? REPLENISH_DEFAULTS.method
-  return { store, source, method: assertEnum(wanted, REPLENISH_METHODS, 'method'), at: instantOf(options.at) }
+  const methodName = options.method ?? store.replenishMethod ?? REPLENISH_DEFAULTS.method
+  return { store, source, method: assertEnum(methodName, REPLENISH_METHODS, 'method'), at: assertInstant(options.at) }
 }
 
 export function replenishProposal(state: State, options: RefillOptions) {
-  const { store, source, method, at } = checked(state, options)
-  const last = method === 'sales' ? lastReplenish(state, store.id, source.id) : null
-  const { days: usual, minDays, maxDays } = REPLENISH_DEFAULTS
+  const { store, source, method, at } = parseOptions(state, options)
+  const lastRefill = method === 'sales' ? lastReplenish(state, store.id, source.id) : null
+  const { days: defaultDays, minDays, maxDays } = REPLENISH_DEFAULTS
   const windowStart = () => {
-    const days = wholeDays(options.days ?? usual, 'days', minDays, maxDays)
+    const days = assertDays(options.days ?? defaultDays, 'days', minDays, maxDays)
     return new Date(dayStarts(state, store, days, at)[0] ?? at).toISOString()
   }
-  const since = last ?? windowStart()
-  const incomingOf = incomingAt(state, store.id)
-  const pendingOf = pendingAt(state, store.id, method === 'sales' ? since : null)
-  const soldBetween = demandReader(state, store)
-  const first = Date.parse(since)
-  const movementsIn = movementReader(state, store.id, first)
-  const atSource = sourceReader(source.id)
+  const start = lastRefill ?? windowStart()
+  const incomingQuantity = incomingAt(state, store.id)
+  const pendingQuantity = pendingAt(state, store.id, method === 'sales' ? start : null)
+  const demandBetween = demandReader(state, store)
+  const startInstant = Date.parse(start)
+  const movementsIn = movementReader(state, store.id, startInstant)
+  const readSource = sourceReader(source.id)
 
-  /** What a slot lacks; null for one that is left alone. */
-  const needOf = ({ item, variantId, stock }: StoreSlot, incoming: number): { need: number; sold?: number } | null => {
-    const pending = pendingOf(item.id, variantId)
+  /** The quantity that a slot needs. By rules, null if it has none or is still above its minimum. */
+  const calculateNeed = (
+    { item, variantId, stock }: StoreSlot,
+    incoming: number,
+  ): { need: number; sold?: number } | null => {
+    const pending = pendingQuantity(item.id, variantId)
     if (method === 'sales') {
-      const sold = soldBetween(movementsIn(item.id, variantId), first, at + 1)
+      const sold = demandBetween(movementsIn(item.id, variantId), startInstant, at + 1)
       return { need: sold - pending, sold }
     }
     const { min, max } = reorderRule(item, store.id, variantId) ?? {}
@@ -115,15 +118,15 @@ export function replenishProposal(state: State, options: RefillOptions) {
   const toOrder: MissingLine[] = []
   for (const slot of storeSlots(state, store.id)) {
     const { item, variantId, stock, names } = slot
-    const incoming = incomingOf(item.id, variantId)
-    const wanted = needOf(slot, incoming)
-    const need = wanted ? wholeUp(item, wanted.need) : 0
-    if (!wanted || need <= 0) continue
-    const { stock: sourceStock, take } = atSource(slot)
+    const incoming = incomingQuantity(item.id, variantId)
+    const slotNeed = calculateNeed(slot, incoming)
+    const need = slotNeed ? wholeUp(item, slotNeed.need) : 0
+    if (!slotNeed || need <= 0) continue
+    const { stock: sourceStock, take } = readSource(slot)
     const quantity = Math.min(need, item.soldByWeight ? sourceStock : Math.floor(sourceStock))
     take(quantity)
     if (quantity > 0) {
-      const { sold } = wanted
+      const { sold } = slotNeed
       lines.push({ ...names, need, quantity, stock, incoming, sourceStock, ...(sold !== undefined && { sold }) })
     }
     const missing = roundQuantity(need - quantity)
@@ -133,8 +136,8 @@ export function replenishProposal(state: State, options: RefillOptions) {
     storeId: store.id,
     sourceId: source.id,
     method,
-    since,
-    basis: method === 'max' ? 'max' : `sales since ${since}`,
+    since: start,
+    basis: method === 'max' ? 'max' : `sales since ${start}`,
     at: new Date(at).toISOString(),
     lines,
     toOrder,

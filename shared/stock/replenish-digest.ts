@@ -6,39 +6,39 @@ import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { stockValue } from './average-cost.ts'
-import { demandWindow, hasMoved, movementReader, soldOn, stockAt } from './demand.ts'
+import { demandWindow, hasMoved, hasSalesBetween, movementReader, stockAt } from './demand.ts'
 import { leadTimeOf } from './order-suggestions.ts'
 import { awaitsGoods } from './purchase-orders.ts'
 import { reorderRule } from './reorder-rules.ts'
-import { instantOf, knownStore, storeSlots } from './replenish.ts'
+import { assertInstant, requireStore, storeSlots } from './replenish.ts'
 import { slotPrice } from './slots.ts'
 
-/** What a day without stock cost a shop, and which suppliers keep it waiting. */
+/** Restocking figures for the daily digest: sales missed without stock, and late suppliers. */
 
 export function latePurchases(state: State, { storeId, at: when }: { storeId: string; at: string | number }) {
-  const at = instantOf(when)
+  const at = assertInstant(when)
   return state.documents
     .flatMap((order) => {
       if (order.type !== 'purchase_order' || !awaitsGoods(order) || !order.orderedAt) return []
       if ((order.storeId ?? MAIN_STORE) !== storeId) return []
       const supplierId = order.supplierId ?? null
-      const due = Date.parse(order.orderedAt) + leadTimeOf(state, supplierId) * DAY_MS
-      if (due >= at) return []
+      const dueInstant = Date.parse(order.orderedAt) + leadTimeOf(state, supplierId) * DAY_MS
+      if (dueInstant >= at) return []
       return [
         {
           id: order.id,
           supplierId,
           supplierName: findById(state.suppliers, supplierId)?.name ?? '',
           orderedAt: order.orderedAt,
-          dueAt: new Date(due).toISOString(),
-          daysLate: Math.floor((at - due) / DAY_MS),
+          dueAt: new Date(dueInstant).toISOString(),
+          daysLate: Math.floor((at - dueInstant) / DAY_MS),
         },
       ]
     })
     .sort((a, b) => (a.dueAt < b.dueAt ? -1 : Number(a.dueAt > b.dueAt)))
 }
 
-/** Whether a shop uses restocking at all: without, its owner hears nothing of it. */
+/** Owners get restocking figures only if their shop uses restocking. */
 export function replenishActive(state: State, storeId: string): boolean {
   const store = findById(state.stores, storeId)
   if (!store) return false
@@ -49,21 +49,21 @@ export function replenishActive(state: State, storeId: string): boolean {
   )
 }
 
-/** What a shop had none of to sell on one business day, and which orders were late when it ended. */
+/** Goods that were out of stock on a business day, and the orders that were late at its end. */
 export function replenishDigest(state: State, { storeId, day }: { storeId: string; day: string }) {
-  const store = knownStore(state, storeId)
+  const store = requireStore(state, storeId)
   const { start, end } = dayWindow(day, store.dayStartsAt ?? '00:00', shopTimeZone(state))
-  const demandOf = demandWindow(state, store, start)
+  const slotDemand = demandWindow(state, store, start)
   const movementsIn = movementReader(state, storeId, start)
   const missing = storeSlots(state, storeId).flatMap(({ item, variantId, stock, names }) => {
     if (item.createdAt && Date.parse(item.createdAt) >= end) return []
     const slot = { itemId: item.id, storeId, variantId }
     const movements = movementsIn(item.id, variantId)
-    if (stockAt(movements, start, stock).stock > 0 || soldOn(store, movements, start, end)) return []
-    // A line of the catalogue that this shop never carried is no stockout.
+    if (stockAt(movements, start, stock).stock > 0 || hasSalesBetween(store, movements, start, end)) return []
+    // Goods that this shop never carried aren't out of stock.
     const isCarried = movements.length || reorderRule(item, storeId, variantId) || hasMoved(state, slot)
     if (!isCarried) return []
-    const { insufficient, velocity } = demandOf(item, variantId)
+    const { insufficient, velocity } = slotDemand(item, variantId)
     const missed = insufficient ? 0 : roundQuantity(velocity)
     const name = names.variantName ? `${item.name} · ${names.variantName}` : item.name
     const row = { itemId: item.id, variantId, name, missed }

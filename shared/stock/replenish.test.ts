@@ -16,16 +16,16 @@ import type { PastSlot, StockMovement } from './rows.ts'
 /** Noon of a Monday in Makassar. */
 const AT = '2026-06-01T04:00:00.000Z'
 const DAY = 86_400_000
-const ago = (days: number) => new Date(Date.parse(AT) - days * DAY).toISOString()
+const daysAgo = (days: number) => new Date(Date.parse(AT) - days * DAY).toISOString()
 
-const tea = (more: Partial<Item> = {}) => item('tea', 3000, { trackStock: true, cost: 1000, ...more })
+const tea = (overrides: Partial<Item> = {}) => item('tea', 3000, { trackStock: true, cost: 1000, ...overrides })
 
 /** Rows of one slot, newest stock first told: what it holds now follows from them. */
-function moved(
+function movementsOf(
   ...rows: ReadonlyArray<[days: number, quantity: number, more?: Partial<StockMovement>]>
 ): StockMovement[] {
   let after = 0
-  return rows.map(([days, quantity, more], index) => {
+  return rows.map(([days, quantity, overrides], index) => {
     const before = after
     after += quantity
     const type = quantity < 0 ? 'sale' : 'purchase_receipt'
@@ -44,14 +44,14 @@ function moved(
       refId: `s${index}`,
       actor: 'ana',
       deviceId: 'd',
-      at: ago(days),
-      ...more,
+      at: daysAgo(days),
+      ...overrides,
     }
   })
 }
 
-function stocked(movements: StockMovement[], more: Partial<State> = {}): State {
-  const there = movements.filter((row) => row.storeId === 'main').at(-1)?.after ?? 0
+function shopWith(movements: StockMovement[], overrides: Partial<State> = {}): State {
+  const stock = movements.filter((row) => row.storeId === 'main').at(-1)?.after ?? 0
   return shop({
     stores: [
       { id: 'main', name: 'Main', replenishFrom: 'depot' },
@@ -59,19 +59,24 @@ function stocked(movements: StockMovement[], more: Partial<State> = {}): State {
       { id: 'annex', name: 'Annex' },
     ],
     suppliers: [{ id: 'agung', name: 'Agung', leadTimeDays: 3 }],
-    items: [tea({ supplierId: 'agung', stockByStore: { main: there, depot: 100 } })],
+    items: [tea({ supplierId: 'agung', stockByStore: { main: stock, depot: 100 } })],
     stockMovements: movements,
-    ...more,
+    ...overrides,
   })
 }
 
-const sale = (id: string, more: object) =>
-  ({ id, type: 'SALE', lines: [{ itemId: 'tea', variantId: null, quantity: 2 }], ...more }) as unknown as ReceiptRow
+const sale = (id: string, overrides: object) =>
+  ({
+    id,
+    type: 'SALE',
+    lines: [{ itemId: 'tea', variantId: null, quantity: 2 }],
+    ...overrides,
+  }) as unknown as ReceiptRow
 
 test('demand leaves out days without stock, voided sales and what was given away', () => {
-  const movements = moved([50, 20], [30, -4], [20, -6], [10, -10], [2, 30], [1, -2])
+  const movements = movementsOf([50, 20], [30, -4], [20, -6], [10, -10], [2, 30], [1, -2])
   const comp = { comp: true, amount: 1, type: 'percent', value: 100 }
-  const state = stocked(movements, {
+  const state = shopWith(movements, {
     sales: [
       sale('s1', { ticketDiscountDetail: comp }),
       sale('s5', {}),
@@ -97,17 +102,17 @@ test('demand leaves out days without stock, voided sales and what was given away
 
 test('a slot that is new, or never moved, says nothing of its demand', () => {
   const read = (more: Partial<Item>, at = AT) =>
-    demandOf({ ...stocked([]), items: [tea(more)] }, { storeId: 'main', itemId: 'tea', at })
+    demandOf({ ...shopWith([]), items: [tea(more)] }, { storeId: 'main', itemId: 'tea', at })
   expect(read({})).toMatchObject({ stockoutDays: 42, usableDays: 0, velocity: 0, coverage: null, insufficient: true })
-  expect(read({ stockByStore: { main: 3 }, createdAt: ago(5) }).usableDays).toBe(5)
+  expect(read({ stockByStore: { main: 3 }, createdAt: daysAgo(5) }).usableDays).toBe(5)
   for (const days of [13, 91, 42.5]) {
-    expect(refusal(() => demandOf(stocked([]), { storeId: 'main', itemId: 'tea', days, at: AT }))).toMatch(
+    expect(refusal(() => demandOf(shopWith([]), { storeId: 'main', itemId: 'tea', days, at: AT }))).toMatch(
       /^INVALID_FILTER/,
     )
   }
 })
 
-const order = (more: object) =>
+const order = (overrides: object) =>
   ({
     id: 'po',
     type: 'purchase_order',
@@ -116,7 +121,7 @@ const order = (more: object) =>
     supplierId: 'agung',
     progress: {},
     lines: [{ itemId: 'tea', quantity: 3, unitFactor: 12 }],
-    ...more,
+    ...overrides,
   }) as unknown as StockDocument
 const transfer = (
   id: string,
@@ -131,7 +136,7 @@ const transfer = (
     status,
     storeId: 'main',
     sourceStoreId: 'depot',
-    createdAt: ago(days),
+    createdAt: daysAgo(days),
     ...(origin && { origin }),
     requestedLines: lines,
     approvedLines: lines,
@@ -142,7 +147,7 @@ const transfers = (...rows: Transfer[]) => ({ staffTransfers: rows as unknown as
 
 test('goods on their way count once, in stock units, and never below zero', () => {
   const coming = (documents: StockDocument[], rows: Transfer[] = []) =>
-    incomingOf(stocked([], { documents, ...transfers(...rows) }), 'main', 'tea')
+    incomingOf(shopWith([], { documents, ...transfers(...rows) }), 'main', 'tea')
   expect(coming([order({ status: 'partial', progress: { 'tea:': { received: 1, damaged: 0 } } })])).toBe(24)
   expect(coming([order({ status: 'partial', progress: { 'tea:': { received: 4, damaged: 0 } } })])).toBe(0)
   expect(coming([order({ status: 'quote' }), order({ storeId: 'annex' }), order({ status: 'closed' })])).toBe(0)
@@ -150,17 +155,17 @@ test('goods on their way count once, in stock units, and never below zero', () =
 })
 
 test('a refill by sales covers what was sold since the last one, less what was asked for since', () => {
-  const movements = moved([9, 50], [5, -3], [1, -4], [0, -2])
+  const movements = movementsOf([9, 50], [5, -3], [1, -4], [0, -2])
   const propose = (...rows: Transfer[]) =>
-    replenishProposal(stocked(movements, transfers(...rows)), { storeId: 'main', at: AT })
+    replenishProposal(shopWith(movements, transfers(...rows)), { storeId: 'main', at: AT })
   expect(propose()).toMatchObject({ since: '2026-04-19T16:00:00.000Z', lines: [{ need: 9, quantity: 9, sold: 9 }] })
   const refills = [transfer('old', 'received', 9, 2, 'replenish'), transfer('void', 'cancelled', 9, 0.5, 'replenish')]
   expect(propose(...refills).lines).toMatchObject([{ quantity: 6 }])
   expect(propose(...refills, transfer('asked', 'requested', 5, 1)).lines).toMatchObject([{ quantity: 1 }])
 })
 
-const ruled = (min: number | undefined, max: number, more: Partial<Item> = {}) =>
-  tea({ reorder: { main: { ...(min !== undefined && { min }), max } }, ...more })
+const ruled = (min: number | undefined, max: number, overrides: Partial<Item> = {}) =>
+  tea({ reorder: { main: { ...(min !== undefined && { min }), max } }, ...overrides })
 
 test.each<[string, Item, number, object]>([
   ['at its minimum', ruled(5, 20, { stockByStore: { main: 2, depot: 99 } }), 3, { lines: [{ quantity: 15 }] }],
@@ -184,7 +189,7 @@ test.each<[string, Item, number, object]>([
     { lines: [], toOrder: [{ quantity: 3 }] },
   ],
 ])('fills up a slot %s', (_name, row, coming, expected) => {
-  const state = stocked([], { items: [row], ...transfers(...(coming ? [transfer('t', 'shipped', coming, 1)] : [])) })
+  const state = shopWith([], { items: [row], ...transfers(...(coming ? [transfer('t', 'shipped', coming, 1)] : [])) })
   expect(replenishProposal(state, { storeId: 'main', method: 'max', at: AT })).toMatchObject(expected)
 })
 
@@ -192,7 +197,7 @@ test('two colours from one pile are promised no shirt twice', () => {
   const variants = ['red', 'blue'].map((id) => ({ id, name: id, price: 1 }))
   const stockByStore = { main: { red: 0, blue: 0 }, depot: 3 }
   const shirt = tea({ variants, stockByStore, reorder: { main: { red: { max: 3 }, blue: { max: 3 } } } })
-  const proposal = replenishProposal(stocked([], { items: [shirt] }), { storeId: 'main', method: 'max', at: AT })
+  const proposal = replenishProposal(shopWith([], { items: [shirt] }), { storeId: 'main', method: 'max', at: AT })
   expect(proposal).toMatchObject({
     lines: [{ variantId: 'red', quantity: 3 }],
     toOrder: [{ variantId: 'blue', quantity: 3 }],
@@ -201,7 +206,7 @@ test('two colours from one pile are promised no shirt twice', () => {
 
 test('refuses a refill from nowhere, from itself and from a closed store', () => {
   const ask = (sourceId: string, from: Partial<State> = {}) =>
-    refusal(() => replenishProposal(stocked([], from), { storeId: 'main', sourceId, at: AT })).split(':')[0]
+    refusal(() => replenishProposal(shopWith([], from), { storeId: 'main', sourceId, at: AT })).split(':')[0]
   expect([ask(''), ask('main'), ask('nowhere')]).toEqual([
     'REPLENISH_NO_SOURCE',
     'REPLENISH_SAME_STORE',
@@ -213,9 +218,9 @@ test('refuses a refill from nowhere, from itself and from a closed store', () =>
 })
 
 test('suggests whole packs for the lead time and the days after it, at what they last cost', () => {
-  const movements = moved([50, 100, { unitCost: 1234.5 }], [20, -42], [10, -42])
+  const movements = movementsOf([50, 100, { unitCost: 1234.5 }], [20, -42], [10, -42])
   const suggest = (more: Partial<Item>) => {
-    const state = stocked(movements)
+    const state = shopWith(movements)
     return orderSuggestions(
       { ...state, items: state.items.map((row) => ({ ...row, ...more })) },
       { storeId: 'main', at: AT },
@@ -234,7 +239,7 @@ test('suggests whole packs for the lead time and the days after it, at what they
     { quantity: 14, basis: 'max' },
   ])
   expect(suggest({ reorder: { main: { min: 15, max: 30 } } }).suppliers).toEqual([])
-  expect(suggest({ createdAt: ago(3) }).insufficient).toMatchObject([{ itemId: 'tea', sold: 84, usableDays: 3 }])
+  expect(suggest({ createdAt: daysAgo(3) }).insufficient).toMatchObject([{ itemId: 'tea', sold: 84, usableDays: 3 }])
 })
 
 test('an order is proposed at the price of the supplier, freight left out, from the shops whose prices one may see', () => {
@@ -247,15 +252,15 @@ test('an order is proposed at the price of the supplier, freight left out, from 
       lines: [{ itemId: 'tea', quantity: 2, unitFactor: 10, cost }],
     })
   const tins = tea({ stockByStore: {}, reorder: { main: { max: 90 } } })
-  const state = run(stocked([], { items: [tins] }), receive('main', 11_000), receive('depot', 12_000))
+  const state = run(shopWith([], { items: [tins] }), receive('main', 11_000), receive('depot', 12_000))
   const price = (pricesOf?: string[]) =>
     orderSuggestions(state, { storeId: 'main', at: AT, ...(pricesOf && { pricesOf }) }).suppliers[0]?.lines[0]?.unitCost
   expect([price(), price(['main'])]).toEqual([1200, 1100])
 })
 
 test('what comes and sells on the same day is never out of stock', () => {
-  const daily = Array.from({ length: 42 }, (_, day) => moved([42 - day, 20], [42 - day - 0.1, -20])).flat()
-  const state = stocked(daily)
+  const daily = Array.from({ length: 42 }, (_, day) => movementsOf([42 - day, 20], [42 - day - 0.1, -20])).flat()
+  const state = shopWith(daily)
   expect(demandOf(state, { storeId: 'main', itemId: 'tea', at: AT })).toMatchObject({ stockoutDays: 0, missed: 0 })
   expect(replenishDigest(state, { storeId: 'main', day: '2026-05-20' }).stockouts).toBe(0)
 })
@@ -263,9 +268,9 @@ test('what comes and sells on the same day is never out of stock', () => {
 test('a size that got stock of its own lately sells as fast as it did out of the common one', () => {
   const size = { variantId: null, pooledVariantId: 's' }
   const sales = Array.from({ length: 40 }, (_, day): [number, number, object] => [41 - day, -2, size])
-  const shared = moved([42, 100], ...sales)
-  const counted = moved([0.5, 20, { variantId: 's', type: 'inventory_count' }])
-  const state = stocked([...shared, ...counted], {
+  const shared = movementsOf([42, 100], ...sales)
+  const counted = movementsOf([0.5, 20, { variantId: 's', type: 'inventory_count' }])
+  const state = shopWith([...shared, ...counted], {
     items: [tea({ variants: [{ id: 's', name: 'S', price: 1 }], stockByStore: { main: { s: 20 } } })],
   })
   const demand = demandOf(state, { storeId: 'main', itemId: 'tea', variantId: 's', at: AT })
@@ -276,10 +281,14 @@ test('dormant stock is what nobody bought for so many days, with the store that 
   const elsewhere = (storeId: string, quantity: number) => ({ storeId, type: 'sale', quantity })
   const read = (days: number, more: Partial<Item> = {}) => {
     const movements = [
-      ...moved([90, 10], [days, -4]),
-      ...moved([5, -5, elsewhere('depot', -5)], [4, -5, elsewhere('annex', -5)], [80, -9, elsewhere('annex', -9)]),
+      ...movementsOf([90, 10], [days, -4]),
+      ...movementsOf(
+        [5, -5, elsewhere('depot', -5)],
+        [4, -5, elsewhere('annex', -5)],
+        [80, -9, elsewhere('annex', -9)],
+      ),
     ]
-    const state = stocked(movements)
+    const state = shopWith(movements)
     return dormant({ ...state, items: [tea({ stockByStore: { main: 6 }, ...more })] }, { storeId: 'main', at: AT })
   }
   expect(read(60)).toMatchObject({
@@ -288,8 +297,8 @@ test('dormant stock is what nobody bought for so many days, with the store that 
       {
         quantity: 6,
         priceValue: 18_000,
-        lastSale: ago(60),
-        lastReceipt: ago(90),
+        lastSale: daysAgo(60),
+        lastReceipt: daysAgo(90),
         bestStore: { storeId: 'annex', sold: 5 },
       },
     ],
@@ -299,18 +308,22 @@ test('dormant stock is what nobody bought for so many days, with the store that 
 })
 
 test('what was sold last is told by its time, also where an earlier sale arrives after it', () => {
-  const movements = moved([90, 20], [40, -4], [60, -4])
-  const state = stocked(movements)
-  expect(dormant(state, { storeId: 'main', days: 30, at: AT }).rows).toMatchObject([{ lastSale: ago(40) }])
-  const elsewhere = moved([10, -1, { storeId: 'annex' }])
+  const movements = movementsOf([90, 20], [40, -4], [60, -4])
+  const state = shopWith(movements)
+  expect(dormant(state, { storeId: 'main', days: 30, at: AT }).rows).toMatchObject([{ lastSale: daysAgo(40) }])
+  const elsewhere = movementsOf([10, -1, { storeId: 'annex' }])
   const slots = [...movements, ...elsewhere].reduce<PastSlot[]>((known, row) => withMovement(state, known, row), [])
-  expect(slots).toMatchObject([{ lastSale: ago(40), lastReceipt: ago(90) }, { lastSale: ago(10) }])
+  expect(slots).toMatchObject([{ lastSale: daysAgo(40), lastReceipt: daysAgo(90) }, { lastSale: daysAgo(10) }])
 })
 
 test('an order is late once its lead time is over; the day’s summary tells what ran out', () => {
-  const late = order({ orderedAt: ago(5.5) })
-  const state = stocked(moved([50, 34], [20, -34]), { documents: [late, order({ id: 'due', orderedAt: ago(3) })] })
-  expect(latePurchases(state, { storeId: 'main', at: AT })).toMatchObject([{ id: 'po', daysLate: 2, dueAt: ago(2.5) }])
+  const late = order({ orderedAt: daysAgo(5.5) })
+  const state = shopWith(movementsOf([50, 34], [20, -34]), {
+    documents: [late, order({ id: 'due', orderedAt: daysAgo(3) })],
+  })
+  expect(latePurchases(state, { storeId: 'main', at: AT })).toMatchObject([
+    { id: 'po', daysLate: 2, dueAt: daysAgo(2.5) },
+  ])
   expect(replenishDigest(state, { storeId: 'main', day: '2026-05-31' })).toMatchObject({
     stockouts: 1,
     latePurchases: 1,
@@ -323,15 +336,15 @@ test('an order is late once its lead time is over; the day’s summary tells wha
 })
 
 const variants = ['s', 'max'].map((id) => ({ id, name: id, price: 1 }))
-const set = (...rules: object[]) => command('stock.rules.set', { rules })
+const setRules = (...rules: object[]) => command('stock.rules.set', { rules })
 
 test('rules are set and taken away slot by slot, and leave no empty map', () => {
   const state = shop({ items: [tea({ stockByStore: { main: 0 } }), tea({ id: 'shirt', variants })] })
-  const ruled = run(state, set({ itemId: 'tea', min: 2, max: 5 }, { itemId: 'shirt', variantId: 'max', max: 3 }))
+  const ruled = run(state, setRules({ itemId: 'tea', min: 2, max: 5 }, { itemId: 'shirt', variantId: 'max', max: 3 }))
   expect(ruled.items.map((row) => row.reorder)).toEqual([{ main: { min: 2, max: 5 } }, { main: { max: { max: 3 } } }])
-  const more = run(ruled, set({ itemId: 'shirt', variantId: 's', min: 1 }))
+  const more = run(ruled, setRules({ itemId: 'shirt', variantId: 's', min: 1 }))
   expect(more.items[1]?.reorder).toEqual({ main: { max: { max: 3 }, s: { min: 1 } } })
-  const none = run(ruled, set({ itemId: 'tea' }, { itemId: 'shirt', variantId: 'max' }))
+  const none = run(ruled, setRules({ itemId: 'tea' }, { itemId: 'shirt', variantId: 'max' }))
   expect(none.items.some((row) => 'reorder' in row)).toBe(false)
 
   for (const [code, ...rules] of [
@@ -340,6 +353,6 @@ test('rules are set and taken away slot by slot, and leave no empty map', () => 
     ['VARIANT_REQUIRED', { itemId: 'shirt', max: 2 }],
     ['DUPLICATE', { itemId: 'tea', max: 2 }, { itemId: 'tea', min: 2 }],
   ] as const) {
-    expect(refusal(() => run(state, set(...rules))).split(':')[0]).toBe(code)
+    expect(refusal(() => run(state, setRules(...rules))).split(':')[0]).toBe(code)
   }
 })

@@ -8,10 +8,10 @@ import { pooledAt, stockOf } from './ledger.ts'
 import { keepsStock } from './slots.ts'
 import { variantLabel } from './thresholds.ts'
 
-/** What every reading of restocking shares: its defaults, the kinds of movement that it tells apart, and its slots. */
+/** Shared by all restocking reports: defaults, types of movements, and slots. */
 
 export const REPLENISH_DEFAULTS = Object.freeze({
-  /** Business days whose sales tell the demand. */
+  /** Business days whose sales count as demand. */
   days: 42,
   minDays: 14,
   maxDays: 90,
@@ -23,14 +23,14 @@ export const REPLENISH_DEFAULTS = Object.freeze({
 } as const)
 
 export const SALE_TYPES: readonly string[] = ['sale', 'sale_component']
-/** What other shops take is what a warehouse sells. */
+/** The demand of a warehouse is what other shops take. */
 export const EXIT_TYPES: readonly string[] = [
   'transfer_out',
   'transfer_shipped',
   'transfer_shipment',
   'staff_transfer_shipped',
 ]
-/** How goods come in from another shop. */
+/** Goods that arrive from another shop. */
 export const ARRIVAL_TYPES: readonly string[] = ['transfer_in', 'transfer_received', 'staff_transfer_received']
 export const RECEIPT_TYPES: readonly string[] = [...PURCHASE_TYPES, ...ARRIVAL_TYPES]
 
@@ -42,14 +42,14 @@ export function restocked(item: Item): boolean {
   return keepsStock(item) && item.kind !== 'value'
 }
 
-/** The quantities that an item keeps at a store: one, or one for each variant on sale. */
+/** Slots of an item at a store: a single one, or one for each active variant. */
 export function slotsOf(item: Item, storeId: string): Array<{ variantId: string | null }> {
   if (!restocked(item)) return []
   if (pooledAt(item, storeId)) return [{ variantId: null }]
   return (item.variants ?? []).filter(isActive).map(({ id }) => ({ variantId: id }))
 }
 
-/** What names a slot in every list. */
+/** Ids and names of a slot, for lists. */
 export interface SlotName {
   itemId: string
   variantId: string | null
@@ -71,20 +71,20 @@ export function storeSlots(state: State, storeId: string) {
 
 export type StoreSlot = ReturnType<typeof storeSlots>[number]
 
-export function knownStore(state: State, storeId: unknown): Store {
+export function requireStore(state: State, storeId: unknown): Store {
   return findById(state.stores, storeId) ?? fail('UNKNOWN_STORE', `unknown store "${storeId}"`)
 }
 
-/** No day can be told from an instant at either end of what a date can hold. */
-const END_OF_TIME = Date.UTC(10_000, 0)
+/** Business days can't be calculated near the limits of `Date`. */
+const MAX_INSTANT = Date.UTC(10_000, 0)
 
-/** The instant that a caller reads at: nothing here looks at a clock. */
-export function instantOf(at: string | number): number {
+/** Reports get their time from the caller and never read a clock. */
+export function assertInstant(at: string | number): number {
   const instant = typeof at === 'number' ? at : Date.parse(at)
-  return instant >= 0 && instant < END_OF_TIME ? instant : fail('INVALID_FILTER', 'at must be an instant')
+  return instant >= 0 && instant < MAX_INSTANT ? instant : fail('INVALID_FILTER', 'at must be an instant')
 }
 
-export function wholeDays(value: number, name: string, min: number, max: number): number {
-  const valid = Number.isInteger(value) && value >= min && value <= max
-  return valid ? value : fail('INVALID_FILTER', `${name} must be an integer from ${min} to ${max}`)
+export function assertDays(value: number, name: string, min: number, max: number): number {
+  const isValid = Number.isInteger(value) && value >= min && value <= max
+  return isValid ? value : fail('INVALID_FILTER', `${name} must be an integer from ${min} to ${max}`)
 }

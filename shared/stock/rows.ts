@@ -1,25 +1,25 @@
 import type { Trace } from '../state/command.ts'
-/** Where a cost comes from: the average kept for the slot, the catalogue, or nowhere. */
+/** Source of a cost: the average of the slot, the catalogue, or none. */
 export type CostSource = 'average' | 'reference' | 'none'
 
-/** How a movement was valued; which fields it carries depends on the costing in force. */
+/** Value of a movement. Its fields depend on the shop's costing method. */
 export interface MovementValuation {
   unitCost?: number
   value?: number
-  /** Null when the slot had no cost before. */
+  /** Null if the slot had no cost before. */
   costBefore?: number | null
   costAfter?: number
   costSource?: CostSource
 }
 
-/** One change of a quantity on hand. Rows are only appended; a slot holds the `after` of its last row. */
+/** A change of a quantity on hand. Rows are only appended; the stock of a slot is the `after` of its last row. */
 export interface StockMovement extends MovementValuation, Trace {
   id: string
   type: string
   itemId: string
   itemName: string
   variantId: string | null
-  /** The variant that moved, where the store keeps one quantity for all. */
+  /** The variant that moved, if the store keeps one quantity for all. */
   pooledVariantId?: string
   storeId: string
   quantity: number
@@ -29,7 +29,7 @@ export interface StockMovement extends MovementValuation, Trace {
   refType: string
   refId: string
   reasonId?: string
-  /** When it happened on the shelf, where that was before a manager approved it. */
+  /** Time on the shelf, if a manager approved the change later. */
   countedAt?: string
 }
 
@@ -45,19 +45,19 @@ export type StockChange = {
   countedAt?: string | undefined
 } & ({ delta: number; absolute?: false } | { absolute: true; quantity: number })
 
-/** What was given away of a sale: no customer asked for it at a price. */
+/** Goods of a sale that were given away. They don't count as demand. */
 export interface CompedGoods {
   itemId: string
   variantId: string | null
   quantity: number
 }
 
-/** What a till still has to know of the movements of one slot that it no longer holds. */
+/** Summary of those movements of a slot that a till no longer has. */
 export interface PastSlot {
   storeId: string
   variantId: string | null
   lastSale?: string
   lastReceipt?: string
-  /** What a unit cost when it was last bought. */
+  /** Last purchase price of a unit. */
   bought?: { at: string; price: number }
 }

@@ -11,14 +11,14 @@ import type { State } from '../state/model.ts'
 import type { SerialEvent, SerialLink, SerialLinkLine, SerialUnit, StockDocument } from './document-rows.ts'
 import { sameGoods } from './goods.ts'
 import { ARRIVAL_TYPES } from './replenish.ts'
-import { findSerial, serialTexts, serialTracked } from './serials.ts'
+import { findSerial, parseSerials, serialTracked } from './serials.ts'
 
-/** Says which numbered units a receipt took out, or which a refund brought back; the receipt itself never changes. */
+/** Links units with serial numbers to the receipt that sold or refunded them. The receipt itself never changes. */
 
 const LINK_KEYS = ['id', 'type', 'status', 'saleId', 'lines', 'storeId', 'note', 'createdAt', 'updatedAt'] as const
 const MAX_LINES = 100
 
-interface Link {
+interface LinkContext {
   id: string
   at: string
   receipt: ReceiptRow
@@ -31,14 +31,16 @@ interface LinkedLine extends SerialLinkLine {
   receiptLines: ReadonlyArray<SaleLine | RefundLine>
 }
 
-/** Units of this item that the receipt was linked to before, told from the links: a unit may have moved on since. */
-function linkedBefore(state: State, saleId: string, line: SerialLinkLine): number {
+/**
+ * Counts the units that earlier links assigned to this receipt. It reads the links, since the units may have moved on.
+ */
+function countLinked(state: State, saleId: string, line: SerialLinkLine): number {
   const links = state.documents.filter((row): row is SerialLink => row.type === 'serial_link' && row.saleId === saleId)
-  const lines = links.flatMap((link) => link.lines).filter((other) => sameGoods(other, line))
-  return sum(lines, (other) => other.serials.length)
+  const lines = links.flatMap((link) => link.lines).filter((linkLine) => sameGoods(linkLine, line))
+  return sum(lines, (linkLine) => linkLine.serials.length)
 }
 
-function linkedLine(state: State, entry: unknown, path: string, receipt: ReceiptRow): LinkedLine {
+function parseLinkedLine(state: State, entry: unknown, path: string, receipt: ReceiptRow): LinkedLine {
   const data = allowKeys(entry, ['itemId', 'variantId', 'serials'], path)
   const item = findById(state.items, assertId(data.itemId, `${path}.itemId`))
   if (!item) return fail('UNKNOWN_ITEM', 'Unknown item')
@@ -46,16 +48,16 @@ function linkedLine(state: State, entry: unknown, path: string, receipt: Receipt
   const lines: ReadonlyArray<SaleLine | RefundLine> = receipt.lines
   const receiptLines = lines.filter((line) => line.itemId === item.id && (line.variantId ?? null) === variantId)
   if (!receiptLines.length) fail('SERIAL_NOT_ON_RECEIPT', `${path}: the receipt has no line of ${item.name}`)
-  const serials = serialTexts(data.serials, `${path}.serials`, 1)
+  const serials = parseSerials(data.serials, `${path}.serials`, 1)
   return { itemId: item.id, variantId, serials, item, path, receiptLines }
 }
 
-/** Puts the next fact of a unit's life on its row. */
+/** Changes a unit, and adds an event to its history. */
 function moveUnit(
   state: State,
   unit: SerialUnit,
   change: Partial<SerialUnit> & Pick<SerialUnit, 'status' | 'storeId'>,
-  { id, at }: Link,
+  { id, at }: LinkContext,
 ): void {
   const kinds = { sold: 'sold', returned: 'returned', in_stock: 'returned_to_stock' } as const
   const row = editRow(state.serials ?? [], unit)
@@ -64,26 +66,27 @@ function moveUnit(
 }
 
 /**
- * Transfers name no numbers: a unit last seen in another shop may have come along with what arrived here since. A till
- * knows only the latest arrivals.
+ * Transfers don't list serial numbers: a unit that was last in another shop may have come with any later arrival. Older
+ * arrivals aren't on this device, so they count as possible.
  */
 function mayHaveArrived(state: State, unit: SerialUnit, storeId: string): boolean {
-  const seen = Math.max(...unit.events.map(({ at }) => parseInstant(at)))
+  const lastEventAt = Math.max(...unit.events.map(({ at }) => parseInstant(at)))
   const from = state.history?.from
-  if (typeof from === 'string' && seen < parseInstant(from)) return true
+  if (typeof from === 'string' && lastEventAt < parseInstant(from)) return true
   return rowsWith(state.stockMovements, 'itemId', unit.itemId).some(
-    (move) => move.storeId === storeId && ARRIVAL_TYPES.includes(move.type) && parseInstant(move.at) >= seen,
+    (movement) =>
+      movement.storeId === storeId && ARRIVAL_TYPES.includes(movement.type) && parseInstant(movement.at) >= lastEventAt,
   )
 }
 
-function sellUnit(state: State, serial: string, line: LinkedLine, link: Link, tracked: boolean): void {
+function sellUnit(state: State, serial: string, line: LinkedLine, link: LinkContext, isTracked: boolean): void {
   const { id: saleId, storeId } = link.receipt
   const lineId = line.receiptLines[0]?.id ?? null
   const unit = findSerial(state, line.itemId, serial)
-  const isHere = unit
+  const isAvailable = unit
     ? unit.status === 'in_stock' && (unit.storeId === storeId || mayHaveArrived(state, unit, storeId))
-    : !tracked
-  if (!isHere) {
+    : !isTracked
+  if (!isAvailable) {
     fail('SERIAL_NOT_AVAILABLE', `"${serial}" is not in stock at this store`)
   }
   if (unit) {
@@ -107,14 +110,14 @@ function sellUnit(state: State, serial: string, line: LinkedLine, link: Link, tr
   })
 }
 
-function returnUnit(state: State, serial: string, line: LinkedLine, link: Link, soldOn: string): void {
+function returnUnit(state: State, serial: string, line: LinkedLine, link: LinkContext, originalSaleId: string): void {
   const { id: refundId, storeId } = link.receipt
   const unit = findSerial(state, line.itemId, serial)
-  if (unit?.status !== 'sold' || unit.saleId !== soldOn) {
+  if (unit?.status !== 'sold' || unit.saleId !== originalSaleId) {
     fail('SERIAL_NOT_SOLD_HERE', `"${serial}" was not sold on the refunded receipt`)
   }
-  const restocked = line.receiptLines.some((row) => !('restocked' in row) || row.restocked !== false)
-  moveUnit(state, unit, { status: restocked ? 'in_stock' : 'returned', storeId, refundId }, link)
+  const isRestocked = line.receiptLines.some((row) => !('restocked' in row) || row.restocked !== false)
+  moveUnit(state, unit, { status: isRestocked ? 'in_stock' : 'returned', storeId, refundId }, link)
 }
 
 export function serialLinkCommand(
@@ -128,26 +131,27 @@ export function serialLinkCommand(
   allowKeys(data, LINK_KEYS, 'data')
   const receipt = rowById(state.sales, data.saleId)
   if (!receipt) fail('UNKNOWN_SALE', 'Receipt not found')
-  const soldOn = receipt.type === 'REFUND' ? receipt.originalSaleId : null
-  if (soldOn && !rowById(state.sales, soldOn)) fail('UNKNOWN_SALE', 'The refunded receipt is not available')
-  const link: Link = { id, at: command.at, receipt }
+  const originalSaleId = receipt.type === 'REFUND' ? receipt.originalSaleId : null
+  if (originalSaleId && !rowById(state.sales, originalSaleId))
+    fail('UNKNOWN_SALE', 'The refunded receipt is not available')
+  const link: LinkContext = { id, at: command.at, receipt }
   const entries = assertArray(data.lines, 'data.lines', { min: 1, max: MAX_LINES })
-  const lines = entries.map((entry, index) => linkedLine(state, entry, `data.lines[${index}]`, receipt))
-  const tracked = new Set(lines.filter((line) => serialTracked(state, line.itemId)).map((line) => line.itemId))
+  const lines = entries.map((entry, index) => parseLinkedLine(state, entry, `data.lines[${index}]`, receipt))
+  const trackedItemIds = new Set(lines.filter((line) => serialTracked(state, line.itemId)).map((line) => line.itemId))
 
   for (const [index, line] of lines.entries()) {
     const units = sum(line.receiptLines, (row) => row.baseQuantity ?? row.quantity)
     const inThisLink = sum(
-      lines.slice(0, index + 1).filter((other) => sameGoods(other, line)),
-      (other) => other.serials.length,
+      lines.slice(0, index + 1).filter((linkLine) => sameGoods(linkLine, line)),
+      (linkLine) => linkLine.serials.length,
     )
-    const linked = linkedBefore(state, receipt.id, line) + inThisLink
+    const linked = countLinked(state, receipt.id, line) + inThisLink
     if (linked > units) {
       fail('SERIAL_EXCEEDS_LINE', `${line.path}: ${linked} serial numbers for ${units} units on the receipt`)
     }
     for (const serial of line.serials) {
-      if (soldOn) returnUnit(state, serial, line, link, soldOn)
-      else sellUnit(state, serial, line, link, tracked.has(line.itemId))
+      if (originalSaleId) returnUnit(state, serial, line, link, originalSaleId)
+      else sellUnit(state, serial, line, link, trackedItemIds.has(line.itemId))
     }
   }
   const note = optionalText(data.note, 'data.note', { max: 1000 })

@@ -52,16 +52,16 @@ const shipment = (status: string) =>
     toStoreId: 'annex',
     lines: [{ itemId: 'phone', quantity: 1 }],
   })
-const unit = (state: State, serial: string) => findSerial(state, 'phone', serial)
+const findUnit = (state: State, serial: string) => findSerial(state, 'phone', serial)
 
 test('a unit goes from hand to hand and is never in two', () => {
   const stocked = run(start, receive(3, [' a1 ', 'a2', 'a3']))
   const sold = run(stocked, link('s2', ['a1']))
-  expect(unit(sold, 'a1')).toMatchObject({ status: 'sold', saleId: 's2', lineId: 1 })
+  expect(findUnit(sold, 'a1')).toMatchObject({ status: 'sold', saleId: 's2', lineId: 1 })
   const back = run(sold, link('back', ['a1']))
-  expect(unit(back, 'a1')).toMatchObject({ status: 'in_stock', storeId: 'annex', refundId: 'back' })
+  expect(findUnit(back, 'a1')).toMatchObject({ status: 'in_stock', storeId: 'annex', refundId: 'back' })
   const again = run(back, link('far', ['a1']))
-  expect(unit(again, 'a1')?.events.map((event) => event.kind)).toEqual([
+  expect(findUnit(again, 'a1')?.events.map((event) => event.kind)).toEqual([
     'received',
     'sold',
     'returned_to_stock',
@@ -73,7 +73,7 @@ test('a unit goes from hand to hand and is never in two', () => {
   ])
   // The unit has moved on, and still the first receipt took only one.
   expect(refusal(() => run(again, link('s2', ['a2'])))).toMatch(/^SERIAL_EXCEEDS_LINE/)
-  expect(unit(run(sold, link('lost', ['a1'])), 'a1')?.status).toBe('returned')
+  expect(findUnit(run(sold, link('lost', ['a1'])), 'a1')?.status).toBe('returned')
 })
 
 test('one phone sold takes one number, whichever variant it was received as; a pack takes two', () => {
@@ -88,7 +88,7 @@ test.each([
   shipment('received'),
 ])('a unit that came from another shop is sold under its number', (transfer) => {
   const sold = run(start, receive(2, ['a1', 'a2']), transfer, link('far', ['a1']))
-  expect(unit(sold, 'a1')).toMatchObject({ status: 'sold', storeId: 'annex', saleId: 'far' })
+  expect(findUnit(sold, 'a1')).toMatchObject({ status: 'sold', storeId: 'annex', saleId: 'far' })
   expect(serialSummary(sold).map((row) => [row.storeId, row.sold, row.serials])).toEqual([
     ['annex', 1, []],
     ['main', 0, ['a2']],
@@ -97,12 +97,12 @@ test.each([
 
 test('a till that no longer knows the transfer names the unit all the same', () => {
   const far = { ...run(start, receive(1, ['a1'])), history: { from: LATER } } as State
-  expect(unit(run(far, link('far', ['a1'])), 'a1')).toMatchObject({ status: 'sold', storeId: 'annex' })
+  expect(findUnit(run(far, link('far', ['a1'])), 'a1')).toMatchObject({ status: 'sold', storeId: 'annex' })
 })
 
 test('an item that never had numbers may get them at its sale', () => {
   const sold = run(start, link('pack', ['n1', 'n2']))
-  expect(unit(sold, 'n2')).toMatchObject({ status: 'sold', receivedBy: null })
+  expect(findUnit(sold, 'n2')).toMatchObject({ status: 'sold', receivedBy: null })
   expect(refusal(() => run(sold, receive(1)))).toMatch(/^SERIALS_REQUIRED/)
 })
 

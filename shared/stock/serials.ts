@@ -5,7 +5,7 @@ import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import type { SerialEvent, SerialStatus, SerialSummary, SerialUnit } from './document-rows.ts'
 
-/** Goods of which each unit has a number of its own, so that no unit is ever in two hands. */
+/** Goods with a serial number for each unit, so that no unit is sold twice. */
 
 /** @public */
 export const SERIAL_STATUSES: readonly SerialStatus[] = ['in_stock', 'sold', 'returned']
@@ -19,7 +19,7 @@ export function findSerial(state: State, itemId: string, serial: string): Serial
   return rowsWith(state.serials, 'itemId', itemId).find((row) => row.serial === serial) ?? null
 }
 
-/** From its first numbered unit on, an item is received by number only. */
+/** Once an item has a unit with a serial number, all further units need one. */
 export function serialTracked(state: State, itemId: string): boolean {
   if (rowsWith(state.serials, 'itemId', itemId).length) return true
   return state.history?.serials?.some((row) => row.itemId === itemId) ?? false
@@ -37,17 +37,17 @@ export function serialsInStock(
   )
 }
 
-/** The numbers of a list, trimmed, each once. */
-export function serialTexts(value: unknown, path: string, min = 0): string[] {
-  const texts = assertEach(value, path, { min }, (entry, at) => {
-    const text = assertString(entry, at, { min: 1 }).trim()
-    return assertString(text, at, { min: 1, max: MAX_SERIAL })
+/** Trims the numbers, and refuses duplicates. */
+export function parseSerials(value: unknown, path: string, min = 0): string[] {
+  const texts = assertEach(value, path, { min }, (entry, entryPath) => {
+    const text = assertString(entry, entryPath, { min: 1 }).trim()
+    return assertString(text, entryPath, { min: 1, max: MAX_SERIAL })
   })
   if (new Set(texts).size < texts.length) fail('SERIAL_DUPLICATE', `${path}: a serial number is listed twice`)
   return texts
 }
 
-/** The numbers of one document line: one for each unit, or none where an item has none. */
+/** Serial numbers of a document line: one for each unit, or none if the item isn't tracked by them. */
 export function lineSerials(state: State, item: Item, value: unknown, quantity: number, path: string): string[] {
   const units = Number.isInteger(quantity) ? quantity : 0
   if (value == null) {
@@ -56,7 +56,7 @@ export function lineSerials(state: State, item: Item, value: unknown, quantity: 
     }
     return []
   }
-  const serials = serialTexts(value, `${path}.serials`)
+  const serials = parseSerials(value, `${path}.serials`)
   if (serials.length !== units) {
     fail('SERIAL_COUNT_MISMATCH', `${path}: ${serials.length} serial numbers for ${units} units`)
   }
@@ -73,13 +73,13 @@ interface SerialEntry {
   at: string
 }
 
-/** Units that enter stock, each known from then on by its number. */
+/** Adds units with serial numbers to the stock. */
 export function serialsIn(state: State, { item, variantId, storeId, serials, ref, kind, at }: SerialEntry): void {
   if (!serials.length) return
   state.serials ??= []
-  const known = new Set(rowsWith(state.serials, 'itemId', item.id).map((row) => row.serial))
+  const existing = new Set(rowsWith(state.serials, 'itemId', item.id).map((row) => row.serial))
   for (const serial of serials) {
-    if (known.has(serial)) fail('SERIAL_DUPLICATE', `"${serial}" of "${item.name}" is already recorded`)
+    if (existing.has(serial)) fail('SERIAL_DUPLICATE', `"${serial}" of "${item.name}" is already recorded`)
     state.serials.push({
       id: `${item.id}:${serial}`,
       itemId: item.id,
@@ -95,20 +95,20 @@ export function serialsIn(state: State, { item, variantId, storeId, serials, ref
   }
 }
 
-/** How many units of each item stand, were sold or were returned in each shop. */
+/** Counts the units by item, shop and status. */
 export function serialSummary(state: State, storeId: string | null = null): SerialSummary[] {
   const groups = new Map<string, SerialSummary>()
-  const keyOf = (row: Pick<SerialSummary, 'itemId' | 'variantId' | 'storeId'>) =>
+  const groupKey = (row: Pick<SerialSummary, 'itemId' | 'variantId' | 'storeId'>) =>
     JSON.stringify([row.itemId, row.variantId, row.storeId])
   for (const row of state.history?.serials ?? []) {
-    if (storeId === null || row.storeId === storeId) groups.set(keyOf(row), { ...row, serials: [] })
+    if (storeId === null || row.storeId === storeId) groups.set(groupKey(row), { ...row, serials: [] })
   }
   for (const row of serialRows(state)) {
     if (storeId !== null && row.storeId !== storeId) continue
     const { itemId, variantId } = row
-    const key = keyOf(row)
-    const fresh = { itemId, variantId, storeId: row.storeId, in_stock: 0, sold: 0, returned: 0, serials: [] }
-    const group = groups.get(key) ?? fresh
+    const key = groupKey(row)
+    const emptyGroup = { itemId, variantId, storeId: row.storeId, in_stock: 0, sold: 0, returned: 0, serials: [] }
+    const group = groups.get(key) ?? emptyGroup
     groups.set(key, group)
     group[row.status] += 1
     if (row.status === 'in_stock') group.serials.push(row.serial)

@@ -8,24 +8,24 @@ import { type CheckedLine, lineKey } from './document-lines.ts'
 import type { DocumentLine, Shipment } from './document-rows.ts'
 import { applyStockChanges, pooledAt } from './ledger.ts'
 import type { StockChange } from './rows.ts'
-import { countingItems } from './untracked.ts'
+import { withTrackedStock } from './untracked.ts'
 
-/** Goods between two shops: they leave one when they are sent, and arrive in the other when they are received. */
+/** Shipments between two shops: goods leave one when they are sent, and enter the other when they are received. */
 
-const asSent = ({ itemId, variantId, quantity, cost, note }: DocumentLine) =>
+const lineSnapshot = ({ itemId, variantId, quantity, cost, note }: DocumentLine) =>
   JSON.stringify([itemId, variantId || null, quantity, cost ?? null, note || ''])
 
-function assertFrozen(stored: Shipment, origin: string, toStoreId: unknown, lines: readonly DocumentLine[]): void {
-  const same =
+function assertUnchanged(stored: Shipment, origin: string, toStoreId: unknown, lines: readonly DocumentLine[]): void {
+  const isSame =
     stored.fromStoreId === origin &&
     stored.toStoreId === toStoreId &&
     stored.lines.length === lines.length &&
-    stored.lines.every((line, index) => asSent(line) === asSent(lines[index] as DocumentLine))
-  if (!same) fail('SHIPMENT_FROZEN', 'Shipment quantities and stores cannot change after sending')
+    stored.lines.every((line, index) => lineSnapshot(line) === lineSnapshot(lines[index] as DocumentLine))
+  if (!isSame) fail('SHIPMENT_FROZEN', 'Shipment quantities and stores cannot change after sending')
 }
 
-/** What each line cost where it comes from, for the shop that gets it. */
-export function costsAt(
+/** Average cost of each line at its origin, at which the receiving shop values it. */
+export function originCosts(
   state: State,
   origin: string,
   lines: ReadonlyArray<Pick<CheckedLine, 'item' | 'variantId'>>,
@@ -37,8 +37,11 @@ export function costsAt(
   return costs.length ? Object.fromEntries(costs) : undefined
 }
 
-/** Goods that left before their item had sizes still arrive: in the first one, until somebody counts. */
-export function arrivingAs(
+/**
+ * The variant whose stock the goods enter. If their item got variants only after they were sent, that is the first one,
+ * until somebody counts.
+ */
+export function arrivalVariant(
   { item, variantId }: Pick<CheckedLine, 'item' | 'variantId'>,
   storeId: string,
 ): string | null {
@@ -54,19 +57,20 @@ export function shipmentCommand(state: State, command: Command, draft: DocumentD
   }
   const lines = draft.lines.map(({ data, item, quantity }): DocumentLine => ({ ...data, itemId: item.id, quantity }))
   const toStoreId = (merged.toStoreId ?? null) as string | null
-  const sent = stored?.shipped === true
-  const receives = status === 'received' || status === 'applied'
-  const cancels = status === 'cancelled'
-  if (stored && sent) {
-    assertFrozen(stored, origin, toStoreId, lines)
-    if (!receives && !cancels) fail('SHIPMENT_ALREADY_SENT', 'A sent shipment can only be received or cancelled')
+  const wasSent = stored?.shipped === true
+  const isReceiving = status === 'received' || status === 'applied'
+  const isCancelling = status === 'cancelled'
+  if (stored && wasSent) {
+    assertUnchanged(stored, origin, toStoreId, lines)
+    if (!isReceiving && !isCancelling)
+      fail('SHIPMENT_ALREADY_SENT', 'A sent shipment can only be received or cancelled')
   }
-  const sends = !sent && (receives || status === 'sent')
-  if ((sends || sent) && (!toStoreId || toStoreId === origin)) {
+  const isSending = !wasSent && (isReceiving || status === 'sent')
+  if ((isSending || wasSent) && (!toStoreId || toStoreId === origin)) {
     fail('INVALID_TRANSFER', 'Shipment needs two different stores')
   }
 
-  const shippedCosts = sends ? costsAt(state, origin, draft.lines) : stored?.shippedCosts
+  const shippedCosts = isSending ? originCosts(state, origin, draft.lines) : stored?.shippedCosts
   const changes = draft.lines.flatMap((line): StockChange[] => {
     const { item, variantId, quantity } = line
     const goods = { itemId: item.id, variantId, reason: movementReason(draft, 'shipment') }
@@ -74,21 +78,21 @@ export function shipmentCommand(state: State, command: Command, draft: DocumentD
     const move = (storeId: string, delta: number, type: string): StockChange => ({ ...goods, storeId, delta, type })
     const arrive = (storeId: string, type: string): StockChange => ({
       ...move(storeId, quantity, type),
-      variantId: sent ? arrivingAs(line, storeId) : variantId,
+      variantId: wasSent ? arrivalVariant(line, storeId) : variantId,
     })
     return [
-      ...(sends ? [move(origin, -quantity, 'transfer_shipped')] : []),
-      ...(receives && toStoreId
+      ...(isSending ? [move(origin, -quantity, 'transfer_shipped')] : []),
+      ...(isReceiving && toStoreId
         ? [{ ...arrive(toStoreId, 'transfer_received'), ...(unitCost > 0 && { unitCost, valued: true }) }]
         : []),
-      ...(sent && cancels ? [arrive(origin, 'transfer_cancelled')] : []),
+      ...(wasSent && isCancelling ? [arrive(origin, 'transfer_cancelled')] : []),
     ]
   })
   const apply = () => {
     applyStockChanges(state, changes, command, { refId: id, refType: 'document' })
   }
-  const itemIds = sent ? draft.lines.map((line) => line.item.id) : []
-  countingItems(state, itemIds, apply)
+  const itemIds = wasSent ? draft.lines.map((line) => line.item.id) : []
+  withTrackedStock(state, itemIds, apply)
 
   return {
     ...merged,
@@ -99,13 +103,13 @@ export function shipmentCommand(state: State, command: Command, draft: DocumentD
     fromStoreId: origin,
     toStoreId,
     lines,
-    shipped: sent || sends,
-    shippedAt: sends ? command.at : (stored?.shippedAt ?? null),
+    shipped: wasSent || isSending,
+    shippedAt: isSending ? command.at : (stored?.shippedAt ?? null),
     ...(shippedCosts && { shippedCosts }),
-    stockApplied: receives,
-    appliedAt: receives ? command.at : null,
-    receivedAt: receives ? command.at : null,
-    cancelledAt: cancels ? command.at : null,
+    stockApplied: isReceiving,
+    appliedAt: isReceiving ? command.at : null,
+    receivedAt: isReceiving ? command.at : null,
+    cancelledAt: isCancelling ? command.at : null,
     ...authorship(command, stored),
   }
 }

@@ -2,7 +2,7 @@ import { findById } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 
-/** A quantity that the shop keeps: of an item at a store, or of one of its variants there. */
+/** Stock of an item, or of one of its variants, at a store. */
 export interface KeptSlot {
   item: Item
   storeId: string
@@ -10,17 +10,17 @@ export interface KeptSlot {
   quantity: number
 }
 
-/** Whether an item keeps stock of its own; a recipe's stock is that of its ingredients. */
+/** Recipes have no stock of their own, only that of their ingredients. */
 export function keepsStock(item: Item): boolean {
   return item.trackStock !== false && !item.components?.length
 }
 
-/** What one unit of a slot sells for. */
+/** Sale price of one unit. */
 export function slotPrice(item: Item, variantId: string | null): number {
   return findById(item.variants, variantId)?.price ?? item.price ?? 0
 }
 
-/** What of the stock a card or a valuation is about. */
+/** Limits a stock card or a valuation to a part of the stock. */
 export interface SlotFilter {
   storeId?: string | null
   itemId?: string | null

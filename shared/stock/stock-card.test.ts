@@ -7,7 +7,7 @@ import { stockValuation, valuationAt } from './valuation.ts'
 
 const variants = ['red', 'blue'].map((id) => ({ id, name: id, price: 3000 }))
 
-const moved = (at: string, quantity: number, more: Partial<StockMovement> = {}): StockMovement => ({
+const movement = (at: string, quantity: number, overrides: Partial<StockMovement> = {}): StockMovement => ({
   id: at,
   type: 'sale',
   itemId: 'tea',
@@ -23,17 +23,17 @@ const moved = (at: string, quantity: number, more: Partial<StockMovement> = {}):
   actor: 'ana',
   deviceId: 'd',
   at,
-  ...more,
+  ...overrides,
 })
 
 const start: State = {
   ...shop({
     items: [item('tea', 2000, { trackStock: true, stockByStore: { main: 20, annex: 1 } })],
     stockMovements: [
-      moved('2024-04-30T17:00:00.000Z', 10, { type: 'reception', value: 5000 }),
-      moved('2024-05-20T04:00:00.000Z', -3, { value: -1500, reason: 'Sale S-1' }),
-      moved('2024-05-10T04:00:00.000Z', -2, { type: 'adjustment', reason: 'Broken cup', reasonId: 'broken' }),
-      moved('2024-05-31T20:00:00.000Z', 5, { type: 'reception' }),
+      movement('2024-04-30T17:00:00.000Z', 10, { type: 'reception', value: 5000 }),
+      movement('2024-05-20T04:00:00.000Z', -3, { value: -1500, reason: 'Sale S-1' }),
+      movement('2024-05-10T04:00:00.000Z', -2, { type: 'adjustment', reason: 'Broken cup', reasonId: 'broken' }),
+      movement('2024-05-31T20:00:00.000Z', 5, { type: 'reception' }),
     ],
   }),
 }
@@ -51,7 +51,7 @@ test('a card holds the days of the shop’s clock, and balances whatever else wa
 })
 
 test('what staff took off the shelf is found by the reason they gave', () => {
-  const taken = moved('2024-05-02T04:00:00.000Z', -1, { type: 'staff_stock_op', refId: 'd1', reason: 'stock_op d1' })
+  const taken = movement('2024-05-02T04:00:00.000Z', -1, { type: 'staff_stock_op', refId: 'd1', reason: 'stock_op d1' })
   const staffDocuments = [{ id: 'd1', type: 'stock_op', data: { reason: 'Smelled' } }] as never
   const state = { ...start, stockMovements: [taken], staffDocuments }
   expect(['smell', 'broken'].map((reason) => stockCard(state, { reason }).total)).toEqual([1, 0])

@@ -4,7 +4,7 @@ import { parseInstant, previousDayInUtc } from '../core/time.ts'
 import { findById, roundQuantity, valueById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
-import { periodOf } from './period.ts'
+import { parsePeriod } from './period.ts'
 import type { StockMovement } from './rows.ts'
 import { keptSlots, type SlotFilter } from './slots.ts'
 import { variantLabel } from './thresholds.ts'
@@ -16,9 +16,9 @@ interface StockCardFilter extends SlotFilter {
   to?: string | null
   /** Kinds of movement, as a list or with commas between them. */
   types?: readonly string[] | string | null
-  /** The id of an adjustment reason, or words of the reason or of the paper that moved the goods. */
+  /** Id of an adjustment reason, or text from the reason or from the number of the movement's document. */
   reason?: string | null
-  /** Where nobody gave a reason, these kinds of movement are what was looked for too, on papers of that number. */
+  /** Movements without a reason also match by these types and this document number. */
   reasonTypes?: string | null
   reasonPaper?: string | null
   timeZone?: string | null
@@ -26,49 +26,52 @@ interface StockCardFilter extends SlotFilter {
   offset?: number | string | null
 }
 
-/** A movement with the name of its paper, for a device that may not hold that. */
+/** A movement with the number of its document, which the device may not have. */
 export type NamedMovement = StockMovement & { paper?: string }
 
-const PAGE = 100
-const MAX_PAGE = 500
+const DEFAULT_PAGE_SIZE = 100
+const MAX_PAGE_SIZE = 500
 
-function kindsOf(types: StockCardFilter['types']): readonly string[] {
+function parseTypes(types: StockCardFilter['types']): readonly string[] {
   const kinds = typeof types === 'string' ? types.split(',') : (types ?? [])
   return kinds.map((kind) => kind.trim()).filter(Boolean)
 }
 
-/** The whole part of a number that may have come as text; 0 for anything else. */
-const whole = (value: unknown) => Math.trunc(Number(value)) || 0
+/** Truncates a number, which may be sent as text; 0 for anything else. */
+const parseWhole = (value: unknown) => Math.trunc(Number(value)) || 0
 
-function pageOf({ limit, offset }: StockCardFilter): { limit: number; offset: number } {
-  return { limit: Math.min(MAX_PAGE, Math.max(1, whole(limit) || PAGE)), offset: Math.max(0, whole(offset)) }
+function parsePage({ limit, offset }: StockCardFilter): { limit: number; offset: number } {
+  return {
+    limit: Math.min(MAX_PAGE_SIZE, Math.max(1, parseWhole(limit) || DEFAULT_PAGE_SIZE)),
+    offset: Math.max(0, parseWhole(offset)),
+  }
 }
 
-/** What people know the receipt or the paper of a movement by, where it has a name. */
-export function paperNumber(
+/** Number of the receipt, or reference of the document, that moved the goods. */
+export function documentNumber(
   state: Pick<State, 'sales' | 'documents' | 'history'>,
   refId: string,
 ): string | null | undefined {
   const { sales, documents, history } = state
   const receipt = rowById(sales, refId)
   if (receipt && 'number' in receipt) return receipt.number
-  // A refund has no number of its own: people hold the receipt that it gives back.
-  if (receipt && 'originalSaleId' in receipt) return paperNumber(state, receipt.originalSaleId)
+  // Refunds have no number of their own: people have the receipt of the sale.
+  if (receipt && 'originalSaleId' in receipt) return documentNumber(state, receipt.originalSaleId)
   return valueById(history?.numbers, refId) ?? rowById(documents, refId)?.reference
 }
 
-function reasonReader(state: State, { reason, reasonTypes, reasonPaper }: StockCardFilter) {
-  const words = reason?.trim().toLowerCase() ?? ''
-  const kinds = kindsOf(reasonTypes)
-  const paper = reasonPaper?.toLowerCase() ?? ''
+function reasonMatcher(state: State, { reason, reasonTypes, reasonPaper }: StockCardFilter) {
+  const query = reason?.trim().toLowerCase() ?? ''
+  const kinds = parseTypes(reasonTypes)
+  const documentQuery = reasonPaper?.toLowerCase() ?? ''
   return (row: StockMovement): boolean => {
-    if (!words || row.reasonId === reason || row.reason.toLowerCase().includes(words)) return true
-    // What staff took off the shelf reads as they said why.
+    if (!query || row.reasonId === reason || row.reason.toLowerCase().includes(query)) return true
+    // Reports of staff have their reason in the document, not on the movement.
     const report = row.type === 'staff_stock_op' ? rowById(state.staffDocuments, row.refId) : undefined
-    if (report?.type === 'stock_op' && report.data.reason.toLowerCase().includes(words)) return true
-    const number = (paperNumber(state, row.refId) || row.refId).toLowerCase()
-    if (number.includes(words)) return true
-    return kinds.includes(row.type) && row.reason.includes(row.refId) && number.includes(paper)
+    if (report?.type === 'stock_op' && report.data.reason.toLowerCase().includes(query)) return true
+    const number = (documentNumber(state, row.refId) || row.refId).toLowerCase()
+    if (number.includes(query)) return true
+    return kinds.includes(row.type) && row.reason.includes(row.refId) && number.includes(documentQuery)
   }
 }
 
@@ -78,42 +81,42 @@ export function stockCard(
   { unbounded = false }: { unbounded?: boolean } = {},
 ) {
   const { storeId, itemId, variantId } = filter
-  const period = periodOf(filter.from, filter.to, filter.timeZone || shopTimeZone(state))
-  // What both ends held is counted back from today, so that older movements say nothing.
-  const since = previousDayInUtc(period.from)
+  const period = parsePeriod(filter.from, filter.to, filter.timeZone || shopTimeZone(state))
+  // Both balances are counted back from today, so older movements aren't needed.
+  const firstDay = previousDayInUtc(period.from)
   const ledger = itemId
-    ? rowsWithSince(state.stockMovements, 'itemId', itemId, ['at', since])
-    : rowsBetween(state.stockMovements, 'at', since)
-  const moved = ledger
+    ? rowsWithSince(state.stockMovements, 'itemId', itemId, ['at', firstDay])
+    : rowsBetween(state.stockMovements, 'at', firstDay)
+  const movements = ledger
     .filter((row) => (!storeId || row.storeId === storeId) && (!variantId || row.variantId === variantId))
     .map((row) => ({ row, at: parseInstant(row.at) }))
 
-  // Counted back from what is there now, so that both ends hold whatever the kinds and reasons asked for.
-  const now = sum(keptSlots(state, filter), (slot) => slot.quantity)
-  const before = (isLater: (at: number) => boolean) =>
-    roundQuantity(now - sum(moved, ({ row, at }) => (isLater(at) ? row.quantity : 0)))
+  // Counted back from the current stock, so that filters by type and reason don't affect the balances.
+  const currentStock = sum(keptSlots(state, filter), (slot) => slot.quantity)
+  const balanceBefore = (isLater: (at: number) => boolean) =>
+    roundQuantity(currentStock - sum(movements, ({ row, at }) => (isLater(at) ? row.quantity : 0)))
 
-  const kinds = kindsOf(filter.types)
-  const asked = reasonReader(state, filter)
-  const matching = moved
+  const kinds = parseTypes(filter.types)
+  const matchesReason = reasonMatcher(state, filter)
+  const matching = movements
     .filter(({ row, at }) => {
       if (at < period.from || at > period.to || (kinds.length && !kinds.includes(row.type))) return false
-      return asked(row)
+      return matchesReason(row)
     })
     .sort((a, b) => a.at - b.at)
     .map(({ row }) => row)
-  const worth = (sign: number) =>
+  const totalValue = (sign: number) =>
     Math.round(sum(matching, (row) => (row.quantity * sign > 0 ? sign * (row.value ?? 0) : 0))) || 0
-  const { limit, offset } = unbounded ? { limit: matching.length, offset: 0 } : pageOf(filter)
+  const { limit, offset } = unbounded ? { limit: matching.length, offset: 0 } : parsePage(filter)
   return {
     rows: matching.slice(offset, offset + limit),
     total: matching.length,
     offset,
     limit,
-    opening: before((at) => at >= period.from),
-    closing: before((at) => at > period.to),
-    inValue: worth(1),
-    outValue: worth(-1),
+    opening: balanceBefore((at) => at >= period.from),
+    closing: balanceBefore((at) => at > period.to),
+    inValue: totalValue(1),
+    outValue: totalValue(-1),
   }
 }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Item } from '../schemas/items.ts'
 import { codeEntry, searchEntries } from './stock-entries.ts'
 
-const size = (id: string, more: object = {}) => ({ id, name: id, price: 1, ...more })
+const size = (id: string, overrides: object = {}) => ({ id, name: id, price: 1, ...overrides })
 const items = [
   { id: 'steak', name: 'Steak', sku: 'S1' },
   { id: 'iced', name: 'Iced tea', barcode: '899' },

@@ -2,7 +2,7 @@ import { isActive } from '../core/validate.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 
-/** The things that can be counted, ordered or received, as somebody looks for them or scans them. */
+/** Goods that can be counted, ordered or received, found by text or by a scanned code. */
 
 export interface StockEntry {
   itemId: string
@@ -16,63 +16,63 @@ interface CodeMatch {
   item: Item
   itemId: string
   variantId?: string
-  /** The code names an item with several variants: its first one stands for them. */
+  /** The code belongs to an item with several variants; `variantId` is the first of them. */
   ambiguous: boolean
 }
 
-interface Found extends StockEntry {
+interface IndexedEntry extends StockEntry {
   text: string
   codes: readonly string[]
 }
 
-const eligible = (item: Item): boolean => item.active !== false && !item.deleted && item.trackStock !== false
+const isStocked = (item: Item): boolean => item.active !== false && !item.deleted && item.trackStock !== false
 const activeVariants = (item: Item) => (item.variants ?? []).filter(isActive)
-const codesOf = ({ sku, barcode }: Pick<Item | Variant, 'sku' | 'barcode'>) =>
+const itemCodes = ({ sku, barcode }: Pick<Item | Variant, 'sku' | 'barcode'>) =>
   [sku, barcode].flatMap((code) => code || [])
 
-function found(item: Item, variant?: Variant): Found {
+function indexEntry(item: Item, variant?: Variant): IndexedEntry {
   const variantName = variant?.name ?? ''
   const label = variant ? `${item.name} · ${variantName}` : item.name
-  const codes = [...codesOf(item), ...(variant ? codesOf(variant) : [])].map((code) => code.toLowerCase())
-  const named = { itemId: item.id, ...(variant && { variantId: variant.id }), name: item.name, variantName, label }
-  return { ...named, text: label.toLowerCase(), codes }
+  const codes = [...itemCodes(item), ...(variant ? itemCodes(variant) : [])].map((code) => code.toLowerCase())
+  const entry = { itemId: item.id, ...(variant && { variantId: variant.id }), name: item.name, variantName, label }
+  return { ...entry, text: label.toLowerCase(), codes }
 }
 
-const known = new WeakMap<readonly Item[], readonly Found[]>()
+const entryCache = new WeakMap<readonly Item[], readonly IndexedEntry[]>()
 
-/** Made once for a catalogue: a search reads all of it at every key. */
-function allOf(items: readonly Item[]): readonly Found[] {
-  const made =
-    known.get(items) ??
+/** Cached for each catalogue, since a search reads all entries at every keystroke. */
+function indexedEntries(items: readonly Item[]): readonly IndexedEntry[] {
+  const entries =
+    entryCache.get(items) ??
     items
-      .filter(eligible)
+      .filter(isStocked)
       .flatMap((item) =>
-        item.variants?.length ? activeVariants(item).map((variant) => found(item, variant)) : found(item),
+        item.variants?.length ? activeVariants(item).map((variant) => indexEntry(item, variant)) : indexEntry(item),
       )
-  known.set(items, made)
-  return made
+  entryCache.set(items, entries)
+  return entries
 }
 
-/** Null when nothing of it matches. */
-function rankOf({ text, codes }: Found, words: string): number | null {
+/** Lower is better; null if nothing matches. */
+function matchRank({ text, codes }: IndexedEntry, words: string): number | null {
   if (codes.includes(words)) return 0
   if (text.startsWith(words)) return 1
   if (text.includes(words)) return text.split(/[\s·]+/).some((word) => word.startsWith(words)) ? 2 : 3
   return codes.some((code) => code.startsWith(words)) ? 4 : null
 }
 
-/** Everything that can be counted, in the order of the catalogue. */
+/** Everything that keeps stock, in the order of the catalogue. */
 export const stockEntries = ({ items }: Pick<State, 'items'>): StockEntry[] =>
-  allOf(items).map(({ text, codes, ...entry }) => entry)
+  indexedEntries(items).map(({ text, codes, ...entry }) => entry)
 
-/** The best matches first. */
+/** Returns the best matches first. */
 export function searchEntries({ items }: Pick<State, 'items'>, query: string, limit = 8): StockEntry[] {
   const words = query.trim().toLowerCase()
   if (!words) return []
   const { compare } = new Intl.Collator()
-  return allOf(items)
+  return indexedEntries(items)
     .flatMap((entry) => {
-      const rank = rankOf(entry, words)
+      const rank = matchRank(entry, words)
       return rank === null ? [] : { entry, rank }
     })
     .sort((a, b) => a.rank - b.rank || compare(a.entry.label, b.entry.label))
@@ -80,17 +80,17 @@ export function searchEntries({ items }: Pick<State, 'items'>, query: string, li
     .map(({ entry: { text, codes, ...entry } }) => entry)
 }
 
-/** What a scanned code names; a variant's own code wins over any item's. */
+/** Finds the goods of a scanned code. Codes of variants take precedence over those of items. */
 export function codeEntry({ items }: Pick<State, 'items'>, raw: string): CodeMatch | null {
   const code = raw.trim()
   if (!code) return null
-  const stocked = items.filter(eligible)
-  const has = (row: Pick<Item | Variant, 'sku' | 'barcode'>) => row.barcode === code || row.sku === code
+  const stocked = items.filter(isStocked)
+  const hasCode = (row: Pick<Item | Variant, 'sku' | 'barcode'>) => row.barcode === code || row.sku === code
   for (const item of stocked) {
-    const variant = activeVariants(item).find(has)
+    const variant = activeVariants(item).find(hasCode)
     if (variant) return { item, itemId: item.id, variantId: variant.id, ambiguous: false }
   }
-  const item = stocked.find(has)
+  const item = stocked.find(hasCode)
   if (!item) return null
   const [first, second] = activeVariants(item)
   return { item, itemId: item.id, ...(first && { variantId: first.id }), ambiguous: second !== undefined }

@@ -6,29 +6,29 @@ import type { OpaqueRow } from '../state/model.ts'
 import { MAIN_STORE, receiptShop } from '../state/shops.ts'
 import type { StockDocument } from './document-rows.ts'
 
-/** The shops whose stock a command writes, so that staff change that of their own only. */
+/** Shops whose stock a command changes, so that staff can change only that of their own. */
 
 export const transferShops = ({ fromStoreId, toStoreId }: PlainObject) => [fromStoreId, toStoreId] as string[]
 
-const homeOf = ({ storeId, fromStoreId }: PlainObject) => (storeId ?? fromStoreId ?? MAIN_STORE) as string
+const originStore = ({ storeId, fromStoreId }: PlainObject) => (storeId ?? fromStoreId ?? MAIN_STORE) as string
 
 export function documentShops(data: PlainObject, state: Rows): Array<string | undefined> {
   const stored = rowById(rowsOf<StockDocument>(state, 'documents'), data.id) as OpaqueRow | undefined
   const { type, toStoreId, status, saleId }: PlainObject = { ...stored, ...data }
   if (type === 'serial_link') return [receiptShop(state, saleId)]
-  // It moves nothing, and both shops write on it.
+  // A request moves nothing, and both shops may edit it.
   if (type === 'transfer_request') return []
-  const arrives = type === 'transfer_shipment' && (status === 'received' || status === 'applied')
-  // What another shop sent has left it already: who gets it writes their own stock.
-  if (arrives && stored?.shipped) return [toStoreId as string]
+  const isArriving = type === 'transfer_shipment' && (status === 'received' || status === 'applied')
+  // Goods that were sent have already left the other shop: receiving them changes only the receiver's stock.
+  if (isArriving && stored?.shipped) return [toStoreId as string]
   return [
-    homeOf({ ...stored, ...data }),
-    ...(stored ? [homeOf(stored)] : []),
-    ...(arrives ? [toStoreId as string] : []),
+    originStore({ ...stored, ...data }),
+    ...(stored ? [originStore(stored)] : []),
+    ...(isArriving ? [toStoreId as string] : []),
   ]
 }
 
-/** New items come with what lies in their shops; the stock of a known one stays as it is. */
+/** Shops for which new items bring stock. Saving an existing item doesn't change its stock. */
 export function openingShops(data: PlainObject, state: Rows): string[] {
   const rows = Array.isArray(data.rows) ? data.rows.filter(isPlainObject) : [data]
   return rows.flatMap((row) => {

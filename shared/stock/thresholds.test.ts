@@ -5,7 +5,7 @@ import { stockAlerts, stockSlots, stockStatus, stockThreshold } from './threshol
 
 const state = shop()
 state.settings.lowStockThreshold = 10
-const goods = (more: Partial<Item>) => item('A', 1, { trackStock: true, ...more })
+const goods = (overrides: Partial<Item>) => item('A', 1, { trackStock: true, ...overrides })
 
 test('the threshold is the item’s, else the shop’s, else 5', () => {
   expect(stockThreshold(state, goods({ lowStockThreshold: 0 }))).toEqual({ threshold: 0, source: 'item' })

@@ -45,7 +45,7 @@ export function lowStockThreshold(state: State, item: Item): number {
   return stockThreshold(state, item).threshold
 }
 
-/** A threshold of 0 asks for no low-stock alert; missing stock is always told. */
+/** A threshold of 0 turns the low-stock alert off, but never the one for no stock. */
 export function statusOf(quantity: number, threshold: number): StockStatus
 export function statusOf(quantity: number | null, threshold: number): StockStatus | null
 export function statusOf(quantity: number | null, threshold: number): StockStatus | null {
@@ -61,7 +61,7 @@ export function alerting(status: StockStatus | null): boolean {
 const isSoldIn = ({ availability }: Item, storeId: string) =>
   !availability?.storeIds?.length || availability.storeIds.includes(storeId)
 
-/** Whether a shop sells an item, has some, or needs it for what it sells: of others it lacks nothing. */
+/** True if a shop sells an item, has some, or needs it as an ingredient. Others cause no alerts. */
 export const isKeptIn = (state: State, item: Item, storeId: string): boolean =>
   isSoldIn(item, storeId) ||
   stockOf(item, storeId) !== 0 ||
@@ -74,17 +74,17 @@ export function variantLabel(item: Item | undefined, variantId: string | null): 
 
 export function stockSlots(state: State, item: Item | null | undefined, storeId = MAIN_STORE): StockSlot[] {
   if (!item || item.trackStock === false || item.components?.length) return []
-  const perVariant = itemHasVariants(item) && isPlainObject(item.stockByStore?.[storeId])
-  const active = (item.variants ?? []).filter(isActive)
+  const isPerVariant = itemHasVariants(item) && isPlainObject(item.stockByStore?.[storeId])
+  const activeVariants = (item.variants ?? []).filter(isActive)
   const { threshold, source } = stockThreshold(state, item)
-  return (perVariant ? active.map((variant) => variant.id) : [null]).map((variantId) => {
+  return (isPerVariant ? activeVariants.map((variant) => variant.id) : [null]).map((variantId) => {
     const quantity = stockOf(item, storeId, variantId)
     const status = statusOf(quantity, threshold)
     return { variantId, variantName: variantLabel(item, variantId), quantity, threshold, source, status }
   })
 }
 
-/** The status of one variant's slot, or the worst of all; null when the item keeps no stock. */
+/** The status of one variant's slot, or the worst of all; null if the item keeps no stock. */
 export function stockStatus(
   state: State,
   item: Item | null | undefined,
@@ -98,11 +98,11 @@ export function stockStatus(
 }
 
 export function stockAlerts(state: State, item: Item | null | undefined, storeId = MAIN_STORE): StockSlot[] {
-  const alarms = stockSlots(state, item, storeId).filter((slot) => alerting(slot.status))
-  return item && alarms.length && isKeptIn(state, item, storeId) ? alarms : []
+  const alerts = stockSlots(state, item, storeId).filter((slot) => alerting(slot.status))
+  return item && alerts.length && isKeptIn(state, item, storeId) ? alerts : []
 }
 
-/** The groups with an option that consumes this item. */
+/** Groups with an option that uses this item as an ingredient. */
 export function ingredientUsers(state: State, itemId: string): ModifierGroup[] {
   return rowsOf<ModifierGroup>(state, 'modifierGroups').filter((group) =>
     group.options.some((option) => option.ingredient?.itemId === itemId),

@@ -8,14 +8,14 @@ import type { Ticket } from '../tickets/rows.ts'
 import type { PurchaseOrder } from './document-rows.ts'
 import { baseQuantity, documentUnit, unitCodes, unitInUse, unitSalePrice } from './units.ts'
 
-const unit = (id: string, more: Partial<ItemUnit> = {}): ItemUnit => ({
+const unit = (id: string, overrides: Partial<ItemUnit> = {}): ItemUnit => ({
   id,
   name: id,
   factor: 12,
   sellable: false,
   purchasable: false,
   active: true,
-  ...more,
+  ...overrides,
 })
 const carton = unit('carton', { sellable: true, barcode: '111', sku: 'C' })
 const units = [carton, unit('sack', { purchasable: true }), unit('old', { active: false, sellable: true })]

@@ -8,8 +8,8 @@ import { ofVariant, unitsIn } from '../state/named-in.ts'
 
 /** Stock always moves in base units; an extra unit holds a fixed number of them. */
 
-/** The part of a product that only floating point adds. */
-const NOISE = 1e-9
+/** Error that floating-point multiplication may cause. */
+const ROUNDING_TOLERANCE = 1e-9
 
 export function variantUnit(variant: Pick<Variant, 'units'> | null, unit: Pick<ItemUnit, 'id'>): VariantUnit | null {
   return variant?.units?.find((override) => override.unitId === unit.id) ?? null
@@ -52,33 +52,36 @@ export function baseQuantity(
 ): number {
   const exact = quantity * factor
   const rounded = roundQuantity(exact)
-  if (Math.abs(exact - rounded) > NOISE || (!item.soldByWeight && !Number.isInteger(rounded))) {
+  if (Math.abs(exact - rounded) > ROUNDING_TOLERANCE || (!item.soldByWeight && !Number.isInteger(rounded))) {
     fail('UNIT_PRECISION', `${path}: ${quantity} × ${factor} is not a valid stock quantity for "${item.name}"`)
   }
   return rounded
 }
 
-/** Whether a unit has served: from then on its conversion is fixed for good. */
+/** Once a unit has been used, its conversion can't change. */
 export function unitInUse(state: State, itemId: string, unit: ItemUnit): boolean {
-  const inUnit = (line: { itemId?: unknown; unitId?: unknown }) => line.itemId === itemId && line.unitId === unit.id
-  const inEntry = (entry: unknown) => isPlainObject(entry) && entry.unitId === unit.id
-  const older = state.history?.units
+  const usesUnit = (line: { itemId?: unknown; unitId?: unknown }) => line.itemId === itemId && line.unitId === unit.id
+  const isEntryInUnit = (entry: unknown) => isPlainObject(entry) && entry.unitId === unit.id
+  const pastUnits = state.history?.units
   return (
-    (older && hasOwn(older, itemId) && older[itemId]?.includes(unit.id)) ||
+    (pastUnits && hasOwn(pastUnits, itemId) && pastUnits[itemId]?.includes(unit.id)) ||
     firstNaming(state.sales, unitsIn, ofVariant(itemId, unit.id)) !== undefined ||
-    state.tickets.some((ticket) => ticket.lines.some(inUnit)) ||
+    state.tickets.some((ticket) => ticket.lines.some(usesUnit)) ||
     state.documents.some((document) =>
       objectsIn(document.lines).some(
         (line) =>
-          inUnit(line) || (line.itemId === itemId && line.unitName === unit.name && line.unitFactor === unit.factor),
+          usesUnit(line) || (line.itemId === itemId && line.unitName === unit.name && line.unitFactor === unit.factor),
       ),
     ) ||
     state.staffDocuments.some((document) =>
       objectsIn(document.lines).some(
-        (line) => inUnit(line) || (line.itemId === itemId && Array.isArray(line.entries) && line.entries.some(inEntry)),
+        (line) =>
+          usesUnit(line) || (line.itemId === itemId && Array.isArray(line.entries) && line.entries.some(isEntryInUnit)),
       ),
     ) ||
-    state.items.some((item) => item.components?.some(inUnit)) ||
-    state.modifierGroups.some((group) => group.options.some((option) => option.ingredient && inUnit(option.ingredient)))
+    state.items.some((item) => item.components?.some(usesUnit)) ||
+    state.modifierGroups.some((group) =>
+      group.options.some((option) => option.ingredient && usesUnit(option.ingredient)),
+    )
   )
 }

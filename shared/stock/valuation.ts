@@ -7,12 +7,12 @@ import { getOrCreate } from '../receipts/amounts.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { costOf, referenceCost, stockValue } from './average-cost.ts'
-import { periodOf } from './period.ts'
+import { parsePeriod } from './period.ts'
 import type { CostSource, StockMovement } from './rows.ts'
 import { type KeptSlot, keptSlots, slotPrice } from './slots.ts'
 import { variantLabel } from './thresholds.ts'
 
-/** What the stock is worth at cost: now, and as it stood at a past date. */
+/** Value of the stock at cost, now or at a past date. */
 
 interface UnitValue {
   unitCost: number
@@ -34,7 +34,7 @@ function valuedSlot({ item, variantId, storeId }: KeptSlot, quantity: number, co
 
 export type ValuedSlot = ReturnType<typeof valuedSlot>
 
-const countOf = (rows: readonly ValuedSlot[], test: (source: CostSource) => boolean) =>
+const countBySource = (rows: readonly ValuedSlot[], test: (source: CostSource) => boolean) =>
   rows.filter((row) => test(row.source)).length
 
 export function stockValuation(state: State, storeId: string | null = null) {
@@ -46,8 +46,8 @@ export function stockValuation(state: State, storeId: string | null = null) {
     totals: {
       value: sum(rows, (row) => row.value),
       slots: rows.length,
-      withoutCost: countOf(rows, (source) => source === 'none'),
-      estimated: countOf(rows, (source) => source === 'reference'),
+      withoutCost: countBySource(rows, (source) => source === 'none'),
+      estimated: countBySource(rows, (source) => source === 'reference'),
     },
   }
 }
@@ -60,37 +60,37 @@ export interface PastValuationRow extends ValuedSlot {
 
 interface ValuationFilter {
   storeId?: string | null
-  /** A day, counted to its end, or an instant; now when absent. */
+  /** An instant, or a day, which counts to its end; now if omitted. */
   asOf?: string | null
   timeZone?: string | null
 }
 
 const slotKey = (storeId: string, variantId: string | null) => (variantId ? `${storeId}|${variantId}` : storeId)
 
-/** What the ledger says of a slot since a moment. */
-interface SlotPast {
-  moved: number
-  /** Whether a cost was written. */
-  costed: boolean
+/** Changes of a slot since the date of a valuation. */
+interface SlotChanges {
+  quantity: number
+  /** A movement recorded a cost. */
+  hasCost: boolean
 }
 
-/** By item, then by slot. */
-function pastOf(state: State, to: number): Map<string, Map<string, SlotPast>> {
-  const items = new Map<string, Map<string, SlotPast>>()
+/** Changes by item id, then by slot key. */
+function changesSince(state: State, instant: number): Map<string, Map<string, SlotChanges>> {
+  const items = new Map<string, Map<string, SlotChanges>>()
   // Nothing has moved since now.
-  if (to === Infinity) return items
-  for (const row of rowsBetween(state.stockMovements, 'at', previousDayInUtc(to))) {
-    if (!(parseInstant(row.at) > to)) continue
-    const slots = getOrCreate(items, row.itemId, () => new Map<string, SlotPast>())
-    const past = getOrCreate(slots, slotKey(row.storeId, row.variantId), () => ({ moved: 0, costed: false }))
-    past.moved += row.quantity
-    past.costed ||= row.costAfter !== undefined
+  if (instant === Infinity) return items
+  for (const row of rowsBetween(state.stockMovements, 'at', previousDayInUtc(instant))) {
+    if (!(parseInstant(row.at) > instant)) continue
+    const slots = getOrCreate(items, row.itemId, () => new Map<string, SlotChanges>())
+    const changes = getOrCreate(slots, slotKey(row.storeId, row.variantId), () => ({ quantity: 0, hasCost: false }))
+    changes.quantity += row.quantity
+    changes.hasCost ||= row.costAfter !== undefined
   }
   return items
 }
 
-/** The last row by then that wrote a cost. */
-function lastCosted(state: State, { item, variantId, storeId }: KeptSlot, to: number): StockMovement | undefined {
+/** The last movement until `to` that recorded a cost. */
+function lastCostMovement(state: State, { item, variantId, storeId }: KeptSlot, to: number): StockMovement | undefined {
   const key = slotKey(storeId, variantId)
   for (const row of newestWith(state.stockMovements, 'itemId', item.id)) {
     if (row.costAfter !== undefined && slotKey(row.storeId, row.variantId) === key && parseInstant(row.at) <= to)
@@ -99,21 +99,21 @@ function lastCosted(state: State, { item, variantId, storeId }: KeptSlot, to: nu
   return undefined
 }
 
-/** What a unit cost at that time: history is never valued at a cost that came later. */
-function costThen(state: State, slot: KeptSlot, past: SlotPast | undefined, to: number): UnitValue {
+/** Unit cost at a past time, never a later one. */
+function costAt(state: State, slot: KeptSlot, changes: SlotChanges | undefined, to: number): UnitValue {
   const { item, storeId, variantId } = slot
-  if (!past?.costed) return costOf(state, item, storeId, variantId)
-  const last = lastCosted(state, slot, to)
+  if (!changes?.hasCost) return costOf(state, item, storeId, variantId)
+  const last = lastCostMovement(state, slot, to)
   if (last?.costAfter === undefined) {
     const unitCost = referenceCost(item, variantId)
     return { unitCost, source: unitCost > 0 ? 'reference' : 'none' }
   }
-  // A correction names the source of the cost that it took the place of.
+  // The source on a correction is that of the cost that it replaced.
   const source = last.type === 'cost_correction' ? 'average' : (last.costSource ?? 'average')
   return { unitCost: last.costAfter, source }
 }
 
-const byCategory = (state: State, rows: readonly PastValuationRow[]) =>
+const totalsByCategory = (state: State, rows: readonly PastValuationRow[]) =>
   [...groupBy(rows, ({ categoryId }) => categoryId ?? '')].map(([id, group]) => ({
     categoryId: id || null,
     name: findById(state.categories, id)?.name ?? '',
@@ -123,15 +123,15 @@ const byCategory = (state: State, rows: readonly PastValuationRow[]) =>
   }))
 
 export function valuationAt(state: State, filter: ValuationFilter = {}) {
-  const { to } = periodOf(null, filter.asOf, filter.timeZone || shopTimeZone(state))
+  const { to } = parsePeriod(null, filter.asOf, filter.timeZone || shopTimeZone(state))
   const storeId = filter.storeId || null
-  const items = pastOf(state, to)
+  const changesByItem = changesSince(state, to)
   const rows = keptSlots(state, { storeId }).flatMap((slot): PastValuationRow[] => {
     const { item, variantId } = slot
-    const past = items.get(item.id)?.get(slotKey(slot.storeId, variantId))
-    const quantity = roundQuantity(slot.quantity - (past?.moved ?? 0))
+    const changes = changesByItem.get(item.id)?.get(slotKey(slot.storeId, variantId))
+    const quantity = roundQuantity(slot.quantity - (changes?.quantity ?? 0))
     if (quantity === 0) return []
-    const row = valuedSlot(slot, quantity, costThen(state, slot, past, to))
+    const row = valuedSlot(slot, quantity, costAt(state, slot, changes, to))
     const retailValue = stockValue(quantity, slotPrice(item, variantId))
     return [{ ...row, categoryId: item.categoryId || null, estimated: row.source !== 'average', retailValue }]
   })
@@ -140,14 +140,14 @@ export function valuationAt(state: State, filter: ValuationFilter = {}) {
     asOf: filter.asOf || null,
     storeId,
     rows,
-    byCategory: byCategory(state, rows),
+    byCategory: totalsByCategory(state, rows),
     withoutCost,
     totals: {
       value: sum(rows, (row) => row.value),
       retailValue: sum(rows, (row) => row.retailValue),
       slots: rows.length,
       withoutCost: withoutCost.length,
-      estimated: countOf(rows, (source) => source !== 'average'),
+      estimated: countBySource(rows, (source) => source !== 'average'),
     },
   }
 }

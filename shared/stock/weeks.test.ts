@@ -31,11 +31,11 @@ function start(costing: 'standard' | 'average'): State {
   }
 }
 
-const slotOf = ({ itemId, storeId, variantId }: Pick<StockMovement, 'itemId' | 'storeId' | 'variantId'>) =>
+const slotKey = ({ itemId, storeId, variantId }: Pick<StockMovement, 'itemId' | 'storeId' | 'variantId'>) =>
   [itemId, storeId, variantId ?? ''].join()
 
 function quantities(state: State): Record<string, number> {
-  const slots = keptSlots(state).map((slot) => [slotOf({ ...slot, itemId: slot.item.id }), slot.quantity] as const)
+  const slots = keptSlots(state).map((slot) => [slotKey({ ...slot, itemId: slot.item.id }), slot.quantity] as const)
   return Object.fromEntries(slots.filter(([, quantity]) => quantity !== 0))
 }
 
@@ -43,11 +43,11 @@ function quantities(state: State): Record<string, number> {
 function checkQuantities(opening: State, state: State): void {
   const expected = new Map(Object.entries(quantities(opening)))
   for (const row of state.stockMovements) {
-    const before = expected.get(slotOf(row)) ?? 0
+    const before = expected.get(slotKey(row)) ?? 0
     expect(row.before).toBe(before)
     expect(row.after).toBe(roundQuantity(before + row.quantity))
     expect(row.after).toBeGreaterThanOrEqual(0)
-    expected.set(slotOf(row), row.after)
+    expected.set(slotKey(row), row.after)
   }
   expect(quantities(state)).toEqual(Object.fromEntries([...expected].filter(([, quantity]) => quantity !== 0)))
 }
@@ -55,8 +55,8 @@ function checkQuantities(opening: State, state: State): void {
 /** From the first cost of a slot on, it is worth what its movements add up to, but for what rounding leaves. */
 function checkValues(state: State): void {
   for (const { item: goods, storeId, variantId, quantity } of keptSlots(state)) {
-    const slot = slotOf({ itemId: goods.id, storeId, variantId })
-    const rows = state.stockMovements.filter((row) => slotOf(row) === slot)
+    const slot = slotKey({ itemId: goods.id, storeId, variantId })
+    const rows = state.stockMovements.filter((row) => slotKey(row) === slot)
     const first = rows.findIndex((row) => row.costBefore === null)
     if (first < 0) continue
     const [entry, ...later] = rows.slice(first) as [StockMovement, ...StockMovement[]]
@@ -67,7 +67,7 @@ function checkValues(state: State): void {
   }
 }
 
-const worthOf = (state: State, refId: string, sign: number) =>
+const movedValue = (state: State, refId: string, sign: number) =>
   sum(state.stockMovements, (row) => (row.refId === refId && row.quantity * sign > 0 ? (row.value ?? 0) : 0))
 
 /** Freight is spread whole, and what was bought or made enters stock at all that it cost. */
@@ -78,7 +78,7 @@ function checkDocuments(state: State): void {
       expect(sum(lines, (line) => line.landedCost)).toBe(chargesTotal)
       expect(sum(lines, (line) => line.value) + chargesTotal).toBe(payable)
       const entered = lines.some((line) => line.baseQuantity > 0) ? payable : 0
-      expect(Math.abs(worthOf(state, row.id, 1) - entered)).toBeLessThanOrEqual(lines.length)
+      expect(Math.abs(movedValue(state, row.id, 1) - entered)).toBeLessThanOrEqual(lines.length)
     }
     if (row.type === 'transfer_shipment') {
       const travelling = row.status === 'sent' ? sum(row.lines, (line) => line.quantity) : 0
@@ -88,7 +88,7 @@ function checkDocuments(state: State): void {
     if (row.type === 'production_order') {
       const { inputs, lines, consumedValue = 0 } = row as ProductionOrder
       expect(consumedValue).toBe(sum(inputs, (input) => input.value))
-      expect(Math.abs(worthOf(state, row.id, 1) - consumedValue)).toBeLessThanOrEqual(lines.length)
+      expect(Math.abs(movedValue(state, row.id, 1) - consumedValue)).toBeLessThanOrEqual(lines.length)
     }
   }
 }

@@ -106,7 +106,7 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
     return live(
       'main',
       {
-        class: classes('main office headed catalogue', deps.labels.marks()),
+        class: classes('main office headed catalogue', deps.labels.pageClasses()),
         'data-page': `catalog/${tab}`,
       },
       pageHeading('', '', buttons),

@@ -22,7 +22,7 @@ export interface ItemListDeps {
   /** What a customer pays: where each size has a price, that of the item counts for none of them. */
   priceLabel(item: Item): string
   /** The ticks of items that get a label. */
-  labels: Pick<LabelTicks, 'has' | 'checkbox' | 'headerCheckbox'>
+  labels: Pick<LabelTicks, 'isSelected' | 'checkbox' | 'headerCheckbox'>
 }
 
 interface DrawnRow {
@@ -82,7 +82,7 @@ export function createItemList(
   function rowOf(item: Item): Markup {
     const { state, page } = client
     const rows = drawn([state, page.activeStore, getLanguage()], () => new Map())
-    const ticked = labels.has(item.id)
+    const ticked = labels.isSelected(item.id)
     const known = rows.get(item)
     if (known?.ticked === ticked) return known.row
     const row = draw(item)

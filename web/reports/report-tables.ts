@@ -11,7 +11,7 @@ import type { OrderTypeRow } from '../../shared/reports/order-types.ts'
 import type { ServiceRow } from '../../shared/reports/services.ts'
 import type { StockReport } from '../../shared/reports/stock-report.ts'
 import type { WindowTips } from '../../shared/reports/tips.ts'
-import { paperName } from '../../shared/stock/purchase-orders.ts'
+import { referenceOrShortId } from '../../shared/stock/purchase-orders.ts'
 import type { ValuedSlot } from '../../shared/stock/valuation.ts'
 import { formatDate, formatMoney, formatNumber, signedMoney, type TextKey, t, tIf } from '../i18n.ts'
 import type { Column } from '../ui/column-table.ts'
@@ -415,7 +415,7 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
   stockOrders: {
     rows: ({ stock }) => stock.orders,
     columns: () => [
-      text('stock.report.order', paperName),
+      text('stock.report.order', referenceOrShortId),
       text('reports.col.supplier', (row) => row.supplier),
       text('reports.col.item', itemLabel),
       text(

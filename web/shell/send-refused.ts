@@ -5,7 +5,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { roleBase, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
-import { nextDelivery } from '../../shared/stock/purchase-orders.ts'
+import { nextDeliveryFields } from '../../shared/stock/purchase-orders.ts'
 import { payoutsFor } from '../../shared/wire/own-words.ts'
 import type { CashPayout } from '../client/cash-payout.ts'
 import type { ActionTable, Client } from '../client/client.ts'
@@ -166,7 +166,7 @@ export function createRefusedSender(
     const { data } = row?.command ?? {}
     const order = row?.code === 'DELIVERY_RECEIVED' && rowById(client.state.documents, data?.purchaseId)
     // Retrying means that this is another delivery, so number it after those already received.
-    if (order) return sendAgain([id], { data: { ...data, ...nextDelivery(order as PurchaseOrder) } })
+    if (order) return sendAgain([id], { data: { ...data, ...nextDeliveryFields(order as PurchaseOrder) } })
     return sendAgain([id])
   }
 

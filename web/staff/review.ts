@@ -5,9 +5,9 @@ import type { DeliveryProblem, StaffDocument, StaffTransfer, TransferVariance } 
 import { managesPapers } from '../../shared/staff/waiting.ts'
 import { costOf, stockValue } from '../../shared/stock/average-cost.ts'
 import { sizesToCount } from '../../shared/stock/counts.ts'
-import { countAfter } from '../../shared/stock/last-count.ts'
+import { findCountAfter } from '../../shared/stock/last-count.ts'
 import { pooledAt } from '../../shared/stock/ledger.ts'
-import { paperName } from '../../shared/stock/purchase-orders.ts'
+import { referenceOrShortId } from '../../shared/stock/purchase-orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { formatDate, formatNumber, signedMoney, t } from '../i18n.ts'
@@ -123,7 +123,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     return document.lines.some(({ itemId, variantId }) => {
       const item = findById(client.state.items, itemId)
       const slot = { itemId, storeId, variantId: item && pooledAt(item, storeId) ? null : variantId }
-      return countAfter(client.state, slot, submittedAt) !== undefined
+      return findCountAfter(client.state, slot, submittedAt) !== undefined
     })
   }
 
@@ -137,7 +137,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
         if (row.type !== 'purchase_receipt' || row.purchaseId !== ordered.order.id) return []
         const { receivedAt } = row
         return receivedAt && receivedAt > ordered.delivery.createdAt
-          ? `${paperName(row)} (${formatDate(receivedAt)})`
+          ? `${referenceOrShortId(row)} (${formatDate(receivedAt)})`
           : []
       })
       .join(', ')

@@ -3,7 +3,7 @@ import type { CommandData } from '../../shared/engine/commands.ts'
 import { ORIGINS } from '../../shared/staff/deliveries.ts'
 import { isOpenTask } from '../../shared/staff/waiting.ts'
 import type { State } from '../../shared/state/model.ts'
-import { countedBy } from '../../shared/stock/last-count.ts'
+import { clampCountTime } from '../../shared/stock/last-count.ts'
 import { t } from '../i18n.ts'
 import { MAIN, type PhotoBuckets, type Proofs, type TypedProblem } from './proofs.ts'
 import type { SheetMeta } from './sheet-kinds.ts'
@@ -45,7 +45,7 @@ export function actualLines(kind: SheetKind, lines: readonly SheetLine[], now: s
       itemId,
       ...(variantId && { variantId }),
       quantity: Number(actual),
-      ...(kind === 'count' && countedAt && { countedAt: countedBy(countedAt, now) }),
+      ...(kind === 'count' && countedAt && { countedAt: clampCountTime(countedAt, now) }),
     }))
 }
 

@@ -5,15 +5,15 @@ import { field, fieldGroup } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 
-/** Freight, duty and whatever else goods cost on their way: written once, and spread over the lines. */
+/** Form rows for freight, duties and other charges of a delivery, which are spread over its lines. */
 
-const BASES = ['value', 'quantity'] as const satisfies readonly LandedBasis[]
+const ALLOCATION_BASES = ['value', 'quantity'] as const satisfies readonly LandedBasis[]
 
-function chargeRow(at: number): Markup {
-  const label = field(`charge-label-${at}`, t('stockcard.chargeLabel'), '', 'text', {
+function chargeRow(index: number): Markup {
+  const label = field(`charge-label-${index}`, t('stockcard.chargeLabel'), '', 'text', {
     attrs: { 'data-charge-label': true, maxlength: 80 },
   })
-  const amount = field(`charge-amount-${at}`, t('stockcard.chargeAmount'), 0, 'number', {
+  const amount = field(`charge-amount-${index}`, t('stockcard.chargeAmount'), 0, 'number', {
     min: 0,
     step: 1,
     money: true,
@@ -23,7 +23,7 @@ function chargeRow(at: number): Markup {
 }
 
 export function chargeRows(): Markup {
-  const options = BASES.map((id) => ({ id, name: t(`stockcard.allocation.${id}`) }))
+  const options = ALLOCATION_BASES.map((id) => ({ id, name: t(`stockcard.allocation.${id}`) }))
   const add = ghost(t('common.add'), 'stock-charge', {
     icon: 'plus',
     small: true,
@@ -36,7 +36,7 @@ export function chargeRows(): Markup {
   )
 }
 
-/** Rows that say nothing are left out. */
+/** Leaves out empty rows. */
 export function readCharges(form: HTMLFormElement) {
   const charges = [...form.querySelectorAll('.charge-row')].flatMap((row) => {
     const text = (part: string) => row.querySelector<HTMLInputElement>(`[data-charge-${part}]`)?.value.trim() ?? ''
@@ -54,5 +54,5 @@ function addCharge(button: HTMLElement): void {
   rows?.lastElementChild?.querySelector('input')?.focus()
 }
 
-/** What their buttons do, wherever they stand. */
+/** Actions for every sheet with charge rows. */
 export const CHARGE_ROWS = { actions: { 'stock-charge': addCharge } } satisfies Screen

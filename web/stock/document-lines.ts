@@ -1,5 +1,5 @@
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
-import { countedBy } from '../../shared/stock/last-count.ts'
+import { clampCountTime } from '../../shared/stock/last-count.ts'
 import { codeEntry } from '../../shared/stock/stock-entries.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
@@ -12,7 +12,7 @@ import { LINE_SEARCH_FIELD, lineSearch, showLineResults } from '../ui/line-searc
 import { focusNextField } from '../ui/next-field.ts'
 import { lineName } from './stock-words.ts'
 
-/** The lines of a stock document: found or scanned, each once, and edited in place. */
+/** Lines of a stock document: added by search or by scan, and edited in place. */
 
 export interface LineDraft {
   itemId: string
@@ -28,48 +28,48 @@ export interface WrittenLine {
   variantId?: string
   quantity: number
   cost?: number
-  /** When somebody typed its quantity, in a count. */
+  /** When its quantity was typed, in a count. */
   countedAt?: string
 }
 
 interface LineListOptions {
-  /** Whether lines ask for costs: goods that move between shops have none. */
+  /** Lines have a field for costs. Transfers between shops have none. */
   costs: boolean
-  /** Costs wait out of sight, since another type of the same paper has them. */
-  unpriced?: boolean
-  /** Goods may go out as well as in. */
+  /** The fields for costs are there but hidden, since the document may get another type that shows them. */
+  hidesCosts?: boolean
+  /** Quantities may be negative. */
   signed?: boolean
-  /** The paper changes the stock as soon as it is saved, so only quantities that were typed or scanned count. */
+  /** Saving changes the stock at once, so new lines have no quantity until one is typed or scanned. */
   atOnce?: boolean
 }
 
 const LINE = '.document-line'
-/** Only in a document: other sheets look for goods in the same way, and take them themselves. */
+/** Limits the listeners to documents: other sheets have the same search, with listeners of their own. */
 const IN_DOCUMENT = 'form:has(.document-lines)'
 const FLASH_MS = 900
 
-type Part = 'variant' | 'quantity' | 'cost'
-const partOf = (line: Element, part: Part) => line.querySelector<HTMLInputElement>(`[data-line-${part}]`)
+type LineField = 'variant' | 'quantity' | 'cost'
+const lineInput = (line: Element, field: LineField) => line.querySelector<HTMLInputElement>(`[data-line-${field}]`)
 
 export function createDocumentLines(
   client: Pick<Client, 'state' | 'now' | 'toast'>,
   { document }: { document: Document },
 ) {
-  let drawn = 0
+  let drawnLines = 0
 
   /** @public */
   function documentLine(line: LineDraft, { costs, signed }: LineListOptions): Markup {
     const item = findById(client.state.items, line.itemId)
     const name = item?.name ?? line.name ?? t('staff.itemUnavailable')
-    // All lines have the same fields: the number leads a label to its own.
-    const at = ++drawn
+    // Field names have a number, so that each label belongs to its own line.
+    const number = ++drawnLines
     const variants = item?.variants ?? []
     const options = [{ id: '', name: t('common.noVariant') }, ...variants]
-    const variant = field(`variant-${at}`, t('common.variant'), line.variantId, 'select', {
+    const variant = field(`variant-${number}`, t('common.variant'), line.variantId, 'select', {
       options,
       attrs: { 'data-line-variant': true },
     })
-    const cost = field(`cost-${at}`, t('doc.unitCost'), line.cost ?? line.unitCost ?? 0, 'number', {
+    const cost = field(`cost-${number}`, t('doc.unitCost'), line.cost ?? line.unitCost ?? 0, 'number', {
       min: 0,
       step: 1,
       money: true,
@@ -79,7 +79,7 @@ export function createDocumentLines(
       ${iconButton('close', `${t('doc.removeLine')}: ${name}`, 'remove-document-line')}
       <b class="document-line-name">${name}</b>
       ${variants.length > 0 && variant}
-      ${field(`quantity-${at}`, t('common.quantity'), line.quantity, 'number', {
+      ${field(`quantity-${number}`, t('common.quantity'), line.quantity, 'number', {
         min: signed ? undefined : 0,
         step: 0.001,
         required: true,
@@ -89,16 +89,16 @@ export function createDocumentLines(
     </div>`
   }
 
-  /** The search, the lines under it, and a word on how they come to be. */
+  /** The search field, the lines below it, and a hint on how to add some. */
   function lineList(lines: readonly LineDraft[], options: LineListOptions): Markup {
     return html`${lineSearch('document-search')}
-      <div class="document-lines" data-scan-capture ${attributes({ 'data-costs': options.costs, 'data-signed': options.signed, 'data-unpriced': options.unpriced, 'data-at-once': options.atOnce })}>${lines.map((line) => documentLine(line, options))}</div>
+      <div class="document-lines" data-scan-capture ${attributes({ 'data-costs': options.costs, 'data-signed': options.signed, 'data-unpriced': options.hidesCosts, 'data-at-once': options.atOnce })}>${lines.map((line) => documentLine(line, options))}</div>
       <p class="muted document-hint">${t('staff.linesHint')}</p>`
   }
 
-  // ---------- finding one ----------
+  // ---------- finding and adding lines ----------
 
-  const openList = () => document.querySelector<HTMLElement>('#modal-root .document-lines')
+  const findOpenList = () => document.querySelector<HTMLElement>('#modal-root .document-lines')
 
   const showResults = (input: HTMLInputElement) =>
     showLineResults(input, client.state, ({ itemId, variantId }) =>
@@ -119,17 +119,16 @@ export function createDocumentLines(
     signed: dataset.signed !== undefined,
   })
 
-  /** The line of that item and variant, added when there is none. */
-  function lineFor(
+  function findOrAddLine(
     list: HTMLElement,
     itemId: string,
     variantId: string | undefined,
     isScanned = false,
   ): { line: HTMLElement; added: boolean } {
-    const known = linesIn(list).find(
-      (line) => line.dataset.item === itemId && (partOf(line, 'variant')?.value ?? '') === (variantId ?? ''),
+    const existing = linesIn(list).find(
+      (line) => line.dataset.item === itemId && (lineInput(line, 'variant')?.value ?? '') === (variantId ?? ''),
     )
-    if (known) return { line: known, added: false }
+    if (existing) return { line: existing, added: false }
     const item = findById(client.state.items, itemId)
     const cost = findById(item?.variants, variantId)?.cost ?? item?.cost ?? 0
     const quantity = isScanned || list.dataset.atOnce === undefined ? 1 : undefined
@@ -140,24 +139,27 @@ export function createDocumentLines(
     return { line, added: true }
   }
 
-  function show(line: HTMLElement, part: Part = 'quantity'): void {
+  function highlightLine(line: HTMLElement, part: LineField = 'quantity'): void {
     line.classList.add('is-found')
     setTimeout(() => line.classList.remove('is-found'), FLASH_MS)
     line.scrollIntoView({ block: 'nearest' })
-    const input = partOf(line, part)
+    const input = lineInput(line, part)
     input?.focus()
     if (part === 'quantity') input?.select()
   }
 
   /** @public */
   function pickDocumentLine(itemId: string, variantId?: string): void {
-    const list = openList()
-    if (list) show(lineFor(list, itemId, variantId).line)
+    const list = findOpenList()
+    if (list) highlightLine(findOrAddLine(list, itemId, variantId).line)
   }
 
-  /** One more of what was scanned; an unknown code is told, and leaves no digits in the field that it came into. */
+  /**
+   * Adds one of the scanned goods, or reports an unknown code. Returns true if the code was handled, so that its digits
+   * don't stay in the focused field. `lenient` leaves unknown codes to the caller.
+   */
   function scanDocument(code: string, { lenient = false } = {}): boolean {
-    const list = openList()
+    const list = findOpenList()
     if (!list) return false
     const match = codeEntry(client.state, code)
     if (!match) {
@@ -165,23 +167,23 @@ export function createDocumentLines(
       return !lenient
     }
     const { item, itemId, variantId, ambiguous } = match
-    const { line, added } = lineFor(list, itemId, ambiguous ? undefined : variantId, true)
+    const { line, added } = findOrAddLine(list, itemId, ambiguous ? undefined : variantId, true)
     if (ambiguous) {
-      show(line, 'variant')
+      highlightLine(line, 'variant')
       client.toast(t('scan.pickVariant', { name: item.name }))
       return true
     }
-    const quantity = partOf(line, 'quantity')
+    const quantity = lineInput(line, 'quantity')
     if (quantity && !added) {
       quantity.value = String(roundQuantity(Number(quantity.value) + 1))
       quantity.dispatchEvent(new Event('input', { bubbles: true }))
     }
-    show(line)
+    highlightLine(line)
     client.toast(`${lineName(client.state, match)} · ${formatNumber(Number(quantity?.value))}`)
     return true
   }
 
-  function searchEnter(input: HTMLInputElement): boolean {
+  function pickOnEnter(input: HTMLInputElement): boolean {
     const code = input.value.trim()
     if (!code) return true
     const [only, second] = showResults(input)
@@ -193,25 +195,25 @@ export function createDocumentLines(
     return true
   }
 
-  // ---------- what was written ----------
+  // ---------- reading the lines ----------
 
-  /** The shop goes on selling while somebody counts: each line has its time. */
-  function noteTime(input: HTMLElement): void {
+  /** The shop goes on selling during a count, so each line has its own time. */
+  function saveTypedTime(input: HTMLElement): void {
     const line = input.closest<HTMLElement>(LINE)
     if (line) line.dataset.typedAt = client.now()
   }
 
   function readLines(form: HTMLFormElement, { isCount = false, costs = true } = {}): WrittenLine[] {
     const lines = linesIn(form).map((line) => {
-      const variantId = partOf(line, 'variant')?.value
-      const cost = partOf(line, 'cost')
+      const variantId = lineInput(line, 'variant')?.value
+      const cost = lineInput(line, 'cost')
       const { typedAt } = line.dataset
       return {
         itemId: line.dataset.item ?? '',
         ...(variantId && { variantId }),
-        quantity: Number(partOf(line, 'quantity')?.value),
+        quantity: Number(lineInput(line, 'quantity')?.value),
         ...(costs && cost && { cost: Number(cost.value) }),
-        ...(isCount && typedAt && { countedAt: countedBy(typedAt, client.now()) }),
+        ...(isCount && typedAt && { countedAt: clampCountTime(typedAt, client.now()) }),
       }
     })
     if (!lines.length) throw new Error(t('doc.lineRequired'))
@@ -239,10 +241,10 @@ export function createDocumentLines(
     },
     input: [
       { in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH_FIELD}`, run: showResults },
-      { in: 'anywhere', on: `${LINE} [data-line-quantity]`, run: noteTime },
+      { in: 'anywhere', on: `${LINE} [data-line-quantity]`, run: saveTypedTime },
     ],
     enter: [
-      { in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH_FIELD}`, run: searchEnter },
+      { in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH_FIELD}`, run: pickOnEnter },
       { in: 'anywhere', on: `${IN_DOCUMENT} input:not(${LINE_SEARCH_FIELD})`, run: focusNextField },
     ],
   } satisfies Screen & Record<string, unknown>

@@ -15,7 +15,7 @@ test('the list of papers names every kind and status in words, and no two kinds 
 })
 
 /** The sheet of a stored paper: what it may become, and whether its lines keep what they cost. */
-async function opened(paper: object) {
+async function openStored(paper: object) {
   const sheet = { body: '', submit: null as SubmitHandler | null, costs: false }
   const client = {
     state: { ...stockRoom(), documents: [{ id: 'd1', storeId: 'main', ...paper }] },
@@ -45,7 +45,7 @@ async function opened(paper: object) {
 }
 
 test('a count that was put aside can be given up, one that was applied is done', async () => {
-  const statuses = async (status: string) => (await opened({ type: 'inventory_count', status, lines: [] })).statuses
+  const statuses = async (status: string) => (await openStored({ type: 'inventory_count', status, lines: [] })).statuses
   expect(await statuses('draft')).toEqual(['applied', 'draft', 'cancelled'])
   expect(await statuses('applied')).toEqual(['applied', 'draft'])
 })
@@ -53,7 +53,7 @@ test('a count that was put aside can be given up, one that was applied is done',
 test('goods on their way are received at the costs that they were sent with', async () => {
   const costs = async (line: object) => {
     const lines = [{ itemId: 'beer', quantity: 1, ...line }]
-    return (await opened({ type: 'transfer_shipment', status: 'sent', toStoreId: 'ubud', lines })).costs
+    return (await openStored({ type: 'transfer_shipment', status: 'sent', toStoreId: 'ubud', lines })).costs
   }
   expect([await costs({ cost: 20_000 }), await costs({})]).toEqual([true, false])
 })

@@ -1,26 +1,26 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { PurchaseReceipt, PurchaseReceiptLine } from '../../shared/stock/document-rows.ts'
-import { paperName } from '../../shared/stock/purchase-orders.ts'
+import { referenceOrShortId } from '../../shared/stock/purchase-orders.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost, summaryRow } from '../ui/kit.ts'
-import { buyer, DAY } from './purchase-order-paper.ts'
+import { buyerLines, LONG_DATE } from './purchase-order-paper.ts'
 import { receivesGoods } from './stock-access.ts'
 import { lineName, packedQuantity } from './stock-words.ts'
 
-/** What came in, what it cost, and what its way here added to that; for the folder, or the driver to sign. */
+/** Printable receipt of a delivery with its costs and charges, to file or for the driver to sign. */
 
 type ReceiptClient = Pick<Client, 'state' | 'envelope' | 'can' | 'money' | 'showModal'>
 
 export function createGoodsReceipt(client: ReceiptClient, { document }: { document: Document }) {
-  function paper(receipt: PurchaseReceipt): Markup {
+  function receiptContent(receipt: PurchaseReceipt): Markup {
     const { state, money } = client
     const { lines, charges = [] } = receipt
     const supplier = findById(state.suppliers, receipt.supplierId)?.name ?? receipt.supplierId
-    const came = formatDate(receipt.receivedAt ?? receipt.createdAt, DAY)
+    const receivedOn = formatDate(receipt.receivedAt ?? receipt.createdAt, LONG_DATE)
     const columns: Column<PurchaseReceiptLine>[] = [
       { label: t('common.item'), type: 'text', value: (line) => lineName(state, line) },
       {
@@ -35,11 +35,11 @@ export function createGoodsReceipt(client: ReceiptClient, { document }: { docume
       { label: t('stockcard.landedUnit'), type: 'money', value: (line) => line.unitCost ?? line.cost },
     ]
     const payable = receipt.payable ?? sum(lines, (line) => line.quantity * (line.cost ?? 0))
-    const [name, ...address] = buyer(state, receipt)
+    const [name, ...address] = buyerLines(state, receipt)
     return html`<div class="goods-receipt stack">
       <p><b>${name}</b>${address.length > 0 && html`<br>${address.join(' · ')}`}</p>
-      <h3>${t('stockcard.receipt')} ${paperName(receipt)}</h3>
-      <p class="muted">${[came, supplier].filter(Boolean).join(' · ')}</p>
+      <h3>${t('stockcard.receipt')} ${referenceOrShortId(receipt)}</h3>
+      <p class="muted">${[receivedOn, supplier].filter(Boolean).join(' · ')}</p>
       ${columnTable({ caption: t('doc.lines'), columns, rows: lines, money })}
       <div class="goods-receipt-sums">${charges.map(({ label, amount }) => summaryRow(label, money(amount)))}${summaryRow(t('stockcard.totalPaid'), money(payable), 'total')}</div>
     </div>`
@@ -49,24 +49,24 @@ export function createGoodsReceipt(client: ReceiptClient, { document }: { docume
     const receipt = client.envelope && findById(client.state.documents, id)
     if (receipt?.type !== 'purchase_receipt' || !receivesGoods(client)) return
     const print = ghost(t('stockcard.print'), 'stock-print', { icon: 'print', attrs: { 'data-stock-card': 'print' } })
-    client.showModal(t('stockcard.receipt'), html`${paper(receipt)}${print}`, null, {
+    client.showModal(t('stockcard.receipt'), html`${receiptContent(receipt)}${print}`, null, {
       name: 'goods-receipt',
       wide: true,
       footer: false,
     })
   }
 
-  /** In a window of its own, so that nothing but the paper is printed. */
-  function print(): void {
-    const shown = document.querySelector('#modal-root .goods-receipt')
+  /** Opens a window of its own, so that nothing else is printed. */
+  function printReceipt(): void {
+    const content = document.querySelector('#modal-root .goods-receipt')
     const view = document.defaultView?.open('', '_blank')
     if (!view) throw new Error(t('stockcard.popup'))
     view.opener = null
     fill(
       view.document.head,
-      html`<meta charset="utf-8"><title>${t('stockcard.receipt')}</title><style>${PAPER}</style>`,
+      html`<meta charset="utf-8"><title>${t('stockcard.receipt')}</title><style>${PRINT_CSS}</style>`,
     )
-    if (shown) view.document.body.append(view.document.importNode(shown, true))
+    if (content) view.document.body.append(view.document.importNode(content, true))
     view.print()
   }
 
@@ -74,12 +74,12 @@ export function createGoodsReceipt(client: ReceiptClient, { document }: { docume
     showReceipt,
     actions: {
       'stock-receipt': ({ dataset }: HTMLElement) => showReceipt(dataset.doc ?? ''),
-      'stock-print': print,
+      'stock-print': printReceipt,
     },
   }
 }
 
-const PAPER = `body{font:14px/1.5 sans-serif;margin:2rem}table{width:100%;border-collapse:collapse}
+const PRINT_CSS = `body{font:14px/1.5 sans-serif;margin:2rem}table{width:100%;border-collapse:collapse}
 th,td{padding:.35rem .5rem;border-bottom:1px solid #ccc;text-align:left}.amount{text-align:right}
 .summary-row{display:flex;justify-content:space-between;padding:.25rem .5rem}.total{font-weight:700}
 .visually-hidden{position:absolute;opacity:0}`

@@ -13,7 +13,7 @@ import { receivesGoods, seesCosts } from './stock-access.ts'
 import { createStockHistory, type HistoryDeps, type HistoryView } from './stock-history.ts'
 import { createStockLevels } from './stock-levels.ts'
 
-/** The stock of the shop at work: what is there, how it moved, and what it is worth. */
+/** Inventory page of the active shop: stock levels, movements and valuation. */
 
 const VIEWS = ['levels', 'movements', 'valuation'] as const
 type View = (typeof VIEWS)[number]
@@ -25,9 +25,9 @@ interface InventoryDeps extends HistoryDeps {
 export function createInventory(client: Client, deps: InventoryDeps) {
   const levels = createStockLevels(client)
   const history = createStockHistory(client, deps)
-  let chosen: View = 'levels'
-  /** Whoever sees no costs has the first view alone. */
-  const view = (): View => (seesCosts(client) ? chosen : 'levels')
+  let selectedView: View = 'levels'
+  /** Members who may not see costs have only the stock levels. */
+  const currentView = (): View => (seesCosts(client) ? selectedView : 'levels')
 
   function tabs(): Markup | false {
     if (!seesCosts(client)) return false
@@ -36,7 +36,7 @@ export function createInventory(client: Client, deps: InventoryDeps) {
       label: t(`stockcard.${id}`),
       attrs: { 'data-stock-card': 'tab', 'data-stock-tab': id },
     }))
-    return segmented({ label: t('nav.inventory'), action: 'stock-tab', value: view(), options })
+    return segmented({ label: t('nav.inventory'), action: 'stock-tab', value: currentView(), options })
   }
 
   function heading(): Markup | '' {
@@ -48,26 +48,26 @@ export function createInventory(client: Client, deps: InventoryDeps) {
       icon: 'check',
       attrs: { 'data-type': 'inventory_count' },
     })
-    return pageHeading('', '', [primary(t('inventory.adjust'), 'stock-adjust', levels.only()), receive, count])
+    return pageHeading('', '', [primary(t('inventory.adjust'), 'stock-adjust', levels.onlyItemId()), receive, count])
   }
 
   const tools = (): Markup =>
     html`<div class="toolbar" data-page-search>${searchBox('', t('inventory.search'))}${ghost('CSV', 'export-stock', { icon: 'download' })}</div>`
 
   function renderInventory(): Markup {
-    const shown = view()
-    if (shown !== 'levels') {
-      return live('main', { class: 'main office stock-page', 'data-page': shown }, tabs(), history.report(shown))
+    const view = currentView()
+    if (view !== 'levels') {
+      return live('main', { class: 'main office stock-page', 'data-page': view }, tabs(), history.renderHistory(view))
     }
     return live(
       'main',
-      { class: 'main office stock-page', 'data-page': shown },
+      { class: 'main office stock-page', 'data-page': view },
       receivesGoods(client) && heading(),
       tabs(),
       tools(),
       levels.filters(),
       levels.table(),
-      levels.latest(),
+      levels.latestPanel(),
     )
   }
 
@@ -79,14 +79,14 @@ export function createInventory(client: Client, deps: InventoryDeps) {
 
   const actions: ActionTable = {
     'stock-tab': ({ dataset }) => {
-      chosen = VIEWS.find((id) => id === dataset.id) ?? 'levels'
+      selectedView = VIEWS.find((id) => id === dataset.id) ?? 'levels'
       client.render()
     },
     'stock-panel': ({ dataset }) => deps.showItem(dataset.item ?? ''),
-    'stock-previous': () => history.turn(-1),
-    'stock-next': () => history.turn(1),
+    'stock-previous': () => history.turnPages(-1),
+    'stock-next': () => history.turnPages(1),
     'stock-refresh': history.refresh,
-    'stock-csv': () => history.exportCsv(view() as HistoryView),
+    'stock-csv': () => history.exportCsv(currentView() as HistoryView),
     'export-stock': exportStock,
   }
   const change: readonly FieldListener[] = [
@@ -94,11 +94,11 @@ export function createInventory(client: Client, deps: InventoryDeps) {
       in: 'page:inventory',
       on: '[data-stock-status]',
       run: ({ value }) => {
-        levels.choose(value)
+        levels.setFilter(value)
         client.render()
       },
     },
-    { in: 'page:inventory', on: '[data-stock-filter]', run: history.choose },
+    { in: 'page:inventory', on: '[data-stock-filter]', run: history.changeFilter },
   ]
   return { pages: { inventory: renderInventory }, actions, change } satisfies Screen
 }

@@ -7,18 +7,18 @@ import { latestMovements, movementTable } from './movement-table.ts'
 import { seesCosts } from './stock-access.ts'
 import { quantityText, stockStatusLine } from './stock-words.ts'
 
-/** What the shop at work has of one item, and how it came to be. */
+/** Panel with the stock of one item in the active shop, and its latest movements. */
 
-const LATEST = 20
+const MAX_MOVEMENTS = 20
 
 type PanelClient = Pick<Client, 'state' | 'envelope' | 'page' | 'money' | 'can' | 'showModal'>
 
 interface ItemPanelDeps {
-  /** What the other shops have of it. */
+  /** Stock of the item in other shops. */
   elsewhere(itemId: string): Markup
 }
 
-export function createItemPanel(client: PanelClient, { elsewhere }: ItemPanelDeps) {
+export function createItemPanel(client: PanelClient, { elsewhere: renderElsewhere }: ItemPanelDeps) {
   function showItem(itemId: string): void {
     if (!client.envelope) return
     const { state, page } = client
@@ -30,15 +30,15 @@ export function createItemPanel(client: PanelClient, { elsewhere }: ItemPanelDep
 
     const slot = ({ variantName, quantity, status }: (typeof slots)[number]) =>
       html`<div class="slot is-${status}"><span class="slot-name">${variantName || item.name}</span><b class="amount" aria-label="${t('inventory.current')}: ${formatNumber(quantity)}">${quantityText(quantity)}</b>${stockStatusLine(status)}</div>`
-    const moved = latestMovements(
+    const movements = latestMovements(
       state.stockMovements,
-      LATEST,
+      MAX_MOVEMENTS,
       (row) => row.itemId === itemId && row.storeId === storeId,
     )
     const body = html`<div class="stock-card stack">
       <p class="slots-title">${t('inventory.current')}</p><div class="slots">${slots.map(slot)}</div>
       <p class="threshold">${t('inventory.threshold')}${t('common.colon')}<b>${formatNumber(first.threshold)}</b> · ${t(`stockcard.source.${first.source}`)}</p>
-      ${elsewhere(itemId)}${moved.length > 0 && movementTable(client, moved, { costs: seesCosts(client) })}
+      ${renderElsewhere(itemId)}${movements.length > 0 && movementTable(client, movements, { costs: seesCosts(client) })}
       <p class="muted">${t('stockcard.recent')}</p></div>`
     client.showModal(item.name, body, null, { name: 'stock-panel', wide: true, footer: false })
   }

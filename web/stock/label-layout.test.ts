@@ -30,7 +30,7 @@ test.each(['2000000000015', '5901234123457', '8997035600010', '0012345678905', '
   (code) => expect(scan(barcodeSVG(code).text)).toBe(code),
 )
 
-const label = (more: Partial<Label> = {}): Label => ({
+const label = (overrides: Partial<Label> = {}): Label => ({
   itemId: 'tea',
   variantId: null,
   name: 'Tea',
@@ -39,7 +39,7 @@ const label = (more: Partial<Label> = {}): Label => ({
   barcode: '2000000000015',
   sku: '',
   store: '',
-  ...more,
+  ...overrides,
 })
 
 test('a long run is cut where a printer’s memory ends, and stays in line with the labels', () => {

@@ -10,9 +10,9 @@ export const DOTS_PER_MM = 8
 interface PresetSize {
   width: number
   height: number
-  /** Between two labels of a pre-cut roll. */
+  /** Distance between two labels of a pre-cut roll. */
   gap: number
-  /** Of the narrowest bar. */
+  /** Width of the narrowest bar. */
   module: number
 }
 
@@ -35,7 +35,7 @@ export interface LabelOptions {
 /** `px` stands for the dots of a printer. */
 type LabelUnit = 'mm' | 'px'
 
-/** The app draws labels on a page of its own, far from the client's style sheets. */
+/** The app draws labels on a separate page, without the client's style sheets. */
 export const LABEL_CSS = [
   '.lbl{overflow:hidden;background:#fff;color:#000;font-family:Arial,Helvetica,sans-serif}',
   '.lbl-in{box-sizing:border-box;display:flex;flex-direction:column;justify-content:space-between}',
@@ -53,14 +53,14 @@ export const LABEL_CSS = [
 /** In modules. Without the blank margins a scanner doesn't find the code. */
 const QUIET_LEFT = 11
 const QUIET_RIGHT = 7
-const MODULES = 95
+const CODE_MODULES = 95
 const BAR_HEIGHT = 22
 const GUARD_DEPTH = 5
-const HEIGHT = 31
-const WIDTH = QUIET_LEFT + MODULES + QUIET_RIGHT
+const CODE_HEIGHT = 31
+const CODE_WIDTH = QUIET_LEFT + CODE_MODULES + QUIET_RIGHT
 
-const isGuard = (at: number) => at < 3 || (at > 44 && at < 50) || at > 91
-const short = (value: number) => Number(value.toFixed(3))
+const isGuard = (index: number) => index < 3 || (index > 44 && index < 50) || index > 91
+const roundDecimals = (value: number) => Number(value.toFixed(3))
 
 export function barcodeSVG(
   code: string,
@@ -68,26 +68,26 @@ export function barcodeSVG(
 ): Markup {
   const modules = ean13Modules(code)
   const bars: Markup[] = []
-  for (let at = 0; at < MODULES; at++) {
-    if (modules[at] !== '1') continue
-    const first = at
-    while (modules[at + 1] === '1' && isGuard(at + 1) === isGuard(first)) at++
+  for (let index = 0; index < CODE_MODULES; index++) {
+    if (modules[index] !== '1') continue
+    const first = index
+    while (modules[index + 1] === '1' && isGuard(index + 1) === isGuard(first)) index++
     const height = BAR_HEIGHT + (isGuard(first) ? GUARD_DEPTH : 0)
-    bars.push(html`<rect x="${QUIET_LEFT + first}" y="0" width="${at - first + 1}" height="${height}"/>`)
+    bars.push(html`<rect x="${QUIET_LEFT + first}" y="0" width="${index - first + 1}" height="${height}"/>`)
   }
   const digits = (from: number, to: number, x: number) =>
     html`<text x="${x}" y="30" textLength="40" lengthAdjust="spacing">${code.slice(from, to)}</text>`
-  const size = (value: number) => `${short(value * module)}${unit}`
-  const own = attributes({
+  const size = (value: number) => `${roundDecimals(value * module)}${unit}`
+  const attrs = attributes({
     xmlns: 'http://www.w3.org/2000/svg',
     class: 'lbl-barcode',
     'data-barcode': code,
-    viewBox: `0 0 ${WIDTH} ${HEIGHT}`,
-    width: size(WIDTH),
-    height: size(HEIGHT),
+    viewBox: `0 0 ${CODE_WIDTH} ${CODE_HEIGHT}`,
+    width: size(CODE_WIDTH),
+    height: size(CODE_HEIGHT),
     'shape-rendering': 'crispEdges',
   })
-  return html`<svg ${own}><g fill="#000">${bars}</g><g fill="#000" font-family="monospace" font-size="8.5"><text x="5" y="30" text-anchor="middle">${code[0]}</text>${digits(1, 7, 15)}${digits(7, 13, 62)}</g></svg>`
+  return html`<svg ${attrs}><g fill="#000">${bars}</g><g fill="#000" font-family="monospace" font-size="8.5"><text x="5" y="30" text-anchor="middle">${code[0]}</text>${digits(1, 7, 15)}${digits(7, 13, 62)}</g></svg>`
 }
 
 // ---------- one label ----------
@@ -103,7 +103,7 @@ export function labelHTML(
   { width, height, gap, module }: PresetSize,
   { unit = 'mm', sku = false, store = false }: LabelOptions & { unit?: LabelUnit } = {},
 ): Markup {
-  const size = (mm: number) => (unit === 'px' ? `${Math.round(mm * DOTS_PER_MM)}px` : `${short(mm)}mm`)
+  const size = (mm: number) => (unit === 'px' ? `${Math.round(mm * DOTS_PER_MM)}px` : `${roundDecimals(mm)}mm`)
   const factor = Math.min(height / BASE_HEIGHT, MAX_FONT_FACTOR)
   const font = (mm: number) => `font-size:${size(mm * factor)}`
   const style = (...rules: string[]) => attributes({ style: rules.join(';') })
@@ -122,12 +122,12 @@ export function labelHTML(
 
 // ---------- many ----------
 
-/** What the printers of tills take at once, in dots. */
+/** Limit of the tills' printers, in dots. */
 const MAX_JOB_HEIGHT = 15_000
 const MAX_JOB_LABELS = 50
 
 const chunks = <Row>(rows: readonly Row[], size: number): Row[][] =>
-  Array.from({ length: Math.ceil(rows.length / size) }, (_, at) => rows.slice(at * size, (at + 1) * size))
+  Array.from({ length: Math.ceil(rows.length / size) }, (_, index) => rows.slice(index * size, (index + 1) * size))
 
 /** On pre-cut labels nothing is fed between two jobs, or the next one starts in the middle of a label. */
 export function thermalJobs(
@@ -138,8 +138,8 @@ export function thermalJobs(
   const preset = isLabelPreset(presetId) ? LABEL_PRESETS[presetId] : null
   if (preset?.kind !== 'thermal') throw new Error(t('labels.unknownPreset'))
   const pitch = Math.round((preset.height + preset.gap) * DOTS_PER_MM)
-  const most = Math.max(1, Math.min(MAX_JOB_LABELS, Math.floor(MAX_JOB_HEIGHT / pitch)))
-  return chunks(labels, most).map((rows) => ({
+  const labelsPerJob = Math.max(1, Math.min(MAX_JOB_LABELS, Math.floor(MAX_JOB_HEIGHT / pitch)))
+  return chunks(labels, labelsPerJob).map((rows) => ({
     payload: {
       html: rows.map((label) => labelHTML(label, preset, { ...options, unit: 'px' }).text).join(''),
       css: `body{margin:0;background:#fff}${LABEL_CSS}`,
@@ -152,13 +152,13 @@ export function thermalJobs(
   }))
 }
 
-/** For the browser's print: a page a label, or sheets full of them. */
+/** For the browser's print dialog: one label per page, or full sheets. */
 export function printSheetHTML(labels: readonly Label[], presetId: string, options: LabelOptions = {}): Markup {
   if (!isLabelPreset(presetId)) throw new Error(t('labels.unknownPreset'))
   const preset = LABEL_PRESETS[presetId]
-  const drawn = (label: Label) => labelHTML(label, { ...preset, gap: 0 }, options)
+  const renderLabel = (label: Label) => labelHTML(label, { ...preset, gap: 0 }, options)
   if (preset.kind === 'thermal')
-    return html`${labels.map((label) => html`<section class="lbl-page">${drawn(label)}</section>`)}`
+    return html`${labels.map((label) => html`<section class="lbl-page">${renderLabel(label)}</section>`)}`
   const { columns, rows, width, height } = preset
   const grid = [
     'display:grid',
@@ -167,7 +167,7 @@ export function printSheetHTML(labels: readonly Label[], presetId: string, optio
     `grid-auto-rows:${height}mm`,
   ].join(';')
   const pages = chunks(labels, columns * rows)
-  return html`${pages.map((page) => html`<section class="lbl-page" ${attributes({ style: grid })}>${page.map(drawn)}</section>`)}`
+  return html`${pages.map((page) => html`<section class="lbl-page" ${attributes({ style: grid })}>${page.map(renderLabel)}</section>`)}`
 }
 
 export function pageSize(presetId: LabelPresetId): string {
@@ -175,6 +175,6 @@ export function pageSize(presetId: LabelPresetId): string {
   return kind === 'sheet' ? 'A4' : `${width}mm ${height}mm`
 }
 
-/** For a preview, which is about what the label says. */
+/** Leaves out the gap between labels. */
 export const previewHTML = (label: Label, presetId: LabelPresetId, options: LabelOptions): Markup =>
   labelHTML(label, { ...LABEL_PRESETS[presetId], gap: 0 }, options)

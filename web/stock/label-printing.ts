@@ -16,7 +16,7 @@ import {
   thermalJobs,
 } from './label-layout.ts'
 
-/** The ways of labels to paper: the app's queue, the app's own print, or the browser's dialog. */
+/** Prints labels with the app's queue, the app's own print function, or the browser's dialog. */
 
 export interface LabelPrintingDeps {
   page: Document
@@ -27,24 +27,24 @@ export interface LabelPrintingDeps {
 
 export interface LabelRun extends LabelOptions {
   preset: LabelPresetId
-  /** The roll is cut already: nothing is fed, nothing is cut. */
+  /** The roll is pre-cut: the printer neither feeds nor cuts. */
   labelStock: boolean
 }
 
 const PRINT_ID = 'print-labels'
 
-/** In print nothing else is on the page; on screen the labels are not. */
+/** Labels are hidden on screen; in print, nothing else is on the page. */
 const PRINT_CSS = `@media screen{#${PRINT_ID}{display:none}}@media print{html #${PRINT_ID}{display:block!important}}.lbl-page{page:labels;break-after:page}.lbl-page:last-child{break-after:auto}`
 
 export function createLabelPrinting(client: Pick<Client, 'state' | 'uid' | 'toast'>, deps: LabelPrintingDeps) {
   const { page, bridge, hardware, printers } = deps
 
-  async function queue(labels: readonly Label[], { preset, ...options }: LabelRun): Promise<void> {
+  async function queueLabels(labels: readonly Label[], { preset, ...options }: LabelRun): Promise<void> {
     const batch = client.uid()
-    for (const [at, { payload, widthDots }] of thermalJobs(labels, preset, options).entries()) {
+    for (const [index, { payload, widthDots }] of thermalJobs(labels, preset, options).entries()) {
       await hardware.submit({
         kind: 'label',
-        id: `${batch}-${at + 1}`,
+        id: `${batch}-${index + 1}`,
         label: t('hw.label.labels', { count: labels.length }),
         destination: 'labels',
         profileId: printers.labelProfile(widthDots, !options.labelStock),
@@ -55,13 +55,13 @@ export function createLabelPrinting(client: Pick<Client, 'state' | 'uid' | 'toas
   }
 
   function printNative(labels: readonly Label[], { preset, ...options }: LabelRun): void {
-    let warned = ''
+    let warningText = ''
     for (const { payload, widthDots } of thermalJobs(labels, preset, options)) {
       const printer = { ...printerConfig(client.state.settings), widthDots, ...(options.labelStock && { cut: false }) }
       const { warning } = callApp(bridge, 'print', 'printer.failed', { ...payload, printer })
-      if (warning) warned = String(warning)
+      if (warning) warningText = String(warning)
     }
-    if (warned) client.toast(warned, { error: true })
+    if (warningText) client.toast(warningText, { error: true })
     else client.toast(t('labels.sent', { count: labels.length }))
   }
 
@@ -82,7 +82,7 @@ export function createLabelPrinting(client: Pick<Client, 'state' | 'uid' | 'toas
 
   return async function printLabels(labels: readonly Label[], run: LabelRun): Promise<void> {
     if (bridge.native() && LABEL_PRESETS[run.preset].kind === 'sheet') throw new Error(t('labels.a4Console'))
-    if (hardware.available()) await queue(labels, run)
+    if (hardware.available()) await queueLabels(labels, run)
     else if (bridge.native()) printNative(labels, run)
     else printBrowser(labels, run)
   }

@@ -4,21 +4,21 @@ import { t } from '../i18n.ts'
 import { attributes, classes, html, type Markup } from '../ui/html.ts'
 import { type Buttons, ghost, iconButton, textButton } from '../ui/kit.ts'
 
-/** Items of the catalogue that are ticked for labels, for as long as the client runs. */
+/** Catalogue items that are selected for labels. The selection lasts until the client is closed. */
 
 export function createLabelSelection(client: Pick<Client, 'render'>, page: Document) {
   const selection = new Set<string>()
-  /** A phone shows its ticks only while somebody chooses. */
-  let selecting = false
+  /** Phones show checkboxes only in this mode. */
+  let isSelecting = false
 
-  const has = (itemId: string) => selection.has(itemId)
+  const isSelected = (itemId: string) => selection.has(itemId)
 
   const checkbox = (itemId: string): Markup =>
     html`<input type="checkbox" ${attributes({
       id: `label-${itemId}`,
       'data-label-item': itemId,
       'aria-label': t('labels.selectItem'),
-      checked: has(itemId),
+      checked: isSelected(itemId),
     })}>`
 
   const headerCheckbox = (): Markup =>
@@ -33,20 +33,20 @@ export function createLabelSelection(client: Pick<Client, 'render'>, page: Docum
   }
 
   const selectionBar = (): Markup | false =>
-    selecting &&
+    isSelecting &&
     html`<div class="selection-bar">${iconButton('close', t('lists.cancelSelection'), 'labels-cancel')}<span role="status">${t('lists.selected', { count: selection.size })}</span>${textButton(t('labels.print'), 'labels-print')}</div>`
 
-  /** Classes of the page. Styles that ask its rows (`:has`) would be worked out for all of it with each row drawn anew. */
-  const marks = () => classes(selecting && 'is-selecting', selection.size > 0 && 'has-ticked')
+  /** Classes for the whole page. With `:has`, styles would be recalculated for all rows whenever one is redrawn. */
+  const pageClasses = () => classes(isSelecting && 'is-selecting', selection.size > 0 && 'has-ticked')
 
-  function tick({ dataset, checked }: HTMLInputElement): void {
+  function toggleItem({ dataset, checked }: HTMLInputElement): void {
     const { labelItem = '' } = dataset
     if (checked) selection.add(labelItem)
     else selection.delete(labelItem)
     client.render()
   }
 
-  function tickAll({ checked }: HTMLInputElement): void {
+  function toggleAll({ checked }: HTMLInputElement): void {
     for (const box of page.querySelectorAll<HTMLInputElement>('.items [data-label-item]')) {
       box.checked = checked
       if (checked) selection.add(box.dataset.labelItem ?? '')
@@ -55,34 +55,34 @@ export function createLabelSelection(client: Pick<Client, 'render'>, page: Docum
     client.render()
   }
 
-  function start(): void {
-    selecting = true
-    // The menu that this was chosen from makes room for the list.
+  function startSelection(): void {
+    isSelecting = true
+    // Closes the menu that this was chosen from.
     page.querySelector<HTMLElement>('.more-open [data-action="page-more"]')?.click()
     client.render()
   }
 
-  function cancel(): void {
-    selecting = false
+  function cancelSelection(): void {
+    isSelecting = false
     selection.clear()
-    // What was ticked by hand would otherwise be kept as typed.
+    // Redrawing keeps what users changed in fields, so the boxes have to be cleared here.
     for (const box of page.querySelectorAll<HTMLInputElement>('[data-label-item], [data-label-all]'))
       box.checked = false
     client.render()
   }
 
   const change: FieldListener[] = [
-    { in: 'page:catalog', on: '[data-label-item]', run: tick },
-    { in: 'page:catalog', on: '[data-label-all]', run: tickAll },
+    { in: 'page:catalog', on: '[data-label-item]', run: toggleItem },
+    { in: 'page:catalog', on: '[data-label-all]', run: toggleAll },
   ]
   return {
-    list: { has, checkbox, headerCheckbox, toolbar, selectionBar, marks },
+    list: { isSelected, checkbox, headerCheckbox, toolbar, selectionBar, pageClasses },
     selection,
-    start,
-    cancel,
+    startSelection,
+    cancelSelection,
     change,
   }
 }
 
-/** What the catalogue shows of it. */
+/** The parts that the catalogue shows. */
 export type LabelTicks = ReturnType<typeof createLabelSelection>['list']

@@ -24,25 +24,24 @@ import { createLabelSelection } from './label-selection.ts'
 import { quantityBox, restockLine } from './replenish-lines.ts'
 import { lineName } from './stock-words.ts'
 
-/** Barcode and price labels, for ticked items or for goods that came in, and codes for what has none. */
+/** Barcode and price labels for selected items or received goods, and new codes for items without one. */
 
-const PREFS = 'tobrena-label-prefs'
+const PREFERENCES_KEY = 'tobrena-label-prefs'
 const MAX_LABELS = 1000
 const MAX_PER_LINE = 999
-const PREVIEWS = 3
-const PLAN_ROWS = 200
+const MAX_PREVIEWS = 3
+const MAX_PLAN_ROWS = 200
 
 interface LabelsDeps extends LabelPrintingDeps {
   preferences: Pick<Storage, 'getItem' | 'setItem'> | undefined
 }
 
-/** One line of the sheet. */
-interface Line {
+interface LabelLine {
   entry: LabelEntry
   label: Label
 }
 
-interface Received {
+interface ReceivedDocument {
   id: string
   lines?: Parameters<typeof receivedEntries>[0]
 }
@@ -50,24 +49,24 @@ interface Received {
 export function createLabelsUI(client: Client, deps: LabelsDeps) {
   const { page, bridge, preferences } = deps
   const printLabels = createLabelPrinting(client, deps)
-  const { list, selection, start, cancel, change } = createLabelSelection(client, page)
-  let lines: readonly Line[] = []
+  const { list, selection, startSelection, cancelSelection, change } = createLabelSelection(client, page)
+  let lines: readonly LabelLine[] = []
   let lastEntries: readonly LabelEntry[] = []
 
-  // ---------- what this device printed last ----------
+  // ---------- settings of the last print on this device ----------
 
   const notes = createNotes(preferences)
-  const savedRun = (): PlainObject => notes.readRecord(PREFS)
-  const saveRun = (run: LabelRun) => notes.write(PREFS, JSON.stringify(run))
+  const savedRun = (): PlainObject => notes.readRecord(PREFERENCES_KEY)
+  const saveRun = (run: LabelRun) => notes.write(PREFERENCES_KEY, JSON.stringify(run))
 
-  const presets = () =>
+  const availablePresets = () =>
     (Object.keys(LABEL_PRESETS) as LabelPresetId[]).filter(
       (id) => !bridge.native() || LABEL_PRESETS[id].kind === 'thermal',
     )
 
-  function presetNow(): LabelPresetId {
+  function currentPreset(): LabelPresetId {
     const { preset } = savedRun()
-    if (isLabelPreset(preset) && presets().includes(preset)) return preset
+    if (isLabelPreset(preset) && availablePresets().includes(preset)) return preset
     if (!bridge.native()) return 'a4'
     return client.state.settings.paperWidth === 58 ? 'thermal58' : 'thermal80'
   }
@@ -76,9 +75,9 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
 
   // ---------- the sheet ----------
 
-  const boxId = (at: number) => `labels-${at}`
+  const boxId = (index: number) => `labels-${index}`
 
-  function lineRow({ entry, label }: Line, at: number): Markup {
+  function lineRow({ entry, label }: LabelLine, index: number): Markup {
     const name = labelName(label)
     const code = label.barcode
     return restockLine({
@@ -87,9 +86,9 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
         ? html`<code>${code}</code>${!isEan13(code) && ` · ${t('labels.textCode')}`}`
         : tag(t('labels.noBarcode'), 'orange'),
       boxes: quantityBox({
-        id: boxId(at),
+        id: boxId(index),
         label: t('labels.quantity'),
-        of: t('labels.quantityFor', { name }),
+        ariaLabel: t('labels.quantityFor', { name }),
         value: Math.min(MAX_PER_LINE, entry.quantity),
         max: MAX_PER_LINE,
         step: 1,
@@ -97,7 +96,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     })
   }
 
-  function missing(): Content {
+  function missingNotice(): Content {
     const uncoded = lines.filter(({ label }) => !label.barcode)
     if (!uncoded.length) return ''
     const ids = [...new Set(uncoded.map(({ label }) => label.itemId))]
@@ -109,26 +108,27 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
   function readRun(form: HTMLFormElement): LabelRun {
     const { preset, sku, store, labelStock = true } = formValues(form)
     return {
-      preset: isLabelPreset(preset) ? preset : presetNow(),
+      preset: isLabelPreset(preset) ? preset : currentPreset(),
       sku: sku === true,
       store: store === true,
       labelStock: labelStock === true,
     }
   }
 
-  /** An empty field asks for none. */
-  const quantities = () => lines.map((_, at) => Number(page.querySelector<HTMLInputElement>(`#${boxId(at)}`)?.value))
+  /** An empty field counts as 0. */
+  const typedQuantities = () =>
+    lines.map((_, index) => Number(page.querySelector<HTMLInputElement>(`#${boxId(index)}`)?.value))
 
-  function refresh(form: HTMLFormElement): void {
+  function updatePreview(form: HTMLFormElement): void {
     const run = readRun(form)
-    const asked = quantities()
-    const drawn = lines.filter((_, at) => Number(asked[at]) > 0).slice(0, PREVIEWS)
-    const preview = drawn.length
-      ? html`${drawn.map(({ label }) => previewHTML(label, run.preset, run))}`
+    const copies = typedQuantities()
+    const previewLines = lines.filter((_, index) => Number(copies[index]) > 0).slice(0, MAX_PREVIEWS)
+    const preview = previewLines.length
+      ? html`${previewLines.map(({ label }) => previewHTML(label, run.preset, run))}`
       : html`<p class="muted">${t('labels.empty')}</p>`
-    const count = sum(asked, (one) => (one > 0 ? Math.floor(one) : 0))
-    const place = (name: string) => form.querySelector<HTMLElement>(`[data-labels="${name}"]`)
-    const [previews, total, roll] = ['preview', 'total', 'roll'].map(place)
+    const count = sum(copies, (quantity) => (quantity > 0 ? Math.floor(quantity) : 0))
+    const findPart = (name: string) => form.querySelector<HTMLElement>(`[data-labels="${name}"]`)
+    const [previews, total, roll] = ['preview', 'total', 'roll'].map(findPart)
     if (previews) fill(previews, preview)
     if (total) total.textContent = t('labels.total', { count })
     if (roll) roll.hidden = !isRoll(run.preset)
@@ -137,17 +137,17 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
   async function submit(form: HTMLFormElement): Promise<void> {
     const run = readRun(form)
     saveRun(run)
-    const asked = quantities()
-    const valid = (one: number) => Number.isInteger(one) && one >= 0 && one <= MAX_PER_LINE
-    if (!asked.every(valid)) throw new Error(t('labels.quantityInvalid'))
-    const labels = lines.flatMap(({ label }, at) => Array<Label>(asked[at] ?? 0).fill(label))
+    const copies = typedQuantities()
+    const isValid = (quantity: number) => Number.isInteger(quantity) && quantity >= 0 && quantity <= MAX_PER_LINE
+    if (!copies.every(isValid)) throw new Error(t('labels.quantityInvalid'))
+    const labels = lines.flatMap(({ label }, index) => Array<Label>(copies[index] ?? 0).fill(label))
     if (!labels.length) throw new Error(t('labels.empty'))
     if (labels.length > MAX_LABELS) throw new Error(t('labels.tooMany', { max: MAX_LABELS }))
     await printLabels(labels, run)
     client.closeModal()
   }
 
-  function open(entries: readonly LabelEntry[]): void {
+  function openSheet(entries: readonly LabelEntry[]): void {
     if (!entries.length) throw new Error(t('labels.noLines'))
     const { state } = client
     const { money } = receiptWords(state.settings)
@@ -158,13 +158,13 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
       return label ? [{ entry, label }] : []
     })
     const { sku = false, store = true, labelStock = true } = savedRun()
-    const options = presets().map((id) => ({ id, name: t(`labels.preset.${id}`) }))
+    const options = availablePresets().map((id) => ({ id, name: t(`labels.preset.${id}`) }))
     const body = html`<style>${raw(LABEL_CSS)}</style>
-      ${field('preset', t('labels.preset'), presetNow(), 'select', { options, full: true })}
+      ${field('preset', t('labels.preset'), currentPreset(), 'select', { options, full: true })}
       <div class="label-options">${switchRow({ name: 'sku', label: t('labels.showSku'), checked: sku === true })}${switchRow(
         { name: 'store', label: t('labels.showStore'), checked: store !== false },
       )}<div data-labels="roll" hidden>${switchRow({ name: 'labelStock', label: t('labels.labelStock'), checked: labelStock !== false })}</div></div>
-      ${missing()}
+      ${missingNotice()}
       <section class="label-preview"><h3>${t('labels.preview')}</h3><div data-labels="preview" tabindex="0" role="group" aria-label="${t('labels.preview')}"></div></section>
       <div class="list-group">${lines.map(lineRow)}</div>
       <p class="label-total" data-labels="total" role="status"></p>`
@@ -172,16 +172,16 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
       name: 'labels',
       wide: true,
       submit: t('labels.print'),
-      input: [update],
-      change: [update],
+      input: [updateListener],
+      change: [updateListener],
     })
     const form = page.querySelector<HTMLFormElement>('#modal-form')
-    if (form) refresh(form)
+    if (form) updatePreview(form)
   }
 
-  // ---------- codes for what has none ----------
+  // ---------- new codes for items without one ----------
 
-  function generate(itemIds: readonly string[], { reopen = false }: { reopen?: boolean } = {}): void {
+  function generateBarcodes(itemIds: readonly string[], { reopen = false }: { reopen?: boolean } = {}): void {
     const { state } = client
     const plan = planBarcodes(state, missingBarcodeTargets(state, { itemIds: itemIds.length ? itemIds : null }))
     if (!plan.length) {
@@ -190,15 +190,16 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     }
     const count = plan.length
     const rows = plan
-      .slice(0, PLAN_ROWS)
+      .slice(0, MAX_PLAN_ROWS)
       .map((row) => listRow({ title: lineName(state, row), trailing: html`<code>${row.barcode}</code>` }))
-    const more = count > PLAN_ROWS && html`<p class="muted">${t('labels.more', { count: count - PLAN_ROWS })}</p>`
-    const body = html`<p>${t('labels.generateIntro', { count, prefix: INTERNAL_PREFIX })}</p>${listGroup(rows)}${more}`
+    const remainingText =
+      count > MAX_PLAN_ROWS && html`<p class="muted">${t('labels.more', { count: count - MAX_PLAN_ROWS })}</p>`
+    const body = html`<p>${t('labels.generateIntro', { count, prefix: INTERNAL_PREFIX })}</p>${listGroup(rows)}${remainingText}`
 
     async function assign(): Promise<void> {
       await client.command('items.barcodes', { assignments: plan }, { entity: 'items' })
       finishSheet(client, t('labels.generated', { count }))
-      if (reopen && lastEntries.length) open(lastEntries)
+      if (reopen && lastEntries.length) openSheet(lastEntries)
     }
     client.showModal(t('labels.generateTitle'), body, assign, {
       name: 'labels-generate',
@@ -207,34 +208,34 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     })
   }
 
-  // ---------- what can be tapped ----------
+  // ---------- actions ----------
 
-  const ticked = () => [...selection].filter((id) => findById(client.state.items, id))
+  const selectedIds = () => [...selection].filter((id) => findById(client.state.items, id))
 
-  function printTicked(): void {
-    const ids = ticked()
+  function printSelected(): void {
+    const ids = selectedIds()
     if (!ids.length) {
-      start()
+      startSelection()
       throw new Error(t('labels.selectFirst'))
     }
-    open(catalogEntries(client.state, ids, client.page.activeStore))
+    openSheet(catalogEntries(client.state, ids, client.page.activeStore))
   }
 
   const openReceived =
     (collection: string) =>
     ({ dataset }: HTMLElement): void => {
-      const document = findById(rowsOf<Received>({ ...client.state }, collection), dataset.id)
-      open(receivedEntries(document?.lines ?? []))
+      const document = findById(rowsOf<ReceivedDocument>({ ...client.state }, collection), dataset.id)
+      openSheet(receivedEntries(document?.lines ?? []))
     }
 
   const actions: ActionTable = {
-    'labels-print': printTicked,
-    'labels-cancel': cancel,
+    'labels-print': printSelected,
+    'labels-cancel': cancelSelection,
     'labels-generate': ({ dataset }) =>
-      dataset.items ? generate(JSON.parse(dataset.items), { reopen: true }) : generate(ticked()),
+      dataset.items ? generateBarcodes(JSON.parse(dataset.items), { reopen: true }) : generateBarcodes(selectedIds()),
     'labels-document': openReceived('documents'),
     'labels-staff-document': openReceived('staffDocuments'),
   }
-  const update: SheetListener = { on: 'input, select', run: ({ form }) => void (form && refresh(form)) }
+  const updateListener: SheetListener = { on: 'input, select', run: ({ form }) => void (form && updatePreview(form)) }
   return { labels: list, actions, change } satisfies Screen & { labels: object }
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import type { StockMovement } from '../../shared/stock/rows.ts'
 import { setLanguage } from '../i18n.ts'
-import { movementTable, reasonOf } from './movement-table.ts'
+import { movementTable, reasonText } from './movement-table.ts'
 
 const refId = '0c1f7a52-93be-4d0e-8a11-5f2e9b7c1234'
 const state = { sales: [{ id: refId, number: 'A-0012' }], documents: [] } as unknown as State
@@ -15,7 +15,7 @@ test.each([
   ['adjustment', '', ''],
 ])('the reason of a %s, written as %j, reads in the language of the page', (type, reason, read) => {
   setLanguage('id')
-  expect(reasonOf(state, { type, reason, refId } as StockMovement)).toBe(read)
+  expect(reasonText(state, { type, reason, refId } as StockMovement)).toBe(read)
 })
 
 test('a strip and a box of it are told apart, also where only they are listed', () => {

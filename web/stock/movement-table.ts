@@ -1,57 +1,61 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
-import { paperName } from '../../shared/stock/purchase-orders.ts'
+import { referenceOrShortId } from '../../shared/stock/purchase-orders.ts'
 import type { StockMovement } from '../../shared/stock/rows.ts'
-import { type NamedMovement, paperNumber } from '../../shared/stock/stock-card.ts'
+import { documentNumber, type NamedMovement } from '../../shared/stock/stock-card.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { typeName } from '../staff/type-words.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { staffName } from '../ui/staff-name.ts'
-import { lineName, movementKind, quantityText } from './stock-words.ts'
+import { lineName, movementTypeName, quantityText } from './stock-words.ts'
 
-/** How the stock came to be what it is, a line a movement. */
+/** Table of stock movements. */
 
-/** The paper that somebody can look up; an id has too many characters to be read. */
-const referenceOf = (state: State, { refId, paper }: NamedMovement): string =>
-  paperName({ reference: paper ?? paperNumber(state, refId), id: refId })
+/** Number of the document that moved the goods, or a short form of its id. */
+const movementReference = (state: State, { refId, paper }: NamedMovement): string =>
+  referenceOrShortId({ reference: paper ?? documentNumber(state, refId), id: refId })
 
-/** What staff took off the shelf: "Expired item · smelled". */
-function takenFor({ staffDocuments }: State, { type, refId }: StockMovement): string | undefined {
+/** Type and reason of a staff report, such as "Expired item · smelled". */
+function staffReason({ staffDocuments }: State, { type, refId }: StockMovement): string | undefined {
   const report = type === 'staff_stock_op' ? findById(staffDocuments, refId) : undefined
   if (report?.type !== 'stock_op') return undefined
   const { opType, opLabel, reason } = report.data
   return [typeName({ code: opType, label: opLabel }), reason].filter(Boolean).join(' · ')
 }
 
-const onPaper = (state: State, row: NamedMovement): string => `${movementKind(row.type)} ${referenceOf(state, row)}`
+const typeAndReference = (state: State, row: NamedMovement): string =>
+  `${movementTypeName(row.type)} ${movementReference(state, row)}`
 
-/** Why the stock moved. Where nobody gave a reason, the rules wrote codes and ids: people read what happened, on which paper. */
-export function reasonOf(state: State, row: NamedMovement): string {
+/**
+ * Reason of a movement, for people. If nobody gave one, the stored reason has codes and ids: the type and the document
+ * are shown instead.
+ */
+export function reasonText(state: State, row: NamedMovement): string {
   const { reason, refId, type } = row
-  const taken = takenFor(state, row)
-  if (taken) return taken
-  // The paper of a shipment has another id than the transfer that it is a part of.
+  const givenReason = staffReason(state, row)
+  if (givenReason) return givenReason
+  // A shipment's document has another id than its transfer.
   const isTransfer = type.startsWith('staff_transfer_')
-  return refId && (isTransfer || reason.includes(refId)) ? onPaper(state, row) : reason
+  return refId && (isTransfer || reason.includes(refId)) ? typeAndReference(state, row) : reason
 }
 
-/** The newest movements that a test keeps, read from the end: a till may hold a hundred thousand of them. */
+/** Reads from the end, since a till may have a hundred thousand movements. */
 export function latestMovements(
   movements: readonly StockMovement[],
   count: number,
-  keeps: (row: StockMovement) => boolean,
+  matches: (row: StockMovement) => boolean,
 ): StockMovement[] {
   const rows: StockMovement[] = []
-  for (let at = movements.length - 1; at >= 0 && rows.length < count; at--) {
-    const row = movements[at]
-    if (row && keeps(row)) rows.push(row)
+  for (let index = movements.length - 1; index >= 0 && rows.length < count; index--) {
+    const row = movements[index]
+    if (row && matches(row)) rows.push(row)
   }
   return rows
 }
 
-const estimated = () => html`<small>${t('stockcard.estimated')}</small>`
+const estimatedNote = () => html`<small>${t('stockcard.estimated')}</small>`
 
 export function movementTable(
   { state, money }: Pick<Client, 'state' | 'money'>,
@@ -63,22 +67,23 @@ export function movementTable(
     type: 'text',
     value: (row) => lineName(state, row),
   }
-  const amount = (value: number | undefined) => (value === undefined ? estimated() : money(value))
+  const amount = (value: number | undefined) => (value === undefined ? estimatedNote() : money(value))
   const average = ({ costAfter, costSource }: StockMovement) =>
     costAfter !== undefined && costSource && costSource !== 'average'
-      ? html`${money(costAfter)} ${estimated()}`
+      ? html`${money(costAfter)} ${estimatedNote()}`
       : amount(costAfter)
   const columns: Column<NamedMovement>[] = [
     { label: t('common.date'), type: 'text', value: (row) => formatDate(row.at) },
     // Variants are counted apart, such as a strip and a box.
     ...(items || rows.some(({ variantId }) => variantId) ? [item] : []),
-    { label: t('common.type'), type: 'text', value: (row) => movementKind(row.type) },
+    { label: t('common.type'), type: 'text', value: (row) => movementTypeName(row.type) },
     {
       label: t('doc.reference'),
       type: 'text',
-      value: (row) => referenceOf(state, row),
+      value: (row) => movementReference(state, row),
       // An adjustment is on no paper: its reason says what it was.
-      shown: (row) => row.type !== 'adjustment' && html`<span title="${row.refId}">${referenceOf(state, row)}</span>`,
+      shown: (row) =>
+        row.type !== 'adjustment' && html`<span title="${row.refId}">${movementReference(state, row)}</span>`,
     },
     { label: t('stockcard.actor'), type: 'text', value: ({ actor }) => staffName(state, actor) },
     { label: t('stockcard.in'), type: 'number', value: (row) => Math.max(0, row.quantity) },
@@ -91,7 +96,7 @@ export function movementTable(
       main: true,
     },
   ]
-  const valued: Column<NamedMovement>[] = [
+  const costColumns: Column<NamedMovement>[] = [
     { label: t('doc.unitCost'), type: 'money', value: (row) => row.unitCost, shown: (row) => amount(row.unitCost) },
     {
       label: t('inventory.value'),
@@ -104,13 +109,13 @@ export function movementTable(
   const reason: Column<NamedMovement> = {
     label: t('inventory.reasonCol'),
     type: 'text',
-    value: (row) => reasonOf(state, row),
-    // Its kind and its paper stand in the same line.
-    shown: (row) => reasonOf(state, row) !== onPaper(state, row) && reasonOf(state, row),
+    value: (row) => reasonText(state, row),
+    // Left out if it only repeats the type and the document, which have columns of their own.
+    shown: (row) => reasonText(state, row) !== typeAndReference(state, row) && reasonText(state, row),
   }
   return columnTable({
     caption: t('stockcard.movements'),
-    columns: [...columns, ...(costs ? valued : []), reason],
+    columns: [...columns, ...(costs ? costColumns : []), reason],
     rows,
     money,
     id: (row) => row.id,

@@ -10,10 +10,10 @@ import { html } from '../ui/html.ts'
 import { primary } from '../ui/kit.ts'
 import { empty } from '../ui/states.ts'
 import type { DocumentLines, WrittenLine } from './document-lines.ts'
-import { writtenStores } from './stock-access.ts'
+import { writableStores } from './stock-access.ts'
 import { nextOrderNumber } from './stock-words.ts'
 
-/** An order of any goods, as somebody writes it: its supplier may bring them in parts. */
+/** Sheet for a new purchase order. */
 
 type OrderClient = Pick<Client, 'state' | 'actor' | 'page' | 'can' | 'command' | 'uid' | 'money' | OpensSheets>
 
@@ -21,29 +21,29 @@ export function createPurchaseOrderForm(
   client: OrderClient,
   lines: Pick<DocumentLines, 'lineList' | 'readLines' | 'scanDocument'>,
 ) {
-  const ordered = ({ cost = 0, ...line }: WrittenLine) => ({ ...line, ...(cost > 0 && { cost }) })
+  const toOrderLine = ({ cost = 0, ...line }: WrittenLine) => ({ ...line, ...(cost > 0 && { cost }) })
 
   async function submit(form: HTMLFormElement): Promise<void> {
     const supplierId = formText(form, 'supplierId')
-    // Whoever may order for one shop only isn't asked for which.
-    const storeId = formText(form, 'storeId') || (writtenStores(client)[0]?.id ?? client.page.activeStore)
+    // The form has no field for the shop if only one can be chosen.
+    const storeId = formText(form, 'storeId') || (writableStores(client)[0]?.id ?? client.page.activeStore)
     const [reference, note] = [formText(form, 'reference'), formText(form, 'note')]
-    const wanted = lines.readLines(form).map(ordered)
+    const orderLines = lines.readLines(form).map(toOrderLine)
     await client.command('document.save', {
       id: client.uid(),
       type: 'purchase_order',
       status: 'ordered',
       storeId,
       supplierId,
-      lines: wanted,
+      lines: orderLines,
       ...(reference && { reference }),
       ...(note && { note }),
     })
-    const total = client.money(sum(wanted, ({ quantity, cost = 0 }) => stockValue(quantity, cost)))
-    finishSheet(client, `${t('rp.poCreated')} · ${t('rp.poSummary', { count: wanted.length, total })}`)
+    const total = client.money(sum(orderLines, ({ quantity, cost = 0 }) => stockValue(quantity, cost)))
+    finishSheet(client, `${t('rp.poCreated')} · ${t('rp.poSummary', { count: orderLines.length, total })}`)
   }
 
-  function open(): void {
+  function openSheet(): void {
     const { state, page } = client
     const { suppliers } = state
     if (!suppliers.length) {
@@ -55,7 +55,7 @@ export function createPurchaseOrderForm(
       })
       return
     }
-    const stores = writtenStores(client)
+    const stores = writableStores(client)
     const [only] = suppliers.length === 1 ? suppliers : []
     const details = fieldGroup(t('doc.section.details'), [
       field('supplierId', t('common.supplier'), only?.id ?? '', 'select', {
@@ -76,5 +76,5 @@ export function createPurchaseOrderForm(
     })
   }
 
-  return { actions: { 'new-purchase-order': open } } satisfies Screen
+  return { actions: { 'new-purchase-order': openSheet } } satisfies Screen
 }

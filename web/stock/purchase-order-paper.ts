@@ -4,33 +4,33 @@ import { ofShop } from '../../shared/documents/presentation.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
-import { paperName } from '../../shared/stock/purchase-orders.ts'
+import { referenceOrShortId } from '../../shared/stock/purchase-orders.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { lineName, packedQuantity } from './stock-words.ts'
 
-/** An order as its supplier gets it: what and how much, and never a price. */
+/** A purchase order as the supplier gets it: goods and quantities, never prices. */
 
-export const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'long', year: 'numeric' }
+export const LONG_DATE: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'long', year: 'numeric' }
 
-const orderDate = ({ orderedAt, createdAt }: PurchaseOrder) => formatDate(orderedAt ?? createdAt, DAY)
+const orderDate = ({ orderedAt, createdAt }: PurchaseOrder) => formatDate(orderedAt ?? createdAt, LONG_DATE)
 
-/** Who orders, and where the goods go: a supplier serves many shops, some of them with the same name. */
-export function buyer(state: State, { storeId }: { storeId: string }): string[] {
+/** Name, address and phone of the ordering shop. Suppliers serve many shops, some of them with the same name. */
+export function buyerLines(state: State, { storeId }: { storeId: string }): string[] {
   const { businessName, address, phone } = ofShop(state, storeId).settings
   const shop = findById(state.stores, storeId)?.name ?? ''
   return [...new Set([businessName, shop, ...address.split('\n'), phone])].filter(Boolean)
 }
 
-/** A message, with the marks that make a line bold in a chat. */
+/** A chat message; asterisks make its title bold. */
 export function purchaseOrderText(state: State, order: PurchaseOrder): string {
   const supplier = findById(state.suppliers, order.supplierId)
-  const head = [`*${t('rp.poTitle')}* ${paperName(order)}`, orderDate(order), ...buyer(state, order)]
+  const head = [`*${t('rp.poTitle')}* ${referenceOrShortId(order)}`, orderDate(order), ...buyerLines(state, order)]
   const lines = order.lines.map((line) => `- ${lineName(state, line)}: ${packedQuantity(state, line)}`)
   return [...head, ...(supplier ? ['', `${t('common.supplier')}: ${supplier.name}`] : []), '', ...lines].join('\n')
 }
 
-/** Without a number that can be written to, the chat asks for the contact. */
+/** Without a phone number, the chat asks for the contact. */
 export function purchaseOrderLink(state: State, order: PurchaseOrder): string {
   const phone = findById(state.suppliers, order.supplierId)?.phone
   return whatsappUrl(normalizeWhatsAppNumber(phone), purchaseOrderText(state, order))
@@ -38,12 +38,12 @@ export function purchaseOrderLink(state: State, order: PurchaseOrder): string {
 
 export function purchaseOrderPaper(state: State, order: PurchaseOrder): PrintPayload {
   const supplier = findById(state.suppliers, order.supplierId)
-  const [name, ...address] = buyer(state, order)
+  const [name, ...address] = buyerLines(state, order)
   const rows = order.lines.map(
     (line) =>
       html`<div class="receipt-row"><span>${lineName(state, line)}</span><b>${packedQuantity(state, line)}</b></div>`,
   )
-  const paper = html`<div class="receipt"><div class="receipt-center"><h2>${name}</h2>${address.map((line) => html`<div>${line}</div>`)}</div><hr><div class="receipt-center"><b>${t('rp.poTitle')} ${paperName(order)}</b><div>${orderDate(order)}</div><div>${supplier?.name}</div></div><hr>${rows}${
+  const paper = html`<div class="receipt"><div class="receipt-center"><h2>${name}</h2>${address.map((line) => html`<div>${line}</div>`)}</div><hr><div class="receipt-center"><b>${t('rp.poTitle')} ${referenceOrShortId(order)}</b><div>${orderDate(order)}</div><div>${supplier?.name}</div></div><hr>${rows}${
     supplier?.orderNote && html`<hr><div>${supplier.orderNote}</div>`
   }</div>`
   const text = [purchaseOrderText(state, order).replaceAll('*', ''), supplier?.orderNote].filter(Boolean).join('\n\n')

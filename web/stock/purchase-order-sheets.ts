@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { OrderLine, PurchaseOrder } from '../../shared/stock/document-rows.ts'
-import { nextDelivery, purchaseRemaining, type RemainingRow } from '../../shared/stock/purchase-orders.ts'
+import { nextDeliveryFields, purchaseRemaining, type RemainingRow } from '../../shared/stock/purchase-orders.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { FieldError } from '../shell/form-check.ts'
@@ -8,50 +8,57 @@ import { field } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { chargeRows, readCharges } from './charge-rows.ts'
-import { quantityBox, restockLine, stepOf } from './replenish-lines.ts'
+import { quantityBox, quantityStepOf, restockLine } from './replenish-lines.ts'
 import { lineName } from './stock-words.ts'
 
-/** What becomes of an order: goods arrive, or the rest never will. */
+/** Sheets for receiving the goods of an order, and for closing it when the rest won't arrive. */
 
-const LEAST_REASON = 3
-/** Goods ordered by the box may come in parts of one. */
-const HALF_A_BOX = 0.01
+const MIN_REASON_LENGTH = 3
+/** Goods that are ordered by the box may arrive in parts of one. */
+const BOX_STEP = 0.01
 
-/** What the engine keeps of an order by itself; a command that names it is refused. */
-const KEPT = [
+/** The engine sets these itself, and refuses commands that send them. */
+const ENGINE_FIELDS = [
   ...['deliveries', 'progress', 'notDelivered', 'stockApplied', 'final'],
   ...['createdAt', 'updatedAt', 'actor', 'deviceId', 'orderedAt'],
 ]
 
-interface Awaited {
+interface AwaitedLine {
   line: OrderLine
   progress: RemainingRow
 }
 
-export const storedOrder = ({ state }: Pick<Client, 'state'>, id: string | undefined): PurchaseOrder | null => {
+export const findPurchaseOrder = ({ state }: Pick<Client, 'state'>, id: string | undefined): PurchaseOrder | null => {
   const order = findById(state.documents, id)
   return order?.type === 'purchase_order' ? order : null
 }
 
 export function createPurchaseOrderSheets(
   client: Pick<Client, 'state' | 'command' | 'uid' | 'toast' | 'showModal' | 'closeModal'>,
-  /** Draws the page anew: what is on its way has changed. */
-  done: () => void,
+  /** Called after a change, since incoming goods are different now. */
+  resetPage: () => void,
 ) {
-  function receive(id: string | undefined): void {
-    const order = storedOrder(client, id)
+  function openReceiveSheet(id: string | undefined): void {
+    const order = findPurchaseOrder(client, id)
     if (!order) return
     const progress = purchaseRemaining(order)
-    const awaited = order.lines.flatMap((line, at): Awaited[] => {
-      const row = progress[at]
+    const awaited = order.lines.flatMap((line, index): AwaitedLine[] => {
+      const row = progress[index]
       return row && row.remaining > 0 ? [{ line, progress: row }] : []
     })
 
-    const rows = awaited.map(({ line, progress: { remaining, ordered } }, at) => {
+    const rows = awaited.map(({ line, progress: { remaining, ordered } }, index) => {
       const title = lineName(client.state, line)
-      const step = line.unitFactor ? HALF_A_BOX : stepOf(client, line.itemId)
+      const step = line.unitFactor ? BOX_STEP : quantityStepOf(client, line.itemId)
       const box = (name: 'received' | 'damaged', label: string, value: number) =>
-        quantityBox({ id: `${name}-${at}`, name: `${name}-${at}`, label, of: `${title}: ${label}`, value, step })
+        quantityBox({
+          id: `${name}-${index}`,
+          name: `${name}-${index}`,
+          label,
+          ariaLabel: `${title}: ${label}`,
+          value,
+          step,
+        })
       return restockLine({
         title,
         help: t('rp.restOf', { rest: formatNumber(remaining), ordered: formatNumber(ordered) }),
@@ -61,9 +68,9 @@ export function createPurchaseOrderSheets(
 
     const submit = async (form: HTMLFormElement): Promise<void> => {
       const values = formValues(form)
-      const lines = awaited.flatMap(({ line }, at) => {
-        const typed = (name: string) => Number(values[`${name}-${at}`])
-        const [quantity, damaged] = [typed('received'), typed('damaged')]
+      const lines = awaited.flatMap(({ line }, index) => {
+        const typedNumber = (name: string) => Number(values[`${name}-${index}`])
+        const [quantity, damaged] = [typedNumber('received'), typedNumber('damaged')]
         if (quantity < 0 || damaged < 0) throw new Error(t('rp.err.negative'))
         const { itemId, variantId, unitFactor, unitName } = line
         const unit = { ...(unitFactor && { unitFactor }), ...(unitName && { unitName }) }
@@ -72,7 +79,7 @@ export function createPurchaseOrderSheets(
       if (!lines.length) throw new Error(t('rp.err.nothingReceived'))
       const note = String(values.note ?? '').trim()
       const { charges, allocation } = readCharges(form)
-      const book = async (known: PurchaseOrder) => {
+      const saveDelivery = async (knownOrder: PurchaseOrder) => {
         await client.command('document.save', {
           id: client.uid(),
           type: 'purchase_receipt',
@@ -81,21 +88,21 @@ export function createPurchaseOrderSheets(
           storeId: order.storeId,
           supplierId: order.supplierId ?? null,
           lines,
-          ...nextDelivery(known),
+          ...nextDeliveryFields(knownOrder),
           ...(note && { note }),
           ...(charges.length > 0 && { charges, allocation }),
         })
         client.closeModal()
-        done()
+        resetPage()
         client.toast(t('rp.received'))
       }
       try {
-        await book(order)
+        await saveDelivery(order)
       } catch (error) {
         if ((error as { code?: string }).code !== 'DELIVERY_RECEIVED') throw error
-        const again = () => book(storedOrder(client, id) ?? order)
+        const retry = () => saveDelivery(findPurchaseOrder(client, id) ?? order)
         const options = { kind: 'dialog', name: 'another-van', submit: t('syncStatus.anotherVan') } as const
-        client.showModal(t('rp.receive'), html`<p>${t('error.DELIVERY_RECEIVED')}</p>`, again, options)
+        client.showModal(t('rp.receive'), html`<p>${t('error.DELIVERY_RECEIVED')}</p>`, retry, options)
       }
     }
     const body = html`<div class="list-group">${rows}</div>${chargeRows()}${field('note', t('common.notes'), '', 'textarea', { full: true })}`
@@ -106,19 +113,19 @@ export function createPurchaseOrderSheets(
     })
   }
 
-  function close(id: string | undefined): void {
+  function openCloseSheet(id: string | undefined): void {
     async function submit(form: HTMLFormElement): Promise<void> {
       const closeReason = formText(form, 'reason')
-      if (closeReason.length < LEAST_REASON) throw new FieldError('reason', t('rp.err.reason'))
-      // As it stands now: a delivery may have come in while the reason was written.
-      const order = storedOrder(client, id)
-      const own = Object.entries(order ?? {}).filter(([name]) => !KEPT.includes(name))
-      await client.command('document.save', { ...Object.fromEntries(own), status: 'closed', closeReason })
+      if (closeReason.length < MIN_REASON_LENGTH) throw new FieldError('reason', t('rp.err.reason'))
+      // Read again, since a delivery may have arrived while the reason was typed.
+      const order = findPurchaseOrder(client, id)
+      const fields = Object.entries(order ?? {}).filter(([name]) => !ENGINE_FIELDS.includes(name))
+      await client.command('document.save', { ...Object.fromEntries(fields), status: 'closed', closeReason })
       client.closeModal()
-      done()
+      resetPage()
       client.toast(t('rp.closed'))
     }
-    if (!storedOrder(client, id)) return
+    if (!findPurchaseOrder(client, id)) return
     const reason = field('reason', t('rp.closeReason'), '', 'text', { required: true, full: true })
     client.showModal(t('rp.closePo'), html`<p>${t('rp.closeHelp')}</p>${reason}`, submit, {
       kind: 'dialog',
@@ -128,5 +135,5 @@ export function createPurchaseOrderSheets(
     })
   }
 
-  return { receive, close }
+  return { openReceiveSheet, openCloseSheet }
 }

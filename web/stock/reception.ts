@@ -13,10 +13,10 @@ import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, summaryRow } from '../ui/kit.ts'
 import { CHARGE_ROWS, chargeRows, readCharges } from './charge-rows.ts'
 import type { DocumentLines } from './document-lines.ts'
-import { receivesGoods, writtenStores } from './stock-access.ts'
+import { receivesGoods, writableStores } from './stock-access.ts'
 import { lineName } from './stock-words.ts'
 
-/** Goods that come in with what their way here cost: their new average cost is shown before anything is written. */
+/** Sheet for receiving goods with their charges. It can show the new average costs before anything is saved. */
 
 type ReceptionClient = Pick<
   Client,
@@ -43,7 +43,7 @@ interface ReceptionDeps {
 export function createReception(client: ReceptionClient, { lines, showReceipt }: ReceptionDeps) {
   let documentId = ''
 
-  function read(form: HTMLFormElement) {
+  function readForm(form: HTMLFormElement) {
     const text = (name: string) => formText(form, name)
     const supplierId = text('supplierId')
     return {
@@ -57,13 +57,13 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
     }
   }
 
-  const unitCost = (state: State, item: Item, storeId: string, variantId: string | null | undefined) =>
+  const currentUnitCost = (state: State, item: Item, storeId: string, variantId: string | null | undefined) =>
     costOf(state, item, storeId, slotVariant(item, storeId, variantId)).unitCost
 
-  /** The rules apply it to a copy: a refusal stops here, before anything is sent. */
-  function preview(form: HTMLFormElement): ReturnType<typeof read> {
+  /** Applies the delivery to a copy of the state, so that a refusal comes before anything is sent. */
+  function updatePreview(form: HTMLFormElement): ReturnType<typeof readForm> {
     const { state, money } = client
-    const data = read(form)
+    const data = readForm(form)
     const next = applyCommand(state, {
       id: documentId,
       type: 'document.save',
@@ -78,20 +78,20 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
       const [before, after] = [findById(state.items, line.itemId), findById(next.items, line.itemId)]
       if (!before || !after) return []
       const change = {
-        before: money(unitCost(state, before, receipt.storeId, line.variantId)),
-        after: money(unitCost(next, after, receipt.storeId, line.variantId)),
+        before: money(currentUnitCost(state, before, receipt.storeId, line.variantId)),
+        after: money(currentUnitCost(next, after, receipt.storeId, line.variantId)),
       }
       const trailing = html`<b class="amount">${money(line.unitCost ?? 0)}</b>`
       return listRow({ title: lineName(state, line), subtitle: t('stockcard.costChange', change), trailing })
     })
     const total = summaryRow(t('stockcard.totalPaid'), money(receipt.payable ?? 0), 'total')
-    const place = form.querySelector('[data-cost-preview]')
-    if (place) fill(place, html`${listGroup(rows)}${total}`)
+    const container = form.querySelector('[data-cost-preview]')
+    if (container) fill(container, html`${listGroup(rows)}${total}`)
     return data
   }
 
   async function submit(form: HTMLFormElement): Promise<void> {
-    const data = preview(form)
+    const data = updatePreview(form)
     await client.command('document.save', data)
     client.closeModal()
     client.render()
@@ -102,7 +102,7 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
     const { suppliers } = client.state
     return fieldGroup(t('doc.section.details'), [
       field('reference', t('doc.reference'), '', 'text', { attrs: { maxlength: 120 } }),
-      field('storeId', t('common.store'), client.page.activeStore, 'select', { options: writtenStores(client) }),
+      field('storeId', t('common.store'), client.page.activeStore, 'select', { options: writableStores(client) }),
       field('supplierId', t('common.supplier'), '', 'select', {
         options: [{ id: '', name: t('common.none') }, ...suppliers],
       }),
@@ -110,7 +110,7 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
     ])
   }
 
-  function receive(): void {
+  function openSheet(): void {
     if (!receivesGoods(client)) return
     documentId = client.uid()
     const check = ghost(t('stockcard.preview'), 'stock-preview', { attrs: { 'data-stock-card': 'preview' } })
@@ -125,12 +125,12 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
   }
 
   return {
-    receive,
+    receive: openSheet,
     actions: {
-      'stock-receive': receive,
+      'stock-receive': openSheet,
       'stock-preview': (button: HTMLElement) => {
         const form = button.closest('form')
-        if (form) preview(form)
+        if (form) updatePreview(form)
       },
     },
     parts: [CHARGE_ROWS],

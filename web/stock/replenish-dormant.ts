@@ -12,13 +12,13 @@ import { html } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
-import { slotLabel, whenMade } from './replenish-lines.ts'
+import { renderReport, slotLabel } from './replenish-lines.ts'
 import type { ReplenishReportsReader } from './replenish-reports.ts'
 import type { ReplenishView } from './replenish-view.ts'
 
-/** Goods that nobody buys here, what they tie up, and where they would sell. */
+/** Tab for goods that don't sell here: what they are worth, and where they would sell. */
 
-const PERIODS = [30, 60, 90, 180]
+const PERIOD_DAYS = [30, 60, 90, 180]
 
 interface DormantDeps {
   document: Document
@@ -30,20 +30,20 @@ export function createDormantTab(
   view: ReplenishView,
   { document, reports }: DormantDeps,
 ) {
-  const made = () => reports.report('dormant', { storeId: view.storeId, days: view.dormantDays })
+  const currentReport = () => reports.getReport('dormant', { storeId: view.storeId, days: view.dormantDays })
 
-  function bestStore({ bestStore: best }: DormantRow): string {
+  function bestStoreText({ bestStore: best }: DormantRow): string {
     if (!best) return '—'
     return `${nameOfStore(client.state, best.storeId)} (${formatNumber(best.sold)})`
   }
 
-  function list(value: DormantStock): Piece {
-    if (!value.rows.length) return empty(t('rp.noDormant'), '', { icon: 'check' })
-    const total = t('rp.dormantTotal', { count: value.rows.length, value: client.money(value.total) })
+  function reportContent(report: DormantStock): Piece {
+    if (!report.rows.length) return empty(t('rp.noDormant'), '', { icon: 'check' })
+    const total = t('rp.dormantTotal', { count: report.rows.length, value: client.money(report.total) })
     const file = ghost(t('rp.csv'), 'rp-dormant-csv', { icon: 'download', small: true })
     const table = columnTable<DormantRow>({
       caption: t('rp.tab.dormant'),
-      rows: value.rows,
+      rows: report.rows,
       money: client.money,
       columns: [
         { label: t('common.item'), value: slotLabel, type: 'text' },
@@ -55,24 +55,25 @@ export function createDormantTab(
           type: 'text',
           named: true,
         },
-        { label: t('rp.bestStore'), value: bestStore, type: 'text', named: true },
+        { label: t('rp.bestStore'), value: bestStoreText, type: 'text', named: true },
       ],
     })
     const { stockFrom } = client.state.history ?? {}
-    // What the other stores sold before that, this device doesn't know.
-    const partly = made().here && stockFrom && Date.parse(stockFrom) > Date.parse(value.at) - value.days * DAY_MS
-    const known = partly && notice(t('rp.bestStoreSince', { date: formatDate(stockFrom) }))
-    return [html`<div class="restock-total"><b>${total}</b>${file}</div>${known}`, table]
+    // Older sales of the other stores aren't on this device.
+    const isPartial =
+      currentReport().isLocal && stockFrom && Date.parse(stockFrom) > Date.parse(report.at) - report.days * DAY_MS
+    const partialNotice = isPartial && notice(t('rp.bestStoreSince', { date: formatDate(stockFrom) }))
+    return [html`<div class="restock-total"><b>${total}</b>${file}</div>${partialNotice}`, table]
   }
 
   function content(): Piece {
-    const options = PERIODS.map((days) => ({ id: days, name: t('rp.daysOption', { days }) }))
+    const options = PERIOD_DAYS.map((days) => ({ id: days, name: t('rp.daysOption', { days }) }))
     const period = field('rpDays', t('rp.dormantDays'), view.dormantDays, 'select', { options })
-    return [html`<div class="form-grid restock-choices">${period}</div>`, whenMade(made(), list)]
+    return [html`<div class="form-grid restock-choices">${period}</div>`, renderReport(currentReport(), reportContent)]
   }
 
-  function exportRows(): void {
-    const { value } = made()
+  function exportCsv(): void {
+    const { value } = currentReport()
     if (!value) return
     const head = ['item', 'variant', 'quantity', 'unit_cost', 'value', 'last_sale', 'last_receipt']
     const rows = value.rows.map((row) => [
@@ -89,7 +90,7 @@ export function createDormantTab(
 
   return {
     content,
-    actions: { 'rp-dormant-csv': exportRows },
+    actions: { 'rp-dormant-csv': exportCsv },
     change: [{ in: 'page:replenish', on: '[name="rpDays"]', run: choosePeriod }] satisfies FieldListener[],
   }
 }

@@ -7,11 +7,11 @@ import { attributes, type Content, classes, factLine, html, type Markup } from '
 import { live, type Piece } from '../ui/live.ts'
 import { isFraction, quantityStep } from '../ui/number-field.ts'
 import { notice, skeleton } from '../ui/states.ts'
-import type { Made } from './replenish-reports.ts'
+import type { ReportResult } from './replenish-reports.ts'
 
-/** Lines of the restocking page: what runs low, why, and how much of it somebody wants. */
+/** Lines of the restocking page, with quantities that can be changed. */
 
-/** What somebody typed on the page, by the id of its field: it outlives a look at another page. */
+/** Typed text by field id. It is kept while another page is open. */
 export type TypedById = Map<string, string>
 
 type Slot = Pick<SlotName, 'itemId' | 'variantId'>
@@ -21,26 +21,26 @@ export const slotKey = ({ itemId, variantId }: Slot): string => `${itemId}|${var
 export const slotLabel = ({ name, variantName }: Pick<SlotName, 'name' | 'variantName'>): string =>
   variantName && variantName !== name ? `${name} · ${variantName}` : name
 
-export const stepOf = ({ state }: Pick<Client, 'state'>, itemId: string): number =>
+export const quantityStepOf = ({ state }: Pick<Client, 'state'>, itemId: string): number =>
   quantityStep(findById(state.items, itemId)?.soldByWeight)
 
 interface QuantityBox {
-  /** Also the key by which the typed text is kept. */
+  /** Also the key of the typed text in `TypedById`. */
   id: string
-  /** In a sheet, which reads its form. */
+  /** Only needed in sheets, which read their form. */
   name?: string
   label: string
-  /** Read aloud: what the quantity is of. */
-  of: string
+  /** For screen readers; names the goods. */
+  ariaLabel: string
   value: string | number
   max?: number | undefined
-  /** The smallest part of it that is counted. */
+  /** Smallest part that can be entered. */
   step: number
 }
 
-export function quantityBox({ id, name, label, of, value, max, step }: QuantityBox): Markup {
+export function quantityBox({ id, name, label, ariaLabel, value, max, step }: QuantityBox): Markup {
   const inputmode = isFraction(step) ? 'decimal' : 'numeric'
-  const ownAttrs = { id, name, min: 0, max, step, inputmode, 'aria-label': of }
+  const ownAttrs = { id, name, min: 0, max, step, inputmode, 'aria-label': ariaLabel }
   const input = numberInput({ value, ownAttrs, attrs: { 'data-restock': true, 'data-goods': step === 1 } })
   return html`<div class="field tf tf-input"><div class="tf-box">${input}</div><label for="${id}">${label}</label></div>`
 }
@@ -48,50 +48,56 @@ export function quantityBox({ id, name, label, of, value, max, step }: QuantityB
 interface RestockLine {
   title: string
   help?: Content
-  /** Nothing is left to sell. */
-  out?: boolean
+  /** Out of stock. */
+  isOut?: boolean
   boxes: Content
 }
 
-export const restockLine = ({ title, help, out, boxes }: RestockLine): Markup =>
-  html`<div class="${classes('list-row restock-line', out && 'is-out')}"><span class="list-text"><span class="list-title">${title}</span>${
+export const restockLine = ({ title, help, isOut, boxes }: RestockLine): Markup =>
+  html`<div class="${classes('list-row restock-line', isOut && 'is-out')}"><span class="list-text"><span class="list-title">${title}</span>${
     help && html`<span class="list-subtitle">${factLine(help)}</span>`
   }</span><span class="restock-boxes">${boxes}</span></div>`
 
-interface Proposed extends SlotName {
+interface ProposedLine extends SlotName {
   quantity: number
   stock: number
 }
 
-/** Lines that a part of the page proposes: somebody may want another quantity of each. */
+/** Proposed lines of one tab, whose quantities can be changed. */
 export function createProposedLines(
   client: Pick<Client, 'state'>,
   view: Readonly<{ typed: TypedById; drawn: TypedById }>,
-  part: string,
+  tabPrefix: string,
 ) {
-  const boxId = (row: Proposed) => `${part}:${slotKey(row)}`
+  const boxId = (row: ProposedLine) => `${tabPrefix}:${slotKey(row)}`
 
-  function line(row: Proposed, help: string, max?: number): Markup {
-    const [id, of] = [boxId(row), slotLabel(row)]
+  function line(row: ProposedLine, help: string, max?: number): Markup {
+    const [id, itemLabel] = [boxId(row), slotLabel(row)]
     const value = view.drawn.get(id) ?? row.quantity
-    const boxes = quantityBox({ id, label: t('common.quantity'), of, value, max, step: stepOf(client, row.itemId) })
-    return restockLine({ title: of, help, out: row.stock <= 0, boxes })
+    const boxes = quantityBox({
+      id,
+      label: t('common.quantity'),
+      ariaLabel: itemLabel,
+      value,
+      max,
+      step: quantityStepOf(client, row.itemId),
+    })
+    return restockLine({ title: itemLabel, help, isOut: row.stock <= 0, boxes })
   }
 
-  /** Those of which somebody wants some, with how much. */
-  function wanted<Row extends Proposed>(rows: readonly Row[]): Row[] {
-    const found = rows.flatMap((row) => {
+  /** Returns the lines with a quantity above 0, as it was typed. Throws if there are none. */
+  function requestedLines<Row extends ProposedLine>(rows: readonly Row[]): Row[] {
+    const lines = rows.flatMap((row) => {
       const quantity = Number(view.typed.get(boxId(row)) ?? row.quantity)
       return quantity > 0 ? [{ ...row, quantity }] : []
     })
-    if (!found.length) throw new Error(t('rp.err.nothingToSend'))
-    return found
+    if (!lines.length) throw new Error(t('rp.err.nothingToSend'))
+    return lines
   }
 
-  return { line, wanted }
+  return { line, requestedLines }
 }
 
-/** A line that runs out names it before the figures. */
 interface LinesCard {
   title: string
   help?: Content | undefined
@@ -109,8 +115,8 @@ export const linesCard = ({ title, help, lines, foot }: LinesCard): Markup =>
     foot,
   )
 
-/** What a report says, once it is there. */
-export function whenMade<Report>({ value, error }: Made<Report>, draw: (report: Report) => Piece): Piece {
+/** Draws a report, its error, or a placeholder while it is loading. */
+export function renderReport<Report>({ value, error }: ReportResult<Report>, draw: (report: Report) => Piece): Piece {
   if (error) return notice(error, 'error')
   if (value) return draw(value)
   return html`<section class="panel" ${attributes({ 'aria-busy': 'true', 'aria-label': t('rp.loading') })}>${skeleton('rows')}</section>`

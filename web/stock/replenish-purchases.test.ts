@@ -12,7 +12,7 @@ test('an order that waits for its rest says where its first deliveries are, once
     { itemId: 'milk', quantity: 4 },
   ]
   const order = { id: 'po', type: 'purchase_order', status: 'ordered', supplierId: 'agung', lines }
-  const came = {
+  const delivery = {
     type: 'purchase_receipt',
     status: 'received',
     purchaseId: 'po',
@@ -27,16 +27,18 @@ test('an order that waits for its rest says where its first deliveries are, once
       suppliers: [{ id: 'agung', name: 'Agung' }],
     }),
     command('document.save', order),
-    command('document.save', came),
+    command('document.save', delivery),
   )
-  const shown = (seen: typeof state) => {
+  const renderTab = (tabState: typeof state) => {
     const view = { storeId: 'main', orderFilter: 'open', orderId: 'po' }
-    const tab = createPurchasesTab({ state: seen } as never, view as never, {} as never)
+    const tab = createPurchasesTab({ state: tabState } as never, view as never, {} as never)
     return html`${tab.content() as never}`.text
   }
-  expect(shown(state)).toContain('Delivery of')
+  expect(renderTab(state)).toContain('Delivery of')
   // Two cartons of milk too many stand for no beans.
-  expect(shown(state)).toContain('6 of 9 received')
+  expect(renderTab(state)).toContain('6 of 9 received')
   const documents = state.documents.filter(({ type }) => type === 'purchase_order')
-  expect(shown({ ...state, documents, history: { days: 30, cut: ['documents'] } })).toContain('keeps the last 400 days')
+  expect(renderTab({ ...state, documents, history: { days: 30, cut: ['documents'] } })).toContain(
+    'keeps the last 400 days',
+  )
 })

@@ -2,7 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { PrintPayload } from '../../shared/documents/paper.ts'
 import type { PurchaseOrder, PurchaseReceipt } from '../../shared/stock/document-rows.ts'
-import { awaitsGoods, paperName, purchaseRemaining } from '../../shared/stock/purchase-orders.ts'
+import { awaitsGoods, purchaseRemaining, referenceOrShortId } from '../../shared/stock/purchase-orders.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
@@ -12,86 +12,98 @@ import { chips, ghost, listGroup, listRow, primary, statusLine, type Tone } from
 import type { Piece } from '../ui/live.ts'
 import { empty } from '../ui/states.ts'
 import { purchaseOrderLink, purchaseOrderPaper } from './purchase-order-paper.ts'
-import { createPurchaseOrderSheets, storedOrder } from './purchase-order-sheets.ts'
+import { createPurchaseOrderSheets, findPurchaseOrder } from './purchase-order-sheets.ts'
 import { linesCard } from './replenish-lines.ts'
 import { ORDER_FILTERS, type OrderFilter, type ReplenishView } from './replenish-view.ts'
 import { lineName, packedQuantity } from './stock-words.ts'
 
-/** What a store ordered, how far it has come, and what can be done about it. */
+/** Tab for the purchase orders of a store: their progress, deliveries and next steps. */
 
-const SHOWN: Readonly<Record<OrderFilter, (order: PurchaseOrder) => boolean>> = {
+const ORDER_FILTER_TESTS: Readonly<Record<OrderFilter, (order: PurchaseOrder) => boolean>> = {
   open: awaitsGoods,
   closed: ({ status }) => status === 'received' || status === 'closed',
   all: ({ status }) => status !== 'cancelled',
 }
 
-const TONES: Partial<Record<PurchaseOrder['status'], Tone>> = { ordered: 'warn', partial: 'warn', received: 'ok' }
+const STATUS_TONES: Partial<Record<PurchaseOrder['status'], Tone>> = {
+  ordered: 'warn',
+  partial: 'warn',
+  received: 'ok',
+}
 
-const WIDTHS = { '58mm': 58, '80mm': 80 } as const
+const PAPER_WIDTHS_MM = { '58mm': 58, '80mm': 80 } as const
 
 export interface PurchasesDeps {
-  /** The width counts where the paper goes through the browser. */
+  /** The width is used only if the browser prints. */
   print(order: { id: string; label: string; payload: PrintPayload }, widthMm: number): unknown
-  done(): void
-  /** Brings the order that was chosen into sight: on a phone it stands under the whole list. */
-  reveal(): void
+  resetPage(): void
+  /** Phones show the selected order below the whole list. */
+  scrollToOrder(): void
 }
 
 export function createPurchasesTab(
   client: Pick<Client, 'state' | 'command' | 'uid' | OpensSheets>,
   view: ReplenishView,
-  { print, done, reveal }: PurchasesDeps,
+  { print, resetPage, scrollToOrder }: PurchasesDeps,
 ) {
-  const sheets = createPurchaseOrderSheets(client, done)
+  const sheets = createPurchaseOrderSheets(client, resetPage)
 
-  const supplierOf = ({ supplierId }: PurchaseOrder) => findById(client.state.suppliers, supplierId)
-  const nameOf = (order: PurchaseOrder) => `${paperName(order)} · ${supplierOf(order)?.name ?? '—'}`
+  const findSupplier = ({ supplierId }: PurchaseOrder) => findById(client.state.suppliers, supplierId)
+  const orderTitle = (order: PurchaseOrder) => `${referenceOrShortId(order)} · ${findSupplier(order)?.name ?? '—'}`
 
-  function listed(): PurchaseOrder[] {
-    const isShown = SHOWN[view.orderFilter]
+  function matchingOrders(): PurchaseOrder[] {
+    const matchesFilter = ORDER_FILTER_TESTS[view.orderFilter]
     return client.state.documents
       .flatMap((row) => (row.type === 'purchase_order' && row.storeId === view.storeId ? [row as PurchaseOrder] : []))
-      .filter(isShown)
+      .filter(matchesFilter)
       .sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1))
   }
 
-  function row(order: PurchaseOrder, shown: PurchaseOrder | undefined): Markup {
+  function orderRow(order: PurchaseOrder, selected: PurchaseOrder | undefined): Markup {
     const progress = purchaseRemaining(order)
-    // What came too much of one thing doesn't stand for another that is missing.
-    const received = formatNumber(sum(progress, (one) => Math.min(one.received, one.ordered)))
-    const ordered = formatNumber(sum(progress, (one) => one.ordered))
+    // Too many units of one line don't make up for missing ones of another.
+    const received = formatNumber(sum(progress, (line) => Math.min(line.received, line.ordered)))
+    const ordered = formatNumber(sum(progress, (line) => line.ordered))
     return listRow({
-      title: nameOf(order),
+      title: orderTitle(order),
       subtitle: t('rp.poProgress', { received, ordered }),
-      trailing: statusLine(t(`rp.status.${order.status}`), TONES[order.status] ?? 'off'),
+      trailing: statusLine(t(`rp.status.${order.status}`), STATUS_TONES[order.status] ?? 'off'),
       action: 'rp-po',
       id: order.id,
-      className: order === shown ? 'active' : '',
-      attrs: { 'aria-current': order === shown && 'true' },
+      className: order === selected ? 'active' : '',
+      attrs: { 'aria-current': order === selected && 'true' },
     })
   }
 
-  function lines(order: PurchaseOrder): Markup {
+  function orderLines(order: PurchaseOrder): Markup {
     const progress = purchaseRemaining(order)
-    const rows = order.lines.map((line, at) => {
-      const { ordered = 0, received = 0, damaged = 0, remaining = 0 } = progress[at] ?? {}
-      const [all, came, broken, left] = [ordered, received, damaged, remaining].map((one) => formatNumber(one))
-      const figures = { ordered: all, received: came, damaged: broken, remaining: left, unit: line.unitName ?? '' }
+    const rows = order.lines.map((line, index) => {
+      const { ordered = 0, received = 0, damaged = 0, remaining = 0 } = progress[index] ?? {}
+      const [orderedText, receivedText, damagedText, remainingText] = [ordered, received, damaged, remaining].map(
+        (quantity) => formatNumber(quantity),
+      )
+      const figures = {
+        ordered: orderedText,
+        received: receivedText,
+        damaged: damagedText,
+        remaining: remainingText,
+        unit: line.unitName ?? '',
+      }
       return listRow({
         title: lineName(client.state, line),
         subtitle: t('rp.poLine', figures).trim(),
-        trailing: left,
+        trailing: remainingText,
       })
     })
-    const steps = awaitsGoods(order) && [
+    const buttons = awaitsGoods(order) && [
       ghost(t('rp.closePo'), 'rp-close-po', { id: order.id }),
       primary(t('rp.receive'), 'rp-receive', order.id),
     ]
     return linesCard({
-      title: nameOf(order),
+      title: orderTitle(order),
       help: order.closeReason && `${t('rp.closedBecause')}${t('common.colon')}${order.closeReason}`,
       lines: rows,
-      foot: steps && html`<div class="restock-steps">${steps}</div>`,
+      foot: buttons && html`<div class="restock-steps">${buttons}</div>`,
     })
   }
 
@@ -101,23 +113,23 @@ export function createPurchasesTab(
       return receipt?.type === 'purchase_receipt' ? [receipt as PurchaseReceipt] : []
     })
     const rows = receipts.map((receipt) => {
-      const came = receipt.lines.map((line) => {
-        const broken = line.damaged > 0 ? ` (−${formatNumber(line.damaged)})` : ''
-        return `${lineName(client.state, line)} ${packedQuantity(client.state, line)}${broken}`
+      const lineTexts = receipt.lines.map((line) => {
+        const damagedText = line.damaged > 0 ? ` (−${formatNumber(line.damaged)})` : ''
+        return `${lineName(client.state, line)} ${packedQuantity(client.state, line)}${damagedText}`
       })
       const date = formatDate(receipt.receivedAt ?? receipt.createdAt)
-      return listRow({ title: t('rp.delivery', { date }), subtitle: came.join(', ') })
+      return listRow({ title: t('rp.delivery', { date }), subtitle: lineTexts.join(', ') })
     })
-    // An order may wait for its rest longer than this device keeps what came before.
-    const older = (receipts.length < order.deliveries.length && listEnd(client.state, 'documents')) || false
-    return (rows.length > 0 || older) && linesCard({ title: t('rp.deliveries'), lines: rows, foot: older })
+    // An order may stay open for longer than this device keeps its first deliveries.
+    const olderNotice = (receipts.length < order.deliveries.length && listEnd(client.state, 'documents')) || false
+    return (rows.length > 0 || olderNotice) && linesCard({ title: t('rp.deliveries'), lines: rows, foot: olderNotice })
   }
 
   function tools(order: PurchaseOrder): Markup {
-    const phone = supplierOf(order)?.phone
-    const printRow = (size: keyof typeof WIDTHS) =>
+    const phone = findSupplier(order)?.phone
+    const printRow = (size: keyof typeof PAPER_WIDTHS_MM) =>
       listRow({
-        title: t(`rp.print${WIDTHS[size]}`),
+        title: t(`rp.print${PAPER_WIDTHS_MM[size]}`),
         leading: uiIcon('print'),
         action: 'rp-print',
         id: order.id,
@@ -133,17 +145,17 @@ export function createPurchasesTab(
   }
 
   function content(): Piece {
-    const orders = listed()
-    const shown = orders.find(({ id }) => id === view.orderId) ?? orders[0]
+    const orders = matchingOrders()
+    const selected = orders.find(({ id }) => id === view.orderId) ?? orders[0]
     const filters = chips({
       label: t('common.status'),
       action: 'rp-orders-filter',
       value: view.orderFilter,
       options: ORDER_FILTERS.map((id) => ({ id, label: t(`rp.orders.${id}`) })),
     })
-    if (!shown) return [filters, empty(t('rp.noOrders'), t('rp.noOrdersHint'))]
-    const list = listGroup(orders.map((order) => row(order, shown)))
-    const detail = [lines(shown), deliveries(shown), tools(shown)]
+    if (!selected) return [filters, empty(t('rp.noOrders'), t('rp.noOrdersHint'))]
+    const list = listGroup(orders.map((order) => orderRow(order, selected)))
+    const detail = [orderLines(selected), deliveries(selected), tools(selected)]
     return [filters, html`<div class="restock-orders">${list}<div class="restock-order stack">${detail}</div></div>`]
   }
 
@@ -158,15 +170,17 @@ export function createPurchasesTab(
     'rp-po': ({ dataset }) => {
       view.orderId = dataset.id ?? ''
       client.render()
-      reveal()
+      scrollToOrder()
     },
-    'rp-receive': ({ dataset }) => sheets.receive(dataset.id),
-    'rp-close-po': ({ dataset }) => sheets.close(dataset.id),
+    'rp-receive': ({ dataset }) => sheets.openReceiveSheet(dataset.id),
+    'rp-close-po': ({ dataset }) => sheets.openCloseSheet(dataset.id),
     'rp-print': ({ dataset }) => {
-      const order = storedOrder(client, dataset.id)
-      const width = WIDTHS[dataset.size as keyof typeof WIDTHS] ?? WIDTHS['80mm']
+      const order = findPurchaseOrder(client, dataset.id)
+      const width = PAPER_WIDTHS_MM[dataset.size as keyof typeof PAPER_WIDTHS_MM] ?? PAPER_WIDTHS_MM['80mm']
       const payload = order && purchaseOrderPaper(client.state, order)
-      return payload && print({ id: order.id, label: `${t('rp.poTitle')} ${paperName(order)}`, payload }, width)
+      return (
+        payload && print({ id: order.id, label: `${t('rp.poTitle')} ${referenceOrShortId(order)}`, payload }, width)
+      )
     },
   }
   return { content, heading, actions }

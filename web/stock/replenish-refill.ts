@@ -12,50 +12,50 @@ import { uiIcon } from '../ui/icons.ts'
 import { type Buttons, listRow, primary } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
-import { createProposedLines, linesCard, slotKey, slotLabel, whenMade } from './replenish-lines.ts'
-import type { Made, ReplenishReportsReader } from './replenish-reports.ts'
+import { createProposedLines, linesCard, renderReport, slotKey, slotLabel } from './replenish-lines.ts'
+import type { ReplenishReportsReader, ReportResult } from './replenish-reports.ts'
 import type { ReplenishView } from './replenish-view.ts'
 
-/** What a shop takes from the store that supplies it, ready to be asked for. */
+/** Tab for requesting goods from the store that supplies a shop. */
 
-const BASIS_LENGTH = 120
-/** Quantities come from sums of thousandths. */
+const MAX_BASIS_LENGTH = 120
+/** Quantities are sums of thousandths, with floating-point errors. */
 const TOLERANCE = 1e-9
 
 interface RefillDeps {
   reports: ReplenishReportsReader
-  /** What was typed no longer fits the lines. */
-  forgetTyped(): void
-  /** Draws the page anew once a command has used what was typed. */
-  done(): void
+  /** Typed quantities belong to the lines that were shown. */
+  clearTyped(): void
+  /** Called after a command, which has used the typed quantities. */
+  resetPage(): void
 }
 
 export function createRefillTab(
   client: Pick<Client, 'state' | 'command' | 'uid' | 'toast' | 'render'>,
   view: ReplenishView,
-  { reports, forgetTyped, done }: RefillDeps,
+  { reports, clearTyped, resetPage }: RefillDeps,
 ) {
-  const nameOf = (storeId: string) => nameOfStore(client.state, storeId)
-  const own = () => findById(client.state.stores, view.storeId)
-  const others = () => client.state.stores.filter(({ id, active }) => id !== view.storeId && active !== false)
-  const onlyOther = () => (others().length === 1 ? others()[0]?.id : undefined)
-  const sourceNow = () => view.sourceId || own()?.replenishFrom || onlyOther() || ''
-  const methodNow = () => view.method || own()?.replenishMethod || REPLENISH_DEFAULTS.method
+  const storeName = (storeId: string) => nameOfStore(client.state, storeId)
+  const currentStore = () => findById(client.state.stores, view.storeId)
+  const otherStores = () => client.state.stores.filter(({ id, active }) => id !== view.storeId && active !== false)
+  const onlyOtherStoreId = () => (otherStores().length === 1 ? otherStores()[0]?.id : undefined)
+  const currentSourceId = () => view.sourceId || currentStore()?.replenishFrom || onlyOtherStoreId() || ''
+  const currentMethod = () => view.method || currentStore()?.replenishMethod || REPLENISH_DEFAULTS.method
   const proposedLines = createProposedLines(client, view, 'r')
 
-  const proposal = (): Made<RefillProposal> =>
-    reports.report('replenish', { storeId: view.storeId, sourceId: sourceNow(), method: methodNow() })
+  const proposal = (): ReportResult<RefillProposal> =>
+    reports.getReport('replenish', { storeId: view.storeId, sourceId: currentSourceId(), method: currentMethod() })
 
-  /** A transfer names the variant of an item that has some. */
-  const sendable = ({ itemId, variantId }: RefillLine) =>
+  /** Transfers need a variant if the item has any. */
+  const hasRequiredVariant = ({ itemId, variantId }: RefillLine) =>
     variantId !== null || !findById(client.state.items, itemId)?.variants?.length
 
-  const linesOf = (made: RefillProposal | undefined) => made?.lines.filter(sendable) ?? []
+  const sendableLines = (report: RefillProposal | undefined) => report?.lines.filter(hasRequiredVariant) ?? []
 
   function choices(): Markup {
-    const method = methodNow()
-    const options = [{ id: '', name: t('rp.chooseSource') }, ...others()]
-    return html`<div class="form-grid restock-choices">${field('rpSource', t('rp.source'), sourceNow(), 'select', { options })}${field(
+    const method = currentMethod()
+    const options = [{ id: '', name: t('rp.chooseSource') }, ...otherStores()]
+    return html`<div class="form-grid restock-choices">${field('rpSource', t('rp.source'), currentSourceId(), 'select', { options })}${field(
       'rpMethod',
       t('rp.method'),
       method,
@@ -74,15 +74,15 @@ export function createRefillTab(
     return proposedLines.line(row, t('rp.lineHelp', { stock, incoming, source, need }), row.sourceStock)
   }
 
-  /** What the source lacks, as far as the next tab names it: of the rest, the shop has enough. */
+  /** Counts only those lines that the tab for orders lists too: of the others, the shop has enough. */
   function countMissing({ toOrder }: RefillProposal): number {
     if (!toOrder.length) return 0
-    const { suppliers = [], insufficient = [] } = reports.report('to-order', { storeId: view.storeId }).value ?? {}
-    const named = new Set([...suppliers.flatMap(({ lines }) => lines), ...insufficient].map(slotKey))
-    return toOrder.filter((row) => named.has(slotKey(row))).length
+    const { suppliers = [], insufficient = [] } = reports.getReport('to-order', { storeId: view.storeId }).value ?? {}
+    const suggestedKeys = new Set([...suppliers.flatMap(({ lines }) => lines), ...insufficient].map(slotKey))
+    return toOrder.filter((row) => suggestedKeys.has(slotKey(row))).length
   }
 
-  function leftToOrder(count: number): Piece {
+  function toOrderLink(count: number): Piece {
     return html`<div class="list-group">${listRow({
       title: t('rp.toOrderLeft', { count }),
       subtitle: t('rp.toOrderLeftHelp'),
@@ -92,57 +92,60 @@ export function createRefillTab(
     })}</div>`
   }
 
-  function proposed(value: RefillProposal): Piece {
-    const lines = linesOf(value)
-    const skipped = value.lines.length - lines.length
-    const missing = countMissing(value)
-    const basis = value.method === 'max' ? 'rp.basis.max' : 'rp.basis.sales'
+  function renderProposal(report: RefillProposal): Piece {
+    const lines = sendableLines(report)
+    const skipped = report.lines.length - lines.length
+    const missing = countMissing(report)
+    const basis = report.method === 'max' ? 'rp.basis.max' : 'rp.basis.sales'
     return [
       lines.length > 0
         ? linesCard({
-            title: t('rp.proposal', { source: nameOf(value.sourceId) }),
-            help: t(basis, { since: formatDate(value.since, { dateStyle: 'medium' }) }),
+            title: t('rp.proposal', { source: storeName(report.sourceId) }),
+            help: t(basis, { since: formatDate(report.since, { dateStyle: 'medium' }) }),
             lines: lines.map(line),
           })
         : !missing && empty(t('rp.nothing'), '', { icon: 'check' }),
       skipped > 0 && notice(t('rp.skipped', { count: skipped })),
-      missing > 0 && leftToOrder(missing),
+      missing > 0 && toOrderLink(missing),
     ]
   }
 
   const content = (): Piece => [
     choices(),
-    sourceNow() ? whenMade(proposal(), proposed) : notice(t('rp.noSource'), 'warn'),
+    currentSourceId() ? renderReport(proposal(), renderProposal) : notice(t('rp.noSource'), 'warn'),
   ]
 
-  const heading = (): Buttons => sourceNow() && linesOf(proposal().value).length > 0 && primary(t('rp.send'), 'rp-send')
+  const heading = (): Buttons =>
+    currentSourceId() && sendableLines(proposal().value).length > 0 && primary(t('rp.send'), 'rp-send')
 
   async function send(): Promise<void> {
     const { value } = proposal()
-    const wanted = proposedLines.wanted(linesOf(value))
-    const beyond = wanted.find(({ quantity, sourceStock }) => quantity > sourceStock + TOLERANCE)
-    if (beyond) {
-      throw new Error(t('rp.err.aboveSource', { name: slotLabel(beyond), max: formatNumber(beyond.sourceStock) }))
+    const lines = proposedLines.requestedLines(sendableLines(value))
+    const excessLine = lines.find(({ quantity, sourceStock }) => quantity > sourceStock + TOLERANCE)
+    if (excessLine) {
+      throw new Error(
+        t('rp.err.aboveSource', { name: slotLabel(excessLine), max: formatNumber(excessLine.sourceStock) }),
+      )
     }
     await client.command('staff.transfer.request', {
       id: client.uid(),
       storeId: view.storeId,
-      sourceStoreId: sourceNow(),
-      lines: wanted.map(({ itemId, variantId, quantity }) => ({
+      sourceStoreId: currentSourceId(),
+      lines: lines.map(({ itemId, variantId, quantity }) => ({
         itemId,
         ...(variantId !== null && { variantId }),
         quantity,
       })),
       origin: 'replenish',
-      basis: (value?.basis ?? methodNow()).slice(0, BASIS_LENGTH),
+      basis: (value?.basis ?? currentMethod()).slice(0, MAX_BASIS_LENGTH),
     })
-    done()
-    client.toast(t('rp.sent', { count: wanted.length }))
+    resetPage()
+    client.toast(t('rp.sent', { count: lines.length }))
   }
 
-  const choose = (key: 'sourceId' | 'method') => (select: HTMLInputElement) => {
+  const updateChoice = (key: 'sourceId' | 'method') => (select: HTMLInputElement) => {
     view[key] = select.value
-    forgetTyped()
+    clearTyped()
     client.render()
   }
 
@@ -151,8 +154,8 @@ export function createRefillTab(
     heading,
     actions: { 'rp-send': send },
     change: [
-      { in: 'page:replenish', on: '[name="rpSource"]', run: choose('sourceId') },
-      { in: 'page:replenish', on: '[name="rpMethod"]', run: choose('method') },
+      { in: 'page:replenish', on: '[name="rpSource"]', run: updateChoice('sourceId') },
+      { in: 'page:replenish', on: '[name="rpMethod"]', run: updateChoice('method') },
     ] satisfies FieldListener[],
   }
 }

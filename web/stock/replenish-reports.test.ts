@@ -12,16 +12,17 @@ test('a proposal stays while the shop sells, and is made anew for whoever comes 
     errorText: String,
   }
   const reports = createReplenishReports(client as unknown as ReplenishReportsClient)
-  const proposed = () => reports.report('to-order', { storeId: 'main' }).value?.suppliers[0]?.lines[0]?.quantity
-  const drawn = (times: number) => vi.waitFor(() => expect(client.render).toHaveBeenCalledTimes(times))
+  const proposedQuantity = () =>
+    reports.getReport('to-order', { storeId: 'main' }).value?.suppliers[0]?.lines[0]?.quantity
+  const waitForRenders = (times: number) => vi.waitFor(() => expect(client.render).toHaveBeenCalledTimes(times))
 
-  expect(proposed()).toBeUndefined()
-  await drawn(1)
-  expect(proposed()).toBe(8)
+  expect(proposedQuantity()).toBeUndefined()
+  await waitForRenders(1)
+  expect(proposedQuantity()).toBe(8)
   client.state = run(client.state, command('stock.adjust', { itemId: 'beans', quantity: 3, reason: 'Found' }))
-  expect(proposed()).toBe(8)
-  reports.renew()
-  expect(proposed()).toBe(8)
-  await drawn(2)
-  expect(proposed()).toBe(5)
+  expect(proposedQuantity()).toBe(8)
+  reports.expireOutdated()
+  expect(proposedQuantity()).toBe(8)
+  await waitForRenders(2)
+  expect(proposedQuantity()).toBe(5)
 })

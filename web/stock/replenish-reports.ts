@@ -7,16 +7,16 @@ import type { Client } from '../client/client.ts'
 import { serverReports } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 
-/** What restocking proposes: by the server, which knows every sale, or by what this device holds. */
+/** Restocking reports, from the server, which knows every sale, or else from the data on this device. */
 
 export type ReplenishReportsClient = Pick<
   Client,
   'state' | 'envelope' | 'page' | 'request' | 'render' | 'networkDown' | 'actor' | 'role' | 'can' | 'now' | 'errorText'
 >
 
-const MAKERS = { replenish: replenishProposal, 'to-order': orderSuggestions, dormant }
-type Kind = keyof typeof MAKERS
-type ReportOf<K extends Kind> = ReturnType<(typeof MAKERS)[K]>
+const LOCAL_REPORTS = { replenish: replenishProposal, 'to-order': orderSuggestions, dormant }
+type ReportKind = keyof typeof LOCAL_REPORTS
+type ReportOf<K extends ReportKind> = ReturnType<(typeof LOCAL_REPORTS)[K]>
 
 interface ReportParams {
   storeId: string
@@ -25,74 +25,76 @@ interface ReportParams {
   days?: number
 }
 
-/** Neither a value nor an error while it is being made. */
-export interface Made<Report> {
+/** Has neither value nor error while it is loading. */
+export interface ReportResult<Report> {
   value?: Report
   error?: string
-  /** Made of what this device holds, where the server was not to be asked. */
-  here?: boolean
+  /** Calculated from the data on this device, without the server. */
+  isLocal?: boolean
 }
 
-interface Kept extends Made<unknown> {
+interface CachedReport extends ReportResult<unknown> {
   state: State
-  madeAt: number
+  loadedAt: number
 }
 
-/** Each sale changes the shop's state; nobody wants their list to change that often under their eyes. */
-const KEPT_MS = 60_000
+/** Every sale changes the state, but a list shouldn't change that often while somebody reads it. */
+const CACHE_MS = 60_000
 
 const afterPaint = () => new Promise((resolve) => setTimeout(resolve))
 
 export function createReplenishReports(client: ReplenishReportsClient) {
-  let reports = new Map<string, Kept>()
+  let cache = new Map<string, CachedReport>()
 
-  async function served(kind: Kind, params: ReportParams & { at: string }): Promise<unknown> {
+  async function fetchReport(kind: ReportKind, params: ReportParams & { at: string }): Promise<unknown> {
     if (client.networkDown() || !serverReports(client)) return null
     const answer = await client.request('GET', withParams('/api/reports', { kind, ...params })).catch(() => null)
     return isPlainObject(answer) && !answer.error ? answer : null
   }
 
-  async function make(kind: Kind, params: ReportParams, kept: Kept): Promise<void> {
-    const asked = { ...params, at: client.now() }
+  async function loadReport(kind: ReportKind, params: ReportParams, cached: CachedReport): Promise<void> {
+    const query = { ...params, at: client.now() }
     try {
       await afterPaint()
-      const answer = await served(kind, asked)
-      kept.value = answer ?? MAKERS[kind](client.state, asked)
-      kept.here = answer === null
+      const answer = await fetchReport(kind, query)
+      cached.value = answer ?? LOCAL_REPORTS[kind](client.state, query)
+      cached.isLocal = answer === null
     } catch (error) {
-      kept.error = client.errorText(error)
+      cached.error = client.errorText(error)
     }
     client.render()
   }
 
-  /** At once what is known; what is missing or old is made anew, and the page drawn again. */
-  function report<K extends Kind>(kind: K, params: ReportParams): Made<ReportOf<K>> {
+  /** Returns the cached report at once. If it is missing or old, loads it and redraws the page. */
+  function getReport<K extends ReportKind>(kind: K, params: ReportParams): ReportResult<ReportOf<K>> {
     const key = JSON.stringify([kind, params])
-    const known = reports.get(key)
+    const cached = cache.get(key)
     const now = Date.parse(client.now())
-    const holds = known && (known.error || known.state === client.state || now - known.madeAt < KEPT_MS)
-    if (holds) return known as Made<ReportOf<K>>
-    const kept: Kept = { state: client.state, madeAt: now, value: known?.value }
-    reports.set(key, kept)
-    void make(kind, params, kept)
-    return kept as Made<ReportOf<K>>
+    const isFresh = cached && (cached.error || cached.state === client.state || now - cached.loadedAt < CACHE_MS)
+    if (isFresh) return cached as ReportResult<ReportOf<K>>
+    const loading: CachedReport = { state: client.state, loadedAt: now, value: cached?.value }
+    cache.set(key, loading)
+    void loadReport(kind, params, loading)
+    return loading as ReportResult<ReportOf<K>>
   }
 
-  /** After a change that the proposals depend on. */
-  function forget(): void {
-    reports = new Map()
+  /** For changes that affect the reports. */
+  function clearCache(): void {
+    cache = new Map()
   }
 
-  /** Whoever comes back to the page may have put right elsewhere what it said. */
-  function renew(): void {
-    for (const [key, known] of reports) {
-      if (known.state === client.state) continue
-      if (known.error) reports.delete(key)
-      else known.madeAt = 0
+  /**
+   * Reloads reports of an older state when somebody returns to the page: they may have changed what the reports showed.
+   */
+  function expireOutdated(): void {
+    for (const [key, cached] of cache) {
+      if (cached.state === client.state) continue
+      if (cached.error) cache.delete(key)
+      else cached.loadedAt = 0
     }
   }
 
-  return { report, forget, renew }
+  return { getReport, clearCache, expireOutdated }
 }
 
 export type ReplenishReportsReader = ReturnType<typeof createReplenishReports>

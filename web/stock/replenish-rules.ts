@@ -7,10 +7,18 @@ import { type Buttons, primary } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { createMemo } from '../ui/memo.ts'
 import { empty, pageSearch } from '../ui/states.ts'
-import { linesCard, quantityBox, restockLine, slotKey, slotLabel, stepOf, type TypedById } from './replenish-lines.ts'
+import {
+  linesCard,
+  quantityBox,
+  quantityStepOf,
+  restockLine,
+  slotKey,
+  slotLabel,
+  type TypedById,
+} from './replenish-lines.ts'
 import type { ReplenishView } from './replenish-view.ts'
 
-/** Between which quantities the shop keeps each of its goods. */
+/** Tab for the minimum and maximum stock of each slot. */
 
 const RULE_ROWS = 40
 const BOUNDS = ['min', 'max'] as const
@@ -24,11 +32,11 @@ interface RuleRow {
 export function createRulesTab(
   client: Pick<Client, 'state' | 'page' | 'command' | 'toast'>,
   view: ReplenishView,
-  /** Draws the page anew once a command has used what was typed. */
-  done: () => void,
+  /** Called after a command, which has used the typed quantities. */
+  resetPage: () => void,
 ) {
   const boxId = ({ slot }: RuleRow, bound: Bound) => `${bound}:${slotKey(slot)}`
-  const textOf = (typed: TypedById, row: RuleRow, bound: Bound) =>
+  const boundText = (typed: TypedById, row: RuleRow, bound: Bound) =>
     typed.get(boxId(row, bound)) ?? String(row.rule?.[bound] ?? '')
 
   const allRows = (): RuleRow[] =>
@@ -37,15 +45,15 @@ export function createRulesTab(
       rule: reorderRule(item, view.storeId, variantId),
     }))
 
-  const last = createMemo<readonly RuleRow[]>()
+  const memo = createMemo<readonly RuleRow[]>()
 
-  /** Asked for several times while a page is drawn. */
-  function found(): readonly RuleRow[] {
-    const words = client.page.search.trim().toLowerCase()
+  /** Cached, since drawing the page needs them several times. */
+  function matchingRows(): readonly RuleRow[] {
+    const query = client.page.search.trim().toLowerCase()
     const { compare } = new Intl.Collator()
-    return last([client.state, view.storeId, words], () =>
+    return memo([client.state, view.storeId, query], () =>
       allRows()
-        .filter(({ slot }) => slotLabel(slot).toLowerCase().includes(words))
+        .filter(({ slot }) => slotLabel(slot).toLowerCase().includes(query))
         .sort((a, b) => Number(b.rule !== null) - Number(a.rule !== null) || compare(a.slot.name, b.slot.name)),
     )
   }
@@ -57,36 +65,36 @@ export function createRulesTab(
       return quantityBox({
         id: boxId(row, bound),
         label,
-        of: `${title}: ${label}`,
-        value: textOf(view.drawn, row, bound),
-        step: stepOf(client, row.slot.itemId),
+        ariaLabel: `${title}: ${label}`,
+        value: boundText(view.drawn, row, bound),
+        step: quantityStepOf(client, row.slot.itemId),
       })
     }
     return restockLine({ title, boxes: BOUNDS.map(box) })
   }
 
   function content(): Piece {
-    const rows = found()
-    const shown = rows.slice(0, RULE_ROWS)
-    const help = t('rp.rulesHelp', { shown: shown.length, total: rows.length })
+    const rows = matchingRows()
+    const visible = rows.slice(0, RULE_ROWS)
+    const help = t('rp.rulesHelp', { shown: visible.length, total: rows.length })
     return [
       pageSearch(t('common.search')),
-      shown.length > 0
-        ? linesCard({ title: t('rp.tab.rules'), help, lines: shown.map(line) })
+      visible.length > 0
+        ? linesCard({ title: t('rp.tab.rules'), help, lines: visible.map(line) })
         : empty(t('rp.noTracked'), ''),
     ]
   }
 
-  const heading = (): Buttons => found().length > 0 && primary(t('rp.rulesSave'), 'rp-rules-save')
+  const heading = (): Buttons => matchingRows().length > 0 && primary(t('rp.rulesSave'), 'rp-rules-save')
 
   async function save(): Promise<void> {
     const rules = allRows().flatMap((row) => {
-      const [min, max] = BOUNDS.map((bound) => textOf(view.typed, row, bound)).map((text) =>
+      const [min, max] = BOUNDS.map((bound) => boundText(view.typed, row, bound)).map((text) =>
         text ? Number(text) : null,
       )
       if (min === (row.rule?.min ?? null) && max === (row.rule?.max ?? null)) return []
       const { itemId, variantId } = row.slot
-      // Nothing tells how much to order up to: such a rule would never propose anything.
+      // Without a maximum, a rule would never propose anything.
       if (min !== null && max === null) throw new Error(t('rp.err.noMax', { name: slotLabel(row.slot) }))
       return [
         {
@@ -99,7 +107,7 @@ export function createRulesTab(
     })
     if (!rules.length) throw new Error(t('rp.err.noChange'))
     await client.command('stock.rules.set', { storeId: view.storeId, rules })
-    done()
+    resetPage()
     client.toast(t('rp.rulesSaved', { count: rules.length }))
   }
 

@@ -12,11 +12,11 @@ import { formValues } from '../ui/forms.ts'
 import { type Content, html } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 
-/** Where each store takes its goods from, and how long each supplier takes. */
+/** Settings for restocking: the source of each store, and the lead time of each supplier. */
 
 const MAX_LEAD_TIME = 120
 
-const joined = (parts: readonly (string | false | undefined)[]) => parts.filter(Boolean).join(' · ')
+const joinParts = (parts: readonly (string | false | undefined)[]) => parts.filter(Boolean).join(' · ')
 
 export function createReplenishSettings(client: Pick<Client, 'state' | 'command' | 'roleId' | OpensSheets>) {
   const activeStores = () => client.state.stores.filter(isActive)
@@ -26,14 +26,14 @@ export function createReplenishSettings(client: Pick<Client, 'state' | 'command'
     const storeRows = activeStores().map(({ id, name, kind = 'shop', replenishFrom, replenishMethod = 'sales' }) => {
       const source = findById(stores, replenishFrom)
       const from = replenishFrom && t('rp.fromStore', { store: source?.name ?? replenishFrom })
-      const subtitle = joined([t(`rp.kind.${kind}`), from, replenishFrom && t(`rp.method.${replenishMethod}`)])
+      const subtitle = joinParts([t(`rp.kind.${kind}`), from, replenishFrom && t(`rp.method.${replenishMethod}`)])
       return listRow({ title: name || id, subtitle, action: 'rp-store-edit', id })
     })
     const supplierRows = suppliers.map(
       ({ id, name, leadTimeDays: days = REPLENISH_DEFAULTS.leadTimeDays, orderNote }) =>
         listRow({
           title: name || id,
-          subtitle: joined([t('rp.leadTime', { days }), orderNote]),
+          subtitle: joinParts([t('rp.leadTime', { days }), orderNote]),
           action: 'rp-supplier-edit',
           id,
         }),
@@ -54,9 +54,12 @@ export function createReplenishSettings(client: Pick<Client, 'state' | 'command'
     const store = findById(client.state.stores, id)
     if (!store) return
     const { kind = 'shop', replenishFrom = '', replenishMethod = REPLENISH_DEFAULTS.method } = store
-    const sources = activeStores().filter((other) => other.id !== store.id)
-    const kinds = STORE_KINDS.map((one) => ({ id: one, name: t(`rp.kind.${one}`) }))
-    const methods = REPLENISH_METHODS.map((one) => ({ id: one, name: t(`rp.method.${one}`) }))
+    const sources = activeStores().filter((candidate) => candidate.id !== store.id)
+    const kinds = STORE_KINDS.map((storeKind) => ({ id: storeKind, name: t(`rp.kind.${storeKind}`) }))
+    const methods = REPLENISH_METHODS.map((refillMethod) => ({
+      id: refillMethod,
+      name: t(`rp.method.${refillMethod}`),
+    }))
     const body = html`${field('kind', t('rp.kind'), kind, 'select', { options: kinds, help: t('rp.kind.help') })}${field(
       'replenishFrom',
       t('rp.source'),
@@ -90,7 +93,7 @@ export function createReplenishSettings(client: Pick<Client, 'state' | 'command'
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const values = formValues(form)
-      // An empty field says nothing, and no 0.
+      // An empty field is refused, and doesn't count as 0.
       const days = Number(values.leadTimeDays || Number.NaN)
       if (!Number.isInteger(days) || days < 0 || days > MAX_LEAD_TIME) {
         throw new FieldError('leadTimeDays', t('rp.err.leadTime'))

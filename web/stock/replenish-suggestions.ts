@@ -14,32 +14,32 @@ import { html, type Markup } from '../ui/html.ts'
 import { type Buttons, chips, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
 import type { Piece } from '../ui/live.ts'
 import { empty, notice } from '../ui/states.ts'
-import { createProposedLines, linesCard, slotLabel, whenMade } from './replenish-lines.ts'
+import { createProposedLines, linesCard, renderReport, slotLabel } from './replenish-lines.ts'
 import type { ReplenishReportsReader } from './replenish-reports.ts'
 import type { ReplenishView } from './replenish-view.ts'
 import { nextOrderNumber } from './stock-words.ts'
 
-/** What runs low and why, by supplier, each list one tap from its order. */
+/** Tab for suggested purchase orders, by supplier. */
 
-const SHORT_LIST = 20
+const MAX_INSUFFICIENT_ROWS = 20
 
 interface SuggestionsDeps {
   reports: ReplenishReportsReader
-  /** Shows an order that was just made. */
-  ordered(id: string): void
+  /** Opens the new order. */
+  showOrder(id: string): void
 }
 
 export function createSuggestionsTab(
   client: Pick<Client, 'state' | 'command' | 'uid' | 'toast' | 'money' | 'showModal' | 'closeModal'>,
   view: ReplenishView,
-  { reports, ordered }: SuggestionsDeps,
+  { reports, showOrder }: SuggestionsDeps,
 ) {
-  const made = () => reports.report('to-order', { storeId: view.storeId })
+  const currentReport = () => reports.getReport('to-order', { storeId: view.storeId })
   const proposedLines = createProposedLines(client, view, 'o')
 
-  /** The supplier in sight: the one chosen, while there is something to order from them. */
-  function shown(): SupplierSuggestion | undefined {
-    const suppliers = made().value?.suppliers ?? []
+  /** The suggestion for the selected supplier, or the first one if there is none for them. */
+  function selectedSuggestion(): SupplierSuggestion | undefined {
+    const suppliers = currentReport().value?.suppliers ?? []
     return suppliers.find(({ supplierId }) => (supplierId ?? '') === view.supplierId) ?? suppliers[0]
   }
 
@@ -54,7 +54,7 @@ export function createSuggestionsTab(
     return proposedLines.line(row, t('rp.orderLineHelp', { stock, incoming, target, pack, cost }))
   }
 
-  function group(suggestion: SupplierSuggestion): Piece {
+  function supplierCard(suggestion: SupplierSuggestion): Piece {
     const { supplierId, leadTimeDays, orderNote, lines, total } = suggestion
     const help = [
       supplierId ? t('rp.leadTime', { days: leadTimeDays }) : '',
@@ -71,8 +71,8 @@ export function createSuggestionsTab(
     ]
   }
 
-  function tooNew(rows: readonly InsufficientRow[]): Piece {
-    const lines = rows.slice(0, SHORT_LIST).map((row) =>
+  function insufficientCard(rows: readonly InsufficientRow[]): Piece {
+    const lines = rows.slice(0, MAX_INSUFFICIENT_ROWS).map((row) =>
       listRow({
         title: slotLabel(row),
         subtitle: t('rp.insufficientRow', { sold: formatNumber(row.sold), days: row.usableDays }),
@@ -81,30 +81,31 @@ export function createSuggestionsTab(
     return lines.length > 0 && linesCard({ title: t('rp.insufficient'), help: t('rp.insufficientHelp'), lines })
   }
 
-  function proposed(value: OrderSuggestions): Piece {
-    const suggestion = shown()
-    if (!suggestion) return [empty(t('rp.nothingToOrder'), '', { icon: 'check' }), tooNew(value.insufficient)]
+  function renderSuggestions(report: OrderSuggestions): Piece {
+    const suggestion = selectedSuggestion()
+    if (!suggestion)
+      return [empty(t('rp.nothingToOrder'), '', { icon: 'check' }), insufficientCard(report.insufficient)]
     const suppliers = chips({
       label: t('rp.suppliers'),
       action: 'rp-supplier',
       value: suggestion.supplierId ?? '',
-      options: value.suppliers.map((one) => ({
-        id: one.supplierId ?? '',
-        label: `${supplierLabel(one)} · ${one.lines.length}`,
+      options: report.suppliers.map((supplier) => ({
+        id: supplier.supplierId ?? '',
+        label: `${supplierLabel(supplier)} · ${supplier.lines.length}`,
       })),
     })
-    return [suppliers, group(suggestion), tooNew(value.insufficient)]
+    return [suppliers, supplierCard(suggestion), insufficientCard(report.insufficient)]
   }
 
-  const content = (): Piece => whenMade(made(), proposed)
+  const content = (): Piece => renderReport(currentReport(), renderSuggestions)
 
-  const heading = (): Buttons => shown()?.supplierId && primary(t('rp.makePo'), 'rp-make-po')
+  const heading = (): Buttons => selectedSuggestion()?.supplierId && primary(t('rp.makePo'), 'rp-make-po')
 
   function makePo(): void {
-    const suggestion = shown()
+    const suggestion = selectedSuggestion()
     const supplierId = suggestion?.supplierId
     if (!suggestion || !supplierId) return
-    const lines = proposedLines.wanted(suggestion.lines)
+    const lines = proposedLines.requestedLines(suggestion.lines)
     const { storeId } = view
     const total = sum(lines, ({ quantity, unitCost }) => stockValue(quantity, unitCost))
 
@@ -126,7 +127,7 @@ export function createSuggestionsTab(
         })),
       })
       client.closeModal()
-      ordered(id)
+      showOrder(id)
       client.toast(t('rp.poCreated'))
     }
     const summary = t('rp.poSummary', { count: lines.length, total: client.money(total) })

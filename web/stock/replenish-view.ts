@@ -1,7 +1,7 @@
 import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
 import type { TypedById } from './replenish-lines.ts'
 
-/** The parts of the restocking page, and what it shows of each; kept for as long as the client runs. */
+/** Tabs of the restocking page, and its state, which lasts until the client is closed. */
 
 export const REPLENISH_TABS = ['restok', 'toorder', 'orders', 'dormant', 'rules'] as const
 export type ReplenishTab = (typeof REPLENISH_TABS)[number]
@@ -15,14 +15,17 @@ export const createReplenishView = () => ({
   /** Empty for the store's own source and method. */
   sourceId: '',
   method: '',
-  /** Null for the first supplier of the list; empty for what has none. */
+  /** Null for the first supplier of the list; empty for goods without a supplier. */
   supplierId: null as string | null,
   orderFilter: 'open' as OrderFilter,
-  /** Of the purchase order that is shown; empty for the newest. */
+  /** The purchase order that is shown; empty for the newest. */
   orderId: '',
   dormantDays: REPLENISH_DEFAULTS.dormantDays as number,
   typed: new Map() as TypedById,
-  /** As it was when the page was drawn: a field that somebody types into stays as it is. */
+  /**
+   * Copy of `typed` from when the page was opened. Fields are drawn from it, so that they don't change while somebody
+   * types.
+   */
   drawn: new Map() as TypedById,
 })
 export type ReplenishView = ReturnType<typeof createReplenishView>

@@ -16,7 +16,7 @@ import { createRulesTab } from './replenish-rules.ts'
 import { createSuggestionsTab } from './replenish-suggestions.ts'
 import { createReplenishView, REPLENISH_TABS, type ReplenishTab } from './replenish-view.ts'
 
-/** Restocking one store: from another one, or from its suppliers. */
+/** Page for restocking a store, from another store or from suppliers. */
 
 interface ReplenishDeps {
   document: Document
@@ -33,35 +33,35 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
   const view = createReplenishView()
   const reports = createReplenishReports(client)
 
-  /** Fields that start anew are drawn anew. */
-  let drafts = 0
+  /** Key of the form: a new number redraws its fields. */
+  let resetCount = 0
 
-  /** What was typed belongs to the lines that it was typed for. */
-  function forgetTyped(): void {
+  /** Typed quantities belong to the lines that were shown. */
+  function clearTyped(): void {
     view.typed.clear()
     view.drawn.clear()
-    drafts += 1
+    resetCount += 1
     for (const box of document.querySelectorAll<HTMLInputElement>('[data-restock]')) box.value = box.defaultValue
   }
 
-  function done(): void {
-    forgetTyped()
-    reports.forget()
+  function resetPage(): void {
+    clearTyped()
+    reports.clearCache()
     client.render()
   }
 
-  function ordered(id: string): void {
+  function showOrder(id: string): void {
     Object.assign(view, { tab: 'orders', orderFilter: 'open', orderId: id })
-    done()
+    resetPage()
   }
 
-  const reveal = () => document.querySelector('.restock-order')?.scrollIntoView({ block: 'nearest' })
+  const scrollToOrder = () => document.querySelector('.restock-order')?.scrollIntoView({ block: 'nearest' })
 
-  const refill = createRefillTab(client, view, { reports, forgetTyped, done })
-  const suggestions = createSuggestionsTab(client, view, { reports, ordered })
-  const purchases = createPurchasesTab(client, view, { print, done, reveal })
+  const refill = createRefillTab(client, view, { reports, clearTyped, resetPage })
+  const suggestions = createSuggestionsTab(client, view, { reports, showOrder })
+  const purchases = createPurchasesTab(client, view, { print, resetPage, scrollToOrder })
   const dormant = createDormantTab(client, view, { document, reports })
-  const rules = createRulesTab(client, view, done)
+  const rules = createRulesTab(client, view, resetPage)
   const tabs: Readonly<Record<ReplenishTab, Tab>> = {
     restok: refill,
     toorder: suggestions,
@@ -72,15 +72,15 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
 
   const activeStores = () => client.state.stores.filter(isActive)
 
-  /** A shop alone has nobody to take goods from. */
-  const shownTabs = () => REPLENISH_TABS.filter((id) => id !== 'restok' || activeStores().length > 1)
+  /** A single shop has no other one to take goods from. */
+  const availableTabs = () => REPLENISH_TABS.filter((id) => id !== 'restok' || activeStores().length > 1)
 
   function showStore(storeId: string): void {
     Object.assign(view, { storeId, sourceId: '', method: '', supplierId: null, orderId: '' })
-    forgetTyped()
+    clearTyped()
   }
 
-  function keepStore(): void {
+  function ensureStoreSelected(): void {
     const stores = activeStores()
     if (findById(stores, view.storeId)) return
     const { activeStore } = client.page
@@ -88,13 +88,13 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
   }
 
   function renderReplenishPage(): Markup {
-    keepStore()
+    ensureStoreSelected()
     if (!document.querySelector('#restock-form')) {
       view.drawn = new Map(view.typed)
-      reports.renew()
+      reports.expireOutdated()
     }
-    const shown = shownTabs()
-    if (!shown.includes(view.tab)) view.tab = shown[0] as ReplenishTab
+    const tabIds = availableTabs()
+    if (!tabIds.includes(view.tab)) view.tab = tabIds[0] as ReplenishTab
     const tab = tabs[view.tab]
     const stores = activeStores()
     return live(
@@ -104,7 +104,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
         label: t('nav.replenish'),
         action: 'rp-tab',
         value: view.tab,
-        options: shown.map((id) => ({ id, label: t(`rp.tab.${id}`) })),
+        options: tabIds.map((id) => ({ id, label: t(`rp.tab.${id}`) })),
       }),
       stores.length > 1 &&
         chips({
@@ -113,7 +113,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
           value: view.storeId,
           options: stores.map(({ id, name }) => ({ id, label: name })),
         }),
-      live('form', { id: 'restock-form', class: 'stack', novalidate: true, 'data-page': drafts }, tab.content()),
+      live('form', { id: 'restock-form', class: 'stack', novalidate: true, 'data-page': resetCount }, tab.content()),
       // The heading is last, since it comes and goes while somebody searches.
       pageHeading('', '', tab.heading?.()),
     )
@@ -122,7 +122,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
   const actions: ActionTable = {
     'rp-tab': ({ dataset }) => {
       view.tab = REPLENISH_TABS.find((id) => id === dataset.id) ?? view.tab
-      forgetTyped()
+      clearTyped()
       searchFor(client.page, '')
       client.render()
     },
@@ -137,11 +137,11 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
       showStore(order.storeId)
       Object.assign(view, { tab: 'orders', orderFilter: 'all', orderId: order.id })
       client.navigate('replenish')
-      reveal()
+      scrollToOrder()
     },
     'rp-supplier': ({ dataset }) => {
       view.supplierId = dataset.id ?? ''
-      forgetTyped()
+      clearTyped()
       client.render()
     },
   }
@@ -153,7 +153,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
     actions,
     input,
     parts: [refill, suggestions, purchases, dormant, rules],
-    // Each tab has a button of its own.
+    // Tabs have buttons of their own, so submitting the form does nothing.
     forms: { 'restock-form': () => undefined },
   } satisfies Screen
 }

@@ -2,22 +2,22 @@ import { staffInStore } from '../../shared/access/write-stores.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../client/client.ts'
 
-/** Who sees what stock cost, and who may write stock; asked each time, since the member at work changes. */
+/** Rights to see costs and to change stock. They are checked at each call, since the signed-in member changes. */
 
-type Reader = Pick<Client, 'envelope' | 'can'>
+type AccessClient = Pick<Client, 'envelope' | 'can'>
 
-/** Never on a till that members share: its screen shows quantities only. */
-export const seesCosts = ({ envelope, can }: Reader): boolean =>
+/** Never on a shared till, which shows quantities only. */
+export const seesCosts = ({ envelope, can }: AccessClient): boolean =>
   can('reports.view') && (envelope?.demo === true || envelope?.principal?.kind !== 'device')
 
-/** Every movement since the shop began, which the shop server tells its owner alone. */
-export const seesHistory = (client: Reader): boolean =>
+/** The shop server sends the full history only to the owner. */
+export const seesHistory = (client: AccessClient): boolean =>
   seesCosts(client) && (client.envelope?.demo === true || client.envelope?.principal?.kind === 'owner')
 
-export const receivesGoods = ({ can }: Reader): boolean => can('stock.write')
+export const receivesGoods = ({ can }: AccessClient): boolean => can('stock.write')
 
-/** The shops whose papers somebody may write, as a list offers them: staff of some shops leave the others alone. */
-export function writtenStores({ state, actor }: Pick<Client, 'state' | 'actor'>): Array<{ id: string; name: string }> {
+/** Active shops whose documents the signed-in member may write. */
+export function writableStores({ state, actor }: Pick<Client, 'state' | 'actor'>): Array<{ id: string; name: string }> {
   const member = findById(state.staff, actor())
   return state.stores.filter(({ id, active }) => active !== false && staffInStore(state, member, id))
 }

@@ -11,59 +11,60 @@ import { formText } from '../ui/forms.ts'
 import { fill, html } from '../ui/html.ts'
 import { lineName } from './stock-words.ts'
 
-/** Puts the count of one item right, with a reason that stays in its history. */
+/** Sheet to correct the stock of one item, with a reason that stays in its history. */
 
 type AdjustClient = Pick<Client, 'state' | 'page' | 'command' | OpensSheets>
 
 export function createStockAdjust(client: AdjustClient) {
-  const items = () => client.state.items.filter((item) => !item.deleted && item.active !== false && keepsStock(item))
+  const stockItems = () =>
+    client.state.items.filter((item) => !item.deleted && item.active !== false && keepsStock(item))
 
   const isWeighed = (itemId: string) => findById(client.state.items, itemId)?.soldByWeight === true
 
-  const variantsOf = (itemId: string | undefined): Choice[] => [
+  const variantChoices = (itemId: string | undefined): Choice[] => [
     { id: '', name: t('common.noVariant') },
     ...(findById(client.state.items, itemId)?.variants ?? []),
   ]
 
-  /** What is there, and what will be: a forgotten minus shows before it is saved. */
-  function outcome(itemId: string, variantId = '', delta = 0): string {
+  /** Shows the current and the new stock, so that a forgotten minus is seen before saving. */
+  function outcomeText(itemId: string, variantId = '', delta = 0): string {
     if (!itemId) return ''
-    const now = getStock(client.state, itemId, client.page.activeStore, variantId)
-    const then = delta ? ` → ${formatNumber(roundQuantity(now + delta))}` : ''
-    return `${t('inventory.current')}${t('common.colon')}${formatNumber(now)}${then}`
+    const current = getStock(client.state, itemId, client.page.activeStore, variantId)
+    const newStock = delta ? ` → ${formatNumber(roundQuantity(current + delta))}` : ''
+    return `${t('inventory.current')}${t('common.colon')}${formatNumber(current)}${newStock}`
   }
 
-  function tellOutcome({ form }: HTMLInputElement): void {
+  function updateOutcome({ form }: HTMLInputElement): void {
     const line = form?.querySelector('.stock-outcome')
     if (!form || !line) return
     const delta = Number(formText(form, 'quantity')) || 0
-    line.textContent = outcome(formText(form, 'itemId'), formText(form, 'variantId'), delta)
+    line.textContent = outcomeText(formText(form, 'itemId'), formText(form, 'variantId'), delta)
   }
 
-  /** Without an item, somebody chooses one first: a quantity typed at once would change another. */
+  /** Without `itemId`, no item is preselected, so that nobody changes the wrong one. */
   function stockAdjust(itemId = ''): void {
-    const options = [...(itemId ? [] : [{ id: '', name: t('stockcard.choose') }]), ...items()]
+    const options = [...(itemId ? [] : [{ id: '', name: t('stockcard.choose') }]), ...stockItems()]
     const body = html`<div class="form-grid">
       ${field('itemId', t('common.item'), itemId, 'select', { options, required: true })}
-      ${field('variantId', t('common.variant'), '', 'select', { options: variantsOf(itemId) })}
+      ${field('variantId', t('common.variant'), '', 'select', { options: variantChoices(itemId) })}
       ${field('quantity', t('stock.delta'), 0, 'number', {
         step: 0.001,
         required: true,
         help: t('stock.deltaHelp'),
-        // The keyboard of numbers has no minus on every phone.
+        // On some phones, the numeric keyboard has no minus.
         inputmode: 'text',
         attrs: { 'data-goods': !isWeighed(itemId) },
       })}
-      <p class="stock-outcome" role="status">${outcome(itemId)}</p>
+      <p class="stock-outcome" role="status">${outcomeText(itemId)}</p>
       ${field('reason', t('common.reason'), '', 'textarea', { required: true, full: true })}
     </div>`
     client.showModal(t('stock.adjustTitle'), body, submit, {
       name: 'stock-adjust',
       autofocus: itemId ? '[name="quantity"]' : '[name="itemId"]',
-      input: [{ on: '[name="quantity"]', run: tellOutcome }],
+      input: [{ on: '[name="quantity"]', run: updateOutcome }],
       change: [
-        { on: '[name="itemId"]', run: itemChosen },
-        { on: '[name="itemId"], [name="variantId"]', run: tellOutcome },
+        { on: '[name="itemId"]', run: changeItem },
+        { on: '[name="itemId"], [name="variantId"]', run: updateOutcome },
       ],
     })
   }
@@ -78,14 +79,14 @@ export function createStockAdjust(client: AdjustClient) {
     if (!delta) throw new FieldError('quantity', t('stock.deltaZero'))
     const storeId = client.page.activeStore
     await client.command('stock.adjust', { itemId, ...(variantId && { variantId }), quantity: delta, reason, storeId })
-    const now = formatNumber(getStock(client.state, itemId, storeId, variantId))
-    finishSheet(client, `${t('stock.adjusted')} ${lineName(client.state, { itemId, variantId })}: ${now}`)
+    const current = formatNumber(getStock(client.state, itemId, storeId, variantId))
+    finishSheet(client, `${t('stock.adjusted')} ${lineName(client.state, { itemId, variantId })}: ${current}`)
   }
 
-  /** Another item has variants of its own, whose ids may be the same. */
-  function itemChosen({ value, form }: HTMLInputElement): void {
+  /** Replaces the variants, since another item may use the same variant ids. */
+  function changeItem({ value, form }: HTMLInputElement): void {
     const list = form?.querySelector<HTMLSelectElement>('[name="variantId"]')
-    if (list) fill(list, selectOptions(variantsOf(value)))
+    if (list) fill(list, selectOptions(variantChoices(value)))
     form?.querySelector('[name="quantity"]')?.toggleAttribute('data-goods', !isWeighed(value))
   }
 

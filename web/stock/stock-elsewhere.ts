@@ -1,7 +1,7 @@
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import '../ui/styles/restock.css'
 import { findById, isPlainObject } from '../../shared/core/validate.ts'
-import { type ElsewhereStores, POOLED, stockElsewhereOf } from '../../shared/stock/elsewhere.ts'
+import { type ElsewhereStores, POOLED_SLOT, stockElsewhereOf } from '../../shared/stock/elsewhere.ts'
 import type { Client } from '../client/client.ts'
 import { withParams } from '../device/transport.ts'
 import { formatNumber, t } from '../i18n.ts'
@@ -12,7 +12,7 @@ import { attributes, fill, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
 import { quantityStep } from '../ui/number-field.ts'
 
-/** Which other store has what a customer asks for, and a way to have it brought over. */
+/** Stock of an item in other stores, and a sheet to request a transfer. */
 
 const TOLERANCE = 1e-9
 
@@ -34,11 +34,11 @@ type ElsewhereClient = Pick<
 export function createStockElsewhere(client: ElsewhereClient, page: Document) {
   const storeName = (id: string) => nameOfStore(client.state, id)
 
-  /** Null where nobody can tell. */
-  async function storesOf(itemId: string): Promise<ElsewhereStores | null> {
+  /** Null if it can't be found out, such as without a network. */
+  async function fetchStores(itemId: string): Promise<ElsewhereStores | null> {
     const { state } = client
-    const sent: unknown = Reflect.get(state, 'stockElsewhere')
-    if (isPlainObject(sent)) return (sent[itemId] as ElsewhereStores | undefined) ?? {}
+    const receivedMap: unknown = Reflect.get(state, 'stockElsewhere')
+    if (isPlainObject(receivedMap)) return (receivedMap[itemId] as ElsewhereStores | undefined) ?? {}
     if (client.can('reports.view')) {
       return stockElsewhereOf(state, itemId, { exceptStoreId: client.page.activeStore }).stores
     }
@@ -47,12 +47,12 @@ export function createStockElsewhere(client: ElsewhereClient, page: Document) {
     return isPlainObject(answer) && isPlainObject(answer.stores) ? (answer.stores as ElsewhereStores) : {}
   }
 
-  function rowsOf(itemId: string, slots: ElsewhereStores) {
+  function slotRows(itemId: string, slots: ElsewhereStores) {
     const item = findById(client.state.items, itemId)
     const rows = Object.entries(slots).flatMap(([slot, stores]) =>
       Object.entries(stores).map(([storeId, quantity]) => {
-        const label = slot === POOLED ? item?.name : findById(item?.variants, slot)?.name
-        return { storeId, variantId: slot === POOLED ? '' : slot, label: label ?? slot, quantity }
+        const label = slot === POOLED_SLOT ? item?.name : findById(item?.variants, slot)?.name
+        return { storeId, variantId: slot === POOLED_SLOT ? '' : slot, label: label ?? slot, quantity }
       }),
     )
     return rows
@@ -60,55 +60,55 @@ export function createStockElsewhere(client: ElsewhereClient, page: Document) {
       .sort((a, b) => a.storeId.localeCompare(b.storeId) || a.label.localeCompare(b.label))
   }
 
-  const inStock = (quantity: number) => t('rp.elsewhere.qty', { qty: formatNumber(quantity) })
+  const quantityInStock = (quantity: number) => t('rp.elsewhere.qty', { qty: formatNumber(quantity) })
 
-  function list(itemId: string, slots: ElsewhereStores | null): Markup {
+  function renderList(itemId: string, slots: ElsewhereStores | null): Markup {
     if (!slots) return html`<p class="muted">${t('rp.elsewhere.offline')}</p>`
-    const rows = rowsOf(itemId, slots)
+    const rows = slotRows(itemId, slots)
     if (!rows.length) return html`<p class="muted">${t('rp.elsewhere.none')}</p>`
-    const asks = client.can('stock.submit')
+    const canAsk = client.can('stock.submit')
     return html`<div class="slots">${rows.map(({ storeId, variantId, label, quantity }) => {
       const attrs = { 'data-store': storeId, 'data-variant': variantId, 'data-quantity': quantity }
       const name = variantId ? `${storeName(storeId)} · ${label}` : storeName(storeId)
-      const ask = asks && textButton(t('rp.ask'), 'rp-ask-transfer', { id: itemId, small: true, attrs })
-      return html`<div class="slot"><span class="slot-name">${name}</span>${ask}<span class="muted">${inStock(quantity)}</span></div>`
+      const ask = canAsk && textButton(t('rp.ask'), 'rp-ask-transfer', { id: itemId, small: true, attrs })
+      return html`<div class="slot"><span class="slot-name">${name}</span>${ask}<span class="muted">${quantityInStock(quantity)}</span></div>`
     })}</div>`
   }
 
-  /** The panel it stands in may be gone, or be about another item, when the answer comes. */
-  async function load(itemId: string): Promise<void> {
-    const slots = await storesOf(itemId).catch(() => null)
-    const places = [...page.querySelectorAll<HTMLElement>('[data-elsewhere]')]
-    const place = places.find(({ dataset }) => dataset.elsewhere === itemId)
-    if (place) fill(place, list(itemId, slots))
+  /** When the answer arrives, the panel may be closed or show another item. */
+  async function loadStores(itemId: string): Promise<void> {
+    const slots = await fetchStores(itemId).catch(() => null)
+    const containers = [...page.querySelectorAll<HTMLElement>('[data-elsewhere]')]
+    const container = containers.find(({ dataset }) => dataset.elsewhere === itemId)
+    if (container) fill(container, renderList(itemId, slots))
   }
 
-  function elsewhere(itemId: string): Markup {
-    void load(itemId)
+  function renderElsewhere(itemId: string): Markup {
+    void loadStores(itemId)
     return html`<section class="stock-elsewhere stack tight"><p class="slots-title">${t('rp.elsewhere.title')}</p><div ${attributes({ 'data-elsewhere': itemId })}><p class="muted">${t('rp.loading')}</p></div></section>`
   }
 
-  function askTransfer({ dataset }: HTMLElement): void {
+  function openTransferSheet({ dataset }: HTMLElement): void {
     const { id: itemId = '', store = '', variant = '', quantity = '' } = dataset
     const item = findById(client.state.items, itemId)
     if (!item) return
     const available = Number(quantity)
     const attrs = { 'data-goods': !item.soldByWeight }
-    const own = { min: 0, max: available, step: quantityStep(item.soldByWeight), required: true, attrs }
-    const from = `${storeName(store)} · ${inStock(available)}`
-    const body = html`${listGroup(listRow({ title: item.name, subtitle: from }))}${field('quantity', t('common.quantity'), 1, 'number', own)}`
+    const options = { min: 0, max: available, step: quantityStep(item.soldByWeight), required: true, attrs }
+    const from = `${storeName(store)} · ${quantityInStock(available)}`
+    const body = html`${listGroup(listRow({ title: item.name, subtitle: from }))}${field('quantity', t('common.quantity'), 1, 'number', options)}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const asked = Number(formText(form, 'quantity'))
-      if (asked <= 0) throw new FieldError('quantity', t('rp.err.nothingToSend'))
-      if (asked > available + TOLERANCE) {
+      const requested = Number(formText(form, 'quantity'))
+      if (requested <= 0) throw new FieldError('quantity', t('rp.err.nothingToSend'))
+      if (requested > available + TOLERANCE) {
         throw new FieldError('quantity', t('rp.err.aboveSource', { name: item?.name, max: formatNumber(available) }))
       }
       await client.command('staff.transfer.request', {
         id: client.uid(),
         storeId: client.page.activeStore,
         sourceStoreId: store,
-        lines: [{ itemId, ...(variant && { variantId: variant }), quantity: asked }],
+        lines: [{ itemId, ...(variant && { variantId: variant }), quantity: requested }],
       })
       client.closeModal()
       client.toast(t('rp.asked'))
@@ -116,5 +116,5 @@ export function createStockElsewhere(client: ElsewhereClient, page: Document) {
     client.showModal(t('rp.ask'), body, submit, { kind: 'dialog', name: 'replenish-ask', submit: t('rp.ask') })
   }
 
-  return { elsewhere, actions: { 'rp-ask-transfer': askTransfer } }
+  return { elsewhere: renderElsewhere, actions: { 'rp-ask-transfer': openTransferSheet } }
 }

@@ -15,23 +15,24 @@ import { type LiveMarkup, live } from '../ui/live.ts'
 import { notice, showMore, skeleton, tag } from '../ui/states.ts'
 import { movementTable } from './movement-table.ts'
 import { seesHistory } from './stock-access.ts'
-import { movementKinds, readReason } from './stock-words.ts'
+import { movementTypeChoices, parseReasonQuery } from './stock-words.ts'
 
-/** Every movement of a period, and what the stock was worth on a day: counted here in the demo, else by the server. */
+/** Movements of a period, and the value of the stock on a day. Calculated here in the demo, otherwise by the server. */
 
 export type HistoryView = 'movements' | 'valuation'
 
-const PAGE = 20
+const PAGE_SIZE = 20
 
 export interface HistoryDeps {
-  /** The server's answer to a path as it comes; refuses what is no success. */
+  /** Returns the server's response as text. Throws if it isn't successful. */
   fetchText(path: string): Promise<string>
   save(name: string, content: string): void
 }
 
-const NOTHING = { itemId: '', variantId: '', from: '', to: '', types: '', reason: '', asOf: '' }
-type Filter = keyof typeof NOTHING
-const isFilter = (name: string | undefined): name is Filter => name !== undefined && Object.hasOwn(NOTHING, name)
+const EMPTY_FILTER = { itemId: '', variantId: '', from: '', to: '', types: '', reason: '', asOf: '' }
+type FilterName = keyof typeof EMPTY_FILTER
+const isFilterName = (name: string | undefined): name is FilterName =>
+  name !== undefined && Object.hasOwn(EMPTY_FILTER, name)
 
 interface Report {
   key: string
@@ -46,31 +47,32 @@ type HistoryClient = Pick<
 >
 
 export function createStockHistory(client: HistoryClient, { fetchText, save }: HistoryDeps) {
-  const chosen = { ...NOTHING }
+  const filter = { ...EMPTY_FILTER }
   let offset = 0
-  let last: Report | undefined
+  let lastReport: Report | undefined
 
-  const asked = () => ({
-    ...chosen,
-    ...readReason(chosen.reason),
+  const buildQuery = () => ({
+    ...filter,
+    ...parseReasonQuery(filter.reason),
     offset,
-    limit: PAGE,
+    limit: PAGE_SIZE,
     storeId: client.page.activeStore,
     timeZone: client.state.settings.timeZone ?? '',
   })
 
-  // ---------- the figures ----------
+  // ---------- loading ----------
 
-  function load(view: HistoryView, report: Report): void {
+  function loadReport(view: HistoryView, report: Report): void {
     if (!seesHistory(client)) {
       report.error = t('stockcard.ownerOnly')
     } else if (client.envelope?.demo) {
-      report.value = view === 'movements' ? stockCard(client.state, asked()) : valuationAt(client.state, asked())
+      report.value =
+        view === 'movements' ? stockCard(client.state, buildQuery()) : valuationAt(client.state, buildQuery())
     } else if (client.networkDown()) {
       report.error = t('stockcard.online')
     } else {
       void client
-        .request('GET', withParams('/api/reports', { ...asked(), kind: view }))
+        .request('GET', withParams('/api/reports', { ...buildQuery(), kind: view }))
         .then((value) => {
           report.value = value as StockCard | PastValuation
         })
@@ -78,62 +80,62 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
           report.error = client.errorText(error)
         })
         .finally(() => {
-          if (last === report && client.page.view === 'inventory') client.render()
+          if (lastReport === report && client.page.view === 'inventory') client.render()
         })
     }
   }
 
-  /** Asked again once anything changed: a sale on another till moves the stock too. */
-  function reportOf(view: HistoryView): Report {
+  /** Loads again after every change of the state, since sales on other tills also move the stock. */
+  function currentReport(view: HistoryView): Report {
     const { state, envelope } = client
-    const key = JSON.stringify([view, asked(), envelope?.principal, client.actor()])
-    if (last?.key === key && last.state === state) return last
-    // What was shown stays until the new answer is there.
-    last = { key, state, ...(last?.key === key && last.value && { value: last.value }) }
-    load(view, last)
-    return last
+    const key = JSON.stringify([view, buildQuery(), envelope?.principal, client.actor()])
+    if (lastReport?.key === key && lastReport.state === state) return lastReport
+    // The old value is shown until the new one arrives.
+    lastReport = { key, state, ...(lastReport?.key === key && lastReport.value && { value: lastReport.value }) }
+    loadReport(view, lastReport)
+    return lastReport
   }
 
-  // ---------- what is asked for ----------
+  // ---------- filters ----------
 
-  function input(name: Filter, label: string, type: 'select' | 'date' | 'text', options = {}): Markup {
-    return field(name, label, chosen[name], type, { ...options, attrs: { 'data-stock-filter': name } })
+  function filterField(name: FilterName, label: string, type: 'select' | 'date' | 'text', options = {}): Markup {
+    return field(name, label, filter[name], type, { ...options, attrs: { 'data-stock-filter': name } })
   }
 
   function filters(view: HistoryView): Markup {
     if (view === 'valuation')
-      return html`<div class="stock-filters">${input('asOf', t('stockcard.asOf'), 'date')}</div>`
+      return html`<div class="stock-filters">${filterField('asOf', t('stockcard.asOf'), 'date')}</div>`
     const { items } = client.state
     const tracked = items.filter((item) => !item.deleted && keepsStock(item))
-    const variants = findById(items, chosen.itemId)?.variants ?? []
+    const variants = findById(items, filter.itemId)?.variants ?? []
     return html`<div class="stock-filters">
-      ${input('itemId', t('common.item'), 'select', { options: [{ id: '', name: t('stockcard.choose') }, ...tracked] })}
-      ${input('variantId', t('doc.lineVariant'), 'select', { options: [{ id: '', name: t('stockcard.all') }, ...variants] })}
-      ${input('from', t('stockcard.from'), 'date')}${input('to', t('stockcard.to'), 'date')}
-      ${input('types', t('common.type'), 'select', { options: [{ id: '', name: t('stockcard.allTypes') }, ...movementKinds()] })}${input('reason', t('inventory.reasonCol'), 'text')}
+      ${filterField('itemId', t('common.item'), 'select', { options: [{ id: '', name: t('stockcard.choose') }, ...tracked] })}
+      ${filterField('variantId', t('doc.lineVariant'), 'select', { options: [{ id: '', name: t('stockcard.all') }, ...variants] })}
+      ${filterField('from', t('stockcard.from'), 'date')}${filterField('to', t('stockcard.to'), 'date')}
+      ${filterField('types', t('common.type'), 'select', { options: [{ id: '', name: t('stockcard.allTypes') }, ...movementTypeChoices()] })}${filterField('reason', t('inventory.reasonCol'), 'text')}
     </div>`
   }
 
-  function choose({ dataset, value }: HTMLInputElement): void {
+  function changeFilter({ dataset, value }: HTMLInputElement): void {
     const name = dataset.stockFilter
-    if (!isFilter(name)) return
-    chosen[name] = value
-    if (name === 'itemId') chosen.variantId = ''
+    if (!isFilterName(name)) return
+    filter[name] = value
+    if (name === 'itemId') filter.variantId = ''
     offset = 0
     client.render()
   }
 
-  function turn(pages: number): void {
-    offset = Math.max(0, offset + pages * PAGE)
+  function turnPages(pages: number): void {
+    offset = Math.max(0, offset + pages * PAGE_SIZE)
     client.render()
   }
 
-  // ---------- what is shown ----------
+  // ---------- reports ----------
 
   const csvButton = () =>
     ghost('CSV', 'stock-csv', { icon: 'download', small: true, attrs: { 'data-stock-card': 'csv' } })
 
-  function movements({ rows, total, opening, closing }: StockCard): Markup {
+  function movementsReport({ rows, total, opening, closing }: StockCard): Markup {
     const ends: Figure[] = [
       { label: t('stockcard.opening'), value: formatNumber(opening) },
       { label: t('stockcard.closing'), value: formatNumber(closing) },
@@ -143,17 +145,17 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     return html`<section class="panel stack">
       <div class="stock-report-head">${figures(ends)}${csvButton()}</div>
       <p class="muted">${t('stockcard.balanceHelp')}</p>
-      ${rows.length ? movementTable(client, rows, { costs: true, items: !chosen.itemId }) : html`<p class="muted">${t('list.emptyDefault')}</p>`}
-      <div class="pager">${pager('previous', offset === 0)}<span>${t('stockcard.movementCount', { count: total })}</span>${pager('next', offset + PAGE >= total)}</div>
+      ${rows.length ? movementTable(client, rows, { costs: true, items: !filter.itemId }) : html`<p class="muted">${t('list.emptyDefault')}</p>`}
+      <div class="pager">${pager('previous', offset === 0)}<span>${t('stockcard.movementCount', { count: total })}</span>${pager('next', offset + PAGE_SIZE >= total)}</div>
     </section>`
   }
 
-  const nameOf = (row: PastValuationRow) => row.name || findById(client.state.items, row.itemId)?.name || row.itemId
+  const itemName = (row: PastValuationRow) => row.name || findById(client.state.items, row.itemId)?.name || row.itemId
 
-  function valuation({ rows: all, totals, byCategory }: PastValuation): Markup {
+  function valuationReport({ rows: allRows, totals, byCategory }: PastValuation): Markup {
     const { money, page } = client
-    const rows = all.slice(0, page.listLimit)
-    const statusOf = (row: PastValuationRow): [string, 'orange' | undefined] => {
+    const rows = allRows.slice(0, page.listLimit)
+    const rowStatus = (row: PastValuationRow): [string, 'orange' | undefined] => {
       if (row.source === 'none') return [t('stockcard.withoutCost'), 'orange']
       return [row.estimated ? t('stockcard.estimated') : t('stockcard.status.ok'), undefined]
     }
@@ -161,7 +163,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
       {
         label: t('common.item'),
         type: 'text',
-        value: (row) => [nameOf(row), row.variantName].filter(Boolean).join(' · '),
+        value: (row) => [itemName(row), row.variantName].filter(Boolean).join(' · '),
       },
       { label: t('inventory.current'), type: 'number', value: (row) => row.quantity },
       { label: t('stockcard.average'), type: 'money', value: (row) => row.unitCost },
@@ -170,8 +172,8 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
       {
         label: t('common.status'),
         type: 'text',
-        value: (row) => statusOf(row)[0],
-        shown: (row) => tag(...statusOf(row)),
+        value: (row) => rowStatus(row)[0],
+        shown: (row) => tag(...rowStatus(row)),
       },
     ]
     const sums: Figure[] = [
@@ -184,12 +186,12 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     }))
     return html`<section class="panel stack">
       <div class="stock-report-head">${figures(sums)}${csvButton()}</div>
-      ${rows.length ? columnTable({ caption: t('stockcard.valuation'), columns, rows, money }) : html`<p class="muted">${t('list.emptyDefault')}</p>`}${showMore(all.length, rows.length)}
+      ${rows.length ? columnTable({ caption: t('stockcard.valuation'), columns, rows, money }) : html`<p class="muted">${t('list.emptyDefault')}</p>`}${showMore(allRows.length, rows.length)}
     </section>${categories.length > 0 && html`<section class="panel stock-categories"><h2>${t('common.category')}</h2>${figures(categories)}</section>`}`
   }
 
-  function shown(view: HistoryView): Markup {
-    const { value, error } = reportOf(view)
+  function reportContent(view: HistoryView): Markup {
+    const { value, error } = currentReport(view)
     if (error) {
       const retry = ghost(t('stockcard.refresh'), 'stock-refresh', { attrs: { 'data-stock-card': 'refresh' } })
       return notice(error, 'error', { actions: retry })
@@ -197,12 +199,12 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     if (!value) {
       return html`<div role="status"><span class="visually-hidden">${t('stockcard.loading')}</span>${skeleton('rows')}</div>`
     }
-    return 'opening' in value ? movements(value) : valuation(value)
+    return 'opening' in value ? movementsReport(value) : valuationReport(value)
   }
 
-  /** Turning a page leaves the filters, with their thousands of items, as they are. */
-  const report = (view: HistoryView): LiveMarkup =>
-    live('div', { class: 'stock-history stack' }, filters(view), html`<div class="stack">${shown(view)}</div>`)
+  /** Two parts, so that turning a page doesn't redraw the filters with their thousands of items. */
+  const renderHistory = (view: HistoryView): LiveMarkup =>
+    live('div', { class: 'stock-history stack' }, filters(view), html`<div class="stack">${reportContent(view)}</div>`)
 
   // ---------- files ----------
 
@@ -217,7 +219,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
       t('stockcard.estimated'),
     ]
     const cells = rows.map((row) => [
-      ...[nameOf(row), row.variantName, row.quantity, row.unitCost, row.value, row.retailValue],
+      ...[itemName(row), row.variantName, row.quantity, row.unitCost, row.value, row.retailValue],
       row.estimated,
     ])
     return [header, ...cells]
@@ -226,11 +228,11 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
   async function exportCsv(view: HistoryView): Promise<void> {
     if (!seesHistory(client)) throw new Error(t('stockcard.ownerOnly'))
     if (view === 'valuation') {
-      const { value } = reportOf(view)
+      const { value } = currentReport(view)
       if (value && 'totals' in value) save('stock-valuation.csv', toCSV(valuationRows(value)))
       return
     }
-    const query = { ...asked(), offset: 0 }
+    const query = { ...buildQuery(), offset: 0 }
     if (client.envelope?.demo) {
       const card = stockCard(client.state, query, { unbounded: true })
       save('stock-movements.csv', toCSV([STOCK_CARD_CSV_HEADER, ...stockCardCsvRows(client.state, card)]))
@@ -243,9 +245,9 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
   }
 
   function refresh(): void {
-    last = undefined
+    lastReport = undefined
     client.render()
   }
 
-  return { report, choose, turn, refresh, exportCsv }
+  return { renderHistory, changeFilter, turnPages, refresh, exportCsv }
 }

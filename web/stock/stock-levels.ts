@@ -15,25 +15,25 @@ import { createMemo } from '../ui/memo.ts'
 import { createReservedCount } from '../ui/reserved.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { actionsHeader } from '../ui/tables.ts'
-import { latestMovements, reasonOf } from './movement-table.ts'
+import { latestMovements, reasonText } from './movement-table.ts'
 import { receivesGoods, seesCosts } from './stock-access.ts'
-import { lineName, movementKind, signedQuantity, stockStatusLine } from './stock-words.ts'
+import { lineName, movementTypeName, signedQuantity, stockStatusLine } from './stock-words.ts'
 
-/** What the shop at work holds of each item, what runs low at its edge, and what moved last. */
+/** Stock of each item in the active shop, and the latest movements. */
 
 const LEVEL_FILTERS = ['all', 'low', 'out', 'none'] as const
 type LevelFilter = (typeof LEVEL_FILTERS)[number]
 
-const LATEST = 25
+const MAX_MOVEMENTS = 25
 
 export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money' | 'envelope' | 'can'>) {
   let filter: LevelFilter = 'all'
-  const last = createMemo<readonly Item[]>()
-  /** Drawn lines, for as long as nothing else may show in them. */
-  const drawn = createMemo<Map<Item, Markup>>()
+  const itemsMemo = createMemo<readonly Item[]>()
+  /** Rendered rows, until something that they show may have changed. */
+  const rowsMemo = createMemo<Map<Item, Markup>>()
   const reserved = createReservedCount(client)
 
-  const slotCosts = (item: Item) => {
+  const slotsWithCosts = (item: Item) => {
     const { state, page } = client
     return stockSlots(state, item, page.activeStore).map((slot) => ({
       ...slot,
@@ -41,19 +41,19 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     }))
   }
 
-  function matches(item: Item): boolean {
+  function matchesFilter(item: Item): boolean {
     if (filter === 'all') return true
-    if (filter === 'none') return slotCosts(item).some(({ source }) => source === 'none')
+    if (filter === 'none') return slotsWithCosts(item).some(({ source }) => source === 'none')
     return stockStatus(client.state, item, client.page.activeStore) === filter
   }
 
-  function found(): readonly Item[] {
+  function matchingItems(): readonly Item[] {
     const { state, page } = client
-    const words = page.search.trim().toLowerCase()
-    const listed = (item: Item) =>
-      !item.deleted && item.active !== false && keepsStock(item) && itemText(item).includes(words)
-    return last([state, page.activeStore, filter, words], () =>
-      state.items.filter((item) => listed(item) && matches(item)),
+    const query = page.search.trim().toLowerCase()
+    const isListed = (item: Item) =>
+      !item.deleted && item.active !== false && keepsStock(item) && itemText(item).includes(query)
+    return itemsMemo([state, page.activeStore, filter, query], () =>
+      state.items.filter((item) => isListed(item) && matchesFilter(item)),
     )
   }
 
@@ -61,7 +61,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
 
   function costCells(item: Item): Markup | false {
     if (!seesCosts(client)) return false
-    const slots = slotCosts(item)
+    const slots = slotsWithCosts(item)
     const costs = slots.map(
       ({ variantName, unitCost, source }) =>
         html`<span class="slot-cost">${variantName && html`<small>${variantName}</small>`}${client.money(unitCost)}${
@@ -73,35 +73,36 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
   }
 
   function variantNotes(slots: readonly StockSlot[]): Content[] {
-    return slots.flatMap(({ variantName, quantity, status }, at) => [
-      at > 0 && ' · ',
+    return slots.flatMap(({ variantName, quantity, status }, index) => [
+      index > 0 && ' · ',
       html`<span class="${status !== 'ok' && `is-${status}`}">${variantName} ${formatNumber(quantity)}</span>`,
     ])
   }
 
-  function draw(item: Item): Markup {
+  function renderRow(item: Item): Markup {
     const { state, page } = client
     const slots = stockSlots(state, item, page.activeStore)
     const status = stockStatus(state, item, page.activeStore)
-    const asks = alerting(status)
-    const quantity = tag(formatNumber(stockOf(item, page.activeStore)), asks ? 'orange' : undefined)
-    const under = slots.some((slot) => slot.variantId) ? variantNotes(slots) : item.sku
-    const kept = reserved(item.id)
-    const orders = kept > 0 && html`<small>${t('pos.reserved', { count: formatNumber(kept) })}</small>`
-    return html`<tr class="${asks && `is-${status}`}"><td data-cell="title"><button type="button" class="item-open" data-action="stock-panel" data-stock-card="panel" data-item="${item.id}">${item.name}</button><small>${under}</small></td>
+    const isAlerting = alerting(status)
+    const quantity = tag(formatNumber(stockOf(item, page.activeStore)), isAlerting ? 'orange' : undefined)
+    const subtitle = slots.some((slot) => slot.variantId) ? variantNotes(slots) : item.sku
+    const reservedCount = reserved(item.id)
+    const orders =
+      reservedCount > 0 && html`<small>${t('pos.reserved', { count: formatNumber(reservedCount) })}</small>`
+    return html`<tr class="${isAlerting && `is-${status}`}"><td data-cell="title"><button type="button" class="item-open" data-action="stock-panel" data-stock-card="panel" data-item="${item.id}">${item.name}</button><small>${subtitle}</small></td>
       <td class="amount" data-cell="amount">${quantity}${orders}</td>
       <td class="amount" data-cell="meta" data-label="${t('inventory.threshold')}">${formatNumber(lowStockThreshold(state, item))}</td>${costCells(item)}
       <td data-cell="meta">${stockStatusLine(status)}</td>
       <td data-cell="action">${receivesGoods(client) && textButton(t('inventory.adjustShort'), 'stock-adjust', { id: item.id, small: true })}</td></tr>`
   }
 
-  /** A line that was drawn before stays while nothing of it may have changed. */
-  function rowsNow(): (item: Item) => Markup {
+  /** Returns a function that takes rows from the cache, or renders them. */
+  function rowRenderer(): (item: Item) => Markup {
     const { state, page } = client
-    const shows = [state, page.activeStore, getLanguage(), seesCosts(client), receivesGoods(client)]
-    const rows = drawn(shows, () => new Map())
+    const dependencies = [state, page.activeStore, getLanguage(), seesCosts(client), receivesGoods(client)]
+    const rows = rowsMemo(dependencies, () => new Map())
     return (item) => {
-      const row = rows.get(item) ?? draw(item)
+      const row = rows.get(item) ?? renderRow(item)
       rows.set(item, row)
       return row
     }
@@ -110,38 +111,38 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
   // ---------- the page's parts ----------
 
   function filters(): Markup {
-    const offered = LEVEL_FILTERS.filter((id) => id !== 'none' || seesCosts(client))
+    const filterIds = LEVEL_FILTERS.filter((id) => id !== 'none' || seesCosts(client))
     const chip = (id: LevelFilter) =>
       html`<label class="chip"><input type="radio" name="stock-status" value="${id}" ${id === filter && html`checked`} data-stock-status>${t(`stockcard.filter.${id}`)}</label>`
-    return html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('common.status')}">${offered.map(chip)}</div>`
+    return html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('common.status')}">${filterIds.map(chip)}</div>`
   }
 
-  /** Where nothing is counted, the way there is the catalogue. */
-  function nothing(): Markup {
-    const counts = client.state.items.some((item) => !item.deleted && item.active !== false && keepsStock(item))
-    if (counts) return empty(t('list.noResults'), '')
+  /** If no item keeps stock, leads to the catalogue, where that is switched on. */
+  function emptyState(): Markup {
+    const hasStockItems = client.state.items.some((item) => !item.deleted && item.active !== false && keepsStock(item))
+    if (hasStockItems) return empty(t('list.noResults'), '')
     const open =
       client.can('catalog.write') && primary(t('inventory.emptyAction'), 'navigate', 'catalog', { icon: 'catalog' })
     return empty(t('inventory.empty'), t('inventory.emptyHint'), { action: open })
   }
 
   function table(): LiveMarkup {
-    const all = found()
-    const shown = all.slice(0, client.page.listLimit)
+    const items = matchingItems()
+    const visible = items.slice(0, client.page.listLimit)
     const costs =
       seesCosts(client) &&
       html`<th class="amount" data-optional>${t('stockcard.average')}</th><th class="amount">${t('inventory.value')}</th>`
     const head = html`<thead><tr><th>${t('common.item')}</th><th class="amount">${t('inventory.current')}</th><th class="amount">${t('inventory.threshold')}</th>${costs}<th>${t('common.status')}</th>${actionsHeader()}</tr></thead>`
-    const list = longTable(head, shown, rowsNow(), { none: nothing })
-    return live('section', { class: 'levels' }, list, showMore(all.length, shown.length))
+    const list = longTable(head, visible, rowRenderer(), { none: emptyState })
+    return live('section', { class: 'levels' }, list, showMore(items.length, visible.length))
   }
 
-  function latest(): Markup {
+  function latestPanel(): Markup {
     const { state, page } = client
-    const moved = latestMovements(state.stockMovements, LATEST, (row) => row.storeId === page.activeStore)
-    const rows = moved.map((row) => {
+    const movements = latestMovements(state.stockMovements, MAX_MOVEMENTS, (row) => row.storeId === page.activeStore)
+    const rows = movements.map((row) => {
       const { type, quantity, at } = row
-      return html`<tr><td data-cell="meta">${formatDate(at)}</td><td data-cell="title">${lineName(state, row)}</td><td class="${classes('amount', quantity < 0 && 'is-minus')}" data-cell="amount">${signedQuantity(quantity)}</td><td data-cell="meta">${reasonOf(state, row) || movementKind(type)}</td></tr>`
+      return html`<tr><td data-cell="meta">${formatDate(at)}</td><td data-cell="title">${lineName(state, row)}</td><td class="${classes('amount', quantity < 0 && 'is-minus')}" data-cell="amount">${signedQuantity(quantity)}</td><td data-cell="meta">${reasonText(state, row) || movementTypeName(type)}</td></tr>`
     })
     const head = html`<tr><th>${t('common.date')}</th><th>${t('common.item')}</th><th class="amount">${t('inventory.movement')}</th><th>${t('inventory.reasonCol')}</th></tr>`
     return html`<section class="panel latest"><h2>${t('inventory.movements')}</h2>${
@@ -151,15 +152,15 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     }</section>`
   }
 
-  function choose(value: string): void {
+  function setFilter(value: string): void {
     filter = LEVEL_FILTERS.find((id) => id === value) ?? 'all'
   }
 
-  /** The item that is shown alone. */
-  function only(): string {
-    const [item, ...others] = found()
-    return item && !others.length ? item.id : ''
+  /** Id of the item if only one is shown, else empty. */
+  function onlyItemId(): string {
+    const [item, ...remaining] = matchingItems()
+    return item && !remaining.length ? item.id : ''
   }
 
-  return { filters, table, latest, choose, only }
+  return { filters, table, latestPanel, setFilter, onlyItemId }
 }

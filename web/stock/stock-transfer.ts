@@ -5,9 +5,9 @@ import { field, fieldGroup } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import type { DocumentLines } from './document-lines.ts'
-import { writtenStores } from './stock-access.ts'
+import { writableStores } from './stock-access.ts'
 
-/** Goods carried from one store to another at once, by somebody who may write in both. */
+/** Sheet to move goods between two stores in one step, for members who may change the stock of both. */
 
 type TransferClient = Pick<Client, 'state' | 'actor' | 'page' | 'command' | OpensSheets>
 
@@ -25,12 +25,12 @@ export function createStockTransfer(
   function stockTransfer(): void {
     const { state, page } = client
     if (state.stores.length < 2) throw new Error(t('stock.needTwoStores'))
-    const options = writtenStores(client)
+    const options = writableStores(client)
     if (options.length < 2) throw new Error(t('error.STOCK_OTHER_SHOP'))
-    const other = options.find(({ id }) => id !== page.activeStore)?.id
+    const destinationId = options.find(({ id }) => id !== page.activeStore)?.id
     const stores = [
       field('fromStoreId', t('stock.fromStore'), page.activeStore, 'select', { options }),
-      field('toStoreId', t('stock.toStore'), other, 'select', { options }),
+      field('toStoreId', t('stock.toStore'), destinationId, 'select', { options }),
     ]
     const body = html`${fieldGroup(t('doc.section.details'), stores)}${fieldGroup(t('doc.lines'), lines.lineList([], { costs: false }))}
       ${field('note', t('common.note'), '', 'textarea', { full: true })}`

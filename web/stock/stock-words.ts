@@ -6,18 +6,18 @@ import { formatNumber, t, tIf } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { statusLine } from '../ui/kit.ts'
 
-/** How stock is said in every list of it. */
+/** Texts and names for lists of stock. */
 
-const TONES = { ok: 'ok', low: 'warn', out: 'error' } as const
+const STATUS_TONES = { ok: 'ok', low: 'warn', out: 'error' } as const
 
 export const stockStatusLine = (status: StockStatus | null = 'ok'): Markup =>
-  statusLine(t(`stockcard.status.${status ?? 'ok'}`), TONES[status ?? 'ok'])
+  statusLine(t(`stockcard.status.${status ?? 'ok'}`), STATUS_TONES[status ?? 'ok'])
 
-/** What staff wrote down reads like the same of the office. A kind without any words shows its code. */
-export const movementKind = (type: string): string =>
+/** Types of staff documents share the names of the office's. A type without a name shows its code. */
+export const movementTypeName = (type: string): string =>
   tIf(`movement.${type}`) ?? tIf(`movement.${type.replace('staff_', '')}`) ?? type
 
-const KINDS = [
+const MOVEMENT_TYPES = [
   ...['sale', 'sale_component', 'refund', 'refund_component', 'adjustment', 'inventory_count', 'stock_op'],
   ...['reception', 'delivery', 'purchase', 'purchase_receipt', 'production_consumed', 'production_output'],
   ...['cost_correction', 'transfer_in', 'transfer_out', 'transfer_shipped', 'transfer_received', 'transfer_cancelled'],
@@ -25,52 +25,55 @@ const KINDS = [
   ...['staff_transfer_shipped', 'staff_transfer_received', 'staff_transfer_cancelled'],
 ]
 
-/** The kinds as a list offers them: those that read alike are one choice, which names them all. */
-export function movementKinds(): Array<{ id: string; name: string }> {
-  return [...groupBy(KINDS, movementKind)]
+/** Types with the same name are one choice, whose id lists them all. */
+export function movementTypeChoices(): Array<{ id: string; name: string }> {
+  return [...groupBy(MOVEMENT_TYPES, movementTypeName)]
     .map(([name, kinds]) => ({ id: kinds.join(), name }))
     .sort((a, b) => a.name.localeCompare(b.name))
 }
 
-/** What a movement reads as where nobody gave a reason ("Sale A-0012"), taken apart again for whoever looks for it. */
-export function readReason(typed: string): { reasonTypes: string; reasonPaper: string } {
-  const words = typed.trim().toLowerCase()
-  const kinds = movementKinds().map(({ id, name }) => ({ id, name: name.toLowerCase() }))
-  const whole = kinds.filter(({ name }) => words.startsWith(`${name} `))
-  const longest = whole.sort((a, b) => b.name.length - a.name.length)[0]
+/**
+ * Movements without a reason show their type and document, such as "Sale A-0012". Splits a search text of that form
+ * into both.
+ */
+export function parseReasonQuery(text: string): { reasonTypes: string; reasonPaper: string } {
+  const words = text.trim().toLowerCase()
+  const kinds = movementTypeChoices().map(({ id, name }) => ({ id, name: name.toLowerCase() }))
+  const namedTypes = kinds.filter(({ name }) => words.startsWith(`${name} `))
+  const longest = namedTypes.sort((a, b) => b.name.length - a.name.length)[0]
   if (longest) return { reasonTypes: longest.id, reasonPaper: words.slice(longest.name.length + 1) }
-  const begun = kinds.filter(({ name }) => words && name.includes(words))
-  return { reasonTypes: begun.map(({ id }) => id).join(), reasonPaper: '' }
+  const partialMatches = kinds.filter(({ name }) => words && name.includes(words))
+  return { reasonTypes: partialMatches.map(({ id }) => id).join(), reasonPaper: '' }
 }
 
-/** A figure's minus is as wide as its plus. */
+/** Uses a minus sign that is as wide as the plus. */
 export const quantityText = (quantity: number): string => formatNumber(quantity).replace('-', '−')
 
 export const signedQuantity = (quantity: number): string => (quantity > 0 ? '+' : '') + quantityText(quantity)
 
 const ORDER_NUMBER = /^PO-(\d+)$/
 
-/** The number that the next order gets, which its supplier can say on the phone. */
+/** A short number for the next order, which can be said on the phone. */
 export function nextOrderNumber({ documents }: Pick<State, 'documents'>): string {
   const last = documents.reduce(
-    (most, { reference }) => Math.max(most, Number(ORDER_NUMBER.exec(reference ?? '')?.[1] ?? 0)),
+    (highest, { reference }) => Math.max(highest, Number(ORDER_NUMBER.exec(reference ?? '')?.[1] ?? 0)),
     0,
   )
   return `PO-${last + 1}`
 }
 
-/** A quantity with its unit, as somebody packs it: that of the paper, else that of the item. */
+/** A quantity with the unit of the document's line, else that of the item. */
 export function packedQuantity(
   { items }: Pick<State, 'items'>,
   { itemId, quantity, unitName }: { itemId: string; quantity: number; unitName?: string | undefined },
 ): string {
   const item = findById(items, itemId)
   const unit = unitName || item?.unit || (item?.soldByWeight ? '' : t('stock.pieces'))
-  // Oil by the litre and cable by the metre are no kilograms.
+  // Goods sold by weight have no default unit: it may also be litres or metres.
   return `${formatNumber(quantity)} ${unit}`.trim()
 }
 
-/** What a line of a paper is about; the catalogue may have forgotten it since. */
+/** Name of a line's item and variant, also if the item was deleted since. */
 export function lineName(
   { items }: Pick<State, 'items'>,
   { itemId, variantId = null, itemName = itemId }: { itemId: string; variantId?: string | null; itemName?: string },

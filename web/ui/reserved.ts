@@ -1,4 +1,4 @@
-import { reservedItems } from '../../shared/stock/ledger.ts'
+import { reservedQuantities } from '../../shared/stock/ledger.ts'
 import type { Client } from '../client/client.ts'
 import { createMemo } from './memo.ts'
 
@@ -7,7 +7,7 @@ export function createReservedCount(client: Pick<Client, 'state' | 'page'>) {
   const memo = createMemo<Map<string, number>>()
   return (itemId: string): number => {
     const { state, page } = client
-    const counts = memo([state.engagements, page.activeStore], () => reservedItems(state, page.activeStore))
+    const counts = memo([state.engagements, page.activeStore], () => reservedQuantities(state, page.activeStore))
     return counts.get(itemId) ?? 0
   }
 }

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
-import { OPENING } from '../../../shared/stock/counts.ts'
+import { OPENING_REASON } from '../../../shared/stock/counts.ts'
 import { command, item, run, shop } from '../../../shared/testing/shop.ts'
 import type { SubmitHandler } from '../../client/client.ts'
 import { openOpeningCount } from './opening-count.ts'
 
 test('what two people count at once lies there once, without what sold meanwhile, and the rest stays as it was', async () => {
-  const adjust = (itemId: string, quantity: number) => command('stock.adjust', { itemId, quantity, reason: OPENING })
+  const adjust = (itemId: string, quantity: number) =>
+    command('stock.adjust', { itemId, quantity, reason: OPENING_REASON })
   const minutesLater = (minutes: number) => new Date(Date.parse(adjust('nails', 1).at) + minutes * 60_000).toISOString()
   let state = run(
     shop({ items: ['cement', 'nails'].map((id) => item(id, 100, { trackStock: true })) }),

@@ -1,7 +1,7 @@
 import { findById, isActive, roundQuantity } from '../../../shared/core/validate.ts'
 import { trackedItems } from '../../../shared/plugins/trade/figures.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
-import { OPENING, openingStock } from '../../../shared/stock/counts.ts'
+import { OPENING_REASON, openingStock } from '../../../shared/stock/counts.ts'
 import { pooledAt, stockOf } from '../../../shared/stock/ledger.ts'
 import { codeEntry } from '../../../shared/stock/stock-entries.ts'
 import type { Client, OpensSheets } from '../../client/client.ts'
@@ -133,7 +133,7 @@ export function openOpeningCount(
       const quantity = roundQuantity(expectedStock(slot, index) - currentStock(slot))
       const { item, variantId } = slot
       const target = { itemId: item.id, ...(variantId && { variantId }), storeId }
-      if (quantity) await client.command('stock.adjust', { ...target, quantity, reason: OPENING })
+      if (quantity) await client.command('stock.adjust', { ...target, quantity, reason: OPENING_REASON })
     }
     await finish(storeId)
     client.closeModal()
