@@ -1,7 +1,7 @@
 import { isPlainObject } from '../core/validate.ts'
 import { ALLERGENS, type Allergen } from '../schemas/allergens.ts'
 
-/** What the kitchen must know of a customer. */
+/** Allergens that a customer must avoid, and a note for the kitchen. */
 export interface Allergy {
   allergens: Allergen[]
   note: string
@@ -15,7 +15,7 @@ export function itemAllergens(item: { allergens?: unknown }): Allergen[] {
   return knownAllergens(item.allergens)
 }
 
-/** The allergy that a ticket, or the sale made from it, carries; null when nothing is flagged. */
+/** Reads the allergy of a ticket, or of the sale made from it. Null if none is noted. */
 export function ticketAllergy(record: { ext?: unknown }): Allergy | null {
   const production = isPlainObject(record.ext) ? record.ext.production : null
   if (!isPlainObject(production)) return null

@@ -5,68 +5,75 @@ import type { State } from '../state/model.ts'
 import type { Ticket } from '../tickets/rows.ts'
 
 /**
- * Guests get and pay what they ordered, whatever of the menu changed since. Every rule that judges an order reads the shop
- * that it is given: where that is the shop as they ordered, what was switched off or taken away is still theirs.
+ * Guests get and pay what they ordered, even if the menu has changed since. Past orders are therefore checked against a
+ * copy of the shop's state in which everything is on sale again.
  */
 
-type ShopAsOrdered = State & { asOrdered?: true }
+type PastOrderState = State & { isForPastOrder?: true }
 
 const isOff = ({ active }: { active?: boolean | undefined }) => active === false
-const switchedOn = <Row extends object>(row: Row) => ({ ...row, active: true })
-const isSold = (unit: ItemUnit) => !isOff(unit) && unit.sellable
+const asActive = <Row extends object>(row: Row) => ({ ...row, active: true })
+const isSellable = (unit: ItemUnit) => !isOff(unit) && unit.sellable
 
-function onSale(item: Item): Item {
+function asSellable(item: Item): Item {
   const { availability, variants = [], units = [] } = item
-  if (!availability && !isOff(item) && !variants.some(isOff) && units.every(isSold)) return item
-  const { availability: _elsewhere, ...sold } = item
+  if (!availability && !isOff(item) && !variants.some(isOff) && units.every(isSellable)) return item
+  const { availability: _availability, ...itemFields } = item
   return {
-    ...switchedOn(sold),
-    ...(item.variants && { variants: item.variants.map(switchedOn) }),
-    ...(item.units && { units: item.units.map((unit) => ({ ...switchedOn(unit), sellable: true })) }),
+    ...asActive(itemFields),
+    ...(item.variants && { variants: item.variants.map(asActive) }),
+    ...(item.units && { units: item.units.map((unit) => ({ ...asActive(unit), sellable: true })) }),
   }
 }
 
-export const isAsOrdered = (state: ShopAsOrdered): boolean => state.asOrdered === true
+export const isForPastOrder = (state: PastOrderState): boolean => state.isForPastOrder === true
 
-/** The shop for what was ordered before. It is only read. */
-export function asOrdered(state: State): State {
-  if (isAsOrdered(state)) return state
-  const shop: ShopAsOrdered = {
+/** Returns a copy in which everything is on sale. Don't change it. */
+export function stateForPastOrder(state: State): State {
+  if (isForPastOrder(state)) return state
+  const pastOrderState: PastOrderState = {
     ...state,
-    items: shareIdIndex(state.items, state.items.map(onSale)),
-    discounts: state.discounts.map(switchedOn),
-    asOrdered: true,
+    items: shareIdIndex(state.items, state.items.map(asSellable)),
+    discounts: state.discounts.map(asActive),
+    isForPastOrder: true,
   }
-  return shop
+  return pastOrderState
 }
 
 /**
- * The shop for an order of this time. A till without its network took it by the menu of before, and judged it by that:
- * refused now, its guests would eat what nobody pays.
+ * The state to check an order of this time. An offline till checked it against the older menu: if it were refused now,
+ * its guests would eat what nobody pays.
  */
-export function shopAt(state: State, at: string): State {
+export function stateForOrderAt(state: State, at: string): State {
   const { items, modifierGroups, discounts, priceLists, orderTypes, stores, customers, customerGroups } = state
-  const isLate = [items, modifierGroups, discounts, priceLists, orderTypes, stores, customers, customerGroups].some(
-    (rows) => rows?.some(({ updatedAt = '' }) => updatedAt > at),
-  )
-  return isLate ? asOrdered(state) : state
+  const hasMenuChanged = [
+    items,
+    modifierGroups,
+    discounts,
+    priceLists,
+    orderTypes,
+    stores,
+    customers,
+    customerGroups,
+  ].some((rows) => rows?.some(({ updatedAt = '' }) => updatedAt > at))
+  return hasMenuChanged ? stateForPastOrder(state) : state
 }
 
-/** The order of guests who stayed after they paid, or whose table was closed before their till heard of it. */
-export const nextOrder = (ticketId: unknown): string => `${ticketId}-2`
+/** The ticket for what guests order after they paid, or after their table was closed on another till. */
+export const nextOrderId = (ticketId: unknown): string => `${ticketId}-2`
 
-/** Whether a ticket is such an order, or the one after it: that may have been paid as well. */
-export const isNextOrder = (id: string, ticketId: string): boolean =>
+/** Also matches later ones, such as `t1-2-2`: the next order may have been paid as well. */
+export const isNextOrderId = (id: string, ticketId: string): boolean =>
   id.startsWith(ticketId) && /^(-2)+$/.test(id.slice(ticketId.length))
 
 /**
- * The tickets on which dishes of this one may stand by now: itself, then its next order and those that took some in by a
+ * The tickets that may have dishes of this one: itself first, then its next order, and those that received some in a
  * split or a merge.
  */
-export function ticketsWith({ tickets }: State, ticketId: unknown): Ticket[] {
+export function ticketsWithDishesOf({ tickets }: State, ticketId: unknown): Ticket[] {
   if (typeof ticketId !== 'string') return []
-  const isHeir = ({ id, cameFrom = [] }: Ticket) =>
-    [id, ...cameFrom].some((from) => from === ticketId || isNextOrder(from, ticketId))
-  const heirs = tickets.filter((ticket) => ticket.id !== ticketId && isHeir(ticket))
-  return [...tickets.filter(({ id }) => id === ticketId), ...heirs]
+  const isSuccessor = ({ id, cameFrom = [] }: Ticket) =>
+    [id, ...cameFrom].some((originId) => originId === ticketId || isNextOrderId(originId, ticketId))
+  const successors = tickets.filter((ticket) => ticket.id !== ticketId && isSuccessor(ticket))
+  return [...tickets.filter(({ id }) => id === ticketId), ...successors]
 }

@@ -3,21 +3,21 @@ import { finiteOr0 } from '../core/validate.ts'
 import type { SaleLine } from '../sale/rows.ts'
 import type { AvailabilityRow, State } from '../state/model.ts'
 
-/** What a pause or a count rules: an item in a store, or one of its variants. */
+/** The item in a store that is paused or counted, or one of its variants. */
 export interface Target {
   storeId: string
   itemId: string
   variantId: string | null
 }
 
-/** A removed count leaves its stamp, so that an older count arriving later does not bring it back. */
+/** Keeps the stamp of a removed count, so that an older count that arrives later doesn't restore it. */
 export interface CountedRow extends AvailabilityRow {
   portionsRemoved?: { at: string; by: string }
-  /** What stood on the tables when its pause began. */
+  /** Quantity on open tickets when the pause began. */
   ordered?: number
 }
 
-/** A name for people and logs. Ids may hold colons, so rows are found by their own fields and never by this. */
+/** For people and logs. Find rows by their fields instead: ids may contain colons, so this may be ambiguous. */
 export function rowId(storeId: string, itemId: string, variantId: string | null = null): string {
   return `${storeId}:${itemId}:${variantId ?? '*'}`
 }
@@ -33,14 +33,19 @@ export function availabilityRow(
   return state.availability?.find(isTarget) ?? null
 }
 
-/** The rows that rule a unit sold: the item's own, then its variant's. */
-export function rulingRows(state: State, storeId: string, itemId: string, variantId: string | null): CountedRow[] {
+/** The item's own row, then that of the variant. Both limit the sale. */
+export function availabilityRowsFor(
+  state: State,
+  storeId: string,
+  itemId: string,
+  variantId: string | null,
+): CountedRow[] {
   if (!state.availability?.length) return []
   const ids = variantId === null ? [null] : [null, variantId]
   return ids.flatMap((id) => availabilityRow(state, storeId, itemId, id) ?? [])
 }
 
-export interface Unit {
+export interface ItemQuantity {
   itemId: string
   variantId: string | null
   quantity: number
@@ -48,45 +53,45 @@ export interface Unit {
 
 type SoldLine = Pick<SaleLine, 'itemId' | 'variantId' | 'quantity' | 'baseQuantity' | 'menu'>
 
-/** What sale lines took, in base units: each item, and each item picked in a set menu. */
-export function receiptUnits(lines: readonly SoldLine[]): Unit[] {
+/** Quantities of the items on sale lines, in base units. Includes both set menus and their dishes. */
+export function soldQuantities(lines: readonly SoldLine[]): ItemQuantity[] {
   return lines
     .flatMap((line) => [{ ...line, quantity: line.baseQuantity ?? line.quantity }, ...(line.menu?.parts ?? [])])
-    .filter((unit) => unit.itemId)
+    .filter((goods) => goods.itemId)
     .map(({ itemId, variantId, quantity }) => {
       return { itemId, variantId: variantId ?? null, quantity: finiteOr0(quantity) }
     })
 }
 
-/** How much of these units a row counts: an item's own row counts every variant. */
-export function countedIn(row: Pick<Target, 'itemId' | 'variantId'>, units: readonly Unit[]): number {
-  return units.reduce((total, unit) => {
-    const counts = unit.itemId === row.itemId && (row.variantId === null || unit.variantId === row.variantId)
-    return counts ? total + unit.quantity : total
+/** Sums the quantities that a row counts: an item's own row counts all its variants. */
+export function countedQuantity(
+  row: Pick<Target, 'itemId' | 'variantId'>,
+  quantities: readonly ItemQuantity[],
+): number {
+  return quantities.reduce((total, goods) => {
+    const isCounted = goods.itemId === row.itemId && (row.variantId === null || goods.variantId === row.variantId)
+    return isCounted ? total + goods.quantity : total
   }, 0)
 }
 
 interface AvailabilityChange extends Target {
   id: string
-  /** The row as it now stands; null when it was removed. */
+  /** Null if the row was removed. */
   row: AvailabilityRow | null
 }
 
-/**
- * What differs between two states, for whoever passes changes on to other devices.
- * @public
- */
+/** Compares two states, to pass changes on to other devices. @public */
 export function availabilityChanges(earlier: State, later: State): AvailabilityChange[] {
-  const keyOf = ({ storeId, itemId, variantId }: Target) => [storeId, itemId, variantId ?? '*'].join(' ')
-  const left = new Map((earlier.availability ?? []).map((row) => [keyOf(row), row]))
+  const rowKey = ({ storeId, itemId, variantId }: Target) => [storeId, itemId, variantId ?? '*'].join(' ')
+  const remaining = new Map((earlier.availability ?? []).map((row) => [rowKey(row), row]))
   const changes: AvailabilityChange[] = []
-  const report = ({ id, storeId, itemId, variantId }: AvailabilityRow, row: AvailabilityRow | null) =>
+  const addChange = ({ id, storeId, itemId, variantId }: AvailabilityRow, row: AvailabilityRow | null) =>
     changes.push({ id, storeId, itemId, variantId, row })
   for (const row of later.availability ?? []) {
-    const before = left.get(keyOf(row))
-    left.delete(keyOf(row))
-    if (!before || !isEqualJson(before, row)) report(row, row)
+    const previous = remaining.get(rowKey(row))
+    remaining.delete(rowKey(row))
+    if (!previous || !isEqualJson(previous, row)) addChange(row, row)
   }
-  for (const row of left.values()) report(row, null)
+  for (const row of remaining.values()) addChange(row, null)
   return changes
 }

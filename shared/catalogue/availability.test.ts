@@ -39,12 +39,13 @@ const cafe = shop({
   ],
 })
 
-const set = (type: string, when: string, data: Command['data'], id?: string) =>
+const availabilityCommand = (type: string, when: string, data: Command['data'], id?: string) =>
   command(`availability.${type}`, { storeId: 'main', itemId: 'rice', ...data }, { at: when, ...(id && { id }) })
-const count = (value: number | null, when: string, id?: string) => set('portions', when, { count: value }, id)
+const countCommand = (value: number | null, when: string, id?: string) =>
+  availabilityCommand('portions', when, { count: value }, id)
 
-const line = (quantity: number, more: Partial<SaleLine> = {}) =>
-  ({ itemId: 'rice', variantId: 's', quantity, ...more }) as SaleLine
+const line = (quantity: number, overrides: Partial<SaleLine> = {}) =>
+  ({ itemId: 'rice', variantId: 's', quantity, ...overrides }) as SaleLine
 const saleOf = (id: string, when: string, ...lines: SaleLine[]) =>
   ({ id, type: 'SALE', storeId: 'main', at: when, lines }) as SaleRow
 
@@ -63,7 +64,7 @@ function voidSale(state: State, sale: SaleRow, when: string): State {
   return next
 }
 
-const left = (state: State, when: string, variantId: string | null = null) =>
+const remaining = (state: State, when: string, variantId: string | null = null) =>
   portionsLeft(state, 'main', 'rice', variantId, when)?.left
 
 test('a business day starts when the store says so', () => {
@@ -84,67 +85,73 @@ test.each<[unknown, string]>([
   ['2024-03-10', 'AVAILABILITY_INVALID_UNTIL'],
   [null, 'AVAILABILITY_INVALID_UNTIL: data.until must be plusHour, endOfDay or an instant within the next 7 days'],
 ])('a pause until %s', (until, end) => {
-  const paused = () => run(cafe, set('pause', at(10), { until })).availability?.[0]?.pausedUntil
+  const paused = () => run(cafe, availabilityCommand('pause', at(10), { until })).availability?.[0]?.pausedUntil
   expect(refusal(paused)).toContain(end)
 })
 
 test('a pause ends by itself, or by a resume', () => {
-  const paused = run(cafe, set('pause', at(10), { variantId: 's', until: 'plusHour' }))
+  const paused = run(cafe, availabilityCommand('pause', at(10), { variantId: 's', until: 'plusHour' }))
   expect(isPaused(paused, 'main', 'rice', 's', '2024-03-10T10:59:59.999Z')).toBe(true)
   expect(isPaused(paused, 'main', 'rice', 's', at(11))).toBe(false)
   expect(isPaused(paused, 'main', 'rice', 'l', at(10))).toBe(false)
-  const whole = run(paused, set('pause', at(10), { until: 'endOfDay' }))
+  const whole = run(paused, availabilityCommand('pause', at(10), { until: 'endOfDay' }))
   expect(pausedUntil(whole, 'main', 'rice', 's', at(10, 30))).toBe('2024-03-10T20:00:00.000Z')
-  expect(isPaused(run(whole, set('resume', at(10, 30), {})), 'main', 'rice', 'l', at(10, 31))).toBe(false)
+  expect(isPaused(run(whole, availabilityCommand('resume', at(10, 30), {})), 'main', 'rice', 'l', at(10, 31))).toBe(
+    false,
+  )
 })
 
 test('pauses and counts end the same in whatever order they arrive', () => {
-  const first = set('pause', at(10), { until: 'plusHour' }, 'a')
-  const same = set('pause', at(10), { until: 'endOfDay' }, 'b')
-  const resumed = set('resume', at(9), {}, 'z')
+  const first = availabilityCommand('pause', at(10), { until: 'plusHour' }, 'a')
+  const same = availabilityCommand('pause', at(10), { until: 'endOfDay' }, 'b')
+  const resumed = availabilityCommand('resume', at(9), {}, 'z')
   const pausedBy = (...records: Command[]) => run(cafe, ...records).availability?.[0]?.pausedBy
   expect(pausedBy(first, same, resumed)).toBe('b')
   expect(pausedBy(resumed, same, first)).toBe('b')
 
-  const yesterday = count(5, '2024-03-09T05:00:00.000Z', 'y')
-  const morning = count(10, at(1), 'm')
-  const noLimit = count(null, at(3), 'n')
-  expect(left(run(cafe, morning, noLimit), at(4))).toBeUndefined()
-  expect(left(run(cafe, noLimit, morning), at(4))).toBeUndefined()
-  expect(left(run(cafe, noLimit, morning, count(7, at(4))), at(5))).toBe(7)
-  expect(left(run(cafe, morning, yesterday), at(4))).toBe(10)
+  const yesterday = countCommand(5, '2024-03-09T05:00:00.000Z', 'y')
+  const morning = countCommand(10, at(1), 'm')
+  const noLimit = countCommand(null, at(3), 'n')
+  expect(remaining(run(cafe, morning, noLimit), at(4))).toBeUndefined()
+  expect(remaining(run(cafe, noLimit, morning), at(4))).toBeUndefined()
+  expect(remaining(run(cafe, noLimit, morning, countCommand(7, at(4))), at(5))).toBe(7)
+  expect(remaining(run(cafe, morning, yesterday), at(4))).toBe(10)
 })
 
 test('a count takes in the sales made since, on whichever till and in whatever order', () => {
   const early = saleOf('early', at(0), line(2))
   const late = saleOf('late', at(2), line(3))
-  const counted = count(10, at(1))
-  expect(left(sell(sell(run(cafe, counted), early), late), at(3))).toBe(7)
+  const counted = countCommand(10, at(1))
+  expect(remaining(sell(sell(run(cafe, counted), early), late), at(3))).toBe(7)
   const after = run(sell(sell(cafe, early), late), counted)
-  expect(left(after, at(3))).toBe(7)
-  expect(left(run(after, count(10, at(3))), at(4))).toBe(10)
-  expect(left(after, '2024-03-11T01:00:00.000Z')).toBeUndefined()
+  expect(remaining(after, at(3))).toBe(7)
+  expect(remaining(run(after, countCommand(10, at(3))), at(4))).toBe(10)
+  expect(remaining(after, '2024-03-11T01:00:00.000Z')).toBeUndefined()
 
   const voided = saleOf('voided', at(2), line(1))
-  expect(left(run(voidSale(sell(cafe, voided), voided, at(3)), counted), at(4))).toBe(10)
+  expect(remaining(run(voidSale(sell(cafe, voided), voided, at(3)), counted), at(4))).toBe(10)
 })
 
 test('a void gives portions back on its own business day only', () => {
   const sale = saleOf('s1', at(2), line(3))
-  const sold = sell(run(cafe, count(10, at(1))), sale)
-  expect(left(voidSale(sold, sale, at(3)), at(4))).toBe(10)
-  expect(left(voidSale(sold, sale, '2024-03-11T01:00:00.000Z'), at(4))).toBe(7)
+  const sold = sell(run(cafe, countCommand(10, at(1))), sale)
+  expect(remaining(voidSale(sold, sale, at(3)), at(4))).toBe(10)
+  expect(remaining(voidSale(sold, sale, '2024-03-11T01:00:00.000Z'), at(4))).toBe(7)
 })
 
 test('the tighter of two counts rules a variant, and an oversale leaves its trace', () => {
-  const counted = run(cafe, count(10, at(1)), set('portions', at(1), { variantId: 's', count: 3 }))
-  expect(left(counted, at(2), 's')).toBe(3)
-  expect(left(counted, at(2), 'l')).toBe(10)
-  const paused = run(counted, set('pause', at(1), { until: 'endOfDay' }))
+  const counted = run(
+    cafe,
+    countCommand(10, at(1)),
+    availabilityCommand('portions', at(1), { variantId: 's', count: 3 }),
+  )
+  expect(remaining(counted, at(2), 's')).toBe(3)
+  expect(remaining(counted, at(2), 'l')).toBe(10)
+  const paused = run(counted, availabilityCommand('pause', at(1), { until: 'endOfDay' }))
   const part = { itemId: 'rice', variantId: 's', quantity: 4 }
   const menu = { allocation: 'list', parts: [part] } as unknown as NonNullable<SaleLine['menu']>
   const sold = sell(paused, saleOf('s1', at(2), line(1, { itemId: 'set', variantId: null, menu })))
-  expect(left(sold, at(3), 's')).toBe(-1)
+  expect(remaining(sold, at(3), 's')).toBe(-1)
   const notes = sold.audit.slice(paused.audit.length).map(({ id, refId, data }: AuditRow) => [id, refId, data])
   const target = { storeId: 'main', itemId: 'rice' }
   expect(notes).toEqual([
@@ -168,7 +175,7 @@ test('the tighter of two counts rules a variant, and an oversale leaves its trac
 })
 
 test('a count of 0 is sold out from the moment it was set', () => {
-  const out = sell(run(cafe, count(0, at(1))), saleOf('other', at(2), line(1, { itemId: 'tea' })))
+  const out = sell(run(cafe, countCommand(0, at(1))), saleOf('other', at(2), line(1, { itemId: 'tea' })))
   expect(stockoutSummary(out, 'main', '2024-03-10').soldOut).toMatchObject([{ initial: 0, sold: 0, at: at(1) }])
 })
 
@@ -182,7 +189,7 @@ test('open tickets hold portions, also as picks of a set menu', () => {
     { id: 't', lines },
     { id: 'n', storeId: 'north', lines },
   ]
-  const state = { ...run(cafe, count(10, at(1))), tickets }
+  const state = { ...run(cafe, countCommand(10, at(1))), tickets }
   expect(ticketQuantity(state, 'main', 'set', null)).toBe(3)
   expect(ticketQuantity(state, 'main', 'rice', 's')).toBe(2)
   expect(portionsLeft(state, 'main', 'rice', null, at(2), { openTickets: true })).toEqual({
@@ -202,7 +209,7 @@ test('what guests ordered before the count lowers it neither while they eat nor 
     { at: at(2) },
   )
   const leftNow = (state: State) => portionsLeft(state, 'main', 'rice', null, at(3), { openTickets: true })?.left
-  const counted = run(cafe, order('t1'), count(5, at(1)))
+  const counted = run(cafe, order('t1'), countCommand(5, at(1)))
   const paid = run(counted, pay)
   expect([counted, paid, run(counted, order('t2')), run(paid, order('t2'))].map(leftNow)).toEqual([5, 5, 3, 3])
 })
@@ -215,7 +222,7 @@ test('what guests had before it ran out is not told as sold since', () => {
     { ticketId: 't1', lines, payments: [{ methodId: 'cash', amount: 2 }] },
     { at: at(2) },
   )
-  const pause = set('pause', at(1), { until: 'endOfDay' })
+  const pause = availabilityCommand('pause', at(1), { until: 'endOfDay' })
   const pickup = { ...saleOf('s', at(2), line(1)), engagementId: 'o' }
   const promised = (createdAt: string) => ({ ...run(cafe, pause), engagements: [{ id: 'o', createdAt }] }) as State
   const told = [
@@ -232,7 +239,7 @@ test('a count of a till without its network lets guests pay for what they had be
   const payments = [{ methodId: 'cash', amount: 100_000 }]
   const pay = (data: object) => command('sale.complete', { lines, payments, ...data }, { at: at(2) })
   const ordered = run(cafe, command('ticket.save', { id: 't1', lines }, { at: at(0) }))
-  const late = set('portions', at(1), { count: 5, ordered: 2 })
+  const late = availabilityCommand('portions', at(1), { count: 5, ordered: 2 })
   const leftNow = (state: State) => portionsLeft(state, 'main', 'rice', null, at(3), { openTickets: true })?.left
   expect(leftNow(run(ordered, pay({ id: 's1', ticketId: 't1' }), late))).toBe(5)
   expect(leftNow(run(ordered, pay({ id: 's2' }), late))).toBe(3)
@@ -243,16 +250,16 @@ test('a crate takes as many portions as it holds', () => {
   const bar = shop({ items: [item('beer', 40_000, { units: [{ ...crate, active: true }] })] })
   const lines = [{ itemId: 'beer', quantity: 1, unitId: 'crate' }]
   const counted = run(bar, command('availability.portions', { storeId: 'main', itemId: 'beer', count: 30 }))
-  const left = (...then: Command[]) =>
+  const remaining = (...then: Command[]) =>
     portionsLeft(run(counted, ...then), 'main', 'beer', null, counted.audit[0]?.at, { openTickets: true })?.left
-  expect(left(command('ticket.save', { id: 't', lines }))).toBe(18)
-  expect(left(command('sale.complete', { lines, payments: [{ methodId: 'cash', amount: 400_000 }] }))).toBe(18)
+  expect(remaining(command('ticket.save', { id: 't', lines }))).toBe(18)
+  expect(remaining(command('sale.complete', { lines, payments: [{ methodId: 'cash', amount: 400_000 }] }))).toBe(18)
 })
 
 test('a row without effect goes after 8 days, and the change names its target', () => {
-  const before = run(cafe, set('resume', at(1), {}))
-  const kept = run(before, set('resume', '2024-03-18T00:59:00.000Z', { variantId: 's' }))
-  const gone = run(before, set('resume', '2024-03-18T01:00:00.000Z', { variantId: 's' }))
+  const before = run(cafe, availabilityCommand('resume', at(1), {}))
+  const kept = run(before, availabilityCommand('resume', '2024-03-18T00:59:00.000Z', { variantId: 's' }))
+  const gone = run(before, availabilityCommand('resume', '2024-03-18T01:00:00.000Z', { variantId: 's' }))
   expect(availabilityRow(kept, 'main', 'rice')).not.toBeNull()
   expect(availabilityRow(gone, 'main', 'rice')).toBeNull()
   const row = availabilityRow(gone, 'main', 'rice', 's')
@@ -272,5 +279,5 @@ test.each<[string, Command['data'], string]>([
   ['portions', { count: 1.5 }, 'PORTIONS_INVALID'],
   ['portions', { count: 100_001 }, 'PORTIONS_INVALID'],
 ])('%s refuses %j', (type, data, message) => {
-  expect(refusal(() => run(cafe, set(type, at(1), data)))).toContain(message)
+  expect(refusal(() => run(cafe, availabilityCommand(type, at(1), data)))).toContain(message)
 })

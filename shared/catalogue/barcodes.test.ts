@@ -4,16 +4,16 @@ import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import { type BarcodeTarget, missingBarcodeTargets, planBarcodes, resolveCode } from './barcodes.ts'
 import { ean13CheckDigit, ean13Modules, isEan13 } from './ean13.ts'
 
-const carton = (more: object = {}) => ({
+const carton = (overrides: object = {}) => ({
   id: 'carton',
   name: 'Carton',
   factor: 12,
   sellable: true,
   purchasable: true,
   active: true,
-  ...more,
+  ...overrides,
 })
-const variant = (id: string, more: object = {}) => ({ id, name: id, price: 1, ...more })
+const variant = (id: string, overrides: object = {}) => ({ id, name: id, price: 1, ...overrides })
 
 test('draws the bars that scanners know', () => {
   expect(isEan13('2000000000015')).toBe(true)

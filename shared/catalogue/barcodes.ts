@@ -7,11 +7,11 @@ import type { State } from '../state/model.ts'
 import { ean13CheckDigit, isEan13 } from './ean13.ts'
 
 /**
- * Codes that a shop prints for goods that came without one. They are planned on the device, shown, and sent whole: what
- * is printed on a label never changes later, so a code that somebody else took meanwhile refuses the whole plan.
+ * Barcodes that a shop prints for goods without one. The device plans them, shows them, and sends them all at once.
+ * Printed labels can't change, so the whole plan is refused if one of its codes has been used meanwhile.
  */
 
-/** The range from 20 to 29 is every shop's own; no brand ever gets it. */
+/** Prefixes 20 to 29 are reserved for shops' own use. */
 export const INTERNAL_PREFIX = '20'
 const MAX_ASSIGNMENTS = 5000
 
@@ -29,21 +29,21 @@ export function isInternalBarcode(code: unknown): boolean {
   return isEan13(code) && code.startsWith('2')
 }
 
-/** All that an item can be found by, from its smallest part up; a part without a unit is sold in the base one. */
+/** Everything of an item that may have a code, the most specific first. `unitId` is null for the base unit. */
 function codedParts(item: Item): Array<{ coded: Coded; variantId: string | null; unitId: string | null }> {
   const variants = item.variants ?? []
-  const only = variants.length === 1 ? (variants[0]?.id ?? null) : null
+  const onlyVariantId = variants.length === 1 ? (variants[0]?.id ?? null) : null
   return [
     ...variants.flatMap(({ id, units = [] }) =>
       units.map((unit) => ({ coded: unit, variantId: id, unitId: unit.unitId })),
     ),
-    ...(item.units ?? []).map((unit) => ({ coded: unit, variantId: only, unitId: unit.id })),
+    ...(item.units ?? []).map((unit) => ({ coded: unit, variantId: onlyVariantId, unitId: unit.id })),
     ...variants.map((variant) => ({ coded: variant, variantId: variant.id, unitId: null })),
     { coded: item, variantId: null, unitId: null },
   ]
 }
 
-/** Every code in use, for whatever: a scanned code names one thing. */
+/** Barcodes and SKUs in use: a new code must differ from all of them. */
 export function catalogueCodes(state: State): Set<string> {
   const codes = new Set<string>()
   for (const item of state.items) {
@@ -54,10 +54,7 @@ export function catalogueCodes(state: State): Set<string> {
   return codes
 }
 
-/**
- * What a scanned code names.
- * @public
- */
+/** Finds the item, variant and unit of a scanned code. @public */
 export function resolveCode(state: State, code: string | null | undefined) {
   if (!code) return null
   for (const item of state.items) {
@@ -67,37 +64,36 @@ export function resolveCode(state: State, code: string | null | undefined) {
   return null
 }
 
-/** Each thing on sale that has no code: of an item with variants, its variants. */
+/** Items without a barcode, or their variants if they have any. Without `itemIds`, only active items. */
 export function missingBarcodeTargets(
   state: State,
   { itemIds }: { itemIds?: readonly string[] | null } = {},
 ): BarcodeTarget[] {
-  const wanted = state.items.filter(
+  const items = state.items.filter(
     (item) => !item.deleted && (itemIds ? itemIds.includes(item.id) : item.active !== false),
   )
-  return wanted.flatMap((item): BarcodeTarget[] => {
+  return items.flatMap((item): BarcodeTarget[] => {
     if (!item.variants?.length) return item.barcode ? [] : [{ itemId: item.id, variantId: null }]
     const uncoded = item.variants.filter((variant) => variant.active !== false && !variant.barcode)
     return uncoded.map((variant) => ({ itemId: item.id, variantId: variant.id }))
   })
 }
 
-/** The next free codes, after the highest in use: a label of a code that was dropped may still be on a shelf. */
+/** Continues after the highest code in use, and fills no gaps: labels with a dropped code may still be on a shelf. */
 export function planBarcodes(
   state: State,
   targets: readonly BarcodeTarget[],
   { prefix = INTERNAL_PREFIX }: { prefix?: string } = {},
 ) {
   if (!/^2\d$/.test(prefix)) fail('INVALID_BARCODE', 'the internal prefix is 20 to 29')
-  const taken = catalogueCodes(state)
+  const usedCodes = catalogueCodes(state)
   const digits = 12 - prefix.length
   const limit = 10 ** digits - 1
   let next = 1
-  for (const code of taken) {
+  for (const code of usedCodes) {
     if (isEan13(code) && code.startsWith(prefix)) next = Math.max(next, Number(code.slice(prefix.length, 12)) + 1)
   }
   return targets.map(({ itemId, variantId = null }) => {
-    // Above the highest in use every code is free.
     if (next > limit) fail('BARCODE_RANGE_FULL', `no internal code left after ${prefix}`)
     const body = `${prefix}${String(next++).padStart(digits, '0')}`
     return { itemId, variantId, barcode: body + ean13CheckDigit(body) }
@@ -106,7 +102,13 @@ export function planBarcodes(
 
 type BarcodeAssignment = ReturnType<typeof planBarcodes>[number]
 
-function assignBarcode(state: State, entry: unknown, path: string, seen: Set<string>, taken: Set<string>): void {
+function assignBarcode(
+  state: State,
+  entry: unknown,
+  path: string,
+  assignedKeys: Set<string>,
+  usedCodes: Set<string>,
+): void {
   const data = allowKeys(entry, ['itemId', 'variantId', 'barcode'], path)
   const stored = findById(state.items, assertId(data.itemId, `${path}.itemId`))
   if (!stored) fail('UNKNOWN_ITEM', `${path}.itemId "${data.itemId}"`)
@@ -115,7 +117,7 @@ function assignBarcode(state: State, entry: unknown, path: string, seen: Set<str
   const variant: Variant | undefined = findById(item.variants, variantId)
   if (variantId && !variant) fail('UNKNOWN_VARIANT', `${path}.variantId "${variantId}"`)
   const key = JSON.stringify([item.id, variantId])
-  if (seen.has(key)) fail('DUPLICATE', `${path} names the same item twice`)
+  if (assignedKeys.has(key)) fail('DUPLICATE', `${path} names the same item twice`)
   const target = variant ?? item
   if (target.barcode) {
     fail('BARCODE_EXISTS', `${item.name}${variant ? ` / ${variant.name}` : ''} already has ${target.barcode}`)
@@ -124,22 +126,22 @@ function assignBarcode(state: State, entry: unknown, path: string, seen: Set<str
   if (!isInternalBarcode(barcode)) {
     fail('INVALID_BARCODE', `${barcode} is not an EAN-13 in the internal range 20-29`)
   }
-  if (taken.has(barcode)) fail('BARCODE_TAKEN', barcode)
-  seen.add(key)
-  taken.add(barcode)
+  if (usedCodes.has(barcode)) fail('BARCODE_TAKEN', barcode)
+  assignedKeys.add(key)
+  usedCodes.add(barcode)
   target.barcode = barcode
 }
 
-interface BarcodeAssigning {
+interface AssignBarcodesData {
   assignments: BarcodeAssignment[]
 }
 
-export function barcodeCommand(state: State, command: Command<BarcodeAssigning>): void {
+export function barcodeCommand(state: State, command: Command<AssignBarcodesData>): void {
   const data = allowKeys(command.data, ['assignments'], 'data')
   const entries = assertArray(data.assignments, 'data.assignments', { min: 1, max: MAX_ASSIGNMENTS })
-  const taken = catalogueCodes(state)
-  const seen = new Set<string>()
+  const usedCodes = catalogueCodes(state)
+  const assignedKeys = new Set<string>()
   for (const [index, entry] of entries.entries()) {
-    assignBarcode(state, entry, `data.assignments[${index}]`, seen, taken)
+    assignBarcode(state, entry, `data.assignments[${index}]`, assignedKeys, usedCodes)
   }
 }

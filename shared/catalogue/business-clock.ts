@@ -3,29 +3,29 @@ import { DAY_MS } from '../core/time.ts'
 import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 
-/** The fixed clock of the business, and the days that pauses and portions count in. */
+/** The business clock, at a fixed offset from UTC, and the business days of pauses and portions. */
 
 const DEFAULT_OFFSET_MINUTES = 480
 const MINUTE_MS = 60_000
 
-/** No daylight saving, whatever the device says. */
+/** Has no daylight saving, and ignores the device's time zone. */
 export interface LocalClock {
   readonly date: string
   readonly day: number
   readonly minutes: number
 }
 
-/** Milliseconds since the epoch; anything that names no instant gives NaN. */
+/** NaN if the value isn't an instant. */
 export function epochMs(instant: unknown): number {
   if (typeof instant === 'string') return Date.parse(instant)
   return typeof instant === 'number' ? instant : Number.NaN
 }
 
-export function offsetOf(offsetMinutes: unknown): number {
+export function offsetOrDefault(offsetMinutes: unknown): number {
   return Number.isFinite(offsetMinutes) ? (offsetMinutes as number) : DEFAULT_OFFSET_MINUTES
 }
 
-function readClock(instant: unknown, offsetMinutes: number): LocalClock | null {
+function toLocalClock(instant: unknown, offsetMinutes: number): LocalClock | null {
   const local = new Date(epochMs(instant) + offsetMinutes * MINUTE_MS)
   if (Number.isNaN(local.getTime())) return null
   return {
@@ -35,37 +35,37 @@ function readClock(instant: unknown, offsetMinutes: number): LocalClock | null {
   }
 }
 
-/** A screen of two thousand tiles asks about one instant: the last reading answers all but the first. */
-let last = { instant: undefined as unknown, offset: Number.NaN, clock: null as LocalClock | null }
+/** Cached, since a screen of 2,000 tiles asks about the same instant. */
+let lastReading = { instant: undefined as unknown, offset: Number.NaN, clock: null as LocalClock | null }
 
 export function localClock(instant: unknown, offsetMinutes: unknown = DEFAULT_OFFSET_MINUTES): LocalClock | null {
-  const offset = offsetOf(offsetMinutes)
-  if (last.instant !== instant || last.offset !== offset) {
-    last = { instant, offset, clock: readClock(instant, offset) }
+  const offset = offsetOrDefault(offsetMinutes)
+  if (lastReading.instant !== instant || lastReading.offset !== offset) {
+    lastReading = { instant, offset, clock: toLocalClock(instant, offset) }
   }
-  return last.clock
+  return lastReading.clock
 }
 
-/** How far a store's business day begins after midnight UTC, in minutes. */
-function dayShift(state: State, storeId: string): number {
-  return clockMinutes(findById(state.stores, storeId)?.dayStartsAt) - offsetOf(state.settings?.utcOffsetMinutes)
+/** Minutes from midnight UTC to the start of the store's business day. */
+function dayStartOffset(state: State, storeId: string): number {
+  return clockMinutes(findById(state.stores, storeId)?.dayStartsAt) - offsetOrDefault(state.settings?.utcOffsetMinutes)
 }
 
-/** The day that pauses and portions count in: it starts when the store says so, on the fixed business clock. */
+/** The date of the business day, which starts at the store's `dayStartsAt`. Null if the instant isn't valid. */
 export function businessDay(state: State, storeId: string, instant: unknown): string | null {
-  return localClock(instant, -dayShift(state, storeId))?.date ?? null
+  return localClock(instant, -dayStartOffset(state, storeId))?.date ?? null
 }
 
 /** The start of the store's next business day. */
 export function endOfBusinessDay(state: State, storeId: string, instant: unknown): string | null {
-  const shift = dayShift(state, storeId) * MINUTE_MS
-  const end = (Math.floor((epochMs(instant) - shift) / DAY_MS) + 1) * DAY_MS + shift
+  const dayStartMs = dayStartOffset(state, storeId) * MINUTE_MS
+  const end = (Math.floor((epochMs(instant) - dayStartMs) / DAY_MS) + 1) * DAY_MS + dayStartMs
   return Number.isNaN(end) ? null : new Date(end).toISOString()
 }
 
-/** Tells for many instants whether they fall in one business day. */
+/** Returns a fast check for many instants. */
 export function withinBusinessDay(state: State, storeId: string, day: string): (instant: unknown) => boolean {
-  const start = Date.parse(`${day}T00:00:00Z`) + dayShift(state, storeId) * MINUTE_MS
+  const start = Date.parse(`${day}T00:00:00Z`) + dayStartOffset(state, storeId) * MINUTE_MS
   return (instant) => {
     const time = epochMs(instant)
     return time >= start && time < start + DAY_MS

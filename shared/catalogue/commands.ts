@@ -5,12 +5,12 @@ import { pauseItem, resumeItem, setPortions } from './availability.ts'
 import { barcodeCommand } from './barcodes.ts'
 import { reorderCatalog } from './layout.ts'
 
-const ofTheDay = { needs: 'sale.complete', cashier: 'self', shops: anyShop, refuses: fromOtherShop } as const
+const AVAILABILITY_RULES = { needs: 'sale.complete', cashier: 'self', shops: anyShop, refuses: fromOtherShop } as const
 
 export const CATALOGUE_COMMANDS = {
-  'availability.pause': { run: pauseItem, ...ofTheDay },
-  'availability.resume': { run: resumeItem, ...ofTheDay },
-  'availability.portions': { run: setPortions, ...ofTheDay },
+  'availability.pause': { run: pauseItem, ...AVAILABILITY_RULES },
+  'availability.resume': { run: resumeItem, ...AVAILABILITY_RULES },
+  'availability.portions': { run: setPortions, ...AVAILABILITY_RULES },
   'items.barcodes': { run: barcodeCommand, needs: 'stock.write', shops: anyShop },
   'catalog.reorder': {
     run: reorderCatalog,

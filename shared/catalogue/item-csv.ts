@@ -1,9 +1,9 @@
 import { csv } from '../core/csv.ts'
 import type { Item } from '../schemas/items.ts'
 
-/** The catalogue as one file, a row an item: what is exported, edited in a spreadsheet, imports again. */
+/** The catalogue as CSV, with one row per item. The file can be edited in a spreadsheet and imported again. */
 
-const CELLS = {
+const COLUMN_READERS = {
   id: (item) => item.id,
   name: (item) => item.name,
   sku: (item) => item.sku ?? '',
@@ -18,10 +18,10 @@ const CELLS = {
   stockByStore: (item) => JSON.stringify(item.stockByStore ?? {}),
 } satisfies Record<string, (item: Item) => string | number>
 
-export type ItemColumn = keyof typeof CELLS
-export const ITEM_COLUMNS = Object.keys(CELLS) as readonly ItemColumn[]
+export type ItemColumn = keyof typeof COLUMN_READERS
+export const ITEM_COLUMNS = Object.keys(COLUMN_READERS) as readonly ItemColumn[]
 
-export const itemCell = (item: Item, column: ItemColumn): string | number => CELLS[column](item)
+export const itemCell = (item: Item, column: ItemColumn): string | number => COLUMN_READERS[column](item)
 
 export function itemsCSV(items: readonly Item[]): string {
   const rows = items.filter((item) => !item.deleted).map((item) => ITEM_COLUMNS.map((column) => itemCell(item, column)))
@@ -33,7 +33,7 @@ export interface ItemCode {
   code: string
 }
 
-/** Every code by which an item or one of its variants is scanned or searched. */
+/** SKUs and barcodes of an item and its variants. */
 export function codesOf(item: Pick<Item, 'sku' | 'barcode' | 'variants'>): ItemCode[] {
   return [item, ...(item.variants ?? [])]
     .flatMap(({ sku = '', barcode = '' }): ItemCode[] => [

@@ -8,7 +8,7 @@ import { command, item, run, shop } from '../testing/shop.ts'
 import { type ItemEntry, type ItemErrors, type ItemPlan, planItem } from './item-draft.ts'
 import type { VariantCells } from './item-rows.ts'
 
-const variant = (id: string, more: Partial<VariantCells> = {}): VariantCells => ({
+const variant = (id: string, overrides: Partial<VariantCells> = {}): VariantCells => ({
   id,
   name: id.toUpperCase(),
   price: '30000',
@@ -17,7 +17,7 @@ const variant = (id: string, more: Partial<VariantCells> = {}): VariantCells => 
   barcode: '',
   active: true,
   stock: [],
-  ...more,
+  ...overrides,
 })
 const count = (value: string, shown = '', storeId = 'main') => ({ storeId, value, shown })
 
@@ -32,7 +32,7 @@ const plain: ItemEntry = {
   selling: { maxPercent: null, stores: [], startTime: '', endTime: '', menu: null },
   value: null,
 }
-const selling = (more: Partial<ItemEntry['selling']>) => ({ selling: { ...plain.selling, ...more } })
+const selling = (overrides: Partial<ItemEntry['selling']>) => ({ selling: { ...plain.selling, ...overrides } })
 
 const options = { id: 'shirt', stored: undefined, storeId: 'main' }
 const plan = (entry: Partial<ItemEntry>, stored?: Item, state: State = shop()) =>
@@ -42,10 +42,10 @@ const errors = (entry: Partial<ItemEntry>, stored?: Item, state?: State) => {
   if (!('count' in result)) return []
   const { variants, modifiers, groups } = result
   const rows = [...variants, ...modifiers, ...groups.flatMap((group) => group.rows)]
-  const told = [...rows, ...groups].map(({ id, faults }) =>
+  const texts = [...rows, ...groups].map(({ id, faults }) =>
     [id, ...faults.flatMap(({ key, values }) => [key.replace('item.row.', ''), ...Object.values(values)])].join(' '),
   )
-  return told.filter((text) => text.includes(' '))
+  return texts.filter((text) => text.includes(' '))
 }
 const fault = (entry: Partial<ItemEntry>, stored?: Item, state?: State) => {
   try {
@@ -56,17 +56,17 @@ const fault = (entry: Partial<ItemEntry>, stored?: Item, state?: State) => {
   }
 }
 /** The item as the engine stores what the form changes of it. */
-function stores(entry: Partial<ItemEntry>, stored?: Item, state: State = shop()) {
+function storedItem(entry: Partial<ItemEntry>, stored?: Item, state: State = shop()) {
   const { item: row } = plan(entry, stored, state)
   return saved(state, 'items', changedFields(ITEM_FIELDS, stored, row)) as unknown as Item
 }
 
 describe('stock', () => {
   test('opens with a new item, where it was typed', () => {
-    expect(stores({ openingStock: 12 }).stockByStore).toEqual({ main: 12 })
+    expect(storedItem({ openingStock: 12 }).stockByStore).toEqual({ main: 12 })
     const variants = [variant('s', { stock: [count('4')] }), variant('m'), variant('', { name: '', price: '' })]
-    expect(stores({ variants, openingStock: 12 }).stockByStore).toEqual({ main: { s: 4, m: 0 } })
-    expect(stores({ trackStock: false, openingStock: 12 }).stockByStore).toEqual({ main: 0 })
+    expect(storedItem({ variants, openingStock: 12 }).stockByStore).toEqual({ main: { s: 4, m: 0 } })
+    expect(storedItem({ trackStock: false, openingStock: 12 }).stockByStore).toEqual({ main: 0 })
   })
 
   test('of an item on sale is adjusted by what was typed over what was shown', () => {
@@ -158,7 +158,7 @@ describe('a recipe', () => {
 
   test('decides what the item costs, and that it has no stock', () => {
     const recipe = [{ itemId: 'flour', variantId: 'fine', quantity: 0.25 }]
-    expect(stores({ recipe, openingStock: 3 }, undefined, { ...state, items: [flour] })).toMatchObject({
+    expect(storedItem({ recipe, openingStock: 3 }, undefined, { ...state, items: [flour] })).toMatchObject({
       cost: 3_750,
       trackStock: false,
       components: recipe,
@@ -185,13 +185,13 @@ describe('selling rules', () => {
 
   test('hold where some shops are ticked, and keep the days that the form doesn’t show', () => {
     const stored = item('shirt', 1, { availability: { days: [1], startTime: '07:00', endTime: '09:00' } })
-    const rules = (more: object) => plan(selling(more), stored).item.availability
+    const rules = (overrides: object) => plan(selling(overrides), stored).item.availability
     expect(rules({ stores: shops(true, false, true) })).toEqual({ storeIds: ['s0', 's2'], days: [1] })
     expect(rules({ stores: shops(true, true) })).toEqual({ days: [1] })
     expect(plan(selling({ stores: shops(false, false) })).item.availability).toBeNull()
   })
 
-  const step = (more = {}, ...choices: object[]) => ({
+  const step = (overrides = {}, ...choices: object[]) => ({
     id: 'drink',
     name: 'Minum',
     min: '',
@@ -203,13 +203,13 @@ describe('selling rules', () => {
       isDefault: false,
       ...one,
     })),
-    ...more,
+    ...overrides,
   })
   const menu = (...steps: object[]) => selling({ menu: { allocation: '', steps: steps as never } })
 
   test('make a set that the engine takes', () => {
     const entry = menu(step({}, { isDefault: true }, { itemId: 'coffee', supplement: '5000' }, { itemId: '' }))
-    expect(stores({ ...entry, openingStock: 5 })).toMatchObject({
+    expect(storedItem({ ...entry, openingStock: 5 })).toMatchObject({
       trackStock: false,
       menu: {
         allocation: 'list',
@@ -234,18 +234,18 @@ describe('selling rules', () => {
 
 describe('value to spend later', () => {
   const cells = { type: 'stored', free: false, price: '50000', units: '10', target: '', validity: '', min: '', max: '' }
-  const value = (more: object) => ({ value: { ...cells, ...more } as NonNullable<ItemEntry['value']> })
+  const value = (overrides: object) => ({ value: { ...cells, ...overrides } as NonNullable<ItemEntry['value']> })
 
   test('has no stock, taxes or parts, and is a plain item again once it is switched off', () => {
     const state = shop({ categories: [{ id: 'yoga', name: 'Yoga' }] })
-    const card = stores(
+    const card = storedItem(
       { ...value({ type: 'units', free: true, target: 'yoga' }), variants: [variant('s')] },
       undefined,
       state,
     )
     expect(card).toMatchObject({ kind: 'value', price: 50_000, variants: [], taxIds: [], value: { units: 10 } })
     expect(card.value?.targets).toEqual({ itemIds: [], categoryIds: ['yoga'], tags: [] })
-    const again = stores({}, card, { ...state, items: [card] })
+    const again = storedItem({}, card, { ...state, items: [card] })
     expect(again).not.toHaveProperty('kind')
     expect(again).not.toHaveProperty('value')
   })
@@ -256,5 +256,5 @@ describe('value to spend later', () => {
     [{ type: 'units', units: '' }, 'prepaid.item.invalid prepaid.item.units'],
     [{ price: '0' }, 'prepaid.item.invalid prepaid.item.amount'],
     [{ validity: '0' }, 'prepaid.item.invalid prepaid.item.validity'],
-  ])('of %j: %s', (more, key) => expect(fault(value(more))).toBe(key))
+  ])('of %j: %s', (overrides, key) => expect(fault(value(overrides))).toBe(key))
 })

@@ -18,21 +18,23 @@ import { assertRecipe, recipeCost } from './recipe-draft.ts'
 import { type SellingCells, sellingFields } from './selling-rules.ts'
 import { type ValueCells, valueFields } from './value-fields.ts'
 
-/** What the form of an item comes to: the groups, the item and the stock to write, or the rows to mend first. */
+/**
+ * Turns the item form into the groups, the item and the stock changes to write, or into the errors to correct first.
+ */
 
 export interface ItemEntry {
   /** The plain fields, as they are stored. */
   fields: PlainObject & Pick<Item, 'name' | 'price'> & { sku: string; barcode: string; soldByWeight: boolean }
   trackStock: boolean
-  /** Of a new item without variants, in the shop at work. */
+  /** For a new item without variants, in the active store. */
   openingStock: number
   variants: readonly VariantCells[]
   modifiers: readonly RowCells[]
   groups: readonly GroupCells[]
-  /** Null while it has none. */
+  /** Null if the item has none. */
   recipe: readonly Component[] | null
   selling: SellingCells
-  /** Null while it isn't sold as value. */
+  /** Null if it isn't a value item, such as a gift card. */
   value: ValueCells | null
 }
 
@@ -56,25 +58,25 @@ export interface DraftOptions {
   storeId: string
 }
 
-const WEIGHT_PARTS = 1000
+const WEIGHT_PRECISION = 1000
 
-/** Who has each code of the catalogue, this item's own codes included. */
-function takenCodes(items: readonly Item[], id: string, own: ItemEntry['fields']): Map<string, string> {
-  const taken = new Map<string, string>()
-  const take = ({ sku = '', barcode = '' }: { sku?: string; barcode?: string }, name: string) => {
-    for (const code of [sku.trim(), barcode.trim()]) if (code && !taken.has(code)) taken.set(code, name)
+/** Names by code: all other items and variants, then the edited item, without its variants. */
+function codeOwners(items: readonly Item[], id: string, editedFields: ItemEntry['fields']): Map<string, string> {
+  const owners = new Map<string, string>()
+  const addCodes = ({ sku = '', barcode = '' }: { sku?: string; barcode?: string }, name: string) => {
+    for (const code of [sku.trim(), barcode.trim()]) if (code && !owners.has(code)) owners.set(code, name)
   }
   for (const item of items) {
     if (item.id === id || item.deleted) continue
-    take(item, item.name)
-    for (const variant of item.variants ?? []) take(variant, `${item.name} · ${variant.name}`)
+    addCodes(item, item.name)
+    for (const variant of item.variants ?? []) addCodes(variant, `${item.name} · ${variant.name}`)
   }
-  take(own, own.name)
-  return taken
+  addCodes(editedFields, editedFields.name)
+  return owners
 }
 
-/** Value that is spent later has no parts, no taxes and no stock of its own. */
-const ONLY_VALUE = {
+/** Fields that value items, such as gift cards, don't have. */
+const CLEARED_FOR_VALUE = {
   variants: [],
   modifiers: [],
   modifierGroupIds: [],
@@ -88,32 +90,34 @@ const ONLY_VALUE = {
 export function planItem(state: State, entry: ItemEntry, options: DraftOptions): ItemPlan | ItemErrors {
   const { fields, recipe, selling, value } = entry
   const { id, stored, storeId } = options
-  const tracked = entry.trackStock && !recipe && !selling.menu && !value
-  const cells = filledRows(entry.variants, stored?.variants).map((row) => (tracked ? row : { ...row, stock: [] }))
-  const variants = readVariants(cells, stored?.variants ?? [], {
-    taken: takenCodes(state.items, id, fields),
+  const isTracked = entry.trackStock && !recipe && !selling.menu && !value
+  const variantCells = filledRows(entry.variants, stored?.variants).map((row) =>
+    isTracked ? row : { ...row, stock: [] },
+  )
+  const variants = readVariants(variantCells, stored?.variants ?? [], {
+    codeOwners: codeOwners(state.items, id, fields),
     wholeStock: !fields.soldByWeight,
   })
   const modifiers = readOptions(filledRows(entry.modifiers, stored?.modifiers), stored?.modifiers)
   const groups = readGroups(entry.groups, state.modifierGroups ?? [])
-  // A card is one place to mend, whatever is wrong with it.
-  const cards = groups.errors.flatMap(({ rows, faults }) => [rows, faults.slice(0, 1)])
-  const wrong = [variants.errors, modifiers.errors, ...cards]
-  const count = wrong.reduce((total, errors) => total + errors.length, 0)
+  // Several faults of a card count as one.
+  const cardErrors = groups.errors.flatMap(({ rows, faults }) => [rows, faults.slice(0, 1)])
+  const errorLists = [variants.errors, modifiers.errors, ...cardErrors]
+  const count = errorLists.reduce((total, errors) => total + errors.length, 0)
   if (count) return { variants: variants.errors, modifiers: modifiers.errors, groups: groups.errors, count }
 
   if (recipe) assertRecipe(state, recipe, stored)
   const rules = sellingFields(selling, stored, recipe !== null || variants.rows.length > 0)
-  const stock = planStock(cells, {
+  const stock = planStock(variantCells, {
     isNew: !stored,
     activeStore: storeId,
-    precision: fields.soldByWeight ? WEIGHT_PARTS : 1,
+    precision: fields.soldByWeight ? WEIGHT_PRECISION : 1,
   })
-  const opening: StockMap =
-    variants.rows.length && !value ? stock.opening : { [storeId]: tracked ? entry.openingStock : 0 }
+  const openingStock: StockMap =
+    variants.rows.length && !value ? stock.opening : { [storeId]: isTracked ? entry.openingStock : 0 }
   const item = {
     ...fields,
-    trackStock: tracked,
+    trackStock: isTracked,
     variants: variants.rows,
     modifiers: modifiers.rows,
     modifierGroupIds: groups.groups.map((group) => group.id),
@@ -121,9 +125,9 @@ export function planItem(state: State, entry: ItemEntry, options: DraftOptions):
     ...(recipe && { cost: recipeCost(state, recipe) }),
     ...rules,
     ...(stored?.kind === 'value' && { kind: null, value: null }),
-    ...(value && { ...ONLY_VALUE, ...valueFields(value, stored) }),
-    // Stock moves by itself from the first sale on: an edit never sends it.
-    ...(!stored && { stockByStore: opening }),
+    ...(value && { ...CLEARED_FOR_VALUE, ...valueFields(value, stored) }),
+    // Only for a new item: later, only sales and stock commands change the stock.
+    ...(!stored && { stockByStore: openingStock }),
     id,
   }
   return { groups: groups.groups, item, adjustments: stock.adjustments }

@@ -2,7 +2,7 @@ import { Fault } from '../core/errors.ts'
 import { findById, hasOwn } from '../core/validate.ts'
 import type { LegacyModifier, Variant } from '../schemas/items.ts'
 
-/** The variants, add-ons and options of an item as somebody edits them: rows of texts, judged one by one. */
+/** Variants, add-ons and options in the item form: rows of text cells, each validated on its own. */
 
 export type RowFault =
   | 'item.row.nameRequired'
@@ -17,12 +17,12 @@ export type RowFault =
 export interface StockCell {
   storeId: string
   value: string
-  /** What the cell showed when the form opened. */
+  /** Value when the form opened. */
   shown: string
 }
 
 export interface RowCells {
-  /** A new row has the one that it will be stored with, so that a second try to save makes no second row. */
+  /** A new row has its final id from the start, so that saving again after an error doesn't add it twice. */
   id: string
   name: string
   price: string
@@ -39,61 +39,59 @@ export interface VariantCells extends RowCells {
 export interface RowError {
   id: string
   faults: Fault<RowFault>[]
-  /** The cells that are wrong. */
+  /** Columns of the invalid cells. */
   columns: string[]
 }
 
-/** Names the price that one row adds or asks. */
 type PricedRow = Pick<LegacyModifier, 'id' | 'name' | 'price' | 'cost'>
 
 const isBlank = (text: string) => !text.trim()
 
-/** Without the rows that were added and left alone: they never stand in the way. */
+/** Skips blank rows, so that an unused one doesn't cause an error. */
 export function filledRows<Cells extends RowCells & Partial<VariantCells>>(
   rows: readonly Cells[],
   stored: ReadonlyArray<{ id: string }> = [],
 ): Cells[] {
   return rows.filter(({ id, name, price, cost, sku = '', barcode = '', stock = [] }) => {
-    const known = findById(stored, id) !== undefined
-    const noStock = stock.every(({ value }) => isBlank(value) || (!known && Number(value) === 0))
-    return !noStock || ![name, price, cost, sku, barcode].every(isBlank)
+    const isStored = findById(stored, id) !== undefined
+    const isStockBlank = stock.every(({ value }) => isBlank(value) || (!isStored && Number(value) === 0))
+    return !isStockBlank || ![name, price, cost, sku, barcode].every(isBlank)
   })
 }
 
-/** A whole amount of 0 or more; null for anything else. */
-function amountOf(text: string): number | null {
+/** Null unless the text is a whole amount of 0 or more. */
+function parseAmount(text: string): number | null {
   const amount = Number(text)
   return !isBlank(text) && Number.isSafeInteger(amount) && amount >= 0 ? amount : null
 }
 
-/** Collects what is wrong with one row. */
-function judge(id: string) {
+function createRowErrors(id: string) {
   const error: RowError = { id, faults: [], columns: [] }
-  const refuse = (key: RowFault, column: string, name?: string) => {
+  const addFault = (key: RowFault, column: string, name?: string) => {
     error.faults.push(new Fault(key, name === undefined ? {} : { name }))
     if (!error.columns.includes(column)) error.columns.push(column)
   }
-  return { error, refuse }
+  return { error, addFault }
 }
-type Refuse = ReturnType<typeof judge>['refuse']
+type AddFault = ReturnType<typeof createRowErrors>['addFault']
 
 function readRow<Row extends PricedRow>(
   cells: RowCells,
   stored: Row | undefined,
-  names: Set<string>,
-  refuse: Refuse,
+  usedNames: Set<string>,
+  addFault: AddFault,
 ): PricedRow {
   const name = cells.name.trim()
-  const key = name.toLocaleLowerCase()
-  if (!name) refuse('item.row.nameRequired', 'name')
-  else if (names.has(key)) refuse('item.row.nameDuplicate', 'name')
-  names.add(key)
-  const price = amountOf(cells.price)
-  if (price === null) refuse('item.row.priceInvalid', 'price')
-  const cost = isBlank(cells.cost) ? undefined : amountOf(cells.cost)
-  if (cost === null) refuse('item.row.costInvalid', 'cost')
-  const { cost: _cost, ...kept } = stored ?? ({} as Partial<Row>)
-  const row = { ...kept, id: cells.id, name, price: price ?? 0 }
+  const nameKey = name.toLocaleLowerCase()
+  if (!name) addFault('item.row.nameRequired', 'name')
+  else if (usedNames.has(nameKey)) addFault('item.row.nameDuplicate', 'name')
+  usedNames.add(nameKey)
+  const price = parseAmount(cells.price)
+  if (price === null) addFault('item.row.priceInvalid', 'price')
+  const cost = isBlank(cells.cost) ? undefined : parseAmount(cells.cost)
+  if (cost === null) addFault('item.row.costInvalid', 'cost')
+  const { cost: _cost, ...storedFields } = stored ?? ({} as Partial<Row>)
+  const row = { ...storedFields, id: cells.id, name, price: price ?? 0 }
   return cost == null ? row : { ...row, cost }
 }
 
@@ -102,64 +100,64 @@ interface ReadRows<Row> {
   errors: RowError[]
 }
 
-/** Add-ons of an item, or options of a group. What the rows don't show of a stored one stays with it. */
+/** Reads the add-ons of an item, or the options of a group. Stored fields that the form doesn't show are kept. */
 export function readOptions<Row extends PricedRow>(
-  given: readonly RowCells[],
+  input: readonly RowCells[],
   stored: readonly Row[] = [],
 ): ReadRows<Row> {
-  const names = new Set<string>()
+  const usedNames = new Set<string>()
   const errors: RowError[] = []
-  const rows = given.map((cells) => {
-    const { error, refuse } = judge(cells.id)
-    const row = readRow(cells, findById(stored, cells.id), names, refuse)
+  const rows = input.map((cells) => {
+    const { error, addFault } = createRowErrors(cells.id)
+    const row = readRow(cells, findById(stored, cells.id), usedNames, addFault)
     if (error.faults.length) errors.push(error)
     return row as Row
   })
   return { rows, errors }
 }
 
-function assertStock(stock: readonly StockCell[], whole: boolean, refuse: Refuse): void {
-  const wrong = stock.some(({ value, shown }) => {
+function checkStock(stock: readonly StockCell[], mustBeWhole: boolean, addFault: AddFault): void {
+  const isInvalid = stock.some(({ value, shown }) => {
     if (isBlank(value) || (!isBlank(shown) && Number(shown) === Number(value))) return false
     const quantity = Number(value)
-    return !Number.isFinite(quantity) || quantity < 0 || (whole && !Number.isInteger(quantity))
+    return !Number.isFinite(quantity) || quantity < 0 || (mustBeWhole && !Number.isInteger(quantity))
   })
-  if (wrong) refuse(whole ? 'item.row.stockWhole' : 'item.row.stockInvalid', 'stock')
+  if (isInvalid) addFault(mustBeWhole ? 'item.row.stockWhole' : 'item.row.stockInvalid', 'stock')
 }
 
 interface VariantOptions {
-  /** Who has each code: other items, their variants, and the item itself. */
-  taken: ReadonlyMap<string, string>
-  /** Nobody sells half a shirt. */
+  /** Names by code: of other items, their variants, and the item itself. */
+  codeOwners: ReadonlyMap<string, string>
+  /** False for goods that are sold by weight. */
   wholeStock: boolean
 }
 
 export function readVariants(
-  given: readonly VariantCells[],
+  input: readonly VariantCells[],
   previous: readonly Variant[],
-  { taken, wholeStock }: VariantOptions,
+  { codeOwners, wholeStock }: VariantOptions,
 ): ReadRows<Variant> {
-  const names = new Set<string>()
-  const used = { sku: new Map<string, string>(), barcode: new Map<string, string>() }
+  const usedNames = new Set<string>()
+  const rowNamesByCode = { sku: new Map<string, string>(), barcode: new Map<string, string>() }
   const errors: RowError[] = []
 
-  const rows = given.map((cells) => {
-    const { error, refuse } = judge(cells.id)
+  const rows = input.map((cells) => {
+    const { error, addFault } = createRowErrors(cells.id)
     const stored = findById(previous, cells.id)
-    const variant: Variant = readRow(cells, stored, names, refuse)
+    const variant: Variant = readRow(cells, stored, usedNames, addFault)
     for (const key of ['sku', 'barcode'] as const) {
       const code = cells[key].trim()
       delete variant[key]
       if (!code) continue
       variant[key] = code
-      // A code that the row had already is nobody's fault here: it must not block the rest.
-      const holder = code === stored?.[key] ? undefined : (used[key].get(code) ?? taken.get(code))
-      if (holder !== undefined) refuse(`item.row.${key}Duplicate`, key, holder)
-      if (!used[key].has(code)) used[key].set(code, cells.name.trim() || '—')
+      // A duplicate that was already stored must not block other changes.
+      const owner = code === stored?.[key] ? undefined : (rowNamesByCode[key].get(code) ?? codeOwners.get(code))
+      if (owner !== undefined) addFault(`item.row.${key}Duplicate`, key, owner)
+      if (!rowNamesByCode[key].has(code)) rowNamesByCode[key].set(code, cells.name.trim() || '—')
     }
     if (!cells.active) variant.active = false
     else if (stored && hasOwn(stored, 'active')) variant.active = true
-    assertStock(cells.stock, wholeStock, refuse)
+    checkStock(cells.stock, wholeStock, addFault)
     if (error.faults.length) errors.push(error)
     return variant
   })
@@ -167,32 +165,32 @@ export function readVariants(
 }
 
 export interface StockPlan {
-  /** Of a new item: by store, then by variant. */
+  /** Quantities of a new item, by store and variant. */
   opening: Record<string, Record<string, number>>
-  /** Of one that is sold already: what each count differs by. */
+  /** Differences to the stock of an existing item. */
   adjustments: Array<{ storeId: string; variantId: string; quantity: number }>
 }
 
 interface StockOptions {
   isNew: boolean
   activeStore: string
-  /** Parts that a piece can be sold in. */
+  /** Steps per unit: 1,000 allows three decimals. */
   precision: number
 }
 
-/** Sales go on while the form is open: what was typed counts against what it showed, never against what is there now. */
-export function planStock(given: readonly VariantCells[], { isNew, activeStore, precision }: StockOptions): StockPlan {
+/** Adjusts by the difference between the typed count and the one that the form showed: sales go on while it is open. */
+export function planStock(input: readonly VariantCells[], { isNew, activeStore, precision }: StockOptions): StockPlan {
   const plan: StockPlan = { opening: {}, adjustments: [] }
   const round = (quantity: number) => Math.round(quantity * precision) / precision
-  const open = (storeId: string, variantId: string, quantity: number) => {
+  const setOpening = (storeId: string, variantId: string, quantity: number) => {
     plan.opening[storeId] = { ...plan.opening[storeId], [variantId]: quantity }
   }
-  for (const { id: variantId, stock } of given) {
-    if (isNew) open(activeStore, variantId, 0)
+  for (const { id: variantId, stock } of input) {
+    if (isNew) setOpening(activeStore, variantId, 0)
     for (const { storeId, value, shown } of stock) {
       const quantity = isBlank(value) ? 0 : round(Number(value) - (isNew ? 0 : Number(shown)))
       if (!quantity) continue
-      if (isNew) open(storeId, variantId, quantity)
+      if (isNew) setOpening(storeId, variantId, quantity)
       else plan.adjustments.push({ storeId, variantId, quantity })
     }
   }

@@ -32,7 +32,7 @@ function store(): State {
   })
 }
 
-const units = (more: object) => ({ id: 'water', units: [{ ...carton, ...more }] })
+const units = (overrides: object) => ({ id: 'water', units: [{ ...carton, ...overrides }] })
 
 test.each<[detail: string, data: Record<string, unknown>]>([
   [

@@ -12,42 +12,43 @@ import { isFinal } from '../stock/documents.ts'
 import { defaultPurchaseUnit, unitInUse } from '../stock/units.ts'
 import type { Coded } from './barcodes.ts'
 
-/** What a stored item holds; rows older than stock by store carry one number, which lies at the main store. */
+/** Old rows have a single number, which is the stock of the main store. */
 function storedStock({ stockByStore, stock }: Item): StockMap {
   return stockByStore ?? (stock === undefined ? {} : { main: stock })
 }
 
 function assertRecipe(item: Item, { existing, context, id }: FinalizeOptions<Item>): void {
   if (!item.components?.length) return
-  if (context.state.items.some((other) => other.components?.some((part) => part.itemId === id))) {
+  if (context.state.items.some((otherItem) => otherItem.components?.some((part) => part.itemId === id))) {
     fail('COMPOSITE_NESTING_UNSUPPORTED', 'An ingredient already used in a recipe cannot become another recipe')
   }
-  // Goods that were on their way, or sold offline, still count once there is a recipe: nobody could adjust them then.
+  // Only checked for a first recipe: later, deliveries and offline sales may still change the stock, and nobody could
+  // adjust it.
   if (!existing?.components?.length && hasStock(item.stockByStore)) {
     fail('COMPOSITE_FINISHED_STOCK', 'Adjust finished item stock to zero before using a recipe')
   }
 }
 
-function servedAsIngredient(state: State, itemId: string, variantId: string): boolean {
-  const older = state.history?.ingredients ?? {}
-  if (hasOwn(older, itemId) && older[itemId]?.includes(variantId)) return true
+function wasSoldAsIngredient(state: State, itemId: string, variantId: string): boolean {
+  const archivedIngredients = state.history?.ingredients ?? {}
+  if (hasOwn(archivedIngredients, itemId) && archivedIngredients[itemId]?.includes(variantId)) return true
   return firstNaming(state.sales, ingredientsIn, ofVariant(itemId, variantId)) !== undefined
 }
 
-/** A request moves no stock: it is over once its goods came, though nothing makes it final. */
-const isOver = (document: StockDocument) =>
+/** A transfer request never becomes final: it is completed once its goods have arrived. */
+const isCompleted = (document: StockDocument) =>
   isFinal(document) || (document.type === 'transfer_request' && ['received', 'applied'].includes(document.status))
 
-/** Whether goods on their way, or other papers still open, name a variant: without it they could never be closed. */
-function isAwaited({ documents }: State, itemId: string, variantId: string): boolean {
+/** Open stock documents couldn't be completed without the variant. */
+function isOnOpenDocument({ documents }: State, itemId: string, variantId: string): boolean {
   return documents.some(
     (document) =>
-      !isOver(document) && document.lines.some((line) => line.itemId === itemId && line.variantId === variantId),
+      !isCompleted(document) && document.lines.some((line) => line.itemId === itemId && line.variantId === variantId),
   )
 }
 
-/** Receipts are read only when a variant goes away: an edit must not slow down with the history. */
-function assertVariantsKept(item: Item, { existing, context, id }: FinalizeOptions<Item>): void {
+/** Searches the receipts only if a variant is removed, so that other edits stay fast. */
+function assertRemovedVariantsUnused(item: Item, { existing, context, id }: FinalizeOptions<Item>): void {
   const removed = existing?.variants?.filter((variant) => !findById(item.variants, variant.id)) ?? []
   if (removed.some((variant) => isOnTicket(context.state, id, variant.id))) {
     fail('DELETE_BLOCKED', 'open tickets contain this variant')
@@ -55,10 +56,10 @@ function assertVariantsKept(item: Item, { existing, context, id }: FinalizeOptio
   if (removed.some((variant) => isPromised(context.state, id, variant.id))) {
     fail('DELETE_BLOCKED', 'open orders contain this variant')
   }
-  if (removed.some((variant) => isAwaited(context.state, id, variant.id))) {
+  if (removed.some((variant) => isOnOpenDocument(context.state, id, variant.id))) {
     fail('DELETE_BLOCKED', 'pending documents contain this variant')
   }
-  if (removed.some((variant) => servedAsIngredient(context.state, id, variant.id))) {
+  if (removed.some((variant) => wasSoldAsIngredient(context.state, id, variant.id))) {
     fail(
       'VARIANT_IN_RECEIPTS',
       'An ingredient variant used in historical receipts must be deactivated instead of removed',
@@ -67,26 +68,26 @@ function assertVariantsKept(item: Item, { existing, context, id }: FinalizeOptio
 }
 
 /**
- * The stored stock without the slots of removed variants, which must be empty. Where nothing is left of what an item held
- * before it had variants, each has its own.
+ * Drops the entries of removed variants, which must be 0. If an item gets variants, a store's single count is replaced
+ * by counts per variant once it is 0.
  */
 function stockWithoutRemovedVariants(stock: StockMap, item: Item, path: string): StockMap {
   const entries = Object.entries(stock).map(([storeId, entry]) => {
     if (!isPlainObject(entry)) return [storeId, entry === 0 && item.variants?.length ? {} : entry]
-    const kept = Object.entries(entry).filter(([variantId, quantity]) => {
+    const keptEntries = Object.entries(entry).filter(([variantId, quantity]) => {
       if (findById(item.variants, variantId)) return true
       if (quantity !== 0) {
         fail('VARIANT_HAS_STOCK', `${path}.variants: variant "${variantId}" still holds stock at ${storeId}`)
       }
       return false
     })
-    return [storeId, item.variants?.length ? Object.fromEntries(kept) : 0]
+    return [storeId, item.variants?.length ? Object.fromEntries(keptEntries) : 0]
   })
   return Object.fromEntries(entries)
 }
 
-/** Stock and reorder rules change through the stock commands alone: an edit of the item keeps what is stored. */
-function keepStockAndRules(item: Item, existing: Item, { data, path }: FinalizeOptions<Item>): void {
+/** Only stock commands change stock and reorder rules. */
+function keepStockAndReorderRules(item: Item, existing: Item, { data, path }: FinalizeOptions<Item>): void {
   const stock = storedStock(existing)
   if (data.stockByStore !== undefined && !isEqualJson(item.stockByStore, stock)) {
     fail('STOCK_READONLY', `${path}.stockByStore cannot be edited through entity.upsert; use stock.adjust`)
@@ -101,34 +102,38 @@ function keepStockAndRules(item: Item, existing: Item, { data, path }: FinalizeO
 const hasCode = (rows: readonly Coded[] | undefined, code: string) =>
   rows?.some((row) => row.barcode === code || row.sku === code) ?? false
 
-/** Whether a code names an item or one of its variants, its extra units apart. */
-function holdsCode(item: Item, code: string): boolean {
+/** Ignores the codes of units. */
+function itemHasCode(item: Item, code: string): boolean {
   return item.barcode === code || item.sku === code || hasCode(item.variants, code)
 }
 
-function holdsUnitCode({ units, variants }: Item, code: string): boolean {
+function itemHasUnitCode({ units, variants }: Item, code: string): boolean {
   return hasCode(units, code) || (variants?.some((variant) => hasCode(variant.units, code)) ?? false)
 }
 
-/** A scanned code names one thing in the whole catalogue, which an import of thousands of rows reads for each of them. */
+/**
+ * Codes must be unique in the catalogue. It is searched only if a unit has a code, since imports have thousands of
+ * rows.
+ */
 function assertUnitCodesFree(item: Item, { context, id, path }: FinalizeOptions<Item>): void {
   const overrides = item.variants?.flatMap((variant) => variant.units ?? []) ?? []
   const codes = [...(item.units ?? []), ...overrides].flatMap(({ barcode = '', sku = '' }) => [barcode, sku])
   for (const [index, code] of codes.entries()) {
     if (!code) continue
-    const elsewhere = (other: Item) => other.id !== id && (holdsCode(other, code) || holdsUnitCode(other, code))
-    if (codes.indexOf(code) < index || holdsCode(item, code) || context.state.items.some(elsewhere)) {
+    const isUsedElsewhere = (otherItem: Item) =>
+      otherItem.id !== id && (itemHasCode(otherItem, code) || itemHasUnitCode(otherItem, code))
+    if (codes.indexOf(code) < index || itemHasCode(item, code) || context.state.items.some(isUsedElsewhere)) {
       fail('BARCODE_TAKEN', `${path}.units: the code "${code}" is already used in the catalogue`)
     }
   }
 }
 
-/** Receipts and documents were counted with the conversion of their day, so a unit that served keeps it. */
-function assertServedUnitsKept(item: Item, { existing, context, id, path }: FinalizeOptions<Item>): void {
+/** Receipts and documents were counted with the unit's conversion factor. */
+function assertUsedUnitsUnchanged(item: Item, { existing, context, id, path }: FinalizeOptions<Item>): void {
   for (const unit of existing?.units ?? []) {
-    const next = findById(item.units, unit.id)
-    if (next?.factor === unit.factor || !unitInUse(context.state, id, unit)) continue
-    if (!next) {
+    const nextUnit = findById(item.units, unit.id)
+    if (nextUnit?.factor === unit.factor || !unitInUse(context.state, id, unit)) continue
+    if (!nextUnit) {
       fail('UNIT_IN_USE', `${path}.units: "${unit.name}" has served; deactivate it instead of removing it`)
     }
     fail('UNIT_FACTOR_LOCKED', `${path}.units: the factor of "${unit.name}" is frozen once used; create a new unit`)
@@ -142,23 +147,23 @@ export function finalizeItemUnits(item: Item, options: FinalizeOptions<Item>): v
     return
   }
   for (const [index, variant] of (item.variants ?? []).entries()) {
-    const unknown = variant.units?.find(({ unitId }) => !findById(item.units, unitId))
-    if (unknown) {
-      fail('UNKNOWN_UNIT', `${path}.variants[${index}].units: "${unknown.unitId}" is not a unit of the item`)
+    const unknownUnit = variant.units?.find(({ unitId }) => !findById(item.units, unitId))
+    if (unknownUnit) {
+      fail('UNKNOWN_UNIT', `${path}.variants[${index}].units: "${unknownUnit.unitId}" is not a unit of the item`)
     }
   }
   assertUnitCodesFree(item, options)
-  assertServedUnitsKept(item, options)
+  assertUsedUnitsUnchanged(item, options)
   if (existing && (existing.unit ?? '') !== (item.unit ?? '') && hasStock(storedStock(existing))) {
     fail('BASE_UNIT_LOCKED', `${path}.unit: bring the stock to 0 in every store before changing the base unit`)
   }
-  const pack = defaultPurchaseUnit(item)
-  if (pack) item.packSize = pack.factor
+  const purchaseUnit = defaultPurchaseUnit(item)
+  if (purchaseUnit) item.packSize = purchaseUnit.factor
   else delete item.packSize
   if (!item.units?.length) delete item.units
 }
 
-/** Why an item cannot be sold as a balance, punch card or gift card; undefined when it can. */
+/** Undefined if the item can be sold as a balance, punch card or gift card. */
 function valueItemFault(item: Item): string | undefined {
   const { value, price } = item
   if (!value) return 'an item of kind "value" needs its value settings'
@@ -186,18 +191,18 @@ export function finalizeValueItem(item: Item, path: string): void {
   if (fault) fail('VALUE_ITEM_INVALID', `${path}: ${fault}`)
 }
 
-/** Judges an item as a whole, and completes the fresh row in place: its recipe, stock, variants, units and value. */
+/** Validates an item as a whole, and completes the new row in place. */
 export function finalizeItem(item: Item, options: FinalizeOptions<Item>): Item {
   const { existing, data, path } = options
   if (existing && data.stockByStore === undefined) item.stockByStore = clone(storedStock(existing))
   assertRecipe(item, options)
-  assertVariantsKept(item, options)
-  if (existing) keepStockAndRules(item, existing, options)
+  assertRemovedVariantsUnused(item, options)
+  if (existing) keepStockAndReorderRules(item, existing, options)
   else if (item.reorder) fail('REORDER_READONLY', `${path}.reorder is set by stock.rules.set, never on creation`)
   if (item.variablePrice && item.variants?.length) {
     fail('INVALID_ITEM', `${path}: a variable-priced item cannot have variants`)
   }
-  // The menu itself is judged when it is sent; an edit of the rest must not undo what it rests on.
+  // A set menu is validated when it is sent. Other changes must not make the stored one invalid.
   if (item.menu && data.menu === undefined && existing?.trackStock === false) assertPlainMenu(item, `${path}.menu`)
   finalizeItemUnits(item, options)
   finalizeValueItem(item, path)

@@ -1,13 +1,13 @@
 import type { Item } from '../schemas/items.ts'
 
-const texts = new WeakMap<Item, string>()
+const searchTexts = new WeakMap<Item, string>()
 
-/** All that an item is searched by, in lower case; made once, since a search reads it of thousands at every key. */
-export function itemText(item: Item): string {
-  const known = texts.get(item)
-  if (known !== undefined) return known
+/** Name and codes in lower case. Cached, since each keystroke searches thousands of items. */
+export function itemSearchText(item: Item): string {
+  const cached = searchTexts.get(item)
+  if (cached !== undefined) return cached
   const codes = (item.variants ?? []).flatMap(({ sku, barcode }) => [sku, barcode])
   const text = [item.name, item.sku, item.barcode, ...codes].filter(Boolean).join(' ').toLowerCase()
-  texts.set(item, text)
+  searchTexts.set(item, text)
   return text
 }

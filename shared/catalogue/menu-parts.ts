@@ -3,7 +3,7 @@ import { roundQuantity } from '../core/validate.ts'
 import type { RefundLine } from '../receipts/rows.ts'
 import type { MenuPart, SaleLine } from '../sale/rows.ts'
 
-/** One pick of a sold menu as reports count it: in its own category, at its share of the line. */
+/** A dish of a sold set menu as reports count it: in its own category, with its share of the line's amounts. */
 export interface MenuPartShare extends Omit<MenuPart, 'modifierIds' | 'weight'> {
   menuItemId: string
   menuName: string
@@ -14,24 +14,27 @@ export interface MenuPartShare extends Omit<MenuPart, 'modifierIds' | 'weight'> 
 }
 
 /**
- * Spreads the figures of a line over the picks of its menu, by what each was worth at the sale. A refund line carries
- * no picks: it is spread over those of the line it gives back.
+ * Splits the amounts of a line among the dishes of its set menu, by their value at the sale. A refund line has no
+ * dishes: pass the line that was sold, too.
  */
-export function menuPartShares(line: SaleLine | RefundLine, sold: SaleLine = line as SaleLine): MenuPartShare[] | null {
-  const parts = sold.menu?.parts
+export function menuPartShares(
+  line: SaleLine | RefundLine,
+  soldLine: SaleLine = line as SaleLine,
+): MenuPartShare[] | null {
+  const parts = soldLine.menu?.parts
   if (!parts?.length) return null
   const nets = parts.map((part) => Math.max(0, part.net || 0))
   const weights = nets.some(Boolean) ? nets : nets.map(() => 1)
-  const spread = (amount: number | undefined) => allocate(roundMoney(amount ?? 0), weights)
-  const totals = spread(line.total)
-  const taxables = spread(line.taxable ?? line.total)
-  const taxes = spread(line.tax)
-  const serviceCharges = spread(line.serviceCharge)
-  const costs = spread(line.costTotal)
-  const ratio = sold.quantity ? line.quantity / sold.quantity : 1
+  const allocateToParts = (amount: number | undefined) => allocate(roundMoney(amount ?? 0), weights)
+  const totals = allocateToParts(line.total)
+  const taxables = allocateToParts(line.taxable ?? line.total)
+  const taxes = allocateToParts(line.tax)
+  const serviceCharges = allocateToParts(line.serviceCharge)
+  const costs = allocateToParts(line.costTotal)
+  const ratio = soldLine.quantity ? line.quantity / soldLine.quantity : 1
   return parts.map((part, index) => ({
-    menuItemId: sold.itemId,
-    menuName: sold.name ?? sold.itemId,
+    menuItemId: soldLine.itemId,
+    menuName: soldLine.name ?? soldLine.itemId,
     stepId: part.stepId,
     stepName: part.stepName ?? '',
     itemId: part.itemId,
@@ -50,7 +53,7 @@ export function menuPartShares(line: SaleLine | RefundLine, sold: SaleLine = lin
   }))
 }
 
-/** How many of this pick one menu holds. */
+/** Quantity of the dish in one set menu. */
 export function partCount(part: Pick<MenuPart, 'quantity'>, line: Pick<SaleLine, 'quantity'>): number {
   return roundQuantity(line.quantity ? part.quantity / line.quantity : part.quantity) || 1
 }

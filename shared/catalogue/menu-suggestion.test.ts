@@ -19,11 +19,11 @@ function cafe(...menus: State['items']): State {
   return shop({ items: [item('coffee', 25_000), item('cake', 30_000), ...menus] })
 }
 
-const line = (itemId: string, quantity: number, more: Partial<BasketLine> = {}): BasketLine => ({
+const line = (itemId: string, quantity: number, overrides: Partial<BasketLine> = {}): BasketLine => ({
   id: `l-${itemId}`,
   itemId,
   quantity,
-  ...more,
+  ...overrides,
 })
 
 const duo = menu('duo', 45_000, step('drink', 1, 'coffee'), step('sweet', 1, 'cake'))

@@ -14,27 +14,27 @@ export const PLAIN_KEYS: readonly string[] = ['id', 'itemId', 'variantId', 'modi
 interface SuggestionOptions {
   storeId?: string
   at?: string
-  /** Prices a basket as the sale would; without it, catalogue prices decide. */
+  /** Prices a basket as the sale would. By default, catalogue prices are used. */
   total?: (lines: readonly BasketLine[]) => number
   newId?: string
 }
 
 const isEmpty = (value: unknown) => !value || (Array.isArray(value) && !value.length)
 
-/** A line that nobody shaped by hand: no discount, note or price of its own. */
+/** True if nobody changed the line by hand: it has no discount, note or price of its own. */
 function plainLine(line: BasketLine): boolean {
   return !line.choices && Object.entries(line).every(([key, value]) => PLAIN_KEYS.includes(key) || isEmpty(value))
 }
 
 function optionPrice(state: State, item: Item | undefined, id: string): number {
   const groups = state.modifierGroups.filter((group) => item?.modifierGroupIds?.includes(group.id))
-  const shared = groups.flatMap((group) => group.options).find((option) => option.id === id)
-  return (shared ?? findById(item?.modifiers, id))?.price ?? 0
+  const groupOption = groups.flatMap((group) => group.options).find((option) => option.id === id)
+  return (groupOption ?? findById(item?.modifiers, id))?.price ?? 0
 }
 
 function menuSupplements(state: State, menu: Item & { menu: SetMenu }, picks: readonly MenuPick[]): number {
   return sum(picks, (pick) => {
-    const choice = findById(menu.menu.steps, pick.stepId)?.choices.find((other) => sameGoods(other, pick))
+    const choice = findById(menu.menu.steps, pick.stepId)?.choices.find((candidate) => sameGoods(candidate, pick))
     const item = findById(state.items, pick.itemId)
     const options = sum(pick.modifierIds ?? [], (id) => optionPrice(state, item, id))
     return ((choice?.supplement ?? 0) + options) * (pick.quantity || 1)
@@ -51,24 +51,27 @@ export function catalogueTotal(state: State, lines: readonly BasketLine[]): numb
   })
 }
 
-/** Takes from the plain lines what each step of a menu asks for; null when they cannot fill it. */
+/**
+ * Fills the steps of a menu from plain lines, and returns the quantity used of each line. Null if a step can't be
+ * filled, or if the menu would replace fewer than two dishes.
+ */
 function fillMenu(
   { menu }: Item & { menu: SetMenu },
   lines: readonly BasketLine[],
-  sellable: (line: BasketLine) => boolean,
-): { choices: MenuPick[]; taken: number[] } | null {
-  const taken = lines.map(() => 0)
-  const left = lines.map((line) => (plainLine(line) && sellable(line) ? Math.floor(line.quantity) : 0))
+  isSellable: (line: BasketLine) => boolean,
+): { choices: MenuPick[]; usedQuantities: number[] } | null {
+  const usedQuantities = lines.map(() => 0)
+  const remaining = lines.map((line) => (plainLine(line) && isSellable(line) ? Math.floor(line.quantity) : 0))
   const choices: MenuPick[] = []
   for (const step of menu.steps) {
-    let wanted = step.min || 1
+    let needed = step.min || 1
     for (const [index, line] of lines.entries()) {
-      const units = Math.min(left[index] ?? 0, wanted)
-      const offered = step.choices.some((choice) => sameGoods(choice, line))
-      if (units <= 0 || !offered) continue
-      left[index] = (left[index] ?? 0) - units
-      taken[index] = (taken[index] ?? 0) + units
-      wanted -= units
+      const units = Math.min(remaining[index] ?? 0, needed)
+      const isOffered = step.choices.some((choice) => sameGoods(choice, line))
+      if (units <= 0 || !isOffered) continue
+      remaining[index] = (remaining[index] ?? 0) - units
+      usedQuantities[index] = (usedQuantities[index] ?? 0) + units
+      needed -= units
       choices.push({
         stepId: step.id,
         itemId: line.itemId,
@@ -77,27 +80,31 @@ function fillMenu(
         ...(units > 1 && { quantity: units }),
       })
     }
-    if (step.min > 0 && wanted > 0) return null
+    if (step.min > 0 && needed > 0) return null
   }
-  return sum(taken) < 2 ? null : { choices, taken }
+  return sum(usedQuantities) < 2 ? null : { choices, usedQuantities }
 }
 
-/** The basket with the menu in the place of the first line that gave to it. */
-function basketWith(menuLine: BasketLine, lines: readonly BasketLine[], taken: readonly number[]): BasketLine[] {
-  const first = taken.findIndex((units) => units > 0)
+/** Removes the used quantities, and puts the menu in the place of the first line that it uses. */
+function replaceWithMenu(
+  menuLine: BasketLine,
+  lines: readonly BasketLine[],
+  usedQuantities: readonly number[],
+): BasketLine[] {
+  const first = usedQuantities.findIndex((units) => units > 0)
   return lines.flatMap((line, index) => {
-    const units = taken[index] ?? 0
+    const units = usedQuantities[index] ?? 0
     const quantity = roundQuantity(line.quantity - units)
-    const rest = units === 0 ? [line] : quantity > 0 ? [{ ...line, quantity }] : []
-    return index === first ? [menuLine, ...rest] : rest
+    const remaining = units === 0 ? [line] : quantity > 0 ? [{ ...line, quantity }] : []
+    return index === first ? [menuLine, ...remaining] : remaining
   })
 }
 
-/** The set menus that would make this basket cheaper, best first. */
+/** Finds the set menus that would make the basket cheaper, the best first. */
 export function menuCandidates(state: State, lines: readonly BasketLine[], options: SuggestionOptions = {}) {
   const { storeId = MAIN_STORE, at, newId = 'menu', total = (basket) => catalogueTotal(state, basket) } = options
-  /** A basket that cannot be priced gives no suggestion, and no error: the till only asks in passing. */
-  const priceOf = (basket: readonly BasketLine[]) => {
+  /** Null if the basket can't be priced: a suggestion must not cause an error. */
+  const basketTotal = (basket: readonly BasketLine[]) => {
     try {
       const price = total(basket)
       return Number.isFinite(price) ? price : null
@@ -106,28 +113,38 @@ export function menuCandidates(state: State, lines: readonly BasketLine[], optio
     }
   }
   if (!lines.some(plainLine)) return []
-  const before = priceOf(lines)
-  if (before === null) return []
+  const currentTotal = basketTotal(lines)
+  if (currentTotal === null) return []
 
   const moment = { storeId, offsetMinutes: state.settings.utcOffsetMinutes ?? 480, ...(at && { at }) }
-  const onSale = (item: Item | undefined): item is Item =>
+  const isOnSale = (item: Item | undefined): item is Item =>
     item !== undefined && item.active !== false && !item.deleted && itemAvailability(item, moment).available
-  const sellable = (line: BasketLine) => {
+  const isSellable = (line: BasketLine) => {
     const item = findById(state.items, line.itemId)
-    return onSale(item) && !isMenu(item)
+    return isOnSale(item) && !isMenu(item)
   }
 
   const candidates = state.items.flatMap((item) => {
-    const filled = isMenu(item) && onSale(item) ? fillMenu(item, lines, sellable) : null
-    if (!filled) return []
-    const { choices, taken } = filled
-    const basket = basketWith({ id: newId, itemId: item.id, quantity: 1, choices }, lines, taken)
-    const after = priceOf(basket)
-    if (after === null || after >= before) return []
-    return [{ itemId: item.id, name: item.name, saving: before - after, before, after, choices, lines: basket }]
+    const filledMenu = isMenu(item) && isOnSale(item) ? fillMenu(item, lines, isSellable) : null
+    if (!filledMenu) return []
+    const { choices, usedQuantities } = filledMenu
+    const basket = replaceWithMenu({ id: newId, itemId: item.id, quantity: 1, choices }, lines, usedQuantities)
+    const menuTotal = basketTotal(basket)
+    if (menuTotal === null || menuTotal >= currentTotal) return []
+    return [
+      {
+        itemId: item.id,
+        name: item.name,
+        saving: currentTotal - menuTotal,
+        before: currentTotal,
+        after: menuTotal,
+        choices,
+        lines: basket,
+      },
+    ]
   })
   return candidates.sort((a, b) => b.saving - a.saving || a.name.localeCompare(b.name))
 }
 
-/** A set menu that the basket could be turned into, with the basket that this would give. */
+/** A set menu that would replace dishes of the basket, with the resulting basket. */
 export type MenuCandidate = ReturnType<typeof menuCandidates>[number]

@@ -7,7 +7,11 @@ import { item, refusal, shop } from '../testing/shop.ts'
 import { menuPartShares, partCount } from './menu-parts.ts'
 import { allocateParts, assertMenuRules, expandMenuLines, resolveMenuLine } from './menus.ts'
 
-const choice = (itemId: string, more: Partial<MenuChoice> = {}): MenuChoice => ({ itemId, supplement: 0, ...more })
+const choice = (itemId: string, overrides: Partial<MenuChoice> = {}): MenuChoice => ({
+  itemId,
+  supplement: 0,
+  ...overrides,
+})
 
 const lunch = {
   steps: [

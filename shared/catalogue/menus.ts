@@ -19,18 +19,17 @@ import type { Component } from '../schemas/recipes.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { sameGoods } from '../stock/goods.ts'
-import { isAsOrdered } from './as-ordered.ts'
-import { brokenRule, resolveModifiers } from './modifiers.ts'
+import { isForPastOrder } from './as-ordered.ts'
+import { findModifierProblem, resolveModifiers } from './modifiers.ts'
 import { componentUnitCost, freezeComponents, itemAvailability, mergeComponents } from './recipes.ts'
 
 const MAX_PICK_OPTIONS = 20
-const MAX_NOTE = 300
+const MAX_NOTE_LENGTH = 300
 
 export function isMenu(item: Item | null | undefined): item is Item & { menu: SetMenu } {
   return isPlainObject(item?.menu) && Array.isArray(item.menu.steps)
 }
 
-/** What a menu line holds until somebody chooses. */
 export function defaultChoices(item: Item | null | undefined): MenuPick[] {
   if (!isMenu(item)) return []
   return item.menu.steps.flatMap((step) =>
@@ -40,7 +39,7 @@ export function defaultChoices(item: Item | null | undefined): MenuPick[] {
   )
 }
 
-/** An empty list of choices means none: only a line without the list takes the defaults. */
+/** An empty list means that nothing was chosen: only a line without a list gets the defaults. */
 export function lineChoices(item: Item | null | undefined, line: Pick<BasketLine, 'choices'>): MenuPick[] {
   return Array.isArray(line.choices) ? line.choices : defaultChoices(item)
 }
@@ -55,43 +54,43 @@ export interface ResolvedMenu {
 }
 
 interface ResolveOptions {
-  /** Where the line stands in the command. */
+  /** Path of the line in the command, for errors. */
   path: string
-  /** How many menus the line holds. */
+  /** Number of set menus on the line. */
   quantity: number
   storeId?: string
 }
 
-/** The step of a pick, the item it names, and what that choice adds to the price; the choice must still be on sale. */
-function pickedChoice(
+/** Finds the step, item and supplement of a pick, which must be on sale. */
+function resolveChoice(
   state: State,
   menu: Item & { menu: SetMenu },
   pick: MenuPick,
   path: string,
   { storeId = MAIN_STORE }: ResolveOptions,
 ) {
-  // Who ordered before keeps what they picked, also once the menu offers something else.
-  const ordered = isAsOrdered(state)
+  // Guests keep what they ordered, even if the menu no longer offers it.
+  const isPastOrder = isForPastOrder(state)
   const step = findById(menu.menu.steps, pick.stepId)
-  if (!step && !ordered) return fail('UNKNOWN_MENU_STEP', `${path}.stepId is not a step of "${menu.name}"`)
-  const choice = step?.choices.find((other) => sameGoods(other, pick))
-  if (!choice && !ordered) {
+  if (!step && !isPastOrder) return fail('UNKNOWN_MENU_STEP', `${path}.stepId is not a step of "${menu.name}"`)
+  const choice = step?.choices.find((candidate) => sameGoods(candidate, pick))
+  if (!choice && !isPastOrder) {
     return fail('MENU_CHOICE_NOT_ALLOWED', `${path}: this choice is not offered in "${step?.name}"`)
   }
 
   const item = rowById(state.items, pick.itemId)
   const variant = findById(item?.variants, pick.variantId) ?? null
-  const gone = !item || item.active === false || (pick.variantId && (!variant || variant.active === false))
-  if (gone) return fail('MENU_CHOICE_UNAVAILABLE', `${path}: "${item?.name ?? pick.itemId}" is unavailable`)
+  const isUnavailable = !item || item.active === false || (pick.variantId && (!variant || variant.active === false))
+  if (isUnavailable) return fail('MENU_CHOICE_UNAVAILABLE', `${path}: "${item?.name ?? pick.itemId}" is unavailable`)
   if (isMenu(item)) fail('MENU_NESTED', `${path}: a set menu cannot hold a set menu`)
   if (!itemAvailability(item, { storeId }).available) {
     fail('MENU_CHOICE_UNAVAILABLE', `${path}: "${item.name}" is not sold in this store`)
   }
-  // What a choice cost more is gone from the menu with it.
+  // The supplement is lost if the choice was removed from the menu.
   return { stepName: step?.name ?? '', supplement: choice?.supplement ?? 0, item, variant }
 }
 
-function times(component: Component, count: number): Component {
+function multiplyComponent(component: Component, count: number): Component {
   const { itemId, variantId, quantity } = component
   return { itemId, quantity: roundQuantity(quantity * count), ...(variantId && { variantId }) }
 }
@@ -101,24 +100,26 @@ function resolvePick(
   menu: Item & { menu: SetMenu },
   pick: MenuPick,
   path: string,
-  terms: ResolveOptions,
+  context: ResolveOptions,
 ) {
-  const { quantity } = terms
+  const { quantity } = context
   allowKeys(pick, ['stepId', 'itemId', 'variantId', 'modifierIds', 'quantity'], path)
-  const { stepName, supplement, item, variant } = pickedChoice(state, menu, pick, path, terms)
+  const { stepName, supplement, item, variant } = resolveChoice(state, menu, pick, path, context)
   const count = pick.quantity == null ? 1 : assertInteger(pick.quantity, `${path}.quantity`, { min: 1, max: 10 })
   const modifierIds = assertEach(pick.modifierIds ?? [], `${path}.modifierIds`, { max: MAX_PICK_OPTIONS }, assertId)
   assertUnique(modifierIds, `${path}.modifierIds`, 'modifier')
   const options = resolveModifiers(state, item, modifierIds, `${path}.modifierIds`)
   const optionPrice = sum(options, (option) => option.price)
-  const worth = (variant?.price ?? item.price) + supplement + optionPrice
-  const self: Component = { itemId: item.id, quantity: 1, ...(variant && { variantId: variant.id }) }
+  const unitValue = (variant?.price ?? item.price) + supplement + optionPrice
+  const ownComponent: Component = { itemId: item.id, quantity: 1, ...(variant && { variantId: variant.id }) }
   return {
     count,
     extra: (supplement + optionPrice) * count,
     optionCost: sum(options, (option) => (option.ingredient ? 0 : option.cost)) * count,
-    goods: (item.components?.length ? item.components : [self]).map((component) => times(component, count)),
-    ingredients: options.flatMap(({ ingredient }) => (ingredient ? times(ingredient, count) : [])),
+    goods: (item.components?.length ? item.components : [ownComponent]).map((component) =>
+      multiplyComponent(component, count),
+    ),
+    ingredients: options.flatMap(({ ingredient }) => (ingredient ? multiplyComponent(ingredient, count) : [])),
     part: {
       stepId: pick.stepId,
       stepName,
@@ -133,13 +134,13 @@ function resolvePick(
       modifiers: options.map(({ id, name, price, groupId, groupName }) => {
         return { id, name, price, ...(groupId && { groupId }), ...(groupName && { groupName }) }
       }),
-      weight: menu.menu.allocation === 'equal' ? count : mulMoney(worth, count),
+      weight: menu.menu.allocation === 'equal' ? count : mulMoney(unitValue, count),
       net: 0,
     },
   }
 }
 
-/** What the picks of one basket line add to its price, cost and stock; null for a line of another item. */
+/** Computes what the picks of a line add to its price, cost and stock. Null if the item isn't a set menu. */
 export function resolveMenuLine(
   state: State,
   item: Item,
@@ -148,7 +149,7 @@ export function resolveMenuLine(
 ): ResolvedMenu | null {
   const path = `${options.path}.choices`
   if (!isMenu(item)) {
-    if (line.choices != null && !isAsOrdered(state)) {
+    if (line.choices != null && !isForPastOrder(state)) {
       fail('CHOICES_ON_NON_MENU', `${path}: "${item.name}" is not a set menu`)
     }
     return null
@@ -171,12 +172,12 @@ export function resolveMenuLine(
   }
 }
 
-/** The parts with their shares of the line's amount. */
+/** Sets `net` to each part's share of the line's amount. */
 export function allocateParts(parts: readonly MenuPart[], amount: number): MenuPart[] {
-  const weighed = parts.some((part) => part.weight > 0)
+  const hasWeights = parts.some((part) => part.weight > 0)
   const shares = allocate(
     amount,
-    parts.map((part) => (weighed ? part.weight : 1)),
+    parts.map((part) => (hasWeights ? part.weight : 1)),
   )
   return parts.map((part, index) => ({ ...part, net: shares[index] ?? 0 }))
 }
@@ -191,56 +192,58 @@ export function menuStepCounts(item: Item | null | undefined, picks: readonly Me
 }
 
 /**
- * An open ticket prices whatever its menus hold; only the payment asks that every step is chosen. An order was accepted as
- * it stands.
+ * For payments: on an open ticket, set menus may still be incomplete. Lines of an engagement were accepted as they are.
  */
 export function assertMenuRules(state: State, lines: readonly BasketLine[], path = 'data.lines'): void {
   for (const [index, line] of lines.entries()) {
     const menu = rowById(state.items, line.itemId)
     if (!isMenu(menu) || line.engagementLineId != null) continue
-    const at = `${path}[${index}]`
+    const linePath = `${path}[${index}]`
     const picks = lineChoices(menu, line)
-    // Who ordered from a step that was taken away chooses in no new one.
-    const gone = picks.some(({ stepId }) => !findById(menu.menu.steps, stepId))
-    const wrong = menuStepCounts(menu, picks).find(({ missing, over }) => over || (missing && !gone))
-    if (wrong) {
-      const { step, count, missing } = wrong
+    // If a picked step was removed from the menu since, other steps may stay empty.
+    const hasRemovedStep = picks.some(({ stepId }) => !findById(menu.menu.steps, stepId))
+    const invalidStep = menuStepCounts(menu, picks).find(({ missing, over }) => over || (missing && !hasRemovedStep))
+    if (invalidStep) {
+      const { step, count, missing } = invalidStep
       const rule = missing ? `needs ${step.min}` : `allows ${step.max}`
       fail(
         missing ? 'MENU_STEP_MIN' : 'MENU_STEP_MAX',
-        `${at}: "${menu.name}" ${rule} choice(s) in "${step.name}", got ${count}`,
+        `${linePath}: "${menu.name}" ${rule} choice(s) in "${step.name}", got ${count}`,
       )
     }
-    for (const [position, pick] of picks.entries()) {
+    for (const [pickIndex, pick] of picks.entries()) {
       const item = rowById(state.items, pick.itemId)
-      const problem = item && brokenRule(state, item, pick.modifierIds ?? [])
+      const problem = item && findModifierProblem(state, item, pick.modifierIds ?? [])
       if (!problem) continue
       fail(
         problem.missing ? 'MODIFIER_REQUIRED' : 'MODIFIER_LIMIT',
-        `${at}.choices[${position}]: "${item.name}" needs its options of "${problem.group.name}"`,
+        `${linePath}.choices[${pickIndex}]: "${item.name}" needs its options of "${problem.group.name}"`,
       )
     }
   }
 }
 
-/** How the dishes of a set menu are marked in the notes that the stations read. */
+/** Marks the dishes of a set menu in notes for the kitchen stations. */
 export const menuMark = (menu: Item): string => `[${menu.name}]`
-/** The set menu that a dish at a station belongs to. */
-export const menuOfNote = ({ items }: State, note: string): Item | undefined =>
+/** Finds the set menu of a dish by the mark in its note. */
+export const findMenuByNote = ({ items }: State, note: string): Item | undefined =>
   items.find((item) => isMenu(item) && note.startsWith(menuMark(item)))
 
-/** The lines as the stations prepare them: one for each pick of a set menu, under the menu's name. */
+/**
+ * Replaces each set menu by lines for its picks, as the kitchen stations prepare them. Their notes begin with the
+ * menu's name.
+ */
 export function expandMenuLines(state: State, lines: readonly BasketLine[]): readonly BasketLine[] {
-  const menuOf = (line: BasketLine) => {
+  const findMenu = (line: BasketLine) => {
     const item = rowById(state.items, line.itemId)
     return isMenu(item) ? item : null
   }
-  if (!lines.some(menuOf)) return lines
+  if (!lines.some(findMenu)) return lines
   return lines.flatMap((line) => {
-    const menu = menuOf(line)
+    const menu = findMenu(line)
     if (!menu) return line
     const quantity = Number.isFinite(line.quantity) ? line.quantity : 0
-    const note = `${menuMark(menu)}${line.note ? ` ${line.note}` : ''}`.slice(0, MAX_NOTE)
+    const note = `${menuMark(menu)}${line.note ? ` ${line.note}` : ''}`.slice(0, MAX_NOTE_LENGTH)
     return lineChoices(menu, line).map(
       (pick): BasketLine => ({
         itemId: pick.itemId,

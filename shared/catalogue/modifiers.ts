@@ -9,14 +9,14 @@ import type { Item } from '../schemas/items.ts'
 import type { ModifierGroup, ModifierOption } from '../schemas/modifiers.ts'
 import type { Component } from '../schemas/recipes.ts'
 import type { State } from '../state/model.ts'
-import { isAsOrdered } from './as-ordered.ts'
+import { isForPastOrder } from './as-ordered.ts'
 
-/** A choice group as an item offers it; an item's own add-ons form a private one. */
+/** An option group that an item offers. The item's own add-ons form a private group. */
 export interface OfferedGroup extends ModifierGroup {
   private?: true
 }
 
-/** A chosen option with what pricing needs and a sale line does not keep. */
+/** A chosen option, with the cost and ingredient that a sale line doesn't store. */
 export interface ResolvedModifier extends FrozenModifier {
   cost?: number
   ingredient?: Component
@@ -40,8 +40,8 @@ export function itemModifierGroups(state: State, item: Item | null | undefined):
   return groups
 }
 
-/** Old tickets and receipts name an item's own add-ons, which therefore win over a shared option of the same id. */
-function searchOrder(groups: readonly OfferedGroup[]): OfferedGroup[] {
+/** An item's own add-on wins over a shared option with the same id, since old tickets and receipts mean the add-on. */
+function privateGroupsFirst(groups: readonly OfferedGroup[]): OfferedGroup[] {
   return [...groups.filter(isPrivateGroup), ...groups.filter((group) => !isPrivateGroup(group))]
 }
 
@@ -51,7 +51,7 @@ export function findItemOption(
   optionId: string,
   groups: readonly OfferedGroup[] = itemModifierGroups(state, item),
 ): { group: OfferedGroup; option: ModifierOption } | null {
-  for (const group of searchOrder(groups)) {
+  for (const group of privateGroupsFirst(groups)) {
     const option = findById(group.options, optionId)
     if (option) return { group, option }
   }
@@ -60,27 +60,30 @@ export function findItemOption(
 
 interface ResolveOptions {
   unknown?: ErrorCode
-  /** Guests chose them before: an option that was taken away since is left out, and costs nothing. */
-  ordered?: boolean
+  /** The guests have ordered already: options that were removed since are skipped, and cost nothing. */
+  isPastOrder?: boolean
 }
 
-/** The chosen options as a line freezes them. Minimum and maximum are not judged: an open ticket must still price. */
+/**
+ * Copies the chosen options for a line. Ignores the limits of their groups: the price of an incomplete ticket is
+ * needed, too.
+ */
 export function resolveModifiers(
   state: State,
   item: Item,
   ids: readonly string[],
   path: string,
-  { unknown = 'UNKNOWN_MODIFIER', ordered = isAsOrdered(state) }: ResolveOptions = {},
+  { unknown = 'UNKNOWN_MODIFIER', isPastOrder = isForPastOrder(state) }: ResolveOptions = {},
 ): ResolvedModifier[] {
   if (!ids.length) return []
   const groups = itemModifierGroups(state, item)
-  // Its group may have left the item only: then its price is still known.
-  if (ordered) groups.push(...rowsOf<ModifierGroup>(state, 'modifierGroups'))
+  // If the group was only removed from the item, the option's price is still known.
+  if (isPastOrder) groups.push(...rowsOf<ModifierGroup>(state, 'modifierGroups'))
   return ids.flatMap((optionId) => {
-    const found = findItemOption(state, item, optionId, groups)
-    if (!found && ordered) return []
-    if (!found) return fail(unknown, `${path}: "${optionId}" does not belong to "${item.name}"`)
-    const { group, option } = found
+    const match = findItemOption(state, item, optionId, groups)
+    if (!match && isPastOrder) return []
+    if (!match) return fail(unknown, `${path}: "${optionId}" does not belong to "${item.name}"`)
+    const { group, option } = match
     return {
       id: option.id,
       name: option.name,
@@ -93,9 +96,12 @@ export function resolveModifiers(
 }
 
 export function groupCounts(groups: readonly OfferedGroup[], ids: readonly string[]) {
-  const open = new Set(ids)
+  const uncountedIds = new Set(ids)
   const counts = new Map(
-    searchOrder(groups).map((group) => [group, group.options.filter((option) => open.delete(option.id)).length]),
+    privateGroupsFirst(groups).map((group) => [
+      group,
+      group.options.filter((option) => uncountedIds.delete(option.id)).length,
+    ]),
   )
   return groups.map((group) => {
     const { min = 0, max = 0 } = group
@@ -108,50 +114,53 @@ export function modifierProblems(state: State, item: Item, ids: readonly string[
   return groupCounts(itemModifierGroups(state, item), ids).filter(({ missing, over }) => missing || over)
 }
 
-/** The first rule that an order breaks. An option taken away since may be the one that its group asks for. */
-export function brokenRule(state: State, item: Item, ids: readonly string[]) {
+/**
+ * Finds the first group with too many or too few options. Ignores missing ones if a chosen option was removed since: it
+ * may have been of that group.
+ */
+export function findModifierProblem(state: State, item: Item, ids: readonly string[]) {
   const groups = itemModifierGroups(state, item)
-  const gone = ids.some((id) => !findItemOption(state, item, id, groups))
-  return modifierProblems(state, item, ids).find(({ over }) => over || !gone)
+  const hasRemovedOption = ids.some((id) => !findItemOption(state, item, id, groups))
+  return modifierProblems(state, item, ids).find(({ over }) => over || !hasRemovedOption)
 }
 
-/** Refuses an incomplete order where it would cost something: at payment, and on its way to the kitchen. */
+/** For payments and orders to the kitchen: until then, options may be missing. */
 export function assertModifierRules(
   state: State,
   lines: readonly BasketLine[],
   path = 'data.lines',
-  isJudged: (line: BasketLine) => boolean = () => true,
+  isChecked: (line: BasketLine) => boolean = () => true,
 ): void {
-  if (isAsOrdered(state)) return
+  if (isForPastOrder(state)) return
   for (const [index, line] of lines.entries()) {
     const item = rowById(state.items, line.itemId)
-    const problem = item && brokenRule(state, item, line.modifierIds ?? [])
-    if (!problem || !isJudged(line)) continue
+    const problem = item && findModifierProblem(state, item, line.modifierIds ?? [])
+    if (!problem || !isChecked(line)) continue
     const { group, count, missing } = problem
-    const at = `${path}[${index}]: "${item.name}"`
-    if (missing) fail('MODIFIER_REQUIRED', `${at} needs ${group.min} option(s) of "${group.name}", got ${count}`)
-    fail('MODIFIER_LIMIT', `${at} allows ${group.max} option(s) of "${group.name}", got ${count}`)
+    const subject = `${path}[${index}]: "${item.name}"`
+    if (missing) fail('MODIFIER_REQUIRED', `${subject} needs ${group.min} option(s) of "${group.name}", got ${count}`)
+    fail('MODIFIER_LIMIT', `${subject} allows ${group.max} option(s) of "${group.name}", got ${count}`)
   }
 }
 
-/** Who offers a group: the categories that name it, and the items that name it or belong to one of those. */
+/** Categories with the group, and items that have it themselves or through their category. */
 export function groupUsers(state: State, groupId: string): { items: Item[]; categories: Category[] } {
-  const names = (row: { modifierGroupIds?: string[] }) => row.modifierGroupIds?.includes(groupId) ?? false
-  const categories = state.categories.filter(names)
+  const hasGroup = (row: { modifierGroupIds?: string[] }) => row.modifierGroupIds?.includes(groupId) ?? false
+  const categories = state.categories.filter(hasGroup)
   const categoryIds = new Set(categories.map((category) => category.id))
-  const items = state.items.filter((item) => names(item) || (item.categoryId && categoryIds.has(item.categoryId)))
+  const items = state.items.filter((item) => hasGroup(item) || (item.categoryId && categoryIds.has(item.categoryId)))
   return { items, categories }
 }
 
-type Named = readonly Pick<FrozenModifier, 'name' | 'groupName'>[]
+type ChosenOptions = readonly Pick<FrozenModifier, 'name' | 'groupName'>[]
 
-/** What was chosen, by what was asked. */
-export const optionGroups = (modifiers: Named): Array<[group: string, chosen: string]> =>
+/** Names of the chosen options by group, such as `['Milk', 'Oat, Foam']`. */
+export const optionGroups = (modifiers: ChosenOptions): Array<[group: string, chosen: string]> =>
   [...groupBy(modifiers, ({ groupName = '' }) => groupName)].map(([group, options]) => [
     group,
     options.map(({ name }) => name).join(', '),
   ])
 
 /** The options as slips and receipts print them: "Milk: Oat", then the add-ons without a group. */
-export const optionLabels = (modifiers: Named): string[] =>
-  optionGroups(modifiers).map((words) => words.filter(Boolean).join(': '))
+export const optionLabels = (modifiers: ChosenOptions): string[] =>
+  optionGroups(modifiers).map((labelParts) => labelParts.filter(Boolean).join(': '))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { item, shop } from '../testing/shop.ts'
-import { countsStock, firstTaxed, usualTaxes } from './new-item.ts'
+import { createTaxDefaults, itemsWithFirstTax, tracksStockByDefault } from './new-item.ts'
 
 const shirt = item('shirt', 1, { trackStock: true })
 const card = item('card', 1, { kind: 'value' })
@@ -11,11 +11,12 @@ test.each([
   ['more dishes than counted goods', [shirt, item('soup', 1), item('rice', 1)], false],
   ['more gift cards than goods', [shirt, card, { ...card, id: 'other' }], true],
 ])('in a shop with %s a new item starts as the others are', (_, items, counted) => {
-  expect(countsStock({ items })).toBe(counted)
+  expect(tracksStockByDefault({ items })).toBe(counted)
 })
 
 test('the first goods of a shop are counted, the first dishes of a café are not', () => {
-  const start = (businessType: 'shop' | 'cafe') => countsStock(shop({ items: [], settings: { businessType } as never }))
+  const start = (businessType: 'shop' | 'cafe') =>
+    tracksStockByDefault(shop({ items: [], settings: { businessType } as never }))
   expect([start('shop'), start('cafe')]).toEqual([true, false])
 })
 
@@ -23,13 +24,13 @@ test('the first tax of a shop is on all that it sells, and the next is ticked', 
   const pb1 = { id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1' } as const
   const vat = { id: 'vat', name: 'VAT', rate: 11 }
   const items = [item('soup', 1), item('rice', 1, { taxIds: ['vat'] }), card]
-  const taxed = (...taxes: State['taxes']) => firstTaxed(shop({ items, taxes }), 'pb1')
+  const taxed = (...taxes: State['taxes']) => itemsWithFirstTax(shop({ items, taxes }), 'pb1')
   expect(taxed({ ...vat, active: false }, pb1)).toEqual([
     { id: 'soup', taxIds: ['pb1'] },
     { id: 'rice', taxIds: ['vat', 'pb1'] },
   ])
   expect(taxed(vat, pb1)).toEqual([])
-  expect(firstTaxed(shop({ items, taxes: [vat] }), 'vat').map(({ id }) => id)).toEqual(['soup', 'rice'])
+  expect(itemsWithFirstTax(shop({ items, taxes: [vat] }), 'vat').map(({ id }) => id)).toEqual(['soup', 'rice'])
 })
 
 test.each([
@@ -39,5 +40,5 @@ test.each([
 ])('in a shop %s, the next item starts with the taxes of the others', (_, items, ids, usual) => {
   const categories = [{ id: 'goods', name: 'Goods', serviceChargeExempt: true }]
   const taxes = ids.map((id) => ({ id, name: id, rate: 11 }))
-  expect(usualTaxes(shop({ items, categories, taxes }))({ categoryId: 'goods' })).toEqual(usual)
+  expect(createTaxDefaults(shop({ items, categories, taxes }))({ categoryId: 'goods' })).toEqual(usual)
 })

@@ -3,53 +3,61 @@ import type { Item } from '../schemas/items.ts'
 import type { TaxClass } from '../schemas/validators.ts'
 import type { State } from '../state/model.ts'
 
-/** How a new item starts where nobody says it: as most others of its shop are. */
+/** Defaults of new items and categories: they start like most others in the shop. */
 
-const most = (items: readonly Item[], is: (item: Item) => boolean) => items.filter(is).length * 2 >= items.length
+const isTrueForMost = (items: readonly Item[], isMatch: (item: Item) => boolean) =>
+  items.filter(isMatch).length * 2 >= items.length
 
-/** In a shop that counts little, a new item would be out of stock before it was ever sold. */
-export function countsStock({ items, settings }: Pick<State, 'items'> & Partial<Pick<State, 'settings'>>): boolean {
-  // A set menu and value to spend later are never counted, in any shop.
-  const sold = items.filter((item) => !item.deleted && !item.menu && item.kind !== 'value')
-  // The first goods of a shop are counted, those of a café aren't.
-  if (!sold.length) return settings?.businessType === 'shop'
-  return most(sold, (item) => item.trackStock !== false)
+/** False in a shop that tracks little stock: there, a new item would be out of stock before its first sale. */
+export function tracksStockByDefault({
+  items,
+  settings,
+}: Pick<State, 'items'> & Partial<Pick<State, 'settings'>>): boolean {
+  // Set menus and value items never have stock.
+  const goods = items.filter((item) => !item.deleted && !item.menu && item.kind !== 'value')
+  // The first goods of a shop have stock, those of a café don't.
+  if (!goods.length) return settings?.businessType === 'shop'
+  return isTrueForMost(goods, (item) => item.trackStock !== false)
 }
 
 /**
- * The fiscal class of a new category, where the shop's taxes go by class: without one its dishes would be sold untaxed.
- * `first` is the class of the shop's first categories.
+ * The tax class of a new category, without which its dishes might be sold untaxed. `initialClass` is for a shop whose
+ * categories have none yet, if one of its taxes is for that class.
  */
-export function usualClass({ categories, taxes }: Pick<State, 'categories' | 'taxes'>, first?: TaxClass) {
+export function defaultTaxClass({ categories, taxes }: Pick<State, 'categories' | 'taxes'>, initialClass?: TaxClass) {
   const classes = categories.flatMap(({ taxClass }) => taxClass || [])
-  const usual = classes.find((one) => classes.filter((other) => other === one).length * 2 >= categories.length)
-  if (usual || classes.length) return usual
-  return taxes.some((tax) => tax.active !== false && tax.taxClass === first) ? first : undefined
+  const commonClass = classes.find((a) => classes.filter((b) => b === a).length * 2 >= categories.length)
+  if (commonClass || classes.length) return commonClass
+  return taxes.some((tax) => tax.active !== false && tax.taxClass === initialClass) ? initialClass : undefined
 }
 
-/** What a tax may be owed on: the restaurant tax spares goods that are no service. */
-const taxable = (state: State, tax: { kind?: string }) =>
+/** Items that a tax may apply to: the restaurant tax excludes goods that aren't a service. */
+const taxableItems = (state: State, tax: { kind?: string }) =>
   state.items.filter(
     (item) => !item.deleted && item.kind !== 'value' && !(isOrderTax(tax) && serviceExempt(state, item)),
   )
 
 /**
- * All that a shop sells, with its first tax on it: whoever adds it may mean everything, and would owe it on what nobody
- * ticked. One of several taxes may be meant for some, which are then ticked.
+ * Returns the taxable items with the tax added, or none unless it is the shop's only active tax. The first tax is
+ * probably meant for everything, and would be owed on items without it, too. One of several taxes may be for some items
+ * only.
  */
-export function firstTaxed(state: State, id: string): Array<Pick<Item, 'id' | 'taxIds'>> {
-  const [tax, other] = state.taxes.filter(({ active }) => active !== false)
-  if (tax?.id !== id || other) return []
-  return taxable(state, tax).map((item) => ({ id: item.id, taxIds: [...new Set([...(item.taxIds ?? []), id])] }))
+export function itemsWithFirstTax(state: State, id: string): Array<Pick<Item, 'id' | 'taxIds'>> {
+  const [tax, secondTax] = state.taxes.filter(({ active }) => active !== false)
+  if (tax?.id !== id || secondTax) return []
+  return taxableItems(state, tax).map((item) => ({ id: item.id, taxIds: [...new Set([...(item.taxIds ?? []), id])] }))
 }
 
-/** The taxes that most others carry: the next item would be sold without. Before the first, only one that stands alone is sure. */
-export function usualTaxes(state: State): (row: Pick<Item, 'categoryId'>) => string[] {
+/**
+ * Returns a function for the tax ids of a new item: those that most others have. Before the first item, a tax is
+ * certain only if there is no other.
+ */
+export function createTaxDefaults(state: State): (row: Pick<Item, 'categoryId'>) => string[] {
   const active = state.taxes.filter((tax) => tax.active !== false)
-  const usual = active.filter((tax) => {
-    const sold = taxable(state, tax)
-    const known = tax.kind === 'pb1' || (tax.kind !== 'order' && (sold.length > 0 || active.length === 1))
-    return known && most(sold, ({ taxIds = [] }) => taxIds.includes(tax.id))
+  const commonTaxes = active.filter((tax) => {
+    const items = taxableItems(state, tax)
+    const isCertain = tax.kind === 'pb1' || (tax.kind !== 'order' && (items.length > 0 || active.length === 1))
+    return isCertain && isTrueForMost(items, ({ taxIds = [] }) => taxIds.includes(tax.id))
   })
-  return (row) => usual.filter((tax) => !isOrderTax(tax) || !serviceExempt(state, row)).map((tax) => tax.id)
+  return (row) => commonTaxes.filter((tax) => !isOrderTax(tax) || !serviceExempt(state, row)).map((tax) => tax.id)
 }

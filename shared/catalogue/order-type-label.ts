@@ -1,4 +1,4 @@
-/** The texts of the seeded order types, which carry a key instead of a name. */
+/** Texts of the default order types, which have a key instead of a name. */
 export const SEEDED_TYPE_LABELS = {
   dine_in: 'common.dineIn',
   takeaway: 'common.takeaway',
@@ -9,7 +9,7 @@ type SeededKey = keyof typeof SEEDED_TYPE_LABELS
 
 const isSeededKey = (key: string): key is SeededKey => Object.hasOwn(SEEDED_TYPE_LABELS, key)
 
-/** The name of an order type, as stored or as frozen on a sale; `none` stands for a sale without a type. */
+/** Takes a stored order type, or its copy on a sale. `none` is the label if there is no type. */
 export function orderTypeLabel(
   row: { id?: string; name?: string; key?: string } | null | undefined,
   t: (key: (typeof SEEDED_TYPE_LABELS)[SeededKey]) => string,

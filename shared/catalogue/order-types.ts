@@ -11,7 +11,7 @@ import { rowNamed } from '../state/named.ts'
 
 export const EXTERNAL_REF_MAX = 60
 
-function platform(id: string, name: string, sortOrder: number) {
+function platformPreset(id: string, name: string, sortOrder: number) {
   return Object.freeze({
     id,
     name,
@@ -26,55 +26,58 @@ function platform(id: string, name: string, sortOrder: number) {
   } as const)
 }
 
-/** Delivery platforms that the settings offer to add; the owner then names who settles them. */
+/** Delivery platforms that can be added in the settings. The owner then chooses the customer who settles them. */
 export const PLATFORM_PRESETS = Object.freeze([
-  platform('gofood', 'GoFood', 10),
-  platform('grabfood', 'GrabFood', 11),
-  platform('shopeefood', 'ShopeeFood', 12),
+  platformPreset('gofood', 'GoFood', 10),
+  platformPreset('grabfood', 'GrabFood', 11),
+  platformPreset('shopeefood', 'ShopeeFood', 12),
 ])
 
 export function isSeededOrderType(id: string): boolean {
   return DEFAULT_ORDER_TYPE_IDS.includes(id)
 }
 
-export const labelOf = (type: OrderType) => type.name || type.key || type.id
+export const orderTypeName = (type: OrderType) => type.name || type.key || type.id
 
 /**
- * The type that a sale or ticket names; without one, no rule of order types applies to it. Guests who ordered as `kept`
- * stay with it.
+ * Null if the sale or ticket has no order type: then no rules of order types apply. `isKept` is true for the type that
+ * guests have already ordered with, which may have been switched off since.
  */
 export function resolveOrderType(
   state: State,
   payload: { orderTypeId?: unknown },
   storeId: string,
   path = 'data',
-  kept?: (orderTypeId: string) => boolean,
+  isKept?: (orderTypeId: string) => boolean,
 ): OrderType | null {
   if (payload.orderTypeId === undefined || payload.orderTypeId === null) return null
-  const at = `${path}.orderTypeId`
-  const type = rowNamed('order type', orderTypeList(state), payload.orderTypeId, at)
-  if (kept?.(type.id)) return type
-  if (type.active === false) fail('ORDER_TYPE_INACTIVE', `${at}: order type "${labelOf(type)}" is inactive`)
+  const typePath = `${path}.orderTypeId`
+  const type = rowNamed('order type', orderTypeList(state), payload.orderTypeId, typePath)
+  if (isKept?.(type.id)) return type
+  if (type.active === false) fail('ORDER_TYPE_INACTIVE', `${typePath}: order type "${orderTypeName(type)}" is inactive`)
   if (type.storeIds?.length && !type.storeIds.includes(storeId)) {
-    fail('ORDER_TYPE_STORE_MISMATCH', `${at}: order type "${labelOf(type)}" is not offered in store "${storeId}"`)
+    fail(
+      'ORDER_TYPE_STORE_MISMATCH',
+      `${typePath}: order type "${orderTypeName(type)}" is not offered in store "${storeId}"`,
+    )
   }
   return type
 }
 
-/** The older dining option that slips and price lists still read. */
+/** The older dining option, which slips and price lists still use. */
 export function orderTypeDining(type: OrderType): string {
   return type.kind === 'platform' ? 'delivery' : type.kind
 }
 
-/** The order types that a till offers in a store, in their order. */
+/** The order types of a store's tills, sorted. */
 export function offeredOrderTypes(types: readonly OrderType[] | undefined, storeId: string): OrderType[] {
   return (types ?? [])
     .filter((type) => type.active !== false && (!type.storeIds?.length || type.storeIds.includes(storeId)))
     .sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0))
 }
 
-/** What an order is sold as that tells only how it is eaten: the first that is offered for that. */
-export const typeOfDining = (offered: readonly OrderType[], diningOption: unknown): OrderType | undefined =>
+/** Finds the order type of an order that only has a dining option. */
+export const findTypeByDining = (offered: readonly OrderType[], diningOption: unknown): OrderType | undefined =>
   offered.find(({ kind }) => kind === diningOption)
 
 export function orderTypePriceList(state: State, type: OrderType): PriceList | null {
@@ -82,7 +85,7 @@ export function orderTypePriceList(state: State, type: OrderType): PriceList | n
   return list && list.active !== false ? list : null
 }
 
-/** Lists that belong to an order type, and so never to other sales. */
+/** Price lists of order types, which don't apply to other sales. */
 export function typeListIds(state: State): Set<string> {
   return new Set(rowsOf<OrderType>(state, 'orderTypes').flatMap((type) => type.priceListId ?? []))
 }
@@ -92,7 +95,7 @@ export function orderTypeServiceRate(type: OrderType | null, storeRate: number):
   return type.serviceCharge === false ? 0 : (type.serviceChargeRate ?? storeRate)
 }
 
-/** What a sale keeps of its type, so that later changes never touch it. */
+/** Copies what a sale stores of its order type, so that later changes don't affect it. */
 export function frozenOrderType(type: OrderType): FrozenOrderType {
   return {
     id: type.id,
@@ -117,7 +120,7 @@ export function feeTotal(lines: ReadonlyArray<{ orderFee?: number }>): number {
   return sum(lines, (line) => line.orderFee)
 }
 
-/** The order number of the platform, as the cashier typed it; blanks alone are no number. */
+/** Trims the platform's order number. Blanks alone give an empty string. */
 export function assertExternalRef(value: unknown, path: string): string {
   return assertString(value, path, { min: 1, max: EXTERNAL_REF_MAX }).trim()
 }

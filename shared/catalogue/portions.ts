@@ -3,17 +3,17 @@ import { findById, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { AvailabilityRow, State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { countedIn, rulingRows, type Unit } from './availability-rows.ts'
+import { availabilityRowsFor, countedQuantity, type ItemQuantity } from './availability-rows.ts'
 import { businessDay } from './business-clock.ts'
 import { isMenu, lineChoices } from './menus.ts'
 
-/** The end of a row's pause, when one is in effect; at that very instant the item is on sale again. */
+/** Null if no pause is in effect. At the returned instant, the item is on sale again. */
 export function pauseEnd({ pausedUntil, pausedAt }: AvailabilityRow, at: string): string | null {
   return pausedUntil && pausedUntil > at && (!pausedAt || pausedAt <= at) ? pausedUntil : null
 }
 
-/** The latest end among the pauses in effect. */
-export function latestPause(rows: readonly AvailabilityRow[], at: string): string | null {
+/** Null if no pause is in effect. */
+export function latestPauseEnd(rows: readonly AvailabilityRow[], at: string): string | null {
   return rows.reduce<string | null>((latest, row) => {
     const end = pauseEnd(row, at)
     return end && (!latest || end > latest) ? end : latest
@@ -27,7 +27,7 @@ export function pausedUntil(
   variantId: string | null,
   at: string,
 ): string | null {
-  return latestPause(rulingRows(state, storeId, itemId, variantId), at)
+  return latestPauseEnd(availabilityRowsFor(state, storeId, itemId, variantId), at)
 }
 
 /** @public */
@@ -35,55 +35,55 @@ export function isPaused(state: State, storeId: string, itemId: string, variantI
   return pausedUntil(state, storeId, itemId, variantId, at) !== null
 }
 
-/** What ordered lines hold, in base units: each item, and each pick of a set menu. */
-export function orderedUnits({ items }: Pick<State, 'items'>, lines: readonly BasketLine[]): Unit[] {
+/** Quantities of the items on basket lines, in base units. Includes both set menus and their dishes. */
+export function orderedQuantities({ items }: Pick<State, 'items'>, lines: readonly BasketLine[]): ItemQuantity[] {
   return lines.flatMap((line) => {
     const quantity = Number.isFinite(line.quantity) ? line.quantity : 0
     const item = rowById(items, line.itemId)
     const factor = findById(item?.units, line.unitId)?.factor ?? 1
-    const own = { itemId: line.itemId, variantId: line.variantId ?? null, quantity: quantity * factor }
-    if (!item?.menu || !isMenu(item)) return own
+    const lineQuantity = { itemId: line.itemId, variantId: line.variantId ?? null, quantity: quantity * factor }
+    if (!item?.menu || !isMenu(item)) return lineQuantity
     const picks = lineChoices(item, line).map(
-      (pick): Unit => ({
+      (pick): ItemQuantity => ({
         itemId: pick.itemId,
         variantId: pick.variantId ?? null,
         quantity: (pick.quantity ?? 1) * quantity,
       }),
     )
-    return [own, ...picks]
+    return [lineQuantity, ...picks]
   })
 }
 
-/** What the open tickets of a store hold of an item, also as a pick of a set menu. */
+/** Quantity of an item on the open tickets of a store, including set menus. */
 export function ticketQuantity(state: State, storeId: string, itemId: string, variantId: string | null = null): number {
   const lines = state.tickets.flatMap((ticket) => ((ticket.storeId ?? MAIN_STORE) === storeId ? ticket.lines : []))
-  return roundQuantity(countedIn({ itemId, variantId }, orderedUnits(state, lines)))
+  return roundQuantity(countedQuantity({ itemId, variantId }, orderedQuantities(state, lines)))
 }
 
 interface PortionsLeft {
-  /** Also without what was `taken`. */
+  /** After sales, open tickets and reserved quantities. */
   left: number
   initial: number
   sold: number
-  /** Ordered since the count; below 0 where an earlier order was taken back. */
+  /** Ordered since the count. Negative if an earlier order was cancelled. */
   inTickets: number
 }
 
-/** The tightest count of the day among the rows that rule an item; null when nothing limits it. */
+/** Finds the lowest count of the business day among the rows. Null if there is no limit. */
 export function tightestCount(
   state: State,
   rows: readonly AvailabilityRow[],
   at: unknown,
   openTickets: boolean,
-  taken: readonly Unit[] = [],
+  reserved: readonly ItemQuantity[] = [],
 ): PortionsLeft | null {
   let tightest: PortionsLeft | null = null
   for (const { storeId, itemId, variantId, portions } of rows) {
     if (!portions || portions.day !== businessDay(state, storeId, at)) continue
     const { initial, sold, ordered = 0 } = portions
     const inTickets = openTickets ? roundQuantity(ticketQuantity(state, storeId, itemId, variantId) - ordered) : 0
-    const left = roundQuantity(initial - sold - inTickets - countedIn({ itemId, variantId }, taken))
-    if (!tightest || left < tightest.left) tightest = { left, initial, sold, inTickets }
+    const remaining = roundQuantity(initial - sold - inTickets - countedQuantity({ itemId, variantId }, reserved))
+    if (!tightest || remaining < tightest.left) tightest = { left: remaining, initial, sold, inTickets }
   }
   return tightest
 }
@@ -96,5 +96,5 @@ export function portionsLeft(
   at: unknown,
   { openTickets = false }: { openTickets?: boolean } = {},
 ): PortionsLeft | null {
-  return tightestCount(state, rulingRows(state, storeId, itemId, variantId), at, openTickets)
+  return tightestCount(state, availabilityRowsFor(state, storeId, itemId, variantId), at, openTickets)
 }

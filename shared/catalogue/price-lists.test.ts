@@ -12,7 +12,7 @@ import {
   saleGroup,
 } from './price-lists.ts'
 
-const list = (id: string, more: Partial<PriceList> = {}): PriceList => ({ id, name: id, ...more })
+const list = (id: string, overrides: Partial<PriceList> = {}): PriceList => ({ id, name: id, ...overrides })
 const small = { id: 's', name: 'Small', price: 8000 }
 const large = { id: 'l', name: 'Large', price: 12_000 }
 const juice = item('juice', 10_000, { variants: [small, large] })

@@ -5,12 +5,12 @@ import type { Item, Variant } from '../schemas/items.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { PriceEntry, PriceList, PriceTier, RoundMode } from '../schemas/price-lists.ts'
 import type { State } from '../state/model.ts'
-import { offsetOf } from './business-clock.ts'
+import { offsetOrDefault } from './business-clock.ts'
 import { promotionActive } from './promotions.ts'
 
 const FLOOR_STEP = 100
-/** Keeps a quotient such as 41.99999999999999 from being taken for a price below the step it stands on. */
-const STEP_NOISE = 0.000000001
+/** Tolerance for floating-point errors: 41.99999999999999 steps are 42. */
+const STEP_TOLERANCE = 0.000000001
 
 export interface PriceContext {
   at: string
@@ -21,33 +21,35 @@ export interface PriceContext {
 
 interface ListQuantity {
   quantity?: number
-  /** The item's total over the whole sale, for lists that count it so. */
+  /** Total quantity of the item in the sale, for lists whose tiers count it. */
   itemQuantity?: number
 }
 
 type ListPrice = { price: number; minQuantity?: number; hidden?: undefined } | { hidden: true }
 
-/** An empty condition is none; a sale without the value never meets one. */
-function meets(allowed: readonly string[] | undefined, value: string | null | undefined): boolean {
+/** True if there is no condition. A sale without the value never meets one. */
+function meetsCondition(allowed: readonly string[] | undefined, value: string | null | undefined): boolean {
   return !allowed?.length || (value != null && allowed.includes(value))
 }
 
-/** The lists that apply to a sale, in the order in which they are tried. */
+/** The lists that apply to a sale, in order of precedence. */
 export function eligibleLists(state: State, { at, storeId, groupId, diningOption }: PriceContext): PriceList[] {
   if (!Array.isArray(state?.priceLists)) return []
-  const window = { at, offsetMinutes: offsetOf(state.settings?.utcOffsetMinutes), ...(storeId && { storeId }) }
-  const general = (list: PriceList) => (list.diningOptions?.length ? 0 : 1)
+  const window = { at, offsetMinutes: offsetOrDefault(state.settings?.utcOffsetMinutes), ...(storeId && { storeId }) }
+  const diningRank = (list: PriceList) => (list.diningOptions?.length ? 0 : 1)
   return state.priceLists
-    .filter((list) => meets(list.customerGroupIds, groupId) && meets(list.diningOptions, diningOption))
+    .filter(
+      (list) => meetsCondition(list.customerGroupIds, groupId) && meetsCondition(list.diningOptions, diningOption),
+    )
     .filter((list) => promotionActive(list, window))
-    .sort((a, b) => general(a) - general(b) || (a.priority ?? 0) - (b.priority ?? 0))
+    .sort((a, b) => diningRank(a) - diningRank(b) || (a.priority ?? 0) - (b.priority ?? 0))
 }
 
 export function roundPrice(value: number, step = 0, mode: RoundMode = 'nearest'): number {
   if (!step) return Math.max(0, Math.round(value))
   const steps = value / step
-  if (mode === 'up') return Math.max(0, Math.ceil(steps - STEP_NOISE) * step)
-  if (mode === 'down') return Math.max(0, Math.floor(steps + STEP_NOISE) * step)
+  if (mode === 'up') return Math.max(0, Math.ceil(steps - STEP_TOLERANCE) * step)
+  if (mode === 'down') return Math.max(0, Math.floor(steps + STEP_TOLERANCE) * step)
   return Math.max(0, Math.round(steps) * step)
 }
 
@@ -55,25 +57,25 @@ function percentPrice(base: number, percent: number, { rule }: PriceList): numbe
   return roundPrice((base * (100 + percent)) / 100, rule?.roundTo, rule?.roundMode)
 }
 
-/** Entries by item and variant. A list's entries are replaced as a whole, so their index lives as long as they do. */
-const indexes = new WeakMap<readonly PriceEntry[], Map<string, PriceEntry>>()
+/** Entries by item and variant. Cached by array, since a list's entries are always replaced as a whole. */
+const entryIndexes = new WeakMap<readonly PriceEntry[], Map<string, PriceEntry>>()
 const entryKey = (itemId: string, variantId?: string) => (variantId ? `${itemId} ${variantId}` : itemId)
 
-function entryOf({ entries }: PriceList, itemId: string, variantId?: string): PriceEntry | undefined {
+function findEntry({ entries }: PriceList, itemId: string, variantId?: string): PriceEntry | undefined {
   if (!entries?.length) return undefined
-  let index = indexes.get(entries)
+  let index = entryIndexes.get(entries)
   if (!index) {
     index = new Map(entries.map((entry) => [entryKey(entry.itemId, entry.variantId), entry]))
-    indexes.set(entries, index)
+    entryIndexes.set(entries, index)
   }
   return (variantId && index.get(entryKey(itemId, variantId))) || index.get(itemId)
 }
 
-function tierReached(tiers: readonly PriceTier[], quantity: number): PriceTier | undefined {
+function findTier(tiers: readonly PriceTier[], quantity: number): PriceTier | undefined {
   return tiers.findLast((tier) => tier.minQuantity <= quantity)
 }
 
-/** What one list says of an item: a price, that it is not sold, or nothing. */
+/** The price in one list, `hidden` if the list doesn't sell the item, or null if it has no price for it. */
 export function listUnitPrice(
   list: PriceList,
   item: Item,
@@ -81,16 +83,16 @@ export function listUnitPrice(
   { quantity = 1, itemQuantity = quantity }: ListQuantity = {},
 ): ListPrice | null {
   const catalogPrice = variant ? variant.price : item.price
-  const entry = entryOf(list, item.id, variant?.id)
+  const entry = findEntry(list, item.id, variant?.id)
   if (entry?.hidden) return { hidden: true }
   if (entry?.price !== undefined) return { price: entry.price }
   if (entry?.percent !== undefined) return { price: percentPrice(catalogPrice, entry.percent, list) }
-  const tier = entry?.tiers && tierReached(entry.tiers, list.tierScope === 'item' ? itemQuantity : quantity)
+  const tier = entry?.tiers && findTier(entry.tiers, list.tierScope === 'item' ? itemQuantity : quantity)
   if (tier) return { price: tier.price, minQuantity: tier.minQuantity }
   return list.rule ? { price: percentPrice(catalogPrice, list.rule.percent, list) } : null
 }
 
-/** The price of a line from the first list that covers it; null leaves the catalogue price. */
+/** Uses the first list with a price for the item. Null means the catalogue price. */
 export function resolveLinePrice(
   lists: readonly PriceList[],
   item: Item,
@@ -99,9 +101,9 @@ export function resolveLinePrice(
 ): { price: number; priceList: ListProvenance } | null {
   if (item.variablePrice) return null
   for (const list of lists) {
-    const found = listUnitPrice(list, item, variant, quantity)
-    if (!found) continue
-    if (found.hidden) {
+    const listPrice = listUnitPrice(list, item, variant, quantity)
+    if (!listPrice) continue
+    if (listPrice.hidden) {
       return fail(
         'ITEM_HIDDEN_FOR_PRICE_LIST',
         `${path}: "${item.name}" is not sold with the price list "${list.name}"`,
@@ -112,14 +114,14 @@ export function resolveLinePrice(
       name: list.name,
       ...(list.updatedAt && { version: list.updatedAt }),
       catalogPrice: variant ? variant.price : item.price,
-      ...(found.minQuantity !== undefined && { minQuantity: found.minQuantity }),
+      ...(listPrice.minQuantity !== undefined && { minQuantity: listPrice.minQuantity }),
     }
-    return { price: found.price, priceList }
+    return { price: listPrice.price, priceList }
   }
   return null
 }
 
-/** How much of each item a sale holds, whatever the variants. */
+/** Quantities by item, all variants together. */
 export function itemQuantities(lines: readonly BasketLine[]): Map<string, number> {
   const totals = new Map<string, number>()
   for (const { itemId, quantity } of lines) {
@@ -130,8 +132,8 @@ export function itemQuantities(lines: readonly BasketLine[]): Map<string, number
 }
 
 /**
- * The customer group a sale is priced with. A named group is taken as it is, also when it was switched off since: an
- * offline sale must reach the price its till showed.
+ * The customer group for a sale's prices. A group that the sale names is accepted even if it was switched off since: an
+ * offline sale must get the price that its till showed.
  */
 export function saleGroup(
   state: State,
@@ -139,21 +141,21 @@ export function saleGroup(
   customer: Customer | null,
   path: string,
 ): string | null {
-  const at = `${path}.customerGroupId`
+  const groupPath = `${path}.customerGroupId`
   if (payload.customerGroupId === undefined) {
     const group = findById(state.customerGroups, customer?.groupId)
     return group && group.active !== false ? group.id : null
   }
   if (payload.customerGroupId === null) return null
-  const id = assertId(payload.customerGroupId, at)
-  if (!customer) fail('CUSTOMER_REQUIRED_FOR_PRICE_GROUP', `${at} needs a customer on the sale`)
+  const id = assertId(payload.customerGroupId, groupPath)
+  if (!customer) fail('CUSTOMER_REQUIRED_FOR_PRICE_GROUP', `${groupPath} needs a customer on the sale`)
   if (!findById(state.customerGroups, id)) {
-    fail('UNKNOWN_CUSTOMER_GROUP', `${at} references an unknown customer group`)
+    fail('UNKNOWN_CUSTOMER_GROUP', `${groupPath} references an unknown customer group`)
   }
   return id
 }
 
-/** The list price less the percent that may be given away, up to the next hundred. */
+/** The list price minus the largest discount, rounded up to the next 100. */
 export function negotiationFloor(listPrice: number, maxPercent: number): number {
   return Math.ceil((listPrice * (100 - maxPercent)) / 100 / FLOOR_STEP) * FLOOR_STEP
 }

@@ -1,23 +1,23 @@
 import { findById } from '../core/validate.ts'
 import type { PROMOTION_FIELDS, Promotion } from '../schemas/promotions.ts'
 import type { State } from '../state/model.ts'
-import { offsetOf } from './business-clock.ts'
+import { offsetOrDefault } from './business-clock.ts'
 import { promotionActive } from './promotions.ts'
 
-/** What the office shows of a promotion, and makes of the form that writes it. */
+/** Status, texts and form rules of promotions. */
 
-/** The week as screens show it, Monday first. */
+/** Weekdays in the order of the screens. 0 is Sunday. */
 export const WEEK: readonly number[] = [1, 2, 3, 4, 5, 6, 0]
 
 type PromotionStatus = 'off' | 'live' | 'scheduled'
 
 export function promotionStatus(state: State, promotion: Promotion, at: string, storeId: string): PromotionStatus {
   if (promotion.active === false) return 'off'
-  const offsetMinutes = offsetOf(state.settings.utcOffsetMinutes)
+  const offsetMinutes = offsetOrDefault(state.settings.utcOffsetMinutes)
   return promotionActive(promotion, { at, offsetMinutes, storeId }) ? 'live' : 'scheduled'
 }
 
-/** Its categories, items and tags in words; a row that is gone shows its id. */
+/** Deleted categories and items are listed by their id. */
 export function promotionTargetNames(state: State, { categoryIds = [], itemIds = [], tags = [] }: Promotion): string[] {
   return [
     ...categoryIds.map((id) => findById(state.categories, id)?.name ?? id),
@@ -26,7 +26,7 @@ export function promotionTargetNames(state: State, { categoryIds = [], itemIds =
   ]
 }
 
-/** Tags typed with commas between them, each once, as it was first written. */
+/** Splits a text at commas, and drops repeated tags. */
 export function parseTags(text: string | null | undefined): string[] {
   const tags = new Map<string, string>()
   for (const part of (text ?? '').split(',')) {
@@ -36,17 +36,16 @@ export function parseTags(text: string | null | undefined): string[] {
   return [...tags.values()]
 }
 
-/** The tags that items carry, to choose from. */
 export function tagsInUse(state: State): string[] {
   return [...new Set(state.items.filter((item) => !item.deleted).flatMap((item) => item.tags ?? []))].sort()
 }
 
-/** What the form holds, its switches as lists of what is ticked. */
+/** The values of the form. */
 export type PromotionEntry = Required<Pick<Promotion, keyof typeof PROMOTION_FIELDS>>
 
 export type PromotionProblem = 'promo.daysRequired' | 'promo.valueInvalid' | 'error.PROMOTION_TARGET_REQUIRED'
 
-/** What the owner has to mend before the promotion is sent, as the key of its text. */
+/** Returns the key of the error's text, or null if the form is valid. */
 export function promotionProblem(entry: PromotionEntry): PromotionProblem | null {
   const { type, value, days, categoryIds, itemIds, tags } = entry
   if (!days.length) return 'promo.daysRequired'
@@ -56,14 +55,14 @@ export function promotionProblem(entry: PromotionEntry): PromotionProblem | null
 }
 
 /**
- * The promotion to send. The form offers only open stores: a limit to a closed one stays, since a promotion without any
- * runs in every store.
+ * Builds the promotion to save. Keeps its closed stores, which the form doesn't offer: without any store, it would run
+ * in all of them.
  */
 export function promotionRecord(
   stored: Promotion | undefined,
   entry: PromotionEntry,
   { id, offeredStores }: { id: string; offeredStores: readonly string[] },
 ): Promotion {
-  const closed = (stored?.storeIds ?? []).filter((storeId) => !offeredStores.includes(storeId))
-  return { ...stored, ...entry, id, name: entry.name.trim(), storeIds: [...closed, ...entry.storeIds] }
+  const closedStores = (stored?.storeIds ?? []).filter((storeId) => !offeredStores.includes(storeId))
+  return { ...stored, ...entry, id, name: entry.name.trim(), storeIds: [...closedStores, ...entry.storeIds] }
 }

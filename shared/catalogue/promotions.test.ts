@@ -7,17 +7,17 @@ import {
   promotionLabel,
   promotionReduction,
   promotionTargets,
+  type Schedule,
   unitPromotions,
-  type Windowed,
 } from './promotions.ts'
 
 const FRIDAY = 5
 /** An instant written in the shop's own time, eight hours ahead. */
 const local = (text: string) => `${text}:00+08:00`
 
-const night: Windowed = { days: [FRIDAY], startTime: '22:00', endTime: '02:00' }
+const night: Schedule = { days: [FRIDAY], startTime: '22:00', endTime: '02:00' }
 
-test.each<[string, Windowed | null, string, boolean]>([
+test.each<[string, Schedule | null, string, boolean]>([
   ['a night window on its own day', night, '2024-05-10T23:00', true],
   ['a night window after midnight', night, '2024-05-11T01:30', true],
   ['a night window at its end', night, '2024-05-11T02:00', false],

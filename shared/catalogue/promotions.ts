@@ -6,13 +6,13 @@ import type { Item } from '../schemas/items.ts'
 import type { Promotion, PromotionType } from '../schemas/promotions.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { epochMs, type LocalClock, localClock, offsetOf } from './business-clock.ts'
+import { epochMs, type LocalClock, localClock, offsetOrDefault } from './business-clock.ts'
 
-/** A time that can't be read is within no window. */
+/** NaN if the time is invalid: then nothing runs. */
 const minutesOfDay = (time = '00:00') => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5))
 
-/** Anything that runs in a weekly window and a season: a promotion, a price list, the sale hours of an item. */
-export interface Windowed {
+/** When and in which stores something applies: a promotion, a price list, or the sale hours of an item. */
+export interface Schedule {
   active?: boolean
   storeIds?: readonly string[]
   days?: readonly number[]
@@ -22,25 +22,26 @@ export interface Windowed {
   endDate?: string
 }
 
-function inSeason({ days, startDate, endDate }: Windowed, clock: LocalClock | null): boolean {
+function runsOnDate({ days, startDate, endDate }: Schedule, clock: LocalClock | null): boolean {
   if (!clock || (days && !days.includes(clock.day))) return false
   return !(startDate && clock.date < startDate) && !(endDate && clock.date > endDate)
 }
 
-/** Whether the record runs now. A window over midnight belongs to the day it starts: Friday night ends on Saturday. */
+/** Hours past midnight belong to the day on which they start: Friday night ends on Saturday. */
 export function promotionActive(
-  record: Windowed | null | undefined,
+  record: Schedule | null | undefined,
   { at, offsetMinutes, storeId = MAIN_STORE }: { at: unknown; offsetMinutes?: number; storeId?: string },
 ): boolean {
   if (!record || record.active === false) return false
   if (record.storeIds?.length && !record.storeIds.includes(storeId)) return false
-  const now = localClock(at, offsetMinutes)
+  const clock = localClock(at, offsetMinutes)
   const start = minutesOfDay(record.startTime)
   const end = minutesOfDay(record.endTime)
-  if (!now || Number.isNaN(start + end)) return false
-  if (start <= end) return (start === end || (now.minutes >= start && now.minutes < end)) && inSeason(record, now)
-  if (now.minutes >= start) return inSeason(record, now)
-  return now.minutes < end && inSeason(record, localClock(epochMs(at) - DAY_MS, offsetMinutes))
+  if (!clock || Number.isNaN(start + end)) return false
+  if (start <= end)
+    return (start === end || (clock.minutes >= start && clock.minutes < end)) && runsOnDate(record, clock)
+  if (clock.minutes >= start) return runsOnDate(record, clock)
+  return clock.minutes < end && runsOnDate(record, localClock(epochMs(at) - DAY_MS, offsetMinutes))
 }
 
 interface Targets {
@@ -54,19 +55,19 @@ export function promotionTargets({ itemIds, categoryIds, tags }: Targets, item: 
   if (itemIds?.includes(item.id)) return true
   if (item.categoryId && categoryIds?.includes(item.categoryId)) return true
   if (!tags?.length || !item.tags?.length) return false
-  const own = item.tags.map((tag) => tag.toLowerCase())
-  return tags.some((tag) => own.includes(tag.toLowerCase()))
+  const itemTags = item.tags.map((tag) => tag.toLowerCase())
+  return tags.some((tag) => itemTags.includes(tag.toLowerCase()))
 }
 
 const APPLICATION_ORDER: Readonly<Record<PromotionType, number>> = { price: 0, fixed: 1, percent: 2 }
 
-/** The promotions running now, in the order in which they apply; a screen of many items asks for them once. */
+/** Sorted in the order in which they apply. A screen of many items should call this once. */
 export function runningPromotions(
   state: State,
   { at, storeId }: { at: unknown; storeId?: string },
   promotions: readonly Promotion[] = rowsOf<Promotion>(state, 'promotions'),
 ): Promotion[] {
-  const offsetMinutes = offsetOf(state.settings?.utcOffsetMinutes)
+  const offsetMinutes = offsetOrDefault(state.settings?.utcOffsetMinutes)
   return promotions
     .filter((promotion) => promotionActive(promotion, { at, offsetMinutes, ...(storeId && { storeId }) }))
     .sort((a, b) => APPLICATION_ORDER[a.type] - APPLICATION_ORDER[b.type])
@@ -78,39 +79,39 @@ export function matchingPromotions(state: State, item: Item, options: { at: unkn
   return targeting.length ? runningPromotions(state, options, targeting) : []
 }
 
-/** What the promotions take off one line: a special price, then amounts off each unit, then percents of what remains. */
+/** Applies the lowest special price, then amounts per unit, then percentages of what remains. */
 export function promotionReduction(
   promotions: readonly Promotion[],
   { basePrice, quantity, subtotal }: { basePrice: number; quantity: number; subtotal: number },
 ): { amount: number; details: FrozenPromotion[] } {
-  const special = promotions.reduce<Promotion | null>(
+  const specialPrice = promotions.reduce<Promotion | null>(
     (best, promotion) => (promotion.type === 'price' && !(best && best.value <= promotion.value) ? promotion : best),
     null,
   )
   const details: FrozenPromotion[] = []
   let remaining = subtotal
-  const take = ({ id, name, type, value }: Promotion, wanted: number) => {
-    const amount = Math.min(wanted, remaining)
+  const addReduction = ({ id, name, type, value }: Promotion, reduction: number) => {
+    const amount = Math.min(reduction, remaining)
     if (amount <= 0) return
     remaining -= amount
     details.push({ id, name, type, value, amount })
   }
-  if (special) take(special, mulMoney(basePrice - special.value, quantity))
+  if (specialPrice) addReduction(specialPrice, mulMoney(basePrice - specialPrice.value, quantity))
   for (const promotion of promotions) {
-    if (promotion.type === 'fixed') take(promotion, mulMoney(promotion.value, quantity))
+    if (promotion.type === 'fixed') addReduction(promotion, mulMoney(promotion.value, quantity))
   }
   for (const promotion of promotions) {
-    if (promotion.type === 'percent') take(promotion, percentOf(remaining, promotion.value))
+    if (promotion.type === 'percent') addReduction(promotion, percentOf(remaining, promotion.value))
   }
   return { amount: subtotal - remaining, details }
 }
 
-/** A carton has a price of its own: only a percent means the same on it as on a piece. */
+/** Only percentages apply to units such as a carton, which have a price of their own. */
 export function unitPromotions(promotions: readonly Promotion[], unit: unknown): readonly Promotion[] {
   return unit ? promotions.filter((promotion) => promotion.type === 'percent') : promotions
 }
 
-/** The short text of a badge or of a receipt row. */
+/** For badges and receipts, such as "-10%". */
 export function promotionLabel(
   { type, value }: Pick<Promotion, 'type' | 'value'>,
   formatMoney: (amount: number) => string = String,

@@ -5,7 +5,7 @@ import { hasStock, type Item } from '../schemas/items.ts'
 import type { Component } from '../schemas/recipes.ts'
 import type { State } from '../state/model.ts'
 
-/** A recipe as it is being written. */
+/** Recipes in the item form. */
 
 export type RecipeFault =
   | 'recipe.required'
@@ -14,11 +14,11 @@ export type RecipeFault =
   | 'recipe.variantRequired'
   | 'recipe.finishedStock'
 
-/** What may go into the recipe of an item: anything on sale that has no recipe of its own. */
+/** Active items without a recipe of their own. */
 export const ingredientsFor = (state: State, itemId: string): Item[] =>
   state.items.filter((item) => item.id !== itemId && item.active !== false && !item.deleted && !item.components?.length)
 
-/** What one unit costs, at the reference cost of each ingredient. */
+/** The cost of one unit, from the reference costs of its ingredients. */
 export function recipeCost(state: State, components: readonly Component[]): number {
   const costs = components.map(({ itemId, variantId, quantity }) => {
     const ingredient = findById(state.items, itemId)

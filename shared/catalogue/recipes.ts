@@ -30,10 +30,10 @@ function freezeComponent(state: State, component: Component, units: number, stor
 
   const quantity = assertQuantity(component.quantity, 'component.quantity')
   const totalQuantity = roundQuantity(quantity * units)
-  // Nobody can tell which size it takes, of an ingredient that got sizes after the recipe was written.
-  const countable = variant !== null || !storeId || pooledAt(ingredient, storeId)
-  const tracked = ingredient.trackStock !== false && countable
-  if (tracked && totalQuantity === 0) {
+  // If the ingredient got variants after the recipe was written, nobody knows which one is used.
+  const isCountable = variant !== null || !storeId || pooledAt(ingredient, storeId)
+  const isTracked = ingredient.trackStock !== false && isCountable
+  if (isTracked && totalQuantity === 0) {
     fail('COMPONENT_QUANTITY_TOO_SMALL', 'Ingredient consumption is below the 0.001 stock precision')
   }
   assertQuantity(totalQuantity, 'component.totalQuantity', { allowZero: true })
@@ -46,11 +46,14 @@ function freezeComponent(state: State, component: Component, units: number, stor
     quantity,
     totalQuantity,
     unitCost: liveUnitCost(state, ingredient, variant, storeId, reference),
-    tracked,
+    tracked: isTracked,
   }
 }
 
-/** The ingredients of a recipe as they stand now, for so many units sold. Without a store, at their reference cost. */
+/**
+ * Copies the ingredients for a number of units, with their current costs. Without a store, their reference costs are
+ * used.
+ */
 export function freezeComponents(
   state: State,
   item: { components?: readonly Component[] },
@@ -60,10 +63,10 @@ export function freezeComponents(
   return (item.components ?? []).map((component) => freezeComponent(state, component, units, storeId))
 }
 
-/** One row for each ingredient and variant, where it first appears; `add` puts a repeated row onto the first. */
+/** Merges rows with the same ingredient and variant into the first of them. */
 function mergeRows<T extends { itemId: string; variantId?: string | null }>(
   rows: readonly T[],
-  add: (row: T, more: T) => T,
+  add: (row: T, repeated: T) => T,
 ): T[] {
   const merged = new Map<string, T>()
   for (const row of rows) {
@@ -75,10 +78,13 @@ function mergeRows<T extends { itemId: string; variantId?: string | null }>(
 }
 
 export function mergeComponents(components: readonly Component[]): Component[] {
-  return mergeRows(components, (row, more) => ({ ...row, quantity: roundQuantity(row.quantity + more.quantity) }))
+  return mergeRows(components, (row, repeated) => ({
+    ...row,
+    quantity: roundQuantity(row.quantity + repeated.quantity),
+  }))
 }
 
-/** Options that use the same ingredient freeze as one row, so that refunds follow it under a single key. */
+/** Merges options with the same ingredient into one row, since refunds find it by its key. */
 export function freezeOptionComponents(
   state: State,
   options: ReadonlyArray<{ ingredient?: Component }>,
@@ -90,10 +96,10 @@ export function freezeOptionComponents(
 }
 
 export function mergeFrozenComponents(rows: readonly FrozenComponent[]): FrozenComponent[] {
-  return mergeRows(rows, (row, more) => ({
+  return mergeRows(rows, (row, repeated) => ({
     ...row,
-    quantity: roundQuantity(row.quantity + more.quantity),
-    totalQuantity: roundQuantity(row.totalQuantity + more.totalQuantity),
+    quantity: roundQuantity(row.quantity + repeated.quantity),
+    totalQuantity: roundQuantity(row.totalQuantity + repeated.totalQuantity),
   }))
 }
 
@@ -121,22 +127,28 @@ export function componentStockChanges(
     })
 }
 
-/** What one refund gives back: the share due so far less what went back before, so that all refunds add up exactly. */
+/**
+ * The ingredients that a refund returns: those of all units refunded so far, minus what earlier refunds returned. So
+ * all refunds add up exactly.
+ */
 export function refundComponents(
   components: readonly FrozenComponent[] | undefined,
   line: Pick<SaleLine, 'quantity'>,
-  returned: ReadonlyMap<string, number>,
-  cumulative: number,
+  returnedQuantities: ReadonlyMap<string, number>,
+  refundedUnits: number,
 ): FrozenComponent[] {
   return (components ?? []).map((component) => {
     const { totalQuantity } = component
-    const due =
-      cumulative >= line.quantity ? totalQuantity : roundQuantity((totalQuantity * cumulative) / line.quantity)
-    return { ...component, totalQuantity: roundQuantity(due - (returned.get(componentKey(component)) ?? 0)) }
+    const dueQuantity =
+      refundedUnits >= line.quantity ? totalQuantity : roundQuantity((totalQuantity * refundedUnits) / line.quantity)
+    return {
+      ...component,
+      totalQuantity: roundQuantity(dueQuantity - (returnedQuantities.get(componentKey(component)) ?? 0)),
+    }
   })
 }
 
-/** How many can still be sold; null when nothing limits it. */
+/** Null if there is no limit. */
 export function availablePortions(
   state: State,
   item: Item | null | undefined,
@@ -162,7 +174,7 @@ export function stockLevel(state: State, item: Item, storeId = MAIN_STORE, varia
 
 export type StockLevel = ReturnType<typeof stockLevel>
 
-/** Without an instant only the store counts, so that a ticket left open past the sale hours can still be paid. */
+/** Without an instant, sale hours are ignored, so that an open ticket can still be paid after them. */
 export function itemAvailability(
   item: { availability?: SaleWindow },
   options: { storeId?: string; at?: string; offsetMinutes?: number } = {},

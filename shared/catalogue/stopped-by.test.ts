@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Item } from '../schemas/items.ts'
 import { item, shop } from '../testing/shop.ts'
-import { stoppedBy } from './stopped-by.ts'
+import { namesBlockedBy } from './stopped-by.ts'
 
 test('an ingredient that is switched off names what needs it, and so does one of its sizes', () => {
   const variants = ['oat', 'soy'].map((id) => ({ id, name: id, price: 1 }))
@@ -18,7 +18,7 @@ test('an ingredient that is switched off names what needs it, and so does one of
     ),
     modifierGroups: [{ ...group, options }],
   })
-  const saved = (next: Partial<Item>) => stoppedBy(state, { ...milk, ...next })
+  const saved = (next: Partial<Item>) => namesBlockedBy(state, { ...milk, ...next })
   expect(saved({ active: false })).toEqual(['latte', 'flan', 'More soy'])
   expect(saved({ variants: variants.map((row) => ({ ...row, active: row.id !== 'soy' })) })).toEqual(['More soy'])
   expect(saved({ price: 2 })).toEqual([])

@@ -8,9 +8,9 @@ import type { Favorite, IngredientPolicy, OutOfHours } from '../schemas/stores.t
 import type { State } from '../state/model.ts'
 import type { Goods } from '../stock/goods.ts'
 import { stockOf } from '../stock/ledger.ts'
-import { rulingRows, type Unit } from './availability-rows.ts'
-import { offsetOf } from './business-clock.ts'
-import { latestPause, tightestCount } from './portions.ts'
+import { availabilityRowsFor, type ItemQuantity } from './availability-rows.ts'
+import { offsetOrDefault } from './business-clock.ts'
+import { latestPauseEnd, tightestCount } from './portions.ts'
 import { promotionActive } from './promotions.ts'
 
 export const DEFAULT_PORTION_ALERT = 2
@@ -29,7 +29,7 @@ export function storePortionAlert(state: State, storeId: string): number {
 
 type Hours = Pick<SaleWindow, 'days' | 'startTime' | 'endTime'> | CategoryWindow
 
-/** The sale hours that rule an item: its own, else its category's. */
+/** The item's own sale hours, or those of its category. */
 function saleHours(state: State, item: Item | null | undefined): readonly Hours[] {
   const { days, startTime, endTime } = item?.availability ?? {}
   if (days || startTime || endTime) {
@@ -38,25 +38,25 @@ function saleHours(state: State, item: Item | null | undefined): readonly Hours[
   return (item?.categoryId && findById(state.categories, item.categoryId)?.availability) || []
 }
 
-/** Whether an item is inside its sale hours, and which ones applied. */
+/** `ok` if the item is within its sale hours, or has none. */
 export function inWindow(
   state: State,
   item: Item | null | undefined,
   at: string,
 ): { ok: boolean; windows: readonly Hours[] } {
   const windows = saleHours(state, item)
-  const options = { at, offsetMinutes: offsetOf(state.settings?.utcOffsetMinutes) }
+  const options = { at, offsetMinutes: offsetOrDefault(state.settings?.utcOffsetMinutes) }
   return { ok: !windows.length || windows.some((window) => promotionActive(window, options)), windows }
 }
 
-function isOut(state: State, storeId: string, { itemId, variantId }: Goods): boolean {
+function isOutOfStock(state: State, storeId: string, { itemId, variantId }: Goods): boolean {
   const item = rowById(state.items, itemId)
   return !!item && item.trackStock !== false && !(stockOf(item, storeId, variantId) > 0)
 }
 
-/** Whether a tracked ingredient of the recipe is used up. */
+/** True if a tracked ingredient of the recipe is out of stock. */
 export function ingredientOut(state: State, storeId: string, item: Item | null | undefined): boolean {
-  return item?.components?.some((component) => isOut(state, storeId, component)) ?? false
+  return item?.components?.some((component) => isOutOfStock(state, storeId, component)) ?? false
 }
 
 export function optionIngredientOut(
@@ -64,29 +64,29 @@ export function optionIngredientOut(
   storeId: string,
   option: Pick<ModifierOption, 'ingredient'> | null | undefined,
 ): boolean {
-  return option?.ingredient ? isOut(state, storeId, option.ingredient) : false
+  return option?.ingredient ? isOutOfStock(state, storeId, option.ingredient) : false
 }
 
 type TileReason = 'paused' | 'portions' | 'hours' | 'ingredient' | ''
 
 interface TileOptions {
   openTickets?: boolean
-  /** What the till holds beside the open tickets. */
-  taken?: readonly Unit[]
+  /** Quantities in the till's basket that aren't on an open ticket yet. */
+  reserved?: readonly ItemQuantity[]
 }
 
-/** Whether a tile may be sold now, and why not. Advice to the till: the engine records what is sold all the same. */
+/** Checks if a tile can be sold now, and why not. Only a hint for the till: the engine accepts sales all the same. */
 export function tileAvailability(
   state: State,
   storeId: string,
   item: Item | null | undefined,
   variantId: string | null,
   at: string,
-  { openTickets = true, taken = [] }: TileOptions = {},
+  { openTickets = true, reserved = [] }: TileOptions = {},
 ) {
-  const rows = item ? rulingRows(state, storeId, item.id, variantId) : []
-  const until = latestPause(rows, at)
-  const portions = tightestCount(state, rows, at, openTickets, taken)
+  const rows = item ? availabilityRowsFor(state, storeId, item.id, variantId) : []
+  const until = latestPauseEnd(rows, at)
+  const portions = tightestCount(state, rows, at, openTickets, reserved)
   const { ok, windows } = inWindow(state, item, at)
   const policy = storeIngredientPolicy(state, storeId)
   const ingredient = policy !== 'allow' && ingredientOut(state, storeId, item)
@@ -114,11 +114,11 @@ export function tileAvailability(
 
 type TileVerdict = ReturnType<typeof tileAvailability>
 
-/** Somebody paused it, or more of it was ordered than there is. */
+/** True if the item is paused, or more was ordered than there is. */
 export const hasRunOut = ({ paused, portions }: Pick<TileVerdict, 'paused' | 'portions'>): boolean =>
   paused || (portions !== null && portions.left < 0)
 
-/** The favourite tiles of a store that can still be sold, in their order. */
+/** Skips favourites whose item or variant is gone, or whose item is switched off. */
 export function storeFavorites(state: State, storeId: string): Favorite[] {
   return (findById(state.stores, storeId)?.favorites ?? []).filter(({ itemId, variantId }) => {
     const item = rowById(state.items, itemId)

@@ -1,10 +1,10 @@
 import { Fault } from '../core/errors.ts'
 import type { Item, ValueConfig, ValueItemType } from '../schemas/items.ts'
 
-/** An item that sells value to be spent later, as its form says it: a balance, a punch card or a gift card. */
+/** Value items in the item form: balances, punch cards and gift cards. */
 
 export type ValueFault = 'prepaid.item.invalid' | 'prepaid.item.minMax'
-/** The field that is wrong, by the key of its label. */
+/** Keys of the labels of fields that may be invalid. */
 type ValueField =
   'prepaid.item.amount' | 'prepaid.item.units' | 'prepaid.item.validity' | 'prepaid.item.min' | 'prepaid.item.max'
 
@@ -14,33 +14,33 @@ export interface ValueCells {
   free: boolean
   price: string
   units: string
-  /** A category; empty for everything. */
+  /** A category id. Empty for all items. */
   target: string
   validity: string
   min: string
   max: string
 }
 
-const MOST_FREE = 100_000_000
+const MAX_FREE_AMOUNT = 100_000_000
 
-function whole(text: string, field: ValueField, blank?: number): number {
-  const value = text.trim() === '' ? blank : Number(text)
+function parsePositiveInteger(text: string, field: ValueField, defaultValue?: number): number {
+  const value = text.trim() === '' ? defaultValue : Number(text)
   if (value === undefined || !Number.isSafeInteger(value) || value < 1) {
     throw new Fault<ValueFault>('prepaid.item.invalid', { field })
   }
   return value
 }
 
-/** A bonus, a bearer card and further targets have no control here: they stay while the type does. */
-function keptOf(type: ValueItemType, free: boolean, stored: ValueConfig | undefined): Partial<ValueConfig> {
+/** Keeps stored settings that have no field in the form, such as a bonus, unless the type changes. */
+function keptSettings(type: ValueItemType, free: boolean, stored: ValueConfig | undefined): Partial<ValueConfig> {
   if (stored?.type !== type || free) return {}
   const { facial, bearer } = stored
   return { ...(facial !== undefined && { facial }), ...(bearer && { bearer }) }
 }
 
-function targetsOf(target: string, stored: ValueConfig | undefined): Pick<ValueConfig, 'targets'> {
-  const before = stored?.targets
-  if ((before?.categoryIds[0] ?? '') === target) return before ? { targets: before } : {}
+function parseTargets(target: string, stored: ValueConfig | undefined): Pick<ValueConfig, 'targets'> {
+  const previous = stored?.targets
+  if ((previous?.categoryIds[0] ?? '') === target) return previous ? { targets: previous } : {}
   return target ? { targets: { itemIds: [], categoryIds: [target], tags: [] } } : {}
 }
 
@@ -50,17 +50,17 @@ export function valueFields(cells: ValueCells, stored: Item | undefined): ValueI
   const { type } = cells
   const isCard = type === 'units'
   const free = cells.free && !isCard
-  const value: ValueConfig = { type, amountMode: free ? 'free' : 'fixed', ...keptOf(type, free, stored?.value) }
+  const value: ValueConfig = { type, amountMode: free ? 'free' : 'fixed', ...keptSettings(type, free, stored?.value) }
   if (isCard) {
-    value.units = whole(cells.units, 'prepaid.item.units')
-    Object.assign(value, targetsOf(cells.target, stored?.value))
+    value.units = parsePositiveInteger(cells.units, 'prepaid.item.units')
+    Object.assign(value, parseTargets(cells.target, stored?.value))
   }
-  if (cells.validity.trim()) value.validityDays = whole(cells.validity, 'prepaid.item.validity')
+  if (cells.validity.trim()) value.validityDays = parsePositiveInteger(cells.validity, 'prepaid.item.validity')
   if (free) {
-    value.min = whole(cells.min, 'prepaid.item.min', 1)
-    value.max = whole(cells.max, 'prepaid.item.max', MOST_FREE)
+    value.min = parsePositiveInteger(cells.min, 'prepaid.item.min', 1)
+    value.max = parsePositiveInteger(cells.max, 'prepaid.item.max', MAX_FREE_AMOUNT)
     if (value.min > value.max) throw new Fault<ValueFault>('prepaid.item.minMax')
   }
-  const price = free ? 0 : whole(cells.price, 'prepaid.item.amount')
+  const price = free ? 0 : parsePositiveInteger(cells.price, 'prepaid.item.amount')
   return { kind: 'value', trackStock: false, variablePrice: free, price, value }
 }

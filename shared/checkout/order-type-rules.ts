@@ -1,4 +1,4 @@
-import { labelOf } from '../catalogue/order-types.ts'
+import { orderTypeName } from '../catalogue/order-types.ts'
 import { fail } from '../core/errors.ts'
 import { rowsBetween } from '../core/row-index.ts'
 import { addDays } from '../core/time.ts'
@@ -15,7 +15,7 @@ import { isStoredValue } from '../value/payments.ts'
 
 function assertRequiredFields(state: State, type: OrderType, sale: PricedBasket, data: SalePayload): void {
   const refuse = (at: string, what: string) =>
-    fail('ORDER_TYPE_FIELD_REQUIRED', `${at}: order type "${labelOf(type)}" needs ${what}`)
+    fail('ORDER_TYPE_FIELD_REQUIRED', `${at}: order type "${orderTypeName(type)}" needs ${what}`)
   const needs = new Set(type.requires)
   // Guests may pay before their order is saved: then their table counts.
   const hasTicketName = findById(state.tickets, data.ticketId)?.name?.trim() || tableOf(data)
@@ -30,7 +30,7 @@ function assertRequiredFields(state: State, type: OrderType, sale: PricedBasket,
 
 function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[], due: number): void {
   const refuse = (detail: string) => fail('PAYMENT_METHOD_NOT_ALLOWED', `data.payments${detail}`)
-  const label = labelOf(type)
+  const label = orderTypeName(type)
   for (const [index, row] of payments.entries()) {
     // Shares were taken while the order type still accepted their method.
     if (heldPart(row)) continue

@@ -1,4 +1,4 @@
-import { asOrdered, isAsOrdered, ticketsWith } from '../catalogue/as-ordered.ts'
+import { isForPastOrder, stateForPastOrder, ticketsWithDishesOf } from '../catalogue/as-ordered.ts'
 import { allocateParts } from '../catalogue/menus.ts'
 import { assertExternalRef, estimatedCommission, frozenOrderType } from '../catalogue/order-types.ts'
 import { itemQuantities } from '../catalogue/price-lists.ts'
@@ -147,7 +147,7 @@ function priceLines(context: PricingContext, entries: readonly unknown[], option
   const values: ValueLine[] = []
   const isOrdered = orderedDishTest(context.ordered)
   let contextAtOrder: PricingContext | undefined
-  const getContextAtOrder = () => (contextAtOrder ??= { ...context, state: asOrdered(state) })
+  const getContextAtOrder = () => (contextAtOrder ??= { ...context, state: stateForPastOrder(state) })
   for (const [index, entry] of entries.entries()) {
     const at = `${path}.lines[${index}]`
     const line = allowKeys(entry, LINE_KEYS, at) as unknown as BasketLine
@@ -256,7 +256,7 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
   const ticket = findById(state.tickets, allowedKeys === SALE_KEYS ? data.ticketId : data.id) ?? null
   const engagement: Partial<Record<Parameters<IsKept>[0], string>> = pickup?.engagement ?? {}
   const isKept: IsKept = (key, id) =>
-    isAsOrdered(state) ||
+    isForPastOrder(state) ||
     engagement[key] === id ||
     (ticket !== null && (ticket[key] ?? (key === 'storeId' && MAIN_STORE)) === id)
   const store = saleStore(state, data, options.at ?? at, path, isKept)
@@ -268,7 +268,7 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
   const { orderType, customer, customerGroupId } = terms
 
   // Only a till that may have missed a split or a merge can pay dishes of other tickets.
-  const tickets = data.changedFrom && allowedKeys === SALE_KEYS ? ticketsWith(state, data.ticketId) : [ticket]
+  const tickets = data.changedFrom && allowedKeys === SALE_KEYS ? ticketsWithDishesOf(state, data.ticketId) : [ticket]
   const ordered = tickets.flatMap((row) => row?.lines ?? [])
   const context = pricingContext(state, terms, { ticket, ordered }, entries, at, options.at ?? at)
   const { goods, values } = priceLines(context, entries, {
@@ -280,7 +280,7 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
 
   // A preset discount that was switched off stays valid for the tickets that have it.
   const preset = presetId(data.discount)
-  const discountState = preset !== undefined && preset === presetId(ticket?.discount) ? asOrdered(state) : state
+  const discountState = preset !== undefined && preset === presetId(ticket?.discount) ? stateForPastOrder(state) : state
   const discount = applyTicketDiscount(discountState, data.discount, goods, `${path}.discount`)
   const lines = goods.map(({ line }) => line)
   const orderTaxes = goods.map(({ line, taxes, path: at }) => {

@@ -1,7 +1,7 @@
-import type { Unit } from '../catalogue/availability-rows.ts'
+import type { ItemQuantity } from '../catalogue/availability-rows.ts'
 import { isMenu } from '../catalogue/menus.ts'
 import { findItemOption } from '../catalogue/modifiers.ts'
-import { orderedUnits } from '../catalogue/portions.ts'
+import { orderedQuantities } from '../catalogue/portions.ts'
 import { freezeOptionComponents, itemAvailability } from '../catalogue/recipes.ts'
 import { hasRunOut, optionIngredientOut, storeIngredientPolicy, tileAvailability } from '../catalogue/tiles.ts'
 import { rowById } from '../core/row-index.ts'
@@ -53,11 +53,11 @@ interface SellingContext {
   ordered: readonly BasketLine[]
 }
 
-const opposite = (unit: Unit): Unit => ({ ...unit, quantity: -unit.quantity })
+const opposite = (unit: ItemQuantity): ItemQuantity => ({ ...unit, quantity: -unit.quantity })
 
 /** Returns functions that compute the limits of a line, an item or an option next to this basket. */
 export function sellingLimits(state: State, { storeId, at, catalogue, basket, ordered }: SellingContext) {
-  const taken = [...orderedUnits(catalogue, basket), ...orderedUnits(catalogue, ordered).map(opposite)]
+  const reserved = [...orderedQuantities(catalogue, basket), ...orderedQuantities(catalogue, ordered).map(opposite)]
   let inBasket: ReturnType<typeof stockNeeded> | undefined
 
   /** Returns no goods for lines that can't be priced: the refusal of their price explains why. */
@@ -85,10 +85,10 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
   }
 
   const availabilityOf = (item: Item | undefined, variantId: string | null) =>
-    tileAvailability(state, storeId, item, variantId, at, { taken })
+    tileAvailability(state, storeId, item, variantId, at, { reserved })
 
   /** Limits of a dish, alone or in a set menu. Stock is checked for whole lines. */
-  function dishLimits({ itemId, variantId, quantity }: Unit): SellingLimit[] {
+  function dishLimits({ itemId, variantId, quantity }: ItemQuantity): SellingLimit[] {
     const item = rowById(catalogue.items, itemId)
     if (!item) return []
     const { until, portions, outOfHours, ingredient } = availabilityOf(item, variantId)
@@ -127,8 +127,8 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
   function line(basketLine: BasketLine): SellingLimit[] {
     const oneMore = { ...basketLine, quantity: 1 }
     const item = rowById(catalogue.items, basketLine.itemId)
-    const dishes = new Map<string, Unit>()
-    for (const unit of orderedUnits(catalogue, [oneMore])) {
+    const dishes = new Map<string, ItemQuantity>()
+    for (const unit of orderedQuantities(catalogue, [oneMore])) {
       const key = JSON.stringify([unit.itemId, unit.variantId])
       dishes.set(key, { ...unit, quantity: unit.quantity + (dishes.get(key)?.quantity ?? 0) })
     }
@@ -177,7 +177,7 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
     tile: (item: Item) => firmFirst([...offer(item), ...stepLimits(item)]),
     /** True if a dish of this line ran out after it was put into the basket. */
     ranOut: (basketLine: BasketLine): boolean =>
-      orderedUnits(catalogue, [basketLine]).some(({ itemId, variantId }) =>
+      orderedQuantities(catalogue, [basketLine]).some(({ itemId, variantId }) =>
         hasRunOut(availabilityOf(rowById(catalogue.items, itemId), variantId)),
       ),
   }

@@ -1,4 +1,4 @@
-import { isAsOrdered } from '../catalogue/as-ordered.ts'
+import { isForPastOrder } from '../catalogue/as-ordered.ts'
 import { listUnitPrice, negotiatePrice, resolveLinePrice } from '../catalogue/price-lists.ts'
 import { fail } from '../core/errors.ts'
 import { assertMoney } from '../core/validate.ts'
@@ -56,12 +56,12 @@ export interface QuotedLine {
 function isPriceAgreed(state: State, line: BasketLine): boolean {
   const isSamePrice = ({ itemId, price, negotiatedPrice }: BasketLine) =>
     itemId === line.itemId && price === line.price && negotiatedPrice === line.negotiatedPrice
-  return isAsOrdered(state) && state.tickets.some(({ lines }) => lines.some(isSamePrice))
+  return isForPastOrder(state) && state.tickets.some(({ lines }) => lines.some(isSamePrice))
 }
 
 function listPrice(context: PricingContext, { item, variant, unit, line, quantity, path }: QuotedLine): LinePrice {
   const { state, orderType, ownList, lists, quantities, ticket } = context
-  const isOrdered = isAsOrdered(state)
+  const isOrdered = isForPastOrder(state)
   if (line.price != null) {
     if (!item.variablePrice && !isPriceAgreed(state, line)) {
       fail('PRICE_LOCKED', `${path}.price: "${item.name}" is not a variable-priced item`)

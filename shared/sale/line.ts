@@ -1,4 +1,4 @@
-import { isAsOrdered } from '../catalogue/as-ordered.ts'
+import { isForPastOrder } from '../catalogue/as-ordered.ts'
 import { resolveMenuLine } from '../catalogue/menus.ts'
 import { type ResolvedModifier, resolveModifiers } from '../catalogue/modifiers.ts'
 import { promotionReduction, promotionTargets, unitPromotions } from '../catalogue/promotions.ts'
@@ -163,7 +163,7 @@ export function priceLine(
   const ext = line.ext == null ? undefined : validateLineExt(line.ext, `${path}.ext`, {}, { state })
   const note = optionalText(line.note, `${path}.note`, { max: 300 })
   const quantity = assertQuantity(line.quantity, `${path}.quantity`, { integer: !item.soldByWeight })
-  const variant = lineVariant(item, line, path, isAsOrdered(state))
+  const variant = lineVariant(item, line, path, isForPastOrder(state))
   const unit = lineUnit(item, line, path)
   const units = unit ? baseQuantity(item, quantity, unit.factor, `${path}.quantity`) : quantity
 

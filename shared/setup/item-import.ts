@@ -1,5 +1,5 @@
 import { codesOf, ITEM_COLUMNS, type ItemCode, itemCell } from '../catalogue/item-csv.ts'
-import { countsStock, usualClass, usualTaxes } from '../catalogue/new-item.ts'
+import { createTaxDefaults, defaultTaxClass, tracksStockByDefault } from '../catalogue/new-item.ts'
 import { parseCSV, unescapeFormulas } from '../core/csv.ts'
 import { EngineError, Fault } from '../core/errors.ts'
 import { rowById } from '../core/row-index.ts'
@@ -85,7 +85,7 @@ function createCategoryLookup(state: State, uid: () => string) {
   function categoryNamed(name: string): string {
     const existingId = ids.get(name.toLowerCase())
     if (existingId !== undefined) return existingId
-    const taxClass = usualClass(state)
+    const taxClass = defaultTaxClass(state)
     const category: Category = { id: uid(), name, ...(taxClass && { taxClass }) }
     shop.categories.push(category)
     newCategories.push(category)
@@ -136,11 +136,11 @@ export function itemImport(
   const codeIndex = createCodeIndex(state.items)
   const names = new Set(state.items.filter((item) => !item.deleted).map(({ name }) => normalizedName(name)))
   const lineById = new Map<string, number>()
-  const taxesOf = usualTaxes(state)
+  const taxesOf = createTaxDefaults(state)
   /** False if new items without a stock figure aren't counted, like dishes among goods. */
   const countsUnlisted =
     !columns.includes('stock') &&
-    (columns.includes('trackStock') || columns.includes('stockByStore') || countsStock(state))
+    (columns.includes('trackStock') || columns.includes('stockByStore') || tracksStockByDefault(state))
   const result: ItemImport = {
     rows: [],
     items: [],

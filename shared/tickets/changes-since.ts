@@ -1,4 +1,4 @@
-import { ticketsWith } from '../catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { isEqualJson } from '../core/json.ts'
 import { sum } from '../core/money.ts'
@@ -80,7 +80,7 @@ function failConflict({ id }: Ticket, { itemId }: BasketLine): never {
 function hasMoved(state: State, { id }: Ticket, key: string, dish: BasketLine): boolean {
   const isOtherLine = (bill: Ticket, name: string) => (bill.id !== id || name !== key) && isLineOrPart(name, [key])
   // Old lines without an id are called "1", "2" on every ticket.
-  const bills = /^\d+$/.test(key) ? ticketsWith(state, id) : state.tickets
+  const bills = /^\d+$/.test(key) ? ticketsWithDishesOf(state, id) : state.tickets
   return bills.some((bill) =>
     bill.lines.some(
       (line) => isSameDish(line, dish) && line.id !== undefined && isOtherLine(bill, firstId(bill, line.id)),
@@ -146,7 +146,7 @@ export function findSplitDishes(state: State, data: PlainObject) {
   if (!first || sum(moved, (row) => row.quantity) >= sum([...before.values()], (line) => line.quantity)) {
     fail('INVALID_SPLIT', 'Select some, but not all, ticket lines')
   }
-  const bills = ticketsWith(state, data.id)
+  const bills = ticketsWithDishesOf(state, data.id)
   for (const source of bills) {
     const now = linesByFirstId(source.lines, source)
     const names = new Map<string, string>()

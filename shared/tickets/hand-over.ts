@@ -1,5 +1,5 @@
 import { ticketAllergy } from '../catalogue/allergens.ts'
-import { menuOfNote } from '../catalogue/menus.ts'
+import { findMenuByNote } from '../catalogue/menus.ts'
 import { sum } from '../core/money.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
@@ -108,7 +108,7 @@ function countLeaving(state: State, received: readonly SentDish[], { gone, kept 
   const sent = countSent(received, ({ key }) => dishOfKey(key))
   /** A coffee of a set menu is another kind than a coffee ordered alone. */
   const kindOf = (dish: Pick<SlipLine, 'itemId' | 'variantId' | 'unitId' | 'note'>) =>
-    `${dishKey(dish)} ${menuOfNote(state, dish.note)?.id ?? ''}`
+    `${dishKey(dish)} ${findMenuByNote(state, dish.note)?.id ?? ''}`
   const kinds = new Map(received.map(({ line }) => [dishOfKey(line.key), kindOf(line)]))
   const stillAsked = countOrdered(state, kept)
   const dishes = slipDishes(state, gone)

@@ -1,4 +1,4 @@
-import { shopAt } from '../catalogue/as-ordered.ts'
+import { stateForOrderAt } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { replaceRow } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertString, findById } from '../core/validate.ts'
@@ -54,7 +54,7 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
   const diningOption = ticketDiningOption(ticket)
 
   const delta = slipDelta(before, snapshot)
-  const shop = shopAt(state, command.at)
+  const shop = stateForOrderAt(state, command.at)
   assertPrepared(shop, delta)
   assertChosen(shop, ticket.lines, delta)
   const hasSameHeader =

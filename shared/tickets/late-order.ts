@@ -1,4 +1,4 @@
-import { nextOrder } from '../catalogue/as-ordered.ts'
+import { nextOrderId } from '../catalogue/as-ordered.ts'
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import { findMergeTarget } from '../receipts/held-parts.ts'
@@ -43,7 +43,7 @@ function toNextOrder(state: State, command: ClientCommand): ClientCommand {
   const { tickets } = state
   const { type, data } = command
   if (lacksCopy(data)) return command
-  const id = nextOrder(data.id)
+  const id = nextOrderId(data.id)
   const { added, removed } = lineChanges(command)
   const open = findById(tickets, id)
   // If the next order is open and has all dishes that the save removes, the save is applied to it.

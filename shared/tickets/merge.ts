@@ -1,4 +1,4 @@
-import { asOrdered } from '../catalogue/as-ordered.ts'
+import { stateForPastOrder } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { editRow } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertId, assertUnique, findById, isPlainObject } from '../core/validate.ts'
@@ -71,7 +71,7 @@ export function mergeTickets(state: State, command: Command<TicketMerge>): void 
     })
   })
   const lines = merged.map(({ line }, index) => ({ ...line, id: `${targetId}:line${index + 1}` }))
-  ticketTotal(asOrdered(state), { ...pricedTicket(target), lines }, command.at)
+  ticketTotal(stateForPastOrder(state), { ...pricedTicket(target), lines }, command.at)
 
   const joined = editRow(state.tickets, target)
   if (tickets.some((ticket) => ticket.lineAuthors)) {

@@ -1,4 +1,4 @@
-import { offeredOrderTypes, typeOfDining } from '../catalogue/order-types.ts'
+import { findTypeByDining, offeredOrderTypes } from '../catalogue/order-types.ts'
 import type { PlainObject } from '../core/validate.ts'
 import { orderTypeList } from '../schemas/order-types.ts'
 import type { State } from '../state/model.ts'
@@ -19,7 +19,7 @@ export function defaultOrderType(
   at: string,
 ): Pick<Ticket, 'orderTypeId'> {
   if (data.orderTypeId !== undefined || orderTypes.some(({ updatedAt = '' }) => updatedAt > at)) return {}
-  const type = typeOfDining(offeredOrderTypes(orderTypes, String(data.storeId || MAIN_STORE)), data.diningOption)
+  const type = findTypeByDining(offeredOrderTypes(orderTypes, String(data.storeId || MAIN_STORE)), data.diningOption)
   return type ? { orderTypeId: type.id } : {}
 }
 

@@ -1,4 +1,4 @@
-import { isNextOrder, ticketsWith } from '../catalogue/as-ordered.ts'
+import { isNextOrderId, ticketsWithDishesOf } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { findById, idText, isPlainObject, linesWithout, objectsIn, roundQuantity } from '../core/validate.ts'
@@ -28,7 +28,7 @@ export function withoutFixedDiscount<Row extends { discount?: DiscountSpec | nul
  * till may have merged tables while it was offline.
  */
 export function ticketsOfSale(state: State, sale: SalePayload): Ticket[] {
-  const own = ticketsWith(state, sale.ticketId)
+  const own = ticketsWithDishesOf(state, sale.ticketId)
   // Old lines without an id are called "1", "2" on every ticket.
   const copyNames = copyLineNames(sale).filter((name) => !/^\d*$/.test(name))
   const holds = (ticket: Ticket) => ticket.lines.some(({ id }) => id && isLineOrPart(firstId(ticket, id), copyNames))
@@ -67,10 +67,10 @@ function startSearch(state: State, tickets: readonly Ticket[], { data, at: paidA
     return matchableLine({ ...line, quantity }, sale.changedFrom ?? {})
   })
   const copyNames = copyLineNames(sale)
-  const ownTickets = ticketsWith(state, sale.ticketId)
+  const ownTickets = ticketsWithDishesOf(state, sale.ticketId)
   const bills = tickets.map((ticket) => {
     // Dishes ordered after the payment are still due, even if the same ones were paid.
-    const isLater = copy && ((ticket.updatedAt ?? '') > paidAt || isNextOrder(ticket.id, String(sale.ticketId)))
+    const isLater = copy && ((ticket.updatedAt ?? '') > paidAt || isNextOrderId(ticket.id, String(sale.ticketId)))
     // Lines without an id are known by their index, which changes once others are paid.
     const rows = ticket.lines.map((line, index) => matchableLine({ ...line, id: ticketLineKey(line, index) }, ticket))
     const payable = rows.filter(

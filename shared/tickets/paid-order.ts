@@ -1,4 +1,4 @@
-import { ticketsWith } from '../catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../catalogue/as-ordered.ts'
 import { findById } from '../core/validate.ts'
 import { findOpenTicket } from '../receipts/held-parts.ts'
 import type { State } from '../state/model.ts'
@@ -29,7 +29,7 @@ export function paidOrder(state: State, id = '', at: string): PaidOrder {
 
 /** The ticket, or the one that it joined, and what was split off since. */
 export const owedTickets = (state: State, id: string | undefined, apart: readonly string[] = []): Ticket[] =>
-  ticketsWith(state, id).filter((ticket) => ticket === findOpenTicket(state, id) || !apart.includes(ticket.id))
+  ticketsWithDishesOf(state, id).filter((ticket) => ticket === findOpenTicket(state, id) || !apart.includes(ticket.id))
 
 const isOrderOpen = (state: State, id: string, apart?: readonly string[]): boolean =>
   owedTickets(state, id, apart).length > 0 || findById(state.engagements, id) !== undefined

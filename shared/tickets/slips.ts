@@ -1,5 +1,5 @@
-import { isAsOrdered } from '../catalogue/as-ordered.ts'
-import { expandMenuLines, menuOfNote } from '../catalogue/menus.ts'
+import { isForPastOrder } from '../catalogue/as-ordered.ts'
+import { expandMenuLines, findMenuByNote } from '../catalogue/menus.ts'
 import { assertModifierRules, resolveModifiers } from '../catalogue/modifiers.ts'
 import { fail, nullIfRefused } from '../core/errors.ts'
 import { compareStrings } from '../core/groups.ts'
@@ -57,7 +57,7 @@ function assertOnSale(state: State, { itemId, variantId, modifierIds, note }: Sl
   const variants = item?.variants ?? []
   const variant = findById(variants, variantId)
   // Set menus may predate the sizes of their dishes.
-  if (variant ? variant.active === false : variants.length && !menuOfNote(state, note)) {
+  if (variant ? variant.active === false : variants.length && !findMenuByNote(state, note)) {
     fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
   }
   const unknown = 'KITCHEN_MODIFIER_UNAVAILABLE'
@@ -74,7 +74,7 @@ function newDishes(changes: readonly SlipLine[]): SlipLine[] {
 
 /** New dishes must be available, unless the order was made offline: then the cook decides. */
 export function assertPrepared(state: State, changes: readonly SlipLine[]): void {
-  if (isAsOrdered(state)) return
+  if (isForPastOrder(state)) return
   for (const line of newDishes(changes)) assertOnSale(state, line)
 }
 
@@ -97,7 +97,7 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
   const unit = findById(item.units, line.unitId)
   const modifierIds = [...(line.modifierIds ?? [])].sort(compareStrings)
   for (const id of modifierIds) assertId(id, 'ticket.modifierId')
-  const modifiers = resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { ordered: true })
+  const modifiers = resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { isPastOrder: true })
   const note = optionalText(line.note, 'ticket.line.note', { max: MAX_LINE_NOTE })
   return {
     key: lineKey(line, variant?.id ?? null, modifierIds, note),

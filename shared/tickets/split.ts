@@ -1,4 +1,4 @@
-import { asOrdered } from '../catalogue/as-ordered.ts'
+import { stateForPastOrder } from '../catalogue/as-ordered.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { editRow } from '../core/row-index.ts'
@@ -172,7 +172,7 @@ export function splitTicket(state: State, command: Command<TicketSplit>): void {
   const payload = pricedTicket(source)
   if (!movesAll) assertCoversParts(state, source, { ...payload, lines: kept }, command)
   if (partial && !movesAll) {
-    for (const lines of [kept, moved]) ticketTotal(asOrdered(state), { ...payload, lines }, command.at)
+    for (const lines of [kept, moved]) ticketTotal(stateForPastOrder(state), { ...payload, lines }, command.at)
   }
   const name = data.name === undefined ? source.name : assertString(data.name, 'data.name', { max: MAX_TICKET_NAME })
 

@@ -1,4 +1,4 @@
-import { ticketsWith } from '../catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../catalogue/as-ordered.ts'
 import { isEqualJson } from '../core/json.ts'
 import { linesWithout } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
@@ -45,7 +45,7 @@ export const withData = (command: ClientCommand, data: object): ClientCommand =>
 
 /** Open tickets with some of these dishes, after any split or merge. The ticket itself comes first. */
 export const ticketsHolding = (state: State, ticketId: unknown, dishes: readonly BasketLine[]): Ticket[] =>
-  [...new Set([...ticketsWith(state, ticketId), ...state.tickets])].filter((bill) =>
+  [...new Set([...ticketsWithDishesOf(state, ticketId), ...state.tickets])].filter((bill) =>
     bill.lines.some((line) => dishes.some(isSameDishAs(bill, line))),
   )
 

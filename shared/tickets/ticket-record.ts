@@ -1,4 +1,4 @@
-import { shopAt } from '../catalogue/as-ordered.ts'
+import { stateForOrderAt } from '../catalogue/as-ordered.ts'
 import { longFingerprint } from '../core/digest.ts'
 import { sum } from '../core/money.ts'
 import { hasOwn, idText, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
@@ -64,7 +64,7 @@ export function pricedTicket(ticket: Ticket): Omit<Ticket, (typeof TICKET_STATE_
 
 /** Throws if a sale with this content would be refused. */
 export function ticketTotal(state: State, payload: object, at: string): number {
-  return computeBasket(shopAt(state, at), payload, { allowedKeys: ticketKeys, at }).total
+  return computeBasket(stateForOrderAt(state, at), payload, { allowedKeys: ticketKeys, at }).total
 }
 
 type Marked = Pick<Ticket, 'revision' | 'version'>

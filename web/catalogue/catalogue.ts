@@ -20,7 +20,7 @@ import { createPromotionsUI } from './promotions.ts'
 import { createSimpleForms } from './simple-forms.ts'
 import { createStoreForm } from './store-form.ts'
 
-/** What the shop sells, and what its items are sorted, taxed, discounted and paid by. */
+/** The catalogue page: items, categories, taxes, discounts, promotions and payment methods. */
 
 const TABS = ['items', 'categories', 'taxes', 'discounts', 'promotions', 'paymentMethods'] as const
 type Tab = (typeof TABS)[number]
@@ -46,30 +46,30 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
   const charges = createChargesPreset(client)
   const promotions = createPromotionsUI(client)
 
-  const tabNow = (): Tab => TABS.find((tab) => tab === client.page.tab) ?? 'items'
+  const currentTab = (): Tab => TABS.find((tab) => tab === client.page.tab) ?? 'items'
 
-  /** What a tab lists: one of them, and many. */
-  function words(tab: Tab): { label: string; plural: string } {
+  /** Singular and plural of what a tab lists. */
+  function tabLabels(tab: Tab): { label: string; plural: string } {
     if (tab === 'items') return { label: t('common.item'), plural: t('tab.items') }
     if (tab === 'promotions') return { label: t('promo.label'), plural: t('promo.plural') }
     return forms[tab]?.() ?? { label: t('common.add'), plural: tab }
   }
 
-  /** Records with a form of their own. */
+  /** Forms of items and promotions. All other records share one. */
   const editors: Readonly<Record<string, (id?: string) => void>> = {
     items: itemForm.editItem,
-    promotions: promotions.edit,
+    promotions: promotions.editPromotion,
   }
-  const edit = (entity = '', id?: string) => (editors[entity] ? editors[entity](id) : editEntity(entity, id))
+  const editRecord = (entity = '', id?: string) => (editors[entity] ? editors[entity](id) : editEntity(entity, id))
 
-  function list(tab: Tab): Markup {
+  function renderList(tab: Tab): Markup {
     if (tab === 'items') return itemList()
     return tab === 'promotions' ? promotions.table() : entityTable(tab)
   }
 
   function importMenuRow(): Markup | false {
     const { demo, principal } = client.envelope ?? {}
-    // The server has it read, for the owner alone and never for a till.
+    // Photos of menus are read through the server: for owners only, and never for a till.
     if (client.role() !== 'owner' || demo || principal?.kind === 'device') return false
     return listRow({
       title: t('mi.open'),
@@ -80,23 +80,23 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
     })
   }
 
-  /** What stands between the search and the list. */
-  function head(tab: Tab): readonly (Markup | false)[] {
+  /** Shown between the search and the list. */
+  function renderListHeader(tab: Tab): readonly (Markup | false)[] {
     if (tab === 'items') return [importMenuRow(), deps.labels.selectionBar()]
     if (tab === 'taxes') return [client.role() === 'owner' && charges.chargesPresetPanel()]
     return tab === 'paymentMethods' ? methods.head() : []
   }
 
   function tabOption(id: Tab): Option {
-    const label = words(id).plural
+    const label = tabLabels(id).plural
     if (id !== 'paymentMethods' || !client.canView('settings')) return { id, label }
     return { id, label: `${label} ↗`, attrs: { title: t('nav.inSettings') } }
   }
 
   function renderCatalog(): Markup {
-    const tab = tabNow()
+    const tab = currentTab()
     const buttons: Buttons = [
-      primary(words(tab).label, 'new-entity', tab, { icon: 'plus' }),
+      primary(tabLabels(tab).label, 'new-entity', tab, { icon: 'plus' }),
       tab === 'items' && [
         ghost(t('catalog.import'), 'import-items', { icon: 'upload' }),
         ghost('CSV', 'export-items', { icon: 'download' }),
@@ -117,14 +117,14 @@ export function createCatalogue(client: Client, deps: CatalogueDeps) {
         options: TABS.map(tabOption),
       }),
       pageSearch(t('catalog.search')),
-      head(tab),
-      list(tab),
+      renderListHeader(tab),
+      renderList(tab),
     )
   }
 
   const actions: ActionTable = {
-    'new-entity': ({ dataset }) => edit(dataset.id),
-    'edit-entity': ({ dataset }) => edit(dataset.entity, dataset.id),
+    'new-entity': ({ dataset }) => editRecord(dataset.id),
+    'edit-entity': ({ dataset }) => editRecord(dataset.entity, dataset.id),
   }
   return {
     pages: { catalog: renderCatalog },

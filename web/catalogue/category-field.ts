@@ -1,4 +1,4 @@
-import { usualClass } from '../../shared/catalogue/new-item.ts'
+import { defaultTaxClass } from '../../shared/catalogue/new-item.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { Client, SheetListener } from '../client/client.ts'
@@ -8,19 +8,19 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 
-/** What an item is sorted under. Whoever writes their first ones names a new category where they need it. */
+/** The category field of the item form, which can also add a new category. */
 
-const NEW = '+'
+const NEW_CATEGORY = '+'
 
 type CategoryClient = Pick<Client, 'state' | 'command' | 'roleId' | 'uid'>
 
 export function createCategoryField(client: CategoryClient) {
-  /** The same one again, when the item was refused after its category was stored. */
-  let created = { id: '', name: '' }
+  /** Used again if the item was refused after its new category had been saved. */
+  let lastCreated = { id: '', name: '' }
 
   function categoryField({ categoryId }: Partial<Item>): Markup {
-    const added = { id: NEW, name: t('item.newCategory') }
-    const options = [{ id: '', name: t('item.noCategory') }, ...client.state.categories, added]
+    const newOption = { id: NEW_CATEGORY, name: t('item.newCategory') }
+    const options = [{ id: '', name: t('item.noCategory') }, ...client.state.categories, newOption]
     const name = field('newCategory', t('item.newCategoryName'), '', 'text', {
       required: true,
       attrs: { maxlength: 120 },
@@ -28,29 +28,29 @@ export function createCategoryField(client: CategoryClient) {
     return html`${field('categoryId', t('common.category'), categoryId, 'select', { options })}<fieldset class="new-category" hidden disabled>${name}</fieldset>`
   }
 
-  const syncNew: SheetListener['run'] = ({ form, value }) => {
-    const part = form?.querySelector<HTMLFieldSetElement>('.new-category')
-    if (!part) return
-    const isNew = value === NEW
-    Object.assign(part, { hidden: !isNew, disabled: !isNew })
-    if (isNew) part.querySelector('input')?.focus()
+  const toggleNewCategory: SheetListener['run'] = ({ form, value }) => {
+    const fieldset = form?.querySelector<HTMLFieldSetElement>('.new-category')
+    if (!fieldset) return
+    const isNew = value === NEW_CATEGORY
+    Object.assign(fieldset, { hidden: !isNew, disabled: !isNew })
+    if (isNew) fieldset.querySelector('input')?.focus()
   }
 
-  /** The category that the form names, stored first where there is none of that name. */
-  async function storeCategory(form: HTMLFormElement): Promise<string | null> {
+  /** Returns the id of the chosen category. A new one is saved first, unless its name exists. */
+  async function saveCategory(form: HTMLFormElement): Promise<string | null> {
     const chosen = formText(form, 'categoryId')
-    if (chosen !== NEW) return chosen || null
+    if (chosen !== NEW_CATEGORY) return chosen || null
     const name = formText(form, 'newCategory')
-    const same = client.state.categories.find((row) => row.name.trim().toLowerCase() === name.toLowerCase())
-    if (same) return same.id
-    if (created.name !== name) created = { id: client.uid(), name }
-    const taxClass = usualClass(client.state)
-    await saveEntity(client, 'categories', findById(client.state.categories, created.id), {
-      ...created,
+    const existing = client.state.categories.find((row) => row.name.trim().toLowerCase() === name.toLowerCase())
+    if (existing) return existing.id
+    if (lastCreated.name !== name) lastCreated = { id: client.uid(), name }
+    const taxClass = defaultTaxClass(client.state)
+    await saveEntity(client, 'categories', findById(client.state.categories, lastCreated.id), {
+      ...lastCreated,
       ...(taxClass && { taxClass }),
     })
-    return created.id
+    return lastCreated.id
   }
 
-  return { categoryField, syncNew, storeCategory }
+  return { categoryField, toggleNewCategory, saveCategory }
 }

@@ -7,7 +7,7 @@ import { fieldGroup } from '../ui/fields.ts'
 import type { Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 
-/** One tap for the charges that most cafés of the country add, or for none. */
+/** Presets for a shop's charges: those of most cafés in the country, or none. */
 
 const SERVICE_RATES = [5, 10]
 const RETAIL = 'retail'
@@ -18,20 +18,20 @@ export function createChargesPreset(client: Pick<Client, 'state' | 'page' | 'com
     const store = findById(state.stores, page.activeStore) ?? state.stores[0]
     const rate = store ? storeServiceRate(store) : 0
     const current = rate ? t('charges.currentRate', { rate }) : t('charges.noService')
-    const row = (title: string, id: string | number) => listRow({ title, action: 'charges-preset', id })
+    const presetRow = (title: string, id: string | number) => listRow({ title, action: 'charges-preset', id })
     return fieldGroup(
       t('charges.presetTitle'),
       [
         listGroup([
-          SERVICE_RATES.map((service) => row(t('charges.cafePreset', { rate: service }), service)),
-          row(t('charges.retailPreset'), RETAIL),
+          SERVICE_RATES.map((service) => presetRow(t('charges.cafePreset', { rate: service }), service)),
+          presetRow(t('charges.retailPreset'), RETAIL),
         ]),
       ],
       { help: `${store?.name || t('common.store')} · ${current}. ${t('charges.presetHelp')}`, className: 'panel' },
     )
   }
 
-  async function apply({ dataset }: HTMLElement): Promise<void> {
+  async function applyPreset({ dataset }: HTMLElement): Promise<void> {
     const storeId = client.page.activeStore
     const rate = Number(dataset.id)
     const preset: ChargesPreset = dataset.id === RETAIL ? { mode: RETAIL } : { mode: 'cafe', serviceChargeRate: rate }
@@ -40,5 +40,5 @@ export function createChargesPreset(client: Pick<Client, 'state' | 'page' | 'com
     client.toast(dataset.id === RETAIL ? t('charges.retailApplied') : t('charges.cafeApplied', { rate }))
   }
 
-  return { chargesPresetPanel, actions: { 'charges-preset': apply } } satisfies Screen & Record<string, unknown>
+  return { chargesPresetPanel, actions: { 'charges-preset': applyPreset } } satisfies Screen & Record<string, unknown>
 }

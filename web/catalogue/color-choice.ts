@@ -2,19 +2,19 @@ import '../ui/styles/item-form.css'
 import { t } from '../i18n.ts'
 import { attributes, classes, html, type Markup } from '../ui/html.ts'
 
-/** One tap for a colour that reads well on a tile; the first leaves it to the till. */
+/** Colours on which a tile's text is easy to read. With the first, the till chooses. */
 
 const PALETTE = ['', '#8a8f87', '#d9534f', '#d6578f', '#e8853d', '#e0b43a', '#4caf6a', '#3f7fd6', '#8a5cc7']
 
-/** Only these are colours to every device; anything else reads as automatic. */
+/** Only this format works on all devices. Anything else means automatic. */
 const isColor = (text: string): boolean => /^#[0-9a-f]{6}$/i.test(text)
 
 export const colorDot = (color: string): Markup | string =>
   isColor(color) ? html`<i class="color-dot" style="--swatch:${color}" title="${color}"></i>` : '—'
 
 export function colorChoice(stored: string, label = t('item.colorPick')): Markup {
-  const own = stored.trim().toLowerCase()
-  const chosen = isColor(own) ? own : ''
+  const storedColor = stored.trim().toLowerCase()
+  const chosen = isColor(storedColor) ? storedColor : ''
   const colors = PALETTE.includes(chosen) ? PALETTE : [...PALETTE, chosen]
   const swatch = (color: string) => {
     const input = attributes({

@@ -8,75 +8,80 @@ import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { colorChoice } from './color-choice.ts'
 
-/** One form for every simple record of the setup: what it holds is told by a description of its fields. */
+/** Forms for simple records of the setup, such as taxes. Each is described by its fields. */
 
 export interface FormField {
   name: string
   label: string
   type?: FieldType | 'color'
   options?: FieldOptions
-  /** What it says of itself, where that depends on the record. */
+  /** Help text that depends on the record. */
   help?: (row: FormRow) => string
-  /** On a new record; without it a switch is on, a number 0, a text empty. An empty number may stay so. */
+  /**
+   * Value in a new record. By default, checkboxes are checked, numbers 0 and texts empty. A number that starts empty
+   * may stay empty.
+   */
   start?: FieldValue
 }
 
-/** A record of any list; whatever it lacks reads as its default. */
+/** A record of any collection. Missing fields have their defaults. */
 export type FormRow = PlainObject & { id: string; name?: string }
 
 export interface EntityForm {
-  /** One of them, and many. */
+  /** Singular, for one record. */
   label: string
   plural: string
-  /** The second and the third are the columns of their list. */
+  /** The second and third are also the columns of the list. */
   fields: readonly FormField[]
-  /** Leads its card on a phone, in the place of initials. */
+  /** Shown on a phone's cards instead of initials. */
   icon?(row: FormRow): Markup
-  /** What stands under the fields. */
-  more?(row: FormRow): Content
-  /** Completes what the fields say, or refuses it. */
+  /** Shown below the fields. */
+  extraContent?(row: FormRow): Content
+  /** Completes the record from the form, or throws an error. */
   read?(record: PlainObject, form: HTMLFormElement, row: FormRow): PlainObject | Promise<PlainObject>
   change?: readonly SheetListener[]
-  /** What is asked once a new record is there. */
+  /** Called after a new record was saved. */
   added?(id: string): void
 }
 
-/** Made anew at each use, so that the words follow the language. */
+/** Functions, so that the texts follow the language. */
 export type EntityForms = Readonly<Record<string, () => EntityForm>>
 
 export interface EditOptions {
-  /** What a new record starts with. */
+  /** Fields of a new record. */
   prefill?: object
   saved?(id: string): unknown
-  /** Whoever gives the record up is led back to the sheet that asked for it. */
+  /** Opens a dialog: cancelling it returns to the sheet below. */
   over?: true
 }
 
 type EntityClient = Pick<Client, 'state' | 'command' | 'roleId' | 'uid' | OpensSheets>
 
-const STARTS: Partial<Record<string, FieldValue>> = { checkbox: true, number: 0 }
+const TYPE_DEFAULTS: Partial<Record<string, FieldValue>> = { checkbox: true, number: 0 }
 
-function startValue({ name, type = 'text', start = STARTS[type] ?? '' }: FormField, row: FormRow): FieldValue {
-  // A secret is only ever written anew.
+function initialValue({ name, type = 'text', start = TYPE_DEFAULTS[type] ?? '' }: FormField, row: FormRow): FieldValue {
+  // Stored passwords are never shown.
   return type === 'password' ? '' : ((row[name] as FieldValue) ?? start)
 }
 
-function control(description: FormField, row: FormRow): Markup {
+function renderField(description: FormField, row: FormRow): Markup {
   const { name, label, type = 'text', options, help } = description
-  const value = startValue(description, row)
+  const value = initialValue(description, row)
   if (type === 'color') return colorChoice(String(value), label)
   return field(name, label, value, type, { ...options, ...(help && { help: help(row) }) })
 }
 
-function fieldsRecord({ fields }: EntityForm, form: HTMLFormElement): PlainObject {
+function readRecord({ fields }: EntityForm, form: HTMLFormElement): PlainObject {
   const values = formValues(form)
-  const read = ({ name, type, start }: FormField) => {
+  const readValue = ({ name, type, start }: FormField) => {
     const value = values[name]
     if (type !== 'number') return typeof value === 'string' ? value.trim() : value
     return value === '' && start === '' ? null : Number(value)
   }
-  // A control that is switched off says nothing.
-  return Object.fromEntries(fields.filter(({ name }) => name in values).map((one) => [one.name, read(one)]))
+  // Disabled fields have no value, and are left out.
+  return Object.fromEntries(
+    fields.filter(({ name }) => name in values).map((formField) => [formField.name, readValue(formField)]),
+  )
 }
 
 export function createEntityForms(client: EntityClient, forms: EntityForms) {
@@ -85,13 +90,13 @@ export function createEntityForms(client: EntityClient, forms: EntityForms) {
     if (!description) throw new Error(t('edit.unknownType'))
     const stored = findById(rowsOf<FormRow>({ ...client.state }, entity), id)
     const row: FormRow = { ...prefill, ...stored, id: stored?.id ?? client.uid() }
-    const { label, fields, more, read, added, change = [] } = description
+    const { label, fields, extraContent, read, added, change = [] } = description
 
-    const body = html`${fields.map((one) => control(one, row))}${more?.(row)}${stored && deleteButton(entity, row.id)}`
+    const body = html`${fields.map((formField) => renderField(formField, row))}${extraContent?.(row)}${stored && deleteButton(entity, row.id)}`
     const submit = async (form: HTMLFormElement) => {
-      const record = fieldsRecord(description, form)
-      const complete = read ? await read(record, form, row) : record
-      await saveEntity(client, entity, stored, { ...complete, id: row.id })
+      const record = readRecord(description, form)
+      const completeRecord = read ? await read(record, form, row) : record
+      await saveEntity(client, entity, stored, { ...completeRecord, id: row.id })
       client.closeModal()
       client.render()
       saved?.(row.id)
@@ -102,7 +107,7 @@ export function createEntityForms(client: EntityClient, forms: EntityForms) {
       name: `edit-${entity}`,
       change,
       ...(over && { kind: 'dialog' }),
-      // Who is added on the way has a name already, as it was looked for.
+      // A name may already be known from a search.
       ...(prefill && { autofocus: `[name="${row.name ? 'phone' : 'name'}"]` }),
     })
   }

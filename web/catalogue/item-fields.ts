@@ -1,5 +1,5 @@
 import type { ItemEntry } from '../../shared/catalogue/item-draft.ts'
-import { countsStock, usualTaxes } from '../../shared/catalogue/new-item.ts'
+import { createTaxDefaults, tracksStockByDefault } from '../../shared/catalogue/new-item.ts'
 import { parseTags } from '../../shared/catalogue/promotion-form.ts'
 import { isOrderTax, itemTaxClass, serviceExempt } from '../../shared/receipts/charges.ts'
 import type { Item } from '../../shared/schemas/items.ts'
@@ -17,17 +17,17 @@ import { QUANTITY_OPTIONS } from '../ui/number-field.ts'
 import { webAddress } from '../ui/web-address.ts'
 import { createCategoryField } from './category-field.ts'
 
-/** What every item has: its plain fields, as a form draws them and reads them again. */
+/** The plain fields of the item form. */
 
-const ALERT_AT = 5
+const DEFAULT_LOW_STOCK = 5
 
 export interface FieldsDeps {
-  /** Whether the camera reads codes here. */
+  /** True if the camera can scan codes on this device. */
   cameraScan(): boolean
 }
 
 export function createItemFields(client: Pick<Client, 'state' | 'command' | 'roleId' | 'uid'>, deps: FieldsDeps) {
-  const { categoryField, syncNew, storeCategory } = createCategoryField(client)
+  const { categoryField, toggleNewCategory, saveCategory } = createCategoryField(client)
 
   const barcodeField = ({ barcode }: Partial<Item>): Markup =>
     html`<div class="scan-field">${field('barcode', t('item.barcode'), barcode, 'text', {
@@ -36,11 +36,11 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     })}${iconButton('scan', t('item.scanHint'), deps.cameraScan() ? 'scan' : 'item-scan')}</div>`
 
   function mainFields(item: Partial<Item>, isNew: boolean): Content {
-    const amount = { min: 0, step: 0.01 }
-    const alertAt = item.lowStockThreshold ?? ALERT_AT
-    // A stored item that says nothing has its stock counted, whatever the others do.
-    const tracked = item.trackStock ?? (!isNew || countsStock(client.state))
-    const count = { min: 0, ...QUANTITY_OPTIONS }
+    const amountOptions = { min: 0, step: 0.01 }
+    const lowStockThreshold = item.lowStockThreshold ?? DEFAULT_LOW_STOCK
+    // Stock is tracked for stored items without this field. New items follow most others.
+    const isTracked = item.trackStock ?? (!isNew || tracksStockByDefault(client.state))
+    const quantityOptions = { min: 0, ...QUANTITY_OPTIONS }
     const { suppliers } = client.state
     return [
       field('name', t('item.name'), item.name, 'text', {
@@ -50,19 +50,19 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
         attrs: { maxlength: 120, 'data-scan-capture': true },
       }),
       categoryField(item),
-      field('price', t('item.price'), item.price, 'number', { ...amount, required: true }),
-      field('cost', t('item.cost'), item.cost ?? 0, 'number', amount),
+      field('price', t('item.price'), item.price, 'number', { ...amountOptions, required: true }),
+      field('cost', t('item.cost'), item.cost ?? 0, 'number', amountOptions),
       field('sku', t('item.sku'), item.sku, 'text', { attrs: { maxlength: 64 } }),
       barcodeField(item),
-      field('trackStock', t('item.trackStock'), tracked, 'checkbox'),
-      field('lowStockThreshold', t('item.lowStock'), alertAt, 'number', count),
+      field('trackStock', t('item.trackStock'), isTracked, 'checkbox'),
+      field('lowStockThreshold', t('item.lowStock'), lowStockThreshold, 'number', quantityOptions),
       isNew &&
         field('initialStock', t('item.initialStock'), 0, 'number', {
-          ...count,
+          ...quantityOptions,
           className: 'opening-stock',
           help: t('item.initialStockHelp'),
         }),
-      // Who is asked for more of it, when it runs low.
+      // The supplier for the next purchase.
       suppliers.length > 0 &&
         field('supplierId', t('common.supplier'), item.supplierId, 'select', {
           options: [{ id: '', name: t('rp.noSupplier') }, ...suppliers],
@@ -96,7 +96,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
 
   function taxFacet(item: Partial<Item>, isNew: boolean): Markup {
     const { taxIds = [] } = item
-    const usual = isNew ? usualTaxes(client.state)(item) : []
+    const defaultTaxIds = isNew ? createTaxDefaults(client.state)(item) : []
     const rows = client.state.taxes.map((tax) => {
       const { id, name, rate, included, active } = tax
       const facts = [
@@ -110,15 +110,15 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
         id: `tax-${id}`,
         label: name,
         help: joinFacts(facts),
-        checked: [...taxIds, ...usual].includes(id),
-        attrs: { value: id, 'data-usual': isOrderTax(tax) && usual.includes(id), ...SHOWN_WHEN_FOLDED },
+        checked: [...taxIds, ...defaultTaxIds].includes(id),
+        attrs: { value: id, 'data-usual': isOrderTax(tax) && defaultTaxIds.includes(id), ...SHOWN_WHEN_FOLDED },
       })
     })
-    const none = html`<p class="muted">${t('item.noTaxes')}</p>`
-    return facet({ title: t('item.taxes') }, rows.length ? html`<div class="switches">${rows}</div>` : none)
+    const emptyText = html`<p class="muted">${t('item.noTaxes')}</p>`
+    return facet({ title: t('item.taxes') }, rows.length ? html`<div class="switches">${rows}</div>` : emptyText)
   }
 
-  function moreFacet({ tags = [], description, imageUrl }: Partial<Item>): Markup {
+  function detailsFacet({ tags = [], description, imageUrl }: Partial<Item>): Markup {
     const help = isMediaRef(imageUrl) ? t('item.photoServer') : undefined
     return facet({ title: t('item.section.more') }, [
       field('tags', t('item.tags'), tags.join(', '), 'text', { help: t('item.tagsHelp'), attrs: SHOWN_WHEN_FOLDED }),
@@ -135,15 +135,14 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     ])
   }
 
-  /** A photo taken here is kept as it is; any other is a link. */
-  function photoLink(typed: string, stored: Item | undefined): string {
-    if (!typed || typed === stored?.imageUrl || isMediaRef(typed) || typed.startsWith('data:')) return typed
-    const link = webAddress(typed)
+  /** Accepts an uploaded photo, or a web address. */
+  function parsePhotoUrl(input: string, stored: Item | undefined): string {
+    if (!input || input === stored?.imageUrl || isMediaRef(input) || input.startsWith('data:')) return input
+    const link = webAddress(input)
     if (!link) throw new FieldError('imageUrl', t('form.link', { field: t('item.photo') }))
     return link
   }
 
-  /** The plain fields, as they are stored. */
   function readFields(form: HTMLFormElement, stored: Item | undefined): ItemEntry['fields'] {
     const values = formValues(form)
     const text = (name: string) => String(values[name] ?? '').trim()
@@ -155,7 +154,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
       barcode: text('barcode'),
       color: text('color'),
       emoji: text('emoji'),
-      imageUrl: photoLink(text('imageUrl'), stored),
+      imageUrl: parsePhotoUrl(text('imageUrl'), stored),
       description: text('description'),
       tags: parseTags(text('tags')),
       variablePrice: values.variablePrice === true,
@@ -167,22 +166,25 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     }
   }
 
-  /** A price that the cashier types needs none here. */
-  function syncPrice({ form }: HTMLInputElement): void {
+  /** The price may be empty if the cashier enters it at the sale. */
+  function syncPriceRequired({ form }: HTMLInputElement): void {
     const price = form?.querySelector<HTMLInputElement>('[name="price"]')
     if (!form || !price) return
     const values = formValues(form)
-    const freeValue = values.valueItem && values.valueFree && values.valueType !== 'units'
-    price.required = !values.variablePrice && !freeValue
+    const isFreeAmount = values.valueItem && values.valueFree && values.valueType !== 'units'
+    price.required = !values.variablePrice && !isFreeAmount
   }
 
-  /** Goods that are no service, or free of tax, don't carry the tax that a new dish starts with; what was switched by hand stays. */
-  function syncTaxes({ form, value: categoryId }: HTMLInputElement): void {
+  /**
+   * Switches the default taxes of a new item when its category changes: goods that are exempt, or not a service, don't
+   * have them. Taxes that were switched by hand stay.
+   */
+  function syncDefaultTaxes({ form, value: categoryId }: HTMLInputElement): void {
     if (!form) return
     const category = { categoryId }
-    const taxed = !serviceExempt(client.state, category) && itemTaxClass(client.state, category) !== 'exempt'
+    const isTaxed = !serviceExempt(client.state, category) && itemTaxClass(client.state, category) !== 'exempt'
     for (const box of form.querySelectorAll<HTMLInputElement>('[data-usual]')) {
-      if (box.checked === box.defaultChecked) Object.assign(box, { defaultChecked: taxed, checked: taxed })
+      if (box.checked === box.defaultChecked) Object.assign(box, { defaultChecked: isTaxed, checked: isTaxed })
     }
     updateFacetNotes(form)
   }
@@ -191,11 +193,11 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     mainFields,
     sellingFacet,
     taxFacet,
-    moreFacet,
+    detailsFacet,
     readFields,
-    syncPrice,
-    syncTaxes,
-    syncNew,
-    storeCategory,
+    syncPriceRequired,
+    syncDefaultTaxes,
+    toggleNewCategory,
+    saveCategory,
   }
 }

@@ -8,7 +8,7 @@ import {
   type ItemPlan,
   planItem,
 } from '../../shared/catalogue/item-draft.ts'
-import { stoppedBy } from '../../shared/catalogue/stopped-by.ts'
+import { namesBlockedBy } from '../../shared/catalogue/stopped-by.ts'
 import { Fault } from '../../shared/core/errors.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
@@ -31,10 +31,10 @@ import { createRecipeSection } from './recipe-section.ts'
 import { createSellingSection } from './selling-section.ts'
 import { createValueSection } from './value-section.ts'
 
-/** One item of the catalogue: a name, a price and Save; everything else is folded away until it is wanted. */
+/** The item form. Everything but the main fields is folded at first. */
 
-/** A control in the part of the form that each kind of refusal is about. */
-const PART_OF: Readonly<Record<string, string>> = {
+/** By the first words of a fault's key: a control in the part of the form that it concerns. */
+const CONTROL_BY_FAULT: Readonly<Record<string, string>> = {
   'menu.editor': 'menuOn',
   'prepaid.item': 'valueItem',
   recipe: 'recipeEnabled',
@@ -42,11 +42,11 @@ const PART_OF: Readonly<Record<string, string>> = {
   availability: 'prStartTime',
 }
 
-/** What a plugin adds to the form of an item. */
+/** A plugin's part of the item form. */
 export interface ItemPart {
-  /** The plugin's part of the form; nothing while the plugin is off. */
+  /** Empty if the plugin is off. */
   itemSection(item: Item | undefined): Content
-  /** Writes what that part says into the fields that are about to be saved. */
+  /** Adds the values of that part to the fields to be saved. */
   applyItem(form: HTMLFormElement, fields: PlainObject, item: Item | undefined): void
 }
 
@@ -73,10 +73,10 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
 
   function readEntry(form: HTMLFormElement, stored: Item | undefined): ItemEntry {
     const values = formValues(form)
-    const plain = fields.readFields(form, stored)
-    for (const part of itemParts) part.applyItem(form, plain, stored)
+    const plainFields = fields.readFields(form, stored)
+    for (const part of itemParts) part.applyItem(form, plainFields, stored)
     return {
-      fields: plain,
+      fields: plainFields,
       trackStock: values.trackStock === true,
       openingStock: Number(values.initialStock),
       variants: rows.readVariants(form),
@@ -88,29 +88,28 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     }
   }
 
-  function refuseRows(form: HTMLFormElement, { variants, modifiers, groups: cards, count }: ItemErrors): never {
-    const told = (faults: readonly Error[]) => faults.map((fault) => client.errorText(fault)).join(' ')
-    const wrong = [...variants, ...modifiers, ...cards.flatMap((card) => card.rows)]
+  function showErrors(form: HTMLFormElement, { variants, modifiers, groups: cards, count }: ItemErrors): never {
+    const joinFaults = (faults: readonly Error[]) => faults.map((fault) => client.errorText(fault)).join(' ')
+    const rowErrors = [...variants, ...modifiers, ...cards.flatMap((card) => card.rows)]
     showRowFaults(form, [
-      ...wrong.map(({ id, columns, faults }) => ({ id, columns, text: told(faults) })),
-      ...cards.filter(({ faults }) => faults.length).map(({ id, faults }) => ({ id, text: told(faults) })),
+      ...rowErrors.map(({ id, columns, faults }) => ({ id, columns, text: joinFaults(faults) })),
+      ...cards.filter(({ faults }) => faults.length).map(({ id, faults }) => ({ id, text: joinFaults(faults) })),
     ])
     throw new Error(t('item.rowsInvalid', { count }))
   }
 
-  /** Opens the folded part of the form that a refusal is about. */
-  function unfold(form: HTMLFormElement, { key }: Fault): void {
-    const kind = Object.keys(PART_OF).find((start) => key.startsWith(`${start}.`)) ?? ''
-    const part = form.querySelector(`[name="${PART_OF[kind]}"]`)?.closest('details')
+  function unfoldFaultyPart(form: HTMLFormElement, { key }: Fault): void {
+    const kind = Object.keys(CONTROL_BY_FAULT).find((prefix) => key.startsWith(`${prefix}.`)) ?? ''
+    const part = form.querySelector(`[name="${CONTROL_BY_FAULT[kind]}"]`)?.closest('details')
     part?.setAttribute('open', '')
     part?.scrollIntoView({ block: 'nearest' })
   }
 
-  function planOf(form: HTMLFormElement, options: DraftOptions): ItemPlan | ItemErrors {
+  function planFromForm(form: HTMLFormElement, options: DraftOptions): ItemPlan | ItemErrors {
     try {
       return planItem(client.state, readEntry(form, options.stored), options)
     } catch (error) {
-      if (error instanceof Fault) unfold(form, error)
+      if (error instanceof Fault) unfoldFaultyPart(form, error)
       throw error
     }
   }
@@ -130,27 +129,27 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       selling.sellingFacet(item),
       selling.menuFacet(item),
       recipe.recipeFacet(item),
-      fields.moreFacet(item),
+      fields.detailsFacet(item),
     ]
     const body = html`<div class="item-face"><div class="item-fields">${fields.mainFields(item, !stored)}</div>${itemLook(item)}</div>
       <div class="wrap">${facets}</div>
       ${stored && html`<div class="item-delete">${deleteButton('items', stored.id, t('item.delete'))}</div>`}`
 
-    let told = ''
+    let shownWarning = ''
 
-    /** Names once what can't be sold without this item: whoever saves again has read that. */
-    function tellStopped(next: PlainObject): void {
-      const names = stored ? stoppedBy(client.state, { ...stored, ...next }).join(', ') : ''
-      if (!names || names === told) return
-      told = names
+    /** Refuses to save once, and names what can't be sold without this item. Saving again confirms it. */
+    function warnOfBlocked(next: PlainObject): void {
+      const names = stored ? namesBlockedBy(client.state, { ...stored, ...next }).join(', ') : ''
+      if (!names || names === shownWarning) return
+      shownWarning = names
       throw new Error(t('item.stops', { names }))
     }
 
     async function save(form: HTMLFormElement): Promise<void> {
-      const plan = planOf(form, { id: item.id, stored, storeId: client.page.activeStore })
-      if ('count' in plan) return refuseRows(form, plan)
-      tellStopped(plan.item)
-      plan.item.categoryId = await fields.storeCategory(form)
+      const plan = planFromForm(form, { id: item.id, stored, storeId: client.page.activeStore })
+      if ('count' in plan) return showErrors(form, plan)
+      warnOfBlocked(plan.item)
+      plan.item.categoryId = await fields.saveCategory(form)
       for (const group of plan.groups) {
         await saveEntity(client, 'modifierGroups', findById(storedGroups, group.id), { ...group })
       }
@@ -158,7 +157,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       for (const { storeId, variantId, quantity } of plan.adjustments) {
         const reason = t('item.stockReason')
         await client.command('stock.adjust', { itemId: item.id, storeId, variantId, quantity, reason })
-        rows.stockWritten(form, variantId, storeId)
+        rows.markStockWritten(form, variantId, storeId)
       }
       finishSheet(client, t('item.saved'))
     }
@@ -167,7 +166,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
       ...listeners,
       name: 'edit-items',
       wide: true,
-      scan: takeCode,
+      scan: fillBarcode,
       ...(!stored && { autofocus: '[name="name"]' }),
     })
     const form = document.querySelector<HTMLFormElement>('#modal-form')
@@ -176,73 +175,76 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     updateFacetNotes(form)
   }
 
-  /** Takes a code that was scanned into the name, or into no field. A size has a code of its own. */
-  const takeCode: ScanHandler = (code, { lenient }) => {
+  /** Does nothing if the focused field accepts any text, such as the code of a variant. */
+  const fillBarcode: ScanHandler = (code, { lenient }) => {
     const barcode = lenient ? null : document.querySelector<HTMLInputElement>('#modal-form [name="barcode"]')
     if (barcode) barcode.value = code
     return barcode !== null
   }
 
-  /** Most sizes cost the same: one that gets its name starts with the item's price, which is there to be changed. */
-  const startPrice: SheetListener['run'] = (name) => {
+  /** Starts a new variant with the item's price, as most variants cost the same. */
+  const fillVariantPrice: SheetListener['run'] = (name) => {
     const price = name.closest('[data-row]')?.querySelector<HTMLInputElement>('[data-col="price"]')
-    const usual = name.closest('form')?.querySelector<HTMLInputElement>('[name="price"]')?.value
-    if (name.value && price && !price.value && usual) price.value = usual
+    const itemPrice = name.closest('form')?.querySelector<HTMLInputElement>('[name="price"]')?.value
+    if (name.value && price && !price.value && itemPrice) price.value = itemPrice
   }
 
-  /** Most choices of a group cost nothing. */
-  const startFree: SheetListener['run'] = (name) => {
+  /** Starts a new option with a price of 0, as most options are free. */
+  const fillOptionPrice: SheetListener['run'] = (name) => {
     const price = name.closest('[data-row]')?.querySelector<HTMLInputElement>('[data-col="price"]')
     if (name.value && price && !price.value) price.value = '0'
   }
 
-  /** A long catalogue is written into a list only once somebody opens it. */
+  /** Adds all choices to a select when it is first focused, since the catalogue may be long. */
   function fillChoices(select: HTMLElement): void {
     const options = (select as unknown as HTMLSelectElement).options
-    const source = { choices: selling.choices, ingredients: recipe.ingredients }[select.dataset.picks ?? '']
+    const source = { choices: selling.choices, ingredients: recipe.ingredientChoices }[select.dataset.picks ?? '']
     if (!source || select.dataset.filled) return
     select.dataset.filled = 'true'
-    const there = new Set([...options].map((option) => option.value))
-    const others = source().filter(({ id }) => !there.has(id))
-    select.insertAdjacentHTML('beforeend', selectOptions(others).text)
+    const existingIds = new Set([...options].map((option) => option.value))
+    const missingChoices = source().filter(({ id }) => !existingIds.has(id))
+    select.insertAdjacentHTML('beforeend', selectOptions(missingChoices).text)
   }
 
-  const on = (selector: string, run: SheetListener['run']): SheetListener => ({ on: selector, run })
-  const retell: SheetListener['run'] = (control) => {
+  const listener = (selector: string, run: SheetListener['run']): SheetListener => ({ on: selector, run })
+  const updateNotes: SheetListener['run'] = (control) => {
     const form = control.closest('form')
     if (form) updateFacetNotes(form)
   }
-  const cleared: SheetListener['run'] = (control) => {
+  const clearRowFault: SheetListener['run'] = (control) => {
     const row = control.closest('.is-invalid')
     if (row) clearRow(row)
   }
   const listeners: SheetListeners = {
     input: [
-      on('[name="name"], [name="emoji"], [name="color"]', syncPreview),
-      on('[name="imageUrl"]', syncPhoto),
-      on('[data-row]', cleared),
-      on('[data-rows="components"]', recipe.updateRecipeEditor),
-      on('.facet', retell),
+      listener('[name="name"], [name="emoji"], [name="color"]', syncPreview),
+      listener('[name="imageUrl"]', syncPhoto),
+      listener('[data-row]', clearRowFault),
+      listener('[data-rows="components"]', recipe.updateRecipeEditor),
+      listener('.facet', updateNotes),
     ],
     change: [
-      on('[data-opens]', updateSwitchSection),
-      on('[name="variablePrice"], [name="valueItem"], [name="valueType"], [name="valueFree"]', fields.syncPrice),
-      on('[name="valueType"], [name="valueFree"]', value.syncValue),
-      on('[name="categoryId"]', fields.syncTaxes),
-      on('[name="categoryId"]', fields.syncNew),
+      listener('[data-opens]', updateSwitchSection),
+      listener(
+        '[name="variablePrice"], [name="valueItem"], [name="valueType"], [name="valueFree"]',
+        fields.syncPriceRequired,
+      ),
+      listener('[name="valueType"], [name="valueFree"]', value.syncValue),
+      listener('[name="categoryId"]', fields.syncDefaultTaxes),
+      listener('[name="categoryId"]', fields.toggleNewCategory),
       // A tax that somebody chose no longer follows the category.
-      on('[data-usual]', ({ dataset }) => delete dataset.usual),
-      on('[data-station-follow]', syncStations),
-      on('[data-col="kind"]', groups.syncRule),
-      on('[data-rows="variants"] [data-col="name"]', startPrice),
-      on('[data-rows="options"] [data-col="name"]', startFree),
-      on('[data-rows="components"] [data-col="name"]', recipe.ingredientChanged),
-      on('[name="recipeEnabled"], [data-rows="components"]', recipe.updateRecipeEditor),
-      on('[data-rows="groups"]', groups.syncAttach),
-      on('.facet', retell),
+      listener('[data-usual]', ({ dataset }) => delete dataset.usual),
+      listener('[data-station-follow]', syncStations),
+      listener('[data-col="kind"]', groups.syncRule),
+      listener('[data-rows="variants"] [data-col="name"]', fillVariantPrice),
+      listener('[data-rows="options"] [data-col="name"]', fillOptionPrice),
+      listener('[data-rows="components"] [data-col="name"]', recipe.updateVariantChoices),
+      listener('[name="recipeEnabled"], [data-rows="components"]', recipe.updateRecipeEditor),
+      listener('[data-rows="groups"]', groups.updateAttachOptions),
+      listener('.facet', updateNotes),
     ],
-    focus: [on('[data-picks]', fillChoices)],
-    // Who fills rows ends each with Enter, and isn't done yet.
+    focus: [listener('[data-picks]', fillChoices)],
+    // Enter in a row must not submit the form.
     enter: [{ on: '[data-row] input', run: () => true }],
   }
 
@@ -250,9 +252,9 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     editItem,
     actions: {
       'item-photo': () => pickPhoto('imageUrl'),
-      // A scanner that types needs a field with the focus.
+      // A scanner that works like a keyboard needs a focused field.
       'item-scan': (button) => button.closest('.scan-field')?.querySelector('input')?.focus(),
-      'group-attach': groups.attach,
+      'group-attach': groups.attachGroup,
       ...rowActions({ ...rows.blank, ...groups.blank, ...selling.blank, ...recipe.blank }),
     },
   } satisfies Screen & Record<string, unknown>

@@ -1,4 +1,4 @@
-import { itemText } from '../../shared/catalogue/item-text.ts'
+import { itemSearchText } from '../../shared/catalogue/item-text.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { stockOf } from '../../shared/stock/ledger.ts'
@@ -15,83 +15,90 @@ import { empty, showMore, tag } from '../ui/states.ts'
 import { actionsHeader } from '../ui/tables.ts'
 import { editButton } from './entity-table.ts'
 
-/** Everything the shop sells, a line an item, found as fast as somebody types. */
+/** The list of all items, with its search. */
 
 export interface ItemListDeps {
   itemVisual(item: Item): Markup
-  /** What a customer pays: where each size has a price, that of the item counts for none of them. */
+  /** The price that customers pay. If there are variants, the item's own price doesn't count. */
   priceLabel(item: Item): string
-  /** The ticks of items that get a label. */
+  /** Checkboxes to select items for label printing. */
   labels: Pick<LabelTicks, 'isSelected' | 'checkbox' | 'headerCheckbox'>
 }
 
-interface DrawnRow {
+interface CachedRow {
   row: Markup
   ticked: boolean
 }
 
-const COLOURS: Partial<Record<StockStatus, 'orange' | 'red'>> = { low: 'orange', out: 'red' }
+const STATUS_COLORS: Partial<Record<StockStatus, 'orange' | 'red'>> = { low: 'orange', out: 'red' }
 
 export function createItemList(
   client: Pick<Client, 'state' | 'page' | 'can'>,
   { itemVisual, priceLabel, labels }: ItemListDeps,
 ) {
-  /** Drawn lines, for as long as nothing else may show in them. */
-  const drawn = createMemo<Map<Item, DrawnRow>>()
-  const matching = createMemo<readonly Item[]>()
+  /** Rendered rows by item, until state, store or language change. */
+  const rowCache = createMemo<Map<Item, CachedRow>>()
+  const matchCache = createMemo<readonly Item[]>()
 
-  function found(): readonly Item[] {
+  function findItems(): readonly Item[] {
     const { items } = client.state
     const search = client.page.search.trim().toLowerCase()
-    return matching([items, search], () => items.filter((item) => !item.deleted && itemText(item).includes(search)))
+    return matchCache([items, search], () =>
+      items.filter((item) => !item.deleted && itemSearchText(item).includes(search)),
+    )
   }
 
-  /** Its stock in words, marked when it asks for a look. */
+  /** Highlighted if the item is low or out of stock. */
   function stockNote(count: number, status: StockStatus | null): Markup {
     const text = t(count > 0 ? 'pos.inStock' : 'pos.stockOut', { count: formatNumber(count) })
     return html`<span class="${classes('item-note', status !== 'ok' && status)}">${text}</span>`
   }
 
-  function draw(item: Item): Markup {
+  function renderRow(item: Item): Markup {
     const { state, page } = client
     const { id, name, sku, barcode, variants = [], units = [], trackStock, active } = item
-    const hidden = active === false
+    const isHidden = active === false
     const category = item.categoryId ? (findById(state.categories, item.categoryId)?.name ?? item.categoryId) : ''
     const sizes = variants.length > 0 && t('catalog.variants', { count: variants.length })
     const count = trackStock === false ? null : stockOf(item, page.activeStore)
     const status = stockStatus(state, item, page.activeStore)
 
-    const joined = (parts: readonly Content[]): Content[] =>
-      parts.filter(Boolean).flatMap((part, at) => (at ? [' · ', part] : [part]))
-    const isCoded = [...variants, ...units].some((one) => one.sku || one.barcode)
-    const reference = joined([sku || barcode || (!isCoded && t('catalog.noReference')), sizes])
-    const detail = joined([category, sizes, count !== null && stockNote(count, status), hidden && t('catalog.hidden')])
-    const colour = status && COLOURS[status]
+    const joinWithDots = (parts: readonly Content[]): Content[] =>
+      parts.filter(Boolean).flatMap((part, index) => (index ? [' · ', part] : [part]))
+    const isCoded = [...variants, ...units].some((row) => row.sku || row.barcode)
+    const reference = joinWithDots([sku || barcode || (!isCoded && t('catalog.noReference')), sizes])
+    const detail = joinWithDots([
+      category,
+      sizes,
+      count !== null && stockNote(count, status),
+      isHidden && t('catalog.hidden'),
+    ])
+    const colour = status && STATUS_COLORS[status]
     const stock = count === null ? html`<span class="nil">—</span>` : formatNumber(count)
 
-    return html`<tr class="${hidden && 'is-hidden'}">
+    return html`<tr class="${isHidden && 'is-hidden'}">
       <td data-cell="select">${labels.checkbox(id)}</td>
       <td data-cell="title"><div class="item-line">${itemVisual(item)}<div><b>${name}</b><small class="item-reference">${reference}</small><small class="item-detail">${detail.length ? detail : reference}</small></div></div></td>
       <td data-cell="meta" data-optional>${category || '—'}</td>
       <td data-cell="amount">${priceLabel(item)}</td>
       <td class="amount" data-cell="meta">${colour ? tag(stock, colour) : stock}</td>
-      <td data-cell="meta">${tag(t(hidden ? 'catalog.hidden' : 'catalog.onSale'), hidden ? 'orange' : undefined)}</td>
+      <td data-cell="meta">${tag(t(isHidden ? 'catalog.hidden' : 'catalog.onSale'), isHidden ? 'orange' : undefined)}</td>
       <td data-cell="action">${editButton('items', id)}</td></tr>`
   }
 
-  function rowOf(item: Item): Markup {
+  function cachedRow(item: Item): Markup {
     const { state, page } = client
-    const rows = drawn([state, page.activeStore, getLanguage()], () => new Map())
+    const rows = rowCache([state, page.activeStore, getLanguage()], () => new Map())
     const ticked = labels.isSelected(item.id)
-    const known = rows.get(item)
-    if (known?.ticked === ticked) return known.row
-    const row = draw(item)
+    const cached = rows.get(item)
+    if (cached?.ticked === ticked) return cached.row
+    const row = renderRow(item)
     rows.set(item, { row, ticked })
     return row
   }
 
-  /** A shop that sells nothing yet starts here. */
-  function nothing(): Markup {
+  /** Offers the first steps to a shop without items. */
+  function emptyList(): Markup {
     if (client.state.items.some((item) => !item.deleted)) return empty(t('list.noResults'), '')
     const steps = client.can('catalog.write') && [
       primary(t('catalog.addFirst'), 'new-entity', 'items', { icon: 'plus' }),
@@ -103,10 +110,10 @@ export function createItemList(
   }
 
   return function itemList(): LiveMarkup {
-    const all = found()
-    const shown = all.slice(0, client.page.listLimit)
+    const items = findItems()
+    const visibleItems = items.slice(0, client.page.listLimit)
     const head = html`<thead><tr><th data-cell="select">${labels.headerCheckbox()}</th><th>${t('common.item')}</th><th data-optional>${t('common.category')}</th><th class="amount">${t('catalog.price')}</th><th class="amount">${t('catalog.stock')}</th><th>${t('common.status')}</th>${actionsHeader()}</tr></thead>`
-    const list = longTable(head, shown, rowOf, { look: 'items', none: nothing })
-    return live('section', { class: 'catalogue-list' }, list, showMore(all.length, shown.length))
+    const list = longTable(head, visibleItems, cachedRow, { look: 'items', none: emptyList })
+    return live('section', { class: 'catalogue-list' }, list, showMore(items.length, visibleItems.length))
   }
 }

@@ -7,14 +7,14 @@ import { initialsTile, tileTint } from '../ui/item-tile.ts'
 import { textButton } from '../ui/kit.ts'
 import { colorChoice } from './color-choice.ts'
 
-/** How an item looks at the till, drawn while it is being typed. */
+/** Preview of an item's tile, updated while somebody types. */
 
 type Look = Pick<Item, 'id' | 'name' | 'color' | 'emoji'>
 
-const faceOf = (look: Look): Markup =>
+const tileFace = (look: Look): Markup =>
   look.emoji ? html`<span>${look.emoji}</span>` : initialsTile({ ...look, name: look.name || '?', price: 0 })
 
-const tintOf = (look: Look): string => tileTint({ ...look, name: look.name || '?', price: 0 })
+const previewStyle = (look: Look): string => tileTint({ ...look, name: look.name || '?', price: 0 })
 
 export function createItemLook({ mediaSrc }: Pick<Client, 'mediaSrc'>) {
   function itemLook(item: Partial<Item> & { id: string }): Markup {
@@ -27,7 +27,7 @@ export function createItemLook({ mediaSrc }: Pick<Client, 'mediaSrc'>) {
       'data-photo-preview': 'imageUrl',
     })
     return html`<section class="item-look" aria-label="${t('item.look')}">
-      <span class="item-picture tile-preview" data-look="${id}" style="${tintOf(look)}"><span class="tile-face">${faceOf(look)}</span><img ${photo}></span>
+      <span class="item-picture tile-preview" data-look="${id}" style="${previewStyle(look)}"><span class="tile-face">${tileFace(look)}</span><img ${photo}></span>
       <div class="look-tools">
         <div class="look-photo">${textButton(t('common.addPhoto'), 'item-photo', { icon: 'camera', small: true })}<small class="field-help">${t('item.photoHelp')}</small></div>
         ${colorChoice(color)}
@@ -43,11 +43,11 @@ export function createItemLook({ mediaSrc }: Pick<Client, 'mediaSrc'>) {
     const values = new FormData(form)
     const text = (name: string) => String(values.get(name) ?? '').trim()
     const look = { id: preview.dataset.look ?? '', name: text('name'), color: text('color'), emoji: text('emoji') }
-    preview.setAttribute('style', tintOf(look))
-    fill(face, faceOf(look))
+    preview.setAttribute('style', previewStyle(look))
+    fill(face, tileFace(look))
   }
 
-  /** An address typed by hand, or emptied to be rid of the photo. */
+  /** Follows the address field. An empty one removes the photo. */
   function syncPhoto({ form, value }: HTMLInputElement): void {
     const photo = form?.querySelector<HTMLImageElement>('[data-photo-preview]')
     if (photo) Object.assign(photo, { src: mediaSrc(value.trim()), hidden: !value.trim() })

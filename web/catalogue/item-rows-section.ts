@@ -8,32 +8,31 @@ import { facet, SHOWN_WHEN_FOLDED } from '../ui/facet.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import {
   addButton,
-  cellOn,
   cellText,
+  fieldRow,
+  findRows,
+  isCellChecked,
   numberCell,
   rowList,
-  rowOfFields,
-  rowsIn,
   rowTools,
   textCell,
-  toolBox,
+  toolCheckbox,
 } from './edit-rows.ts'
 
-/** The sizes an item comes in, and what the cashier may add to it. */
+/** Variants and add-ons in the item form. */
 
-const MAX_NAME = 120
-const MAX_CODE = 64
+const MAX_NAME_LENGTH = 120
+const MAX_CODE_LENGTH = 64
 
 type PricedRow = Partial<Pick<LegacyModifier, 'name' | 'price' | 'cost'>>
 
-/** What every row says: a name and what it costs. */
 export const priceCells = ({ name, price, cost }: PricedRow): Content => [
-  // A blank cell shows its placeholder, by which the style sheet knows it.
+  // The style sheet finds blank cells by their placeholder.
   textCell({
     col: 'name',
     label: t('item.col.name'),
     value: name,
-    attrs: { maxlength: MAX_NAME, placeholder: ' ', ...SHOWN_WHEN_FOLDED },
+    attrs: { maxlength: MAX_NAME_LENGTH, placeholder: ' ', ...SHOWN_WHEN_FOLDED },
   }),
   numberCell({ col: 'price', label: t('item.col.price'), value: price, money: true, min: 0 }),
   numberCell({ col: 'cost', label: t('item.col.cost'), value: cost, money: true, min: 0 }),
@@ -47,61 +46,61 @@ export const readPriceCells = (row: HTMLElement): RowCells => ({
 })
 
 export interface RowsDeps {
-  /** The only shop of this device, when it is a till. */
+  /** The store of this device, if it is a till. */
   boundStore(): string | null
 }
 
 export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { boundStore }: RowsDeps) {
-  /** The item that the form was opened with: a row added later gets the same cells. */
-  let opened: Item | undefined
+  /** The stored item. Rows that are added later need it, too. */
+  let openedItem: Item | undefined
 
   function stockCells(variant: Variant | undefined): Content {
-    const bound = boundStore()
-    const stores = client.state.stores.filter((store) => !bound || store.id === bound)
-    const shownOnly = { readonly: true, tabindex: -1 }
-    const counts = !opened || client.can('stock.write')
+    const boundStoreId = boundStore()
+    const stores = client.state.stores.filter((store) => !boundStoreId || store.id === boundStoreId)
+    const readOnlyAttrs = { readonly: true, tabindex: -1 }
+    const canEdit = !openedItem || client.can('stock.write')
     return stores.map(({ id, name }) => {
-      // Counted before the item had variants: what somebody typed for one of them would count on top.
-      const shared = opened && pooledAt(opened, id) ? stockOf(opened, id) : 0
-      if (shared) {
+      // Stock from before the item had variants belongs to all of them: a count for one variant would be added to it.
+      const sharedStock = openedItem && pooledAt(openedItem, id) ? stockOf(openedItem, id) : 0
+      if (sharedStock) {
         const label = t('item.col.sharedStock', { store: name })
-        return numberCell({ col: 'stock', label, value: shared, attrs: shownOnly })
+        return numberCell({ col: 'stock', label, value: sharedStock, attrs: readOnlyAttrs })
       }
-      const value = opened ? (variant ? stockOf(opened, id, variant.id) : 0) : ''
+      const value = openedItem ? (variant ? stockOf(openedItem, id, variant.id) : 0) : ''
       return numberCell({
         col: 'stock',
-        label: t(opened ? 'item.col.stock' : 'item.col.opening', { store: name }),
+        label: t(openedItem ? 'item.col.stock' : 'item.col.opening', { store: name }),
         value,
         step: 0.001,
-        attrs: counts ? { 'data-store': id, 'data-shown': value, 'data-goods': true } : shownOnly,
+        attrs: canEdit ? { 'data-store': id, 'data-shown': value, 'data-goods': true } : readOnlyAttrs,
       })
     })
   }
 
   function variantRow(variant?: Variant): Markup {
     const { id = client.uid(), sku, barcode, active = true } = variant ?? {}
-    const holds = (item: Item, storeId: string) => !pooledAt(item, storeId) && stockOf(item, storeId, id) !== 0
-    const stays = variant && client.state.stores.some((store) => opened && holds(opened, store.id))
-    return rowOfFields({ id, attrs: { 'data-stays': stays && t('item.row.hasStock') } }, [
+    const hasStock = (item: Item, storeId: string) => !pooledAt(item, storeId) && stockOf(item, storeId, id) !== 0
+    const mustStay = variant && client.state.stores.some((store) => openedItem && hasStock(openedItem, store.id))
+    return fieldRow({ id, attrs: { 'data-stays': mustStay && t('item.row.hasStock') } }, [
       priceCells(variant ?? {}),
-      textCell({ col: 'sku', label: t('item.col.sku'), value: sku, attrs: { maxlength: MAX_CODE } }),
+      textCell({ col: 'sku', label: t('item.col.sku'), value: sku, attrs: { maxlength: MAX_CODE_LENGTH } }),
       textCell({
         col: 'barcode',
         label: t('item.col.barcode'),
         value: barcode,
-        attrs: { maxlength: MAX_CODE, inputmode: 'numeric' },
+        attrs: { maxlength: MAX_CODE_LENGTH, inputmode: 'numeric' },
       }),
       stockCells(variant),
-      rowTools({ more: toolBox({ col: 'active', label: t('item.col.active') }, active) }),
+      rowTools({ leading: toolCheckbox({ col: 'active', label: t('item.col.active') }, active) }),
     ])
   }
 
   const modifierRow = (modifier?: LegacyModifier): Markup =>
-    rowOfFields({ id: modifier?.id ?? client.uid() }, [priceCells(modifier ?? {}), rowTools()])
+    fieldRow({ id: modifier?.id ?? client.uid() }, [priceCells(modifier ?? {}), rowTools()])
 
-  /** Blank rows are left out of what is saved, so an empty list can offer its first. */
+  /** An empty list starts with a blank row, which isn't saved. */
   function variantsFacet(item: Item | undefined): Markup {
-    opened = item
+    openedItem = item
     const rows = item?.variants?.length ? item.variants.map(variantRow) : variantRow()
     return facet({ title: t('item.variants'), help: t('item.variantsHelp') }, [
       rowList('variants', rows),
@@ -126,15 +125,15 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { 
       ...readPriceCells(row),
       sku: cellText(row, 'sku'),
       barcode: cellText(row, 'barcode'),
-      active: cellOn(row, 'active'),
+      active: isCellChecked(row, 'active'),
       stock,
     }
   }
 
-  /** What was written already must not be written again by the next try to save. */
-  function stockWritten(form: HTMLElement, variantId: string, storeId: string): void {
+  /** If a later step fails, saving again must not repeat this change of stock. */
+  function markStockWritten(form: HTMLElement, variantId: string, storeId: string): void {
     const row = findById(
-      rowsIn(form, 'variants').map((element) => ({ id: element.dataset.row ?? '', element })),
+      findRows(form, 'variants').map((element) => ({ id: element.dataset.row ?? '', element })),
       variantId,
     )
     const cell = row?.element.querySelector<HTMLInputElement>(`[data-store="${CSS.escape(storeId)}"]`)
@@ -145,8 +144,8 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { 
     variantsFacet,
     modifiersFacet,
     blank: { variants: () => variantRow(), modifiers: () => modifierRow() },
-    readVariants: (form: HTMLElement) => rowsIn(form, 'variants').map(readVariant),
-    readModifiers: (form: HTMLElement) => rowsIn(form, 'modifiers').map(readPriceCells),
-    stockWritten,
+    readVariants: (form: HTMLElement) => findRows(form, 'variants').map(readVariant),
+    readModifiers: (form: HTMLElement) => findRows(form, 'modifiers').map(readPriceCells),
+    markStockWritten,
   }
 }

@@ -16,14 +16,14 @@ import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import { type ListColumn, table } from '../ui/tables.ts'
 
-/** The catalogue out to a spreadsheet and back: every row is judged before anything is written. */
+/** Exports and imports the catalogue as CSV. All rows are checked before any is written. */
 
 const MAX_BYTES = 10 * 1024 * 1024
-const ERRORS_IN_SIGHT = 50
-const ROWS_IN_SIGHT = 20
-const NAMES_IN_SIGHT = 8
-/** Columns as the item's own form calls them. */
-const FIELDS: Record<string, TextKey | undefined> = {
+const MAX_SHOWN_ERRORS = 50
+const MAX_SHOWN_ROWS = 20
+const MAX_SHOWN_NAMES = 8
+/** Labels of the columns in the item form. */
+const COLUMN_LABELS: Record<string, TextKey | undefined> = {
   name: 'item.name',
   price: 'item.price',
   cost: 'item.cost',
@@ -35,8 +35,8 @@ const FIELDS: Record<string, TextKey | undefined> = {
   barcode: 'item.barcode',
 }
 
-/** A spreadsheet on Windows saves in its own alphabet unless it is told otherwise. */
-async function textOf(file: File): Promise<string> {
+/** Spreadsheets on Windows may save as windows-1252 instead of UTF-8. */
+async function readText(file: File): Promise<string> {
   const bytes = await file.arrayBuffer()
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
@@ -54,19 +54,19 @@ export function createItemsCSV(client: CsvClient) {
     client.toast(t('export.done'))
   }
 
-  function summary({ items, errors, count, categories }: ItemImport): Markup {
+  function summaryNotice({ items, errors, count, categories }: ItemImport): Markup {
     const variants = items.reduce((sum, item) => sum + (item.variants?.length ?? 0), 0)
-    const found = [
+    const counts = [
       t('import.valid', { count: items.length }),
       variants > 0 && t('import.variants', { count: variants }),
       categories.length > 0 && t('import.newCategories', { count: categories.length }),
     ]
-    const text = `${t('import.read', { count })} ${found.filter(Boolean).join(', ')}. ${t('import.errors', { count: errors.length })} ${t('import.atomic')}`
+    const text = `${t('import.read', { count })} ${counts.filter(Boolean).join(', ')}. ${t('import.errors', { count: errors.length })} ${t('import.atomic')}`
     return notice(text, errors.length ? 'error' : 'ok')
   }
 
-  /** Nobody should hear from a customer that all of it is sold out. */
-  function uncounted({ items }: ItemImport): Markup | false {
+  /** Warns of new items without stock, which would be sold out from the start. */
+  function outOfStockNotice({ items }: ItemImport): Markup | false {
     const { state, page } = client
     const isOut = (item: Item) => item.trackStock !== false && stockOf(item, page.activeStore) <= 0
     const count = state.settings.allowNegativeStock
@@ -75,53 +75,53 @@ export function createItemsCSV(client: CsvClient) {
     return count > 0 && notice(t('import.uncounted', { count }))
   }
 
-  function named(text: 'import.namesakes' | 'import.priceless', all: readonly string[]): Markup | false {
-    const some = all.slice(0, NAMES_IN_SIGHT)
-    const names = [...some, ...(all.length > some.length ? ['…'] : [])].join(', ')
-    return some.length > 0 && notice(t(text, { count: all.length, names }), 'warn')
+  function namesNotice(text: 'import.namesakes' | 'import.priceless', allNames: readonly string[]): Markup | false {
+    const shownNames = allNames.slice(0, MAX_SHOWN_NAMES)
+    const names = [...shownNames, ...(allNames.length > shownNames.length ? ['…'] : [])].join(', ')
+    return shownNames.length > 0 && notice(t(text, { count: allNames.length, names }), 'warn')
   }
 
-  /** A price list that comes again would sell everything twice. */
-  const doubled = ({ namesakes }: ItemImport) => named('import.namesakes', namesakes)
+  /** Warns of new items with a name that exists: importing a price list again would duplicate all its items. */
+  const namesakesNotice = ({ namesakes }: ItemImport) => namesNotice('import.namesakes', namesakes)
 
-  /** An empty cell is a price of 0, and the till would give it away. */
-  function priceless({ rows, items }: ItemImport): Markup | false {
-    const changed = new Set(rows.map(({ id }) => id))
+  /** Warns of items without a price: an empty cell means 0, and the till would give them away. */
+  function freeItemsNotice({ rows, items }: ItemImport): Markup | false {
+    const changedIds = new Set(rows.map(({ id }) => id))
     const isFree = ({ id, price, variablePrice, variants }: Item) =>
-      changed.has(id) && !price && !variablePrice && !variants?.length
-    return named(
+      changedIds.has(id) && !price && !variablePrice && !variants?.length
+    return namesNotice(
       'import.priceless',
       items.filter(isFree).map(({ name }) => name),
     )
   }
 
-  /** Whoever typed a count into the file must not take it for done. */
-  function keptStock({ stockKept }: ItemImport): Markup | false {
+  /** Warns of counts in the file that aren't imported. */
+  function keptStockNotice({ stockKept }: ItemImport): Markup | false {
     return stockKept > 0 && notice(t('import.stockKept', { count: stockKept }))
   }
 
-  /** Whose headings were read as columns knows them by the words of the form. */
+  /** If the headings were corrected, errors name columns by their labels in the form. */
   function errorList({ errors }: ItemImport, corrected: boolean): Content {
     if (!errors.length) return null
-    const lines = errors.slice(0, ERRORS_IN_SIGHT).map(({ row, error, cell }) => {
-      const field = corrected && error instanceof Fault && FIELDS[error.values.key ?? '']
-      const told = field ? new Fault(error.key, { ...error.values, key: t(field) }) : error
-      const message = [client.errorText(told), cell && t('import.writeAs', cell)].filter(Boolean).join(' ')
+    const lines = errors.slice(0, MAX_SHOWN_ERRORS).map(({ row, error, cell }) => {
+      const field = corrected && error instanceof Fault && COLUMN_LABELS[error.values.key ?? '']
+      const labelledError = field ? new Fault(error.key, { ...error.values, key: t(field) }) : error
+      const message = [client.errorText(labelledError), cell && t('import.writeAs', cell)].filter(Boolean).join(' ')
       return html`<li>${t('import.rowError', { row, message })}</li>`
     })
-    const more = errors.length - lines.length
-    return html`<ul class="import-errors">${lines}${more > 0 && html`<li>${t('import.moreErrors', { count: more })}</li>`}</ul>`
+    const hiddenCount = errors.length - lines.length
+    return html`<ul class="import-errors">${lines}${hiddenCount > 0 && html`<li>${t('import.moreErrors', { count: hiddenCount })}</li>`}</ul>`
   }
 
-  function columnsOf(categories: ItemImport['categories']): readonly ListColumn<Item>[] {
-    const known = ({ id }: Item) => rowById(client.state.items, id)
-    const categoryOf = ({ categoryId }: Item) =>
+  function previewColumns(categories: ItemImport['categories']): readonly ListColumn<Item>[] {
+    const findExisting = ({ id }: Item) => rowById(client.state.items, id)
+    const findCategory = ({ categoryId }: Item) =>
       findById(categories, categoryId) ?? findById(client.state.categories, categoryId)
     function priceCell(item: Item): Content {
       if (item.variablePrice) return t('import.freePrice')
-      const before = known(item)
-      const was = before && before.price !== item.price && html`<s>${client.money(before.price)}</s> `
-      return html`${was}${client.money(item.price)}`
+      const existing = findExisting(item)
+      const oldPrice = existing && existing.price !== item.price && html`<s>${client.money(existing.price)}</s> `
+      return html`${oldPrice}${client.money(item.price)}`
     }
     return [
       {
@@ -130,37 +130,41 @@ export function createItemsCSV(client: CsvClient) {
         cell: ({ name, variants = [] }) =>
           html`<b>${name}</b>${variants.length > 0 && html`<small>${t('import.variants', { count: variants.length })}</small>`}`,
       },
-      { label: t('common.category'), optional: true, cell: (item) => categoryOf(item)?.name ?? '—' },
+      { label: t('common.category'), optional: true, cell: (item) => findCategory(item)?.name ?? '—' },
       {
         label: 'SKU',
         named: true,
         cell: ({ sku, variants }) => sku || (variants?.length ? t('import.perVariant') : '—'),
       },
       { label: t('import.price'), card: 'amount', cell: priceCell },
-      { label: t('import.action'), named: true, cell: (item) => t(known(item) ? 'import.update' : 'import.create') },
+      {
+        label: t('import.action'),
+        named: true,
+        cell: (item) => t(findExisting(item) ? 'import.update' : 'import.create'),
+      },
     ]
   }
 
-  /** What the file changes comes first: the rest of it is as it was. */
+  /** Shows only the items that the file changes. */
   function preview({ rows, items, categories, stockKept }: ItemImport): Content {
     if (!items.length) return null
-    const changed = new Set(rows.map(({ id }) => id))
-    const shown = items.filter(({ id }) => changed.has(id))
-    if (!shown.length) return stockKept ? null : html`<p>${t('import.unchanged')}</p>`
+    const changedIds = new Set(rows.map(({ id }) => id))
+    const changedItems = items.filter(({ id }) => changedIds.has(id))
+    if (!changedItems.length) return stockKept ? null : html`<p>${t('import.unchanged')}</p>`
     return [
-      table(columnsOf(categories), shown.slice(0, ROWS_IN_SIGHT)),
-      shown.length > ROWS_IN_SIGHT && html`<p class="muted">${t('import.previewLimit')}</p>`,
+      table(previewColumns(categories), changedItems.slice(0, MAX_SHOWN_ROWS)),
+      changedItems.length > MAX_SHOWN_ROWS && html`<p class="muted">${t('import.previewLimit')}</p>`,
     ]
   }
 
-  /** What the till read in place of what can't be read, for the owner to look over. */
-  const offer = (fault: Fault) => {
-    const submit = () => review(true)
-    const read = String(fault.values.columns)
-    const columns = read
-      .replace(/→ (\w+)/g, (_, name) => `→ ${FIELDS[name] ? t(FIELDS[name]) : name}`)
+  /** Shows how unknown headings would be read, for the owner to confirm. */
+  const offerHeadings = (fault: Fault) => {
+    const submit = () => reviewImport(true)
+    const headings = String(fault.values.columns)
+    const columns = headings
+      .replace(/→ (\w+)/g, (_, name) => `→ ${COLUMN_LABELS[name] ? t(COLUMN_LABELS[name]) : name}`)
       .replace(/”(?=,|$)/g, `” → ${t('import.leftOut')}`)
-    const [, stock] = /“([^”]*)” → stock\b/.exec(read) ?? []
+    const [, stock] = /“([^”]*)” → stock\b/.exec(headings) ?? []
     const store = nameOfStore(client.state, client.page.activeStore)
     const body = [
       notice(t('import.headings', { columns })),
@@ -173,18 +177,18 @@ export function createItemsCSV(client: CsvClient) {
     })
   }
 
-  let text = ''
+  let importedText = ''
 
-  function review(corrected = false): void {
+  function reviewImport(corrected = false): void {
     const { state, page, uid } = client
-    const result = itemImport(text, state, { uid, at: client.now(), corrected, storeId: page.activeStore })
+    const result = itemImport(importedText, state, { uid, at: client.now(), corrected, storeId: page.activeStore })
     const { rows, errors, categories } = result
-    const ready = !errors.length && rows.length > 0
-    const correct =
+    const isReady = !errors.length && rows.length > 0
+    const correctButton =
       !corrected && errors.some(({ cell }) => cell) && ghost(t('import.readSo'), 'import-corrected', { icon: 'check' })
 
-    async function apply(): Promise<void> {
-      if (!ready) throw new Error(t('import.fixErrors'))
+    async function importRows(): Promise<void> {
+      if (!isReady) throw new Error(t('import.fixErrors'))
       if (categories.length) {
         const created = { entity: 'categories', rows: categories }
         await client.command('entity.import', created, { entity: 'categories' })
@@ -193,23 +197,27 @@ export function createItemsCSV(client: CsvClient) {
       finishSheet(client, t('import.done', { count: rows.length }))
     }
 
-    const body = html`${summary(result)}${doubled(result)}${priceless(result)}${uncounted(result)}${keptStock(result)}${errorList(result, corrected)}${correct}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
-    client.showModal(t('import.title'), body, apply, { wide: true, submit: t('import.submit'), name: 'import-items' })
+    const body = html`${summaryNotice(result)}${namesakesNotice(result)}${freeItemsNotice(result)}${outOfStockNotice(result)}${keptStockNotice(result)}${errorList(result, corrected)}${correctButton}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
+    client.showModal(t('import.title'), body, importRows, {
+      wide: true,
+      submit: t('import.submit'),
+      name: 'import-items',
+    })
     const submit = document.querySelector<HTMLButtonElement>('#modal-form [type="submit"]')
-    if (submit) submit.disabled = !ready
+    if (submit) submit.disabled = !isReady
   }
 
   async function importItems(): Promise<void> {
     const file = await pickFile(document, '.csv,text/csv')
     if (!file) return
     if (file.size > MAX_BYTES) throw new Error(t('import.tooLarge'))
-    text = await textOf(file)
+    importedText = await readText(file)
     try {
-      review()
+      reviewImport()
     } catch (error) {
-      const named = error instanceof Fault && String(error.values.columns ?? '').includes('→')
-      if (!named) throw error
-      offer(error)
+      const hasSuggestion = error instanceof Fault && String(error.values.columns ?? '').includes('→')
+      if (!hasSuggestion) throw error
+      offerHeadings(error)
     }
   }
 
@@ -217,7 +225,7 @@ export function createItemsCSV(client: CsvClient) {
     actions: {
       'export-items': exportItems,
       'import-items': importItems,
-      'import-corrected': () => review(true),
+      'import-corrected': () => reviewImport(true),
     },
   }
 }

@@ -2,7 +2,7 @@ import { facet, SHOWN_WHEN_FOLDED } from '../ui/facet.ts'
 import { switchRow } from '../ui/fields.ts'
 import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 
-/** Where an item is prepared, and what the kitchen must know of it: for the plugin that runs the kitchen. */
+/** Stations, allergens and diets in the item form, for the kitchen plugin. */
 
 type Choice = Readonly<{ id: string; name: string }>
 
@@ -12,12 +12,12 @@ interface StationSection {
   /** Names the stations of the category. */
   inheritLabel: string
   stations: readonly Choice[]
-  /** Null follows the category; an empty list is served directly. */
+  /** Null follows the category. Items with an empty list are served without a station. */
   value: readonly string[] | null
 }
 
 export function stationSectionHtml({ title, help, inheritLabel, stations, value }: StationSection): Markup {
-  const own = stations.map(({ id, name }) =>
+  const stationSwitches = stations.map(({ id, name }) =>
     switchRow({
       label: name,
       checked: value?.includes(id),
@@ -25,24 +25,24 @@ export function stationSectionHtml({ title, help, inheritLabel, stations, value 
       attrs: { 'data-station': id, ...SHOWN_WHEN_FOLDED },
     }),
   )
-  const follow = switchRow({ label: inheritLabel, checked: !value, attrs: { 'data-station-follow': true } })
-  return facet({ title, help }, html`<div class="switches" data-stations>${follow}${own}</div>`)
+  const followSwitch = switchRow({ label: inheritLabel, checked: !value, attrs: { 'data-station-follow': true } })
+  return facet({ title, help }, html`<div class="switches" data-stations>${followSwitch}${stationSwitches}</div>`)
 }
 
-/** The boxes keep their ticks while the category decides. */
-export function syncStations(follow: HTMLInputElement): void {
-  const boxes = follow.closest('[data-stations]')?.querySelectorAll<HTMLInputElement>('[data-station]') ?? []
-  for (const box of boxes) box.disabled = follow.checked
+/** Disables the stations if the category decides. They keep their ticks. */
+export function syncStations(followBox: HTMLInputElement): void {
+  const boxes = followBox.closest('[data-stations]')?.querySelectorAll<HTMLInputElement>('[data-station]') ?? []
+  for (const box of boxes) box.disabled = followBox.checked
 }
 
-const ticked = (root: Element, name: string): string[] =>
+const tickedIds = (root: Element, name: string): string[] =>
   [...root.querySelectorAll<HTMLInputElement>(`[data-${name}]:checked`)].map((box) => box.dataset[name] ?? '')
 
-/** Absent where the form has no such section; null follows the category. */
+/** Undefined if the form has no such section. Null follows the category. */
 export function readStationSection(root: Element): string[] | null | undefined {
   const section = root.querySelector('[data-stations]')
   if (!section) return undefined
-  return section.querySelector('[data-station-follow]:checked') ? null : ticked(section, 'station')
+  return section.querySelector('[data-station-follow]:checked') ? null : tickedIds(section, 'station')
 }
 
 interface AllergenSection {
@@ -54,9 +54,9 @@ interface AllergenSection {
   value: { allergens?: readonly string[] | undefined; diet?: readonly string[] | undefined }
 }
 
-function tagChips(label: string, name: string, options: readonly Choice[], on: readonly string[] = []): Content {
+function tagChips(label: string, name: string, options: readonly Choice[], selected: readonly string[] = []): Content {
   const chip = ({ id, name: text }: Choice) =>
-    html`<label class="chip"><input type="checkbox" ${attributes({ [`data-${name}`]: id, checked: on.includes(id), ...SHOWN_WHEN_FOLDED })}>${text}</label>`
+    html`<label class="chip"><input type="checkbox" ${attributes({ [`data-${name}`]: id, checked: selected.includes(id), ...SHOWN_WHEN_FOLDED })}>${text}</label>`
   return html`<div class="chips tick-chips" role="group" aria-label="${label}">${options.map(chip)}</div>`
 }
 
@@ -73,17 +73,17 @@ interface ItemTags {
   diet: string[]
 }
 
-/** A dish is as hot as the hottest level that is ticked. */
+/** Keeps only the hottest spice level that is ticked. */
 export function readAllergenSection(root: Element): ItemTags | undefined {
   const section = root.querySelector('[data-allergens]')
   if (!section) return undefined
-  const diet = ticked(section, 'diet')
+  const diet = tickedIds(section, 'diet')
   const hottest = diet
     .filter((id) => id.startsWith('spicy_'))
     .sort()
     .at(-1)
   return {
-    allergens: ticked(section, 'allergen'),
+    allergens: tickedIds(section, 'allergen'),
     diet: diet.filter((id) => !id.startsWith('spicy_') || id === hottest),
   }
 }

@@ -11,64 +11,64 @@ import { textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import {
   addButton,
-  append,
+  appendRow,
   cellText,
+  fieldRow,
+  findRows,
   numberCell,
   rowList,
-  rowOfFields,
-  rowsIn,
   rowTools,
   selectCell,
   textCell,
 } from './edit-rows.ts'
 import { priceCells, readPriceCells } from './item-rows-section.ts'
 
-/** The choices that several items share: milk, doneness, sides. A card each, edited where they are used. */
+/** Option groups in the item form, such as milk or sides: one card per group. Several items can share a group. */
 
-const MAX_NAME = 80
-const MOST = 100
+const MAX_NAME_LENGTH = 80
+const MAX_PICKS = 100
 
 export function createOptionGroups(client: Pick<Client, 'state' | 'uid'>) {
   const groups = () => client.state.modifierGroups ?? []
 
   const optionRow = (option?: ModifierOption): Markup =>
-    rowOfFields({ id: option?.id ?? client.uid() }, [priceCells(option ?? {}), rowTools()])
+    fieldRow({ id: option?.id ?? client.uid() }, [priceCells(option ?? {}), rowTools()])
 
   function groupCard(itemId: string, group?: ModifierGroup): Markup {
     const { id = client.uid(), name, selection = 'multiple', min = 0, max = 0, options = [] } = group ?? {}
-    const single = selection === 'single'
-    const others = group ? groupUsers(client.state, id).items.filter((item) => item.id !== itemId).length : 0
+    const isSingle = selection === 'single'
+    const otherItemCount = group ? groupUsers(client.state, id).items.filter((item) => item.id !== itemId).length : 0
     const kinds = (['multiple', 'single'] as const).map((kind) => ({ id: kind, name: t(`group.${kind}`) }))
-    return rowOfFields({ id, className: 'group-card' }, [
+    return fieldRow({ id, className: 'group-card' }, [
       html`<div class="group-rule">${[
         textCell({
           col: 'name',
           label: t('group.name'),
           value: name,
-          attrs: { maxlength: MAX_NAME, ...SHOWN_WHEN_FOLDED },
+          attrs: { maxlength: MAX_NAME_LENGTH, ...SHOWN_WHEN_FOLDED },
         }),
         selectCell({ col: 'kind', label: t('group.selection'), value: selection }, kinds),
-        numberCell({ col: 'min', label: t('group.min'), value: min, min: 0, max: MOST }),
+        numberCell({ col: 'min', label: t('group.min'), value: min, min: 0, max: MAX_PICKS }),
         numberCell({
           col: 'max',
           label: t('group.max'),
-          value: single ? 1 : max,
+          value: isSingle ? 1 : max,
           min: 0,
-          max: MOST,
-          attrs: { readonly: single },
+          max: MAX_PICKS,
+          attrs: { readonly: isSingle },
         }),
-        rowTools({ remove: t('group.detach') }),
+        rowTools({ removeLabel: t('group.detach') }),
       ]}</div>`,
-      others > 0 && html`<p class="group-users">${t('group.sharedWith', { count: others })}</p>`,
+      otherItemCount > 0 && html`<p class="group-users">${t('group.sharedWith', { count: otherItemCount })}</p>`,
       rowList('options', options.length ? options.map(optionRow) : optionRow()),
       addButton('options', t('group.addOption')),
     ])
   }
 
-  /** Those that the item doesn't have yet. */
+  /** Groups that the item doesn't have yet. */
   function attachOptions(attached: readonly string[]): Markup {
-    const free = groups().filter(({ id }) => !attached.includes(id))
-    return html`<option value="">${t('item.groupAttach')}</option>${free.map(
+    const available = groups().filter(({ id }) => !attached.includes(id))
+    return html`<option value="">${t('item.groupAttach')}</option>${available.map(
       ({ id, name, options }) => html`<option value="${id}">${name} (${options.length})</option>`,
     )}`
   }
@@ -94,32 +94,32 @@ export function createOptionGroups(client: Pick<Client, 'state' | 'uid'>) {
     ])
   }
 
-  function attach(within: HTMLElement): void {
-    const place = within.closest<HTMLElement>('.attach')
-    const group = findById(groups(), place?.querySelector('select')?.value)
-    const list = place?.closest('.facet')?.querySelector('[data-rows="groups"]')
-    if (group && list) append(list, groupCard(place?.dataset.item ?? '', group))
+  function attachGroup(button: HTMLElement): void {
+    const container = button.closest<HTMLElement>('.attach')
+    const group = findById(groups(), container?.querySelector('select')?.value)
+    const list = container?.closest('.facet')?.querySelector('[data-rows="groups"]')
+    if (group && list) appendRow(list, groupCard(container?.dataset.item ?? '', group))
   }
 
-  /** A group that left the item can come back. */
-  function syncAttach(changed: HTMLElement): void {
-    const section = changed.closest('.facet')
-    const place = section?.querySelector<HTMLElement>('.attach-known')
-    const select = place?.querySelector('select')
-    if (!section || !place || !select) return
-    const attached = rowsIn(section, 'groups').map(({ dataset }) => dataset.row ?? '')
+  /** Offers removed groups again. */
+  function updateAttachOptions(element: HTMLElement): void {
+    const section = element.closest('.facet')
+    const container = section?.querySelector<HTMLElement>('.attach-known')
+    const select = container?.querySelector('select')
+    if (!section || !container || !select) return
+    const attached = findRows(section, 'groups').map(({ dataset }) => dataset.row ?? '')
     fill(select, attachOptions(attached))
-    place.hidden = select.options.length === 1
+    container.hidden = select.options.length === 1
   }
 
-  /** One choice at most: the limit says so, and comes back with the other kind. */
+  /** A single choice locks the maximum at 1. The previous maximum returns with the other kind. */
   function syncRule(select: HTMLInputElement): void {
     const max = select.closest('.group-rule')?.querySelector<HTMLInputElement>('[data-col="max"]')
     if (!max) return
-    const single = select.value === 'single'
-    if (single && !max.readOnly) max.dataset.before = max.value
-    max.value = single ? '1' : (max.dataset.before ?? '0')
-    max.readOnly = single
+    const isSingle = select.value === 'single'
+    if (isSingle && !max.readOnly) max.dataset.before = max.value
+    max.value = isSingle ? '1' : (max.dataset.before ?? '0')
+    max.readOnly = isSingle
   }
 
   const readGroup = (card: HTMLElement): GroupCells => ({
@@ -128,20 +128,20 @@ export function createOptionGroups(client: Pick<Client, 'state' | 'uid'>) {
     selection: cellText(card, 'kind'),
     min: cellText(card, 'min'),
     max: cellText(card, 'max'),
-    options: rowsIn(card, 'options').map(readPriceCells),
+    options: findRows(card, 'options').map(readPriceCells),
   })
 
   return {
     groupsFacet,
     blank: { options: () => optionRow(), groups: () => groupCard('') },
     readGroups(form: HTMLElement) {
-      // Who chose one in the list means it, whether the button beside it was pressed or not.
-      const chosen = form.querySelector<HTMLElement>('.attach select')
-      if (chosen) attach(chosen)
-      return rowsIn(form, 'groups').map(readGroup)
+      // Also attaches a group that is selected, but whose button wasn't pressed.
+      const select = form.querySelector<HTMLElement>('.attach select')
+      if (select) attachGroup(select)
+      return findRows(form, 'groups').map(readGroup)
     },
-    attach,
-    syncAttach,
+    attachGroup,
+    updateAttachOptions,
     syncRule,
   }
 }

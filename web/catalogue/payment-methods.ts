@@ -10,9 +10,9 @@ import { ghost, listRow, textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import type { EntityForm } from './entity-forms.ts'
 
-/** How customers may pay: the methods of the shop, and those that most shops of the country have. */
+/** Payment methods of the shop, and presets that are common in the country. */
 
-const IMAGE = 'qrImage'
+const IMAGE_FIELD = 'qrImage'
 
 export interface PaymentMethodsDeps {
   pickPhoto(name: string): unknown
@@ -26,16 +26,16 @@ export function createPaymentMethods(client: MethodsClient, { pickPhoto }: Payme
     return type === 'other' ? t('common.other') : t(`schema.${type}`)
   }
 
-  /** The shop's printed code, which the till shows full screen. */
+  /** Image of the shop's printed QRIS code, which the till shows full screen. */
   function qrisImageField(image: string): Markup {
-    const shown = attributes({ src: client.mediaSrc(image), hidden: !image, alt: t('qris.image') })
-    // Whoever changes it redirects the shop's money.
-    const changes =
+    const imageAttrs = attributes({ src: client.mediaSrc(image), hidden: !image, alt: t('qris.image') })
+    // Only for owners: another code would redirect the shop's money.
+    const buttons =
       client.role() === 'owner' &&
       html`<div class="wrap">${ghost(t('qris.upload'), 'qris-photo', { icon: 'camera' })}${textButton(t('qris.remove'), 'qris-photo-clear')}</div>`
     return html`<div class="photo-field full"><p class="photo-label">${t('qris.image')}</p>
-      <input type="hidden" name="${IMAGE}" value="${image}"><img data-photo-preview="${IMAGE}" ${shown}>
-      ${changes}
+      <input type="hidden" name="${IMAGE_FIELD}" value="${image}"><img data-photo-preview="${IMAGE_FIELD}" ${imageAttrs}>
+      ${buttons}
       <small class="field-help">${t('qris.imageHelp')}</small></div>`
   }
 
@@ -64,16 +64,16 @@ export function createPaymentMethods(client: MethodsClient, { pickPhoto }: Payme
       },
       { name: 'active', label: t('common.active'), type: 'checkbox' },
     ],
-    more: (row) => qrisImageField(String(row[IMAGE] ?? '')),
-    read: (record, form) => ({ ...record, [IMAGE]: formValues(form)[IMAGE] }),
+    extraContent: (row) => qrisImageField(String(row[IMAGE_FIELD] ?? '')),
+    read: (record, form) => ({ ...record, [IMAGE_FIELD]: formValues(form)[IMAGE_FIELD] }),
   })
 
   function missingPresets(): PaymentMethod[] {
-    const known = (preset: PaymentMethod) =>
+    const isExisting = (preset: PaymentMethod) =>
       client.state.paymentMethods.some(
         ({ id, name }) => id === preset.id || name.toLowerCase() === preset.name.toLowerCase(),
       )
-    return PAYMENT_PRESETS.filter((preset) => !known(preset))
+    return PAYMENT_PRESETS.filter((preset) => !isExisting(preset))
   }
 
   function presetsRow(): Markup | false {
@@ -81,7 +81,7 @@ export function createPaymentMethods(client: MethodsClient, { pickPhoto }: Payme
     return listRow({ leading: uiIcon('plus'), title: t('payment.addPresets'), action: 'seed-payment-presets' })
   }
 
-  /** Those that still ask a customer for what the law no longer allows. */
+  /** Lists methods with a surcharge that the law no longer allows. */
   function surchargeNotice(): Markup | false {
     const methods = regulatedSurcharges(client.state.paymentMethods)
     const line = ({ id, name, surchargePercent }: PaymentMethod) =>
@@ -110,11 +110,11 @@ export function createPaymentMethods(client: MethodsClient, { pickPhoto }: Payme
 
   return {
     paymentMethods,
-    /** What stands over the list of methods. */
+    /** Shown above the list. */
     head: () => [presetsRow(), surchargeNotice()],
     actions: {
       'seed-payment-presets': seedPresets,
-      'qris-photo': () => pickPhoto(IMAGE),
+      'qris-photo': () => pickPhoto(IMAGE_FIELD),
       'qris-photo-clear': clearPhoto,
     },
   } satisfies Screen & Record<string, unknown>

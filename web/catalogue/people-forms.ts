@@ -10,18 +10,18 @@ import type { Content, Markup } from '../ui/html.ts'
 import { tickRows } from '../ui/tick-rows.ts'
 import type { EntityForm, EntityForms } from './entity-forms.ts'
 
-/** The forms of whom the shop deals with: its customers, its suppliers and its team. */
+/** Forms for customers, suppliers and staff. */
 
 export interface PeopleDeps {
-  /** Rows about another role or a password, for who may set them. */
+  /** Rows to set another role or a password. Empty if the user may not. */
   accessRows(member: Staff): readonly Markup[]
 }
 
-const PIN = /^\d{4,8}$/
+const PIN_PATTERN = /^\d{4,8}$/
 
 export function createPeopleForms(client: Pick<Client, 'state' | 'roleId'>, { accessRows }: PeopleDeps) {
-  const name = () => ({ name: 'name', label: t('common.name'), options: { required: true, full: true } })
-  const contact = () =>
+  const nameField = () => ({ name: 'name', label: t('common.name'), options: { required: true, full: true } })
+  const contactFields = () =>
     [
       { name: 'phone', label: t('common.phone'), type: 'tel' },
       { name: 'email', label: t('common.email'), type: 'email' },
@@ -30,11 +30,11 @@ export function createPeopleForms(client: Pick<Client, 'state' | 'roleId'>, { ac
   const suppliers = (): EntityForm => ({
     label: t('common.supplier'),
     plural: t('schema.suppliers'),
-    fields: [name(), ...contact(), { name: 'address', label: t('common.address'), type: 'textarea' }],
+    fields: [nameField(), ...contactFields(), { name: 'address', label: t('common.address'), type: 'textarea' }],
   })
 
   function customers(): EntityForm {
-    const [phone, email] = contact()
+    const [phone, email] = contactFields()
     const points = {
       name: 'points',
       label: t('schema.points'),
@@ -46,7 +46,7 @@ export function createPeopleForms(client: Pick<Client, 'state' | 'roleId'>, { ac
       label: t('common.customer'),
       plural: t('schema.customers'),
       fields: [
-        name(),
+        nameField(),
         email,
         phone,
         ...(base === 'cashier' || base === 'waiter' ? [] : [points]),
@@ -55,26 +55,29 @@ export function createPeopleForms(client: Pick<Client, 'state' | 'roleId'>, { ac
     }
   }
 
-  function shopsField({ storeIds = [] }: Partial<Staff>): Content {
+  function storesField({ storeIds = [] }: Partial<Staff>): Content {
     const { stores } = client.state
     if (stores.length < 2) return ''
     return fieldGroup(t('staff.storesTitle'), tickRows('storeIds', stores, storeIds), { help: t('staff.storesHelp') })
   }
 
-  /** Whoever is added in a hurry gets the least that lets them sell: a shop may have put a role of its own in its place. */
-  const firstRole = (): string =>
+  /**
+   * The first active cashier role, which has the fewest rights needed to sell. The shop may have replaced `cashier` by
+   * its own.
+   */
+  const defaultRole = (): string =>
     roleList(client.state).find(({ base, active }) => base === 'cashier' && active !== false)?.id ?? 'cashier'
 
   const staff = (): EntityForm => ({
     label: t('schema.staff'),
     plural: t('schema.team'),
     fields: [
-      name(),
+      nameField(),
       {
         name: 'role',
         label: t('schema.role'),
         type: 'select',
-        start: firstRole(),
+        start: defaultRole(),
         options: { options: roleChoices(client.state) },
       },
       {
@@ -95,9 +98,9 @@ export function createPeopleForms(client: Pick<Client, 'state' | 'roleId'>, { ac
       },
       { name: 'active', label: t('common.active'), type: 'checkbox' },
     ],
-    more: (row): Content => [shopsField(row), accessRows(row as unknown as Staff)],
+    extraContent: (row): Content => [storesField(row), accessRows(row as unknown as Staff)],
     async read({ pin, language, ...record }, form) {
-      if (pin && !PIN.test(String(pin))) throw new Error(t('edit.pinFormat'))
+      if (pin && !PIN_PATTERN.test(String(pin))) throw new Error(t('edit.pinFormat'))
       const shops = client.state.stores.length > 1 && { storeIds: checkedValues(form, 'storeIds') }
       return { ...record, language: language || null, ...shops, ...(pin ? await hashPin(String(pin)) : {}) }
     },

@@ -4,19 +4,19 @@ import { formValues } from '../ui/forms.ts'
 import type { Content } from '../ui/html.ts'
 import type { ItemPart } from './item-form.ts'
 
-/** Of a field of a plugin: `ext.<plugin>.<field>`. */
-const NAME = /^ext\.([^.]+)\.([^.]+)$/
+/** Matches `ext.<plugin>.<field>`. */
+const FIELD_NAME = /^ext\.([^.]+)\.([^.]+)$/
 
-/** What plugins add to the form of an item: each field is saved under the plugin that its name tells. */
+/** Fields that plugins add to the item form. Each is saved under the plugin in its name. */
 export const pluginFields = (draw: (item: Item | undefined) => Content): ItemPart => ({
   itemSection: draw,
   applyItem(form, fields, stored) {
     for (const [name, value] of Object.entries(formValues(form))) {
-      const [, plugin, field] = NAME.exec(name) ?? []
+      const [, plugin, field] = FIELD_NAME.exec(name) ?? []
       if (!plugin || !field) continue
       const ext = isPlainObject(fields.ext) ? fields.ext : { ...stored?.ext }
-      const own = isPlainObject(ext[plugin]) ? ext[plugin] : {}
-      fields.ext = { ...ext, [plugin]: { ...own, [field]: value } }
+      const pluginValues = isPlainObject(ext[plugin]) ? ext[plugin] : {}
+      fields.ext = { ...ext, [plugin]: { ...pluginValues, [field]: value } }
     }
   },
 })

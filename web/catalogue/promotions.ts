@@ -1,4 +1,4 @@
-import { itemText } from '../../shared/catalogue/item-text.ts'
+import { itemSearchText } from '../../shared/catalogue/item-text.ts'
 import {
   type PromotionProblem,
   parseTags,
@@ -26,11 +26,11 @@ import { empty, notice, searchBox, tag } from '../ui/states.ts'
 import { type ListColumn, table } from '../ui/tables.ts'
 import { editButton } from './entity-table.ts'
 
-/** Happy hours, morning prices: what the till takes off by itself, when and of what. */
+/** Promotions, such as happy hours, that the till applies by itself. */
 
-/** More than these are found by their name. */
-const ITEMS_IN_SIGHT = 40
-/** A Sunday: the days of the week count from it. */
+/** The others are found by the search. */
+const MAX_SHOWN_ITEMS = 40
+/** A Sunday, to format the names of weekdays. */
 const SUNDAY = Date.UTC(2026, 2, 1, 4)
 
 const PROBLEM_FIELD: Readonly<Record<PromotionProblem, string>> = {
@@ -41,13 +41,13 @@ const PROBLEM_FIELD: Readonly<Record<PromotionProblem, string>> = {
 
 type PromotionsClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'uid' | 'command' | 'roleId' | OpensSheets>
 
-const DATE = { day: 'numeric', month: 'short', year: 'numeric' } as const
+const DATE_FORMAT = { day: 'numeric', month: 'short', year: 'numeric' } as const
 const dayName = (day: number): string => formatDate(SUNDAY + day * DAY_MS, { weekday: 'short' })
 
 export function createPromotionsUI(client: PromotionsClient) {
   // ---------- the list ----------
 
-  function whenText({ days, startTime = '', endTime = '', startDate, endDate }: Promotion): string {
+  function scheduleText({ days, startTime = '', endTime = '', startDate, endDate }: Promotion): string {
     const daysText =
       !days || days.length === WEEK.length
         ? t('promo.everyDay')
@@ -55,7 +55,7 @@ export function createPromotionsUI(client: PromotionsClient) {
             .map(dayName)
             .join(' ')
     const hours = startTime === endTime ? t('promo.allDay') : `${startTime}–${endTime}`
-    const [from, to] = [startDate, endDate].map((day) => (day ? formatDate(day, DATE) : '…'))
+    const [from, to] = [startDate, endDate].map((day) => (day ? formatDate(day, DATE_FORMAT) : '…'))
     const season = startDate || endDate ? ` · ${from === to ? from : `${from} – ${to}`}` : ''
     return `${daysText} · ${hours}${season}`
   }
@@ -68,61 +68,63 @@ export function createPromotionsUI(client: PromotionsClient) {
 
   function promotionTable(): Markup {
     const { state, money, page } = client
-    const words = page.search.toLowerCase()
-    const found = (state.promotions ?? [])
+    const query = page.search.toLowerCase()
+    const rows = (state.promotions ?? [])
       .map((promotion) => ({ promotion, targets: promotionTargetNames(state, promotion).join(', ') }))
-      .filter(({ promotion, targets }) => `${promotion.name} ${targets}`.toLowerCase().includes(words))
-    const offer = (row: Promotion) =>
+      .filter(({ promotion, targets }) => `${promotion.name} ${targets}`.toLowerCase().includes(query))
+    const offerText = (row: Promotion) =>
       row.type === 'price' ? t('promo.priceAt', { price: money(row.value) }) : promotionLabel(row, money)
-    const columns: readonly ListColumn<(typeof found)[number]>[] = [
+    const columns: readonly ListColumn<(typeof rows)[number]>[] = [
       {
         label: t('common.name'),
         card: 'title',
         cell: ({ promotion }) => promotion.name,
         initials: ({ promotion }) => promotion.name,
       },
-      { label: t('promo.offer'), named: true, cell: ({ promotion }) => offer(promotion) },
+      { label: t('promo.offer'), named: true, cell: ({ promotion }) => offerText(promotion) },
       { label: t('promo.targets'), named: true, cell: ({ targets }) => targets },
-      { label: t('promo.when'), named: true, cell: ({ promotion }) => whenText(promotion) },
+      { label: t('promo.when'), named: true, cell: ({ promotion }) => scheduleText(promotion) },
       { label: t('common.status'), cell: ({ promotion }) => statusTag(promotion) },
       { label: '', card: 'action', cell: ({ promotion }) => editButton('promotions', promotion.id) },
     ]
-    const none = words
+    const emptyMessage = query
       ? empty(t('list.noResults'), '')
       : empty(t('promo.emptyTitle'), t('promo.emptyHint'), { icon: 'percent' })
-    return html`<div class="stack">${notice(t('promo.hint'))}${found.length ? table(columns, found) : none}</div>`
+    return html`<div class="stack">${notice(t('promo.hint'))}${rows.length ? table(columns, rows) : emptyMessage}</div>`
   }
 
   // ---------- the form ----------
 
-  /** Items that are ticked stay in sight, whatever is searched. */
+  /** Ticked items are always shown, whatever is searched. */
   function itemChips(ticked: readonly string[], search = ''): Markup {
-    const words = search.trim().toLowerCase()
+    const query = search.trim().toLowerCase()
     const byName = (a: Item, b: Item) => a.name.localeCompare(b.name)
-    const live = client.state.items.filter((item) => !item.deleted)
-    const chosen = live.filter(({ id }) => ticked.includes(id)).sort(byName)
-    const others = live.filter((item) => !ticked.includes(item.id) && itemText(item).includes(words)).sort(byName)
-    const options = [...chosen, ...others.slice(0, ITEMS_IN_SIGHT)]
-    if (!options.length) return html`<p class="muted">${t(words ? 'list.noResults' : 'list.emptyDefault')}</p>`
+    const items = client.state.items.filter((item) => !item.deleted)
+    const tickedItems = items.filter(({ id }) => ticked.includes(id)).sort(byName)
+    const matchingItems = items
+      .filter((item) => !ticked.includes(item.id) && itemSearchText(item).includes(query))
+      .sort(byName)
+    const options = [...tickedItems, ...matchingItems.slice(0, MAX_SHOWN_ITEMS)]
+    if (!options.length) return html`<p class="muted">${t(query ? 'list.noResults' : 'list.emptyDefault')}</p>`
     return tickChips({ label: t('promo.items'), name: 'itemIds', options, ticked })
   }
 
   function targetFields({ categoryIds = [], itemIds = [], tags = [] }: Partial<Promotion>): Content {
     const { categories, items } = client.state
-    const known = tagsInUse(client.state).join(', ')
-    const help = known ? t('promo.tagsKnown', { tags: known }) : t('promo.tagsHelp')
+    const usedTags = tagsInUse(client.state).join(', ')
+    const help = usedTags ? t('promo.tagsKnown', { tags: usedTags }) : t('promo.tagsHelp')
     return [
       categories.length > 0 && html`<h3>${t('schema.categories')}</h3>`,
       categories.length > 0 &&
         tickChips({ label: t('schema.categories'), name: 'categoryIds', options: categories, ticked: categoryIds }),
       html`<h3>${t('promo.items')}</h3>`,
-      items.length > ITEMS_IN_SIGHT && searchBox('', t('common.search'), 'promotion-items'),
+      items.length > MAX_SHOWN_ITEMS && searchBox('', t('common.search'), 'promotion-items'),
       html`<div data-promotion-items>${itemChips(itemIds)}</div>`,
       field('tags', t('promo.tags'), tags.join(', '), 'text', { full: true, help }),
     ]
   }
 
-  function whenFields(promotion: Partial<Promotion>): Content {
+  function scheduleFields(promotion: Partial<Promotion>): Content {
     const { days, startTime = '17:00', endTime = '19:00', startDate, endDate } = promotion
     const options = WEEK.map((day) => ({ id: day, name: dayName(day) }))
     return [
@@ -136,19 +138,19 @@ export function createPromotionsUI(client: PromotionsClient) {
 
   const valueHelp = (type: string) => t(type === 'price' ? 'promo.priceHelp' : 'promo.valueHelp')
 
-  function tellValue({ form, value }: HTMLInputElement): void {
+  function updateValueHelp({ form, value }: HTMLInputElement): void {
     const help = form?.querySelector('#field-value-help')
     if (help) help.textContent = valueHelp(value)
   }
 
   const openStores = () => client.state.stores.filter(isActive)
 
-  function edit(id?: string): void {
+  function editPromotion(id?: string): void {
     const stored = findById(client.state.promotions, id)
     const promotion: Partial<Promotion> = stored ?? {}
     const newId = client.uid()
     const stores = openStores()
-    const offered = stores.length > 1 ? stores : []
+    const storeOptions = stores.length > 1 ? stores : []
     const types = PROMOTION_TYPES.map((type) => ({ id: type, name: t(`promo.type.${type}`) }))
     const { name, type = 'percent', value = '', storeIds = [], active } = promotion
 
@@ -166,11 +168,11 @@ export function createPromotionsUI(client: PromotionsClient) {
         help: valueHelp(type),
       }),
       fieldGroup(t('promo.targets'), targetFields(promotion)),
-      fieldGroup(t('promo.when'), whenFields(promotion)),
-      offered.length > 0 &&
+      fieldGroup(t('promo.when'), scheduleFields(promotion)),
+      storeOptions.length > 0 &&
         fieldGroup(
           t('promo.stores'),
-          tickChips({ label: t('promo.stores'), name: 'storeIds', options: offered, ticked: storeIds }),
+          tickChips({ label: t('promo.stores'), name: 'storeIds', options: storeOptions, ticked: storeIds }),
           { help: t('promo.storesHelp') },
         ),
       field('active', t('common.active'), active !== false, 'checkbox'),
@@ -196,24 +198,24 @@ export function createPromotionsUI(client: PromotionsClient) {
       }
       const problem = promotionProblem(entry)
       if (problem) throw new FieldError(PROBLEM_FIELD[problem], t(problem))
-      const offeredStores = offered.map((store) => store.id)
+      const offeredStores = storeOptions.map((store) => store.id)
       const record = promotionRecord(stored, entry, { id: stored?.id ?? newId, offeredStores })
       await saveEntity(client, 'promotions', stored, { ...record })
-      // A new promotion starts with the hours of a happy hour: whoever left them there reads so.
-      finishSheet(client, joinFacts([t('promo.saved'), entry.active && whenText(record)]))
+      // Shows the schedule: a new promotion starts with the hours of a happy hour, which may have been overlooked.
+      finishSheet(client, joinFacts([t('promo.saved'), entry.active && scheduleText(record)]))
     }
     client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${t('promo.label')}`, body, save, {
       name: 'edit-promotions',
       wide: true,
       input: [{ on: '#promotion-items', run: searchItems }],
-      change: [{ on: '#field-type', run: tellValue }],
+      change: [{ on: '#field-type', run: updateValueHelp }],
     })
   }
 
   function searchItems(box: HTMLInputElement): void {
-    const place = box.form?.querySelector('[data-promotion-items]')
-    if (box.form && place) fill(place, itemChips(checkedValues(box.form, 'itemIds'), box.value))
+    const container = box.form?.querySelector('[data-promotion-items]')
+    if (box.form && container) fill(container, itemChips(checkedValues(box.form, 'itemIds'), box.value))
   }
 
-  return { table: promotionTable, edit }
+  return { table: promotionTable, editPromotion }
 }

@@ -11,9 +11,9 @@ import { fill, html, type Markup } from '../ui/html.ts'
 import { QUANTITY_OPTIONS } from '../ui/number-field.ts'
 import { notice } from '../ui/states.ts'
 import { switchSection } from '../ui/switch-section.ts'
-import { addButton, cellText, numberCell, rowList, rowOfFields, rowsIn, rowTools, selectCell } from './edit-rows.ts'
+import { addButton, cellText, fieldRow, findRows, numberCell, rowList, rowTools, selectCell } from './edit-rows.ts'
 
-/** What one unit of an item is made of, and what that costs. */
+/** The recipe in the item form, and its cost. */
 
 interface Choice {
   id: string
@@ -22,13 +22,14 @@ interface Choice {
 
 export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'uid'>) {
   let itemId = ''
-  /** By row: what was stored, which may also say in which unit it is measured. */
-  let stored = new Map<string, Component>()
+  /** Stored components by row id. They may have a unit, which the form doesn't show. */
+  let storedComponents = new Map<string, Component>()
 
-  const gone = (name: string | undefined, fallback: string) => `${name ?? fallback} · ${t('recipe.unavailable')}`
+  const unavailableName = (name: string | undefined, fallback: string) =>
+    `${name ?? fallback} · ${t('recipe.unavailable')}`
 
-  /** What the till hides stands below them, so that nobody looks for it in vain: who saves it reads what it lacks. */
-  function ingredients(): Choice[] {
+  /** Hidden items come last, marked as such, so that nobody searches for them in vain. They are refused on saving. */
+  function ingredientChoices(): Choice[] {
     const isHidden = ({ id, active, deleted, components }: Item) =>
       id !== itemId && active === false && !deleted && !components?.length
     return [
@@ -41,32 +42,40 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
     ]
   }
 
-  /** What the row has stays in sight, also when it can no longer be used. */
+  /** The row's ingredient is shown even if it can no longer be used. */
   function chosenIngredient(id: string): Choice[] {
     if (!id) return []
     const name = findById(client.state.items, id)?.name
-    return [ingredients().find((one) => one.id === id) ?? { id, name: gone(name, t('recipe.deletedIngredient')) }]
+    return [
+      ingredientChoices().find((choice) => choice.id === id) ?? {
+        id,
+        name: unavailableName(name, t('recipe.deletedIngredient')),
+      },
+    ]
   }
 
   function variantChoices(ingredientId: string, chosen = ''): Choice[] {
     const variants = findById(client.state.items, ingredientId)?.variants ?? []
     const active = variants.filter(isActive)
-    const lost = chosen && !findById(active, chosen)
-    const name = gone(findById(variants, chosen)?.name, t('recipe.deletedVariant'))
-    const choices = [...(lost ? [{ id: chosen, name }] : []), ...active]
+    const isUnavailable = chosen && !findById(active, chosen)
+    const name = unavailableName(findById(variants, chosen)?.name, t('recipe.deletedVariant'))
+    const choices = [...(isUnavailable ? [{ id: chosen, name }] : []), ...active]
     return choices.length ? choices : [{ id: '', name: t('common.noVariant') }]
   }
 
   function componentRow(component?: Component): Markup {
-    const { itemId: ingredient = '', variantId = '', quantity = 1 } = component ?? {}
+    const { itemId: ingredientId = '', variantId = '', quantity = 1 } = component ?? {}
     const id = client.uid()
-    if (component) stored.set(id, component)
-    return rowOfFields({ id }, [
+    if (component) storedComponents.set(id, component)
+    return fieldRow({ id }, [
       selectCell(
-        { col: 'name', label: t('recipe.ingredient'), value: ingredient, attrs: { 'data-picks': 'ingredients' } },
-        [{ id: '', name: '—' }, ...chosenIngredient(ingredient)],
+        { col: 'name', label: t('recipe.ingredient'), value: ingredientId, attrs: { 'data-picks': 'ingredients' } },
+        [{ id: '', name: '—' }, ...chosenIngredient(ingredientId)],
       ),
-      selectCell({ col: 'kind', label: t('common.variant'), value: variantId }, variantChoices(ingredient, variantId)),
+      selectCell(
+        { col: 'kind', label: t('common.variant'), value: variantId },
+        variantChoices(ingredientId, variantId),
+      ),
       numberCell({
         col: 'quantity',
         label: t('recipe.quantityPerUnit'),
@@ -74,24 +83,24 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
         min: 0.001,
         ...QUANTITY_OPTIONS,
       }),
-      rowTools({ remove: t('recipe.remove'), moves: false }),
+      rowTools({ removeLabel: t('recipe.remove'), canMove: false }),
     ])
   }
 
-  const costOf = (components: readonly Component[]) => client.money(recipeCost(client.state, components))
+  const formatCost = (components: readonly Component[]) => client.money(recipeCost(client.state, components))
 
   function recipeFacet({ id, components = [] }: Partial<Item> & { id: string }): Markup {
     itemId = id
-    stored = new Map()
+    storedComponents = new Map()
     const rows = components.length ? components.map(componentRow) : componentRow()
-    const on = components.length > 0
+    const isOn = components.length > 0
     return facet(
       { title: t('item.section.recipe') },
-      switchSection({ name: 'recipeEnabled', label: t('recipe.enabled'), checked: on }, [
+      switchSection({ name: 'recipeEnabled', label: t('recipe.enabled'), checked: isOn }, [
         notice(t('recipe.notice')),
         rowList('components', rows),
         addButton('components', t('recipe.add')),
-        html`<p class="recipe-cost"><span>${t('recipe.unitCost')}</span><b class="amount">${costOf(components)}</b></p>`,
+        html`<p class="recipe-cost"><span>${t('recipe.unitCost')}</span><b class="amount">${formatCost(components)}</b></p>`,
       ]),
     )
   }
@@ -99,38 +108,38 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
   function readComponent(row: HTMLElement): Component {
     const variantId = cellText(row, 'kind')
     const component = { itemId: cellText(row, 'name'), quantity: Number(cellText(row, 'quantity')) }
-    const read: Component = variantId ? { ...component, variantId } : component
-    const before = stored.get(row.dataset.row ?? '')
-    return before && isEqualJson({ ...before, ...read }, before) ? before : read
+    const entered: Component = variantId ? { ...component, variantId } : component
+    const previous = storedComponents.get(row.dataset.row ?? '')
+    return previous && isEqualJson({ ...previous, ...entered }, previous) ? previous : entered
   }
 
-  const recipeOn = (form: HTMLFormElement): boolean =>
+  const isRecipeEnabled = (form: HTMLFormElement): boolean =>
     form.querySelector<HTMLInputElement>('[name="recipeEnabled"]')?.checked === true
 
-  /** Null while the item has none. */
+  /** Null if the recipe is switched off. */
   const readRecipe = (form: HTMLFormElement): Component[] | null =>
-    recipeOn(form) ? rowsIn(form, 'components').map(readComponent) : null
+    isRecipeEnabled(form) ? findRows(form, 'components').map(readComponent) : null
 
-  /** A recipe has no stock of its own, and a cost that nobody types. */
+  /** An item with a recipe has no stock of its own, and its cost is computed. */
   function updateRecipeEditor(control: Element): void {
     const form = control.closest('form')
     if (!form) return
     const recipe = readRecipe(form)
     const cost = form.querySelector<HTMLInputElement>('[name="cost"]')
-    const tracks = form.querySelector<HTMLInputElement>('[name="trackStock"]')
-    if (tracks && tracks.disabled !== (recipe !== null)) {
-      if (recipe) tracks.dataset.before = String(tracks.checked)
-      tracks.checked = !recipe && tracks.dataset.before === 'true'
-      tracks.disabled = recipe !== null
+    const trackStock = form.querySelector<HTMLInputElement>('[name="trackStock"]')
+    if (trackStock && trackStock.disabled !== (recipe !== null)) {
+      if (recipe) trackStock.dataset.before = String(trackStock.checked)
+      trackStock.checked = !recipe && trackStock.dataset.before === 'true'
+      trackStock.disabled = recipe !== null
     }
     if (cost) cost.readOnly = recipe !== null
     if (!recipe) return
-    const sum = form.querySelector('.recipe-cost > .amount')
-    if (sum) sum.textContent = costOf(recipe)
+    const costText = form.querySelector('.recipe-cost > .amount')
+    if (costText) costText.textContent = formatCost(recipe)
     if (cost) cost.value = String(recipeCost(client.state, recipe))
   }
 
-  function ingredientChanged(select: HTMLElement): void {
+  function updateVariantChoices(select: HTMLElement): void {
     const row = select.closest('[data-row]')
     const variants = row?.querySelector('[data-col="kind"]')
     if (!row || !variants) return
@@ -142,7 +151,7 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
     blank: { components: () => componentRow() },
     readRecipe,
     updateRecipeEditor,
-    ingredientChanged,
-    ingredients,
+    updateVariantChoices,
+    ingredientChoices,
   }
 }

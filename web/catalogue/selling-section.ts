@@ -11,24 +11,24 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { switchSection } from '../ui/switch-section.ts'
 import {
   addButton,
-  cellOn,
   cellText,
+  fieldRow,
+  findRows,
+  isCellChecked,
   numberCell,
   rowList,
-  rowOfFields,
-  rowsIn,
   rowTools,
   selectCell,
   textCell,
-  toolBox,
+  toolCheckbox,
 } from './edit-rows.ts'
 
-/** How an item is sold: down to which price, where, when, and as a set of choices. */
+/** Selling rules in the item form: negotiable price, stores, hours and set menu. */
 
-const USUAL_CUT = 20
-const MOST_CUT = 90
-const MAX_STEP_NAME = 80
-const MOST_PICKS = 10
+const DEFAULT_DISCOUNT_PERCENT = 20
+const MAX_DISCOUNT_PERCENT = 90
+const MAX_STEP_NAME_LENGTH = 80
+const MAX_PICKS = 10
 
 interface Choice {
   id: string
@@ -39,11 +39,11 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
   function storeSwitches({ availability }: Partial<Item>): Content {
     const { stores } = client.state
     if (stores.length < 2) return null
-    const only = availability?.storeIds
+    const storeIds = availability?.storeIds
     const rows = stores.map(({ id, name }) =>
       switchRow({
         label: name,
-        checked: !only || only.includes(id),
+        checked: !storeIds || storeIds.includes(id),
         attrs: { 'data-sells': id, 'data-tells': true, 'data-on': '', 'data-off': t('availability.stores') },
       }),
     )
@@ -52,14 +52,20 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
 
   function sellingFacet(item: Partial<Item>): Markup {
     const { negotiable, availability = {} } = item
-    const cut = field('prMaxPercent', t('price.negotiableMax'), negotiable?.maxPercent ?? USUAL_CUT, 'number', {
-      min: 1,
-      max: MOST_CUT,
-      required: true,
-    })
-    const nego = { name: 'negotiable', label: t('price.negotiable'), help: t('price.negotiableHelp') }
+    const discountField = field(
+      'prMaxPercent',
+      t('price.negotiableMax'),
+      negotiable?.maxPercent ?? DEFAULT_DISCOUNT_PERCENT,
+      'number',
+      {
+        min: 1,
+        max: MAX_DISCOUNT_PERCENT,
+        required: true,
+      },
+    )
+    const switchOptions = { name: 'negotiable', label: t('price.negotiable'), help: t('price.negotiableHelp') }
     return facet({ title: t('item.section.sellRules'), help: t('item.sellRulesHelp') }, [
-      switchSection({ ...nego, checked: Boolean(negotiable) }, cut),
+      switchSection({ ...switchOptions, checked: Boolean(negotiable) }, discountField),
       storeSwitches(item),
       html`<div class="pair">${field('prStartTime', t('availability.from'), availability.startTime, 'time', { attrs: SHOWN_WHEN_FOLDED })}${field(
         'prEndTime',
@@ -73,11 +79,14 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
 
   // ---------- the set menu ----------
 
-  /** What a step can offer: anything with a price of its own, sold by the piece. What the till hides says so, below the others. */
-  function offered(itemId: string): Choice[] {
-    const fits = (item: Item) =>
+  /**
+   * Items that a set menu can offer: those with a fixed price, sold by the piece. Hidden ones come last, marked as
+   * such.
+   */
+  function findChoices(itemId: string): Choice[] {
+    const isSuitable = (item: Item) =>
       item.id !== itemId && !item.deleted && !item.menu && !item.soldByWeight && !item.variablePrice
-    const items = client.state.items.filter(fits)
+    const items = client.state.items.filter(isSuitable)
     return [...items.filter(isActive), ...items.filter((item) => !isActive(item))].flatMap((item) => {
       const { id, variants = [] } = item
       const name = isActive(item) ? item.name : `${item.name} · ${t('item.notVisible')}`
@@ -88,8 +97,8 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
   }
   let choices: Choice[] = []
 
-  /** What is off the menu for today is still part of the set. */
-  function chosen(value: string, { itemId, variantId }: Pick<MenuChoice, 'itemId' | 'variantId'>): Choice[] {
+  /** The row's choice is shown even if it is unavailable. */
+  function currentChoice(value: string, { itemId, variantId }: Pick<MenuChoice, 'itemId' | 'variantId'>): Choice[] {
     const item = findById(client.state.items, itemId)
     if (!item) return []
     const variant = findById(item.variants, variantId)
@@ -100,10 +109,10 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
   function choiceRow(choice?: MenuChoice): Markup {
     const { itemId = '', variantId = '', supplement, isDefault = false } = choice ?? {}
     const value = itemId && `${itemId}|${variantId}`
-    return rowOfFields({ id: client.uid() }, [
+    return fieldRow({ id: client.uid() }, [
       selectCell({ col: 'name', label: t('menu.editor.choice'), value, attrs: { 'data-picks': 'choices' } }, [
         { id: '', name: '—' },
-        ...chosen(value, { itemId, variantId }),
+        ...currentChoice(value, { itemId, variantId }),
       ]),
       numberCell({
         col: 'price',
@@ -112,23 +121,26 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
         money: true,
         min: 0,
       }),
-      rowTools({ moves: false, more: toolBox({ col: 'default', label: t('menu.editor.default') }, isDefault) }),
+      rowTools({
+        canMove: false,
+        leading: toolCheckbox({ col: 'default', label: t('menu.editor.default') }, isDefault),
+      }),
     ])
   }
 
   function stepCard(step?: MenuStep): Markup {
     const { id = client.uid(), name, min = 1, max = 1, choices: rows = [] } = step ?? {}
-    return rowOfFields({ id, className: 'group-card' }, [
+    return fieldRow({ id, className: 'group-card' }, [
       html`<div class="group-rule">${[
         textCell({
           col: 'name',
           label: t('menu.editor.stepName'),
           value: name,
-          attrs: { maxlength: MAX_STEP_NAME, ...SHOWN_WHEN_FOLDED },
+          attrs: { maxlength: MAX_STEP_NAME_LENGTH, ...SHOWN_WHEN_FOLDED },
         }),
-        numberCell({ col: 'min', label: t('menu.editor.min'), value: min, min: 0, max: MOST_PICKS }),
-        numberCell({ col: 'max', label: t('menu.editor.max'), value: max, min: 1, max: MOST_PICKS }),
-        rowTools({ remove: t('menu.editor.removeStep'), moves: false }),
+        numberCell({ col: 'min', label: t('menu.editor.min'), value: min, min: 0, max: MAX_PICKS }),
+        numberCell({ col: 'max', label: t('menu.editor.max'), value: max, min: 1, max: MAX_PICKS }),
+        rowTools({ removeLabel: t('menu.editor.removeStep'), canMove: false }),
       ]}</div>`,
       rowList('choices', rows.length ? rows.map(choiceRow) : choiceRow()),
       addButton('choices', t('menu.editor.addChoice')),
@@ -136,23 +148,23 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
   }
 
   function menuFacet({ id, menu }: Partial<Item> & { id: string }): Markup {
-    choices = offered(id)
-    const sharing = [
+    choices = findChoices(id)
+    const allocations = [
       { id: 'list', name: t('menu.editor.allocationList') },
       { id: 'equal', name: t('menu.editor.allocationEqual') },
     ]
     const steps = [
-      field('allocation', t('menu.editor.allocation'), menu?.allocation ?? 'list', 'select', { options: sharing }),
+      field('allocation', t('menu.editor.allocation'), menu?.allocation ?? 'list', 'select', { options: allocations }),
       rowList('steps', menu ? menu.steps.map(stepCard) : stepCard(), true),
       addButton('steps', t('menu.editor.addStep')),
     ]
-    const sold = { name: 'menuOn', label: t('menu.editor.enabled'), checked: Boolean(menu) }
-    return facet({ title: t('menu.editor.title'), help: t('menu.editor.help') }, switchSection(sold, steps))
+    const switchOptions = { name: 'menuOn', label: t('menu.editor.enabled'), checked: Boolean(menu) }
+    return facet({ title: t('menu.editor.title'), help: t('menu.editor.help') }, switchSection(switchOptions, steps))
   }
 
   function readChoice(row: HTMLElement): ChoiceCells {
     const [itemId = '', variantId = ''] = cellText(row, 'name').split('|')
-    return { itemId, variantId, supplement: cellText(row, 'price'), isDefault: cellOn(row, 'default') }
+    return { itemId, variantId, supplement: cellText(row, 'price'), isDefault: isCellChecked(row, 'default') }
   }
 
   const readStep = (card: HTMLElement): StepCells => ({
@@ -160,7 +172,7 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
     name: cellText(card, 'name'),
     min: cellText(card, 'min'),
     max: cellText(card, 'max'),
-    choices: rowsIn(card, 'choices').map(readChoice),
+    choices: findRows(card, 'choices').map(readChoice),
   })
 
   function readSelling(form: HTMLFormElement): SellingCells {
@@ -173,7 +185,7 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
       startTime: formText(form, 'prStartTime'),
       endTime: formText(form, 'prEndTime'),
       menu: isOn('menuOn')
-        ? { allocation: formText(form, 'allocation'), steps: rowsIn(form, 'steps').map(readStep) }
+        ? { allocation: formText(form, 'allocation'), steps: findRows(form, 'steps').map(readStep) }
         : null,
     }
   }

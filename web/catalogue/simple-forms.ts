@@ -1,4 +1,4 @@
-import { firstTaxed, usualClass } from '../../shared/catalogue/new-item.ts'
+import { defaultTaxClass, itemsWithFirstTax } from '../../shared/catalogue/new-item.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isOrderTax } from '../../shared/receipts/charges.ts'
 import type { Category, CategoryWindow } from '../../shared/schemas/catalogue.ts'
@@ -14,7 +14,7 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { tickRows } from '../ui/tick-rows.ts'
 import type { EntityForm, EntityForms } from './entity-forms.ts'
 
-/** The forms of what items are sorted, taxed and discounted by. */
+/** Forms for categories, taxes and discounts. */
 
 export function createSimpleForms(client: Pick<Client, 'state' | 'command' | OpensSheets>) {
   const nameField = () => ({ name: 'name', label: t('common.name'), options: { required: true, full: true } })
@@ -26,8 +26,8 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
       return { id, name, help: t('common.items', { count: options.length }) }
     })
     const rows = tickRows('modifierGroupIds', groups, modifierGroupIds)
-    const none = html`<p class="muted">${t('category.noGroups')}</p>`
-    return fieldGroup(t('category.groups'), rows.length ? rows : none, { help: t('category.groupsHelp') })
+    const emptyText = html`<p class="muted">${t('category.noGroups')}</p>`
+    return fieldGroup(t('category.groups'), rows.length ? rows : emptyText, { help: t('category.groupsHelp') })
   }
 
   function categoryHoursField({ availability }: Partial<Category>): Markup {
@@ -39,7 +39,7 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
     return fieldGroup(t('avail.categoryHours'), times, { help: t('avail.categoryHoursHelp') })
   }
 
-  /** The form shows the first window only: while its hours stay, so do the others, and the days. */
+  /** The form shows the first window only. If its hours stay the same, the stored windows aren't changed. */
   function saleWindows(form: HTMLFormElement, stored: readonly CategoryWindow[] = []) {
     const [startTime, endTime] = [formText(form, 'saleStart'), formText(form, 'saleEnd')]
     const [first] = stored
@@ -49,9 +49,9 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
     return startTime ? [{ ...first, startTime, endTime }] : null
   }
 
-  /** A new category is taxed as the others: its class is changed in the settings. */
+  /** A new category is taxed like most others. Its class can be changed in the settings. */
   function newCategoryClass(id: unknown): Partial<Category> {
-    const taxClass = findById(client.state.categories, id) ? undefined : usualClass(client.state)
+    const taxClass = findById(client.state.categories, id) ? undefined : defaultTaxClass(client.state)
     return taxClass ? { taxClass } : {}
   }
 
@@ -63,7 +63,7 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
       { name: 'color', label: t('schema.color'), type: 'color' },
       { name: 'serviceChargeExempt', label: t('charges.exempt'), type: 'checkbox', start: false },
     ],
-    more: (row): Content => [categoryGroupsField(row), categoryHoursField(row)],
+    extraContent: (row): Content => [categoryGroupsField(row), categoryHoursField(row)],
     read: (record, form, row) => ({
       ...record,
       ...newCategoryClass(row.id),
@@ -74,16 +74,16 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
 
   // ---------- taxes ----------
 
-  /** Only its owner knows whether a shop also sells what the restaurant tax isn't owed on. */
-  function askWhereOwed(id: string): void {
-    const rows = firstTaxed(client.state, id)
+  /** Asks if all items should have the first tax: only the owner knows if it applies to everything. */
+  function offerTaxForAllItems(id: string): void {
+    const rows = itemsWithFirstTax(client.state, id)
     if (!rows.length) return
-    const addTo = async () => {
+    const addTax = async () => {
       await client.command('entity.import', { entity: 'items', rows }, { entity: 'items' })
       finishSheet(client, t('charges.firstTaxAdded', { count: rows.length }))
     }
     const name = findById(client.state.taxes, id)?.name ?? ''
-    client.showModal(t('charges.firstTaxTitle', { name }), html`<p>${t('charges.firstTax')}</p>`, addTo, {
+    client.showModal(t('charges.firstTaxTitle', { name }), html`<p>${t('charges.firstTax')}</p>`, addTax, {
       kind: 'dialog',
       submit: t('charges.firstTaxAll'),
       cancel: t('charges.firstTaxSome'),
@@ -105,8 +105,8 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
       { name: 'included', label: t('schema.included'), type: 'checkbox' },
       { name: 'active', label: t('common.active'), type: 'checkbox', options: { help: t('schema.taxActiveHelp') } },
     ],
-    more: ({ kind = 'standard' }) => {
-      // Only the localisation makes taxes of this kind; an edit keeps it.
+    extraContent: ({ kind = 'standard' }) => {
+      // Only the localisation creates taxes of kind `order`. An edit keeps the kind.
       const kinds = ['standard', 'pb1', ...(kind === 'order' ? (['order'] as const) : [])] as const
       const options = kinds.map((id) => ({ id, name: t(`charges.kind.${id}`) }))
       return field('kind', t('charges.taxKind'), String(kind), 'select', { options, help: t('charges.kindHelp') })
@@ -118,14 +118,14 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
     change: [
       {
         on: '[name="kind"]',
-        // An order tax comes on top of the whole order.
+        // Order taxes are added to the whole order, and never included in prices.
         run(select) {
           const included = select.form?.querySelector<HTMLInputElement>('[name="included"]')
           if (included && isOrderTax({ kind: select.value })) included.checked = false
         },
       },
     ],
-    added: askWhereOwed,
+    added: offerTaxForAllItems,
   })
 
   // ---------- discounts ----------

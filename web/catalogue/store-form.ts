@@ -11,7 +11,7 @@ import type { Content, Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import type { EntityForm, FormField } from './entity-forms.ts'
 
-/** What a store is called, what it adds to its bills, and what its tills may do without asking. */
+/** The store form: name, charges, and what its tills may do without approval. */
 
 const ROUNDINGS = [0, 100, 500, 1000]
 
@@ -20,10 +20,18 @@ export function createStoreForm(client: Pick<Client, 'state' | 'money'>) {
   const percent = { min: 0, max: 100, step: 0.01 }
   const amount = { min: 0, step: 1, money: true }
 
-  /** A field whose help has a text of its own. */
-  const number = (name: 'maxDiscountPercent' | 'maxCashDifference' | 'cashOutPhotoThreshold', more: FieldOptions) =>
-    ({ name, label: t(`store.${name}`), type: 'number', options: { ...more, help: t(`store.${name}Help`) } }) as const
-  const choice = (name: 'ticketsVisibleToAll' | 'noSaleReasonRequired'): FormField => ({
+  /** The texts of label and help follow from the name. */
+  const numberField = (
+    name: 'maxDiscountPercent' | 'maxCashDifference' | 'cashOutPhotoThreshold',
+    options: FieldOptions,
+  ) =>
+    ({
+      name,
+      label: t(`store.${name}`),
+      type: 'number',
+      options: { ...options, help: t(`store.${name}Help`) },
+    }) as const
+  const checkboxField = (name: 'ticketsVisibleToAll' | 'noSaleReasonRequired'): FormField => ({
     name,
     label: t(`store.${name}`),
     type: 'checkbox',
@@ -31,8 +39,8 @@ export function createStoreForm(client: Pick<Client, 'state' | 'money'>) {
     options: { help: t(`store.${name}Help`) },
   })
 
-  /** When the shop's day begins, and who reads in the morning how the last one went. */
-  function daySummary(store: Partial<Store>): Markup {
+  /** The start of the business day, and the time and recipients of the daily summary. */
+  function daySummaryFields(store: Partial<Store>): Markup {
     const { dayStartsAt, digestTime, digestEnabled, digestRecipients = [] } = store
     const time = (name: 'dayStartsAt' | 'digestTime', value: string, help?: string) =>
       field(name, t(`store.${name}`), value, 'time', { required: true, help })
@@ -68,9 +76,9 @@ export function createStoreForm(client: Pick<Client, 'state' | 'money'>) {
     list.value = names.join('\n')
   }
 
-  /** Somewhere people go on working: the only open store can't close. */
-  const closing = ({ id, active }: Partial<Store>): Content =>
-    client.state.stores.some((other) => other.id !== id && other.active !== false) &&
+  /** Left out for the only active store, which can't be closed. */
+  const activeField = ({ id, active }: Partial<Store>): Content =>
+    client.state.stores.some((store) => store.id !== id && store.active !== false) &&
     field('active', t('common.active'), active !== false, 'checkbox', { help: t('store.activeHelp') })
 
   const stores = (): EntityForm => ({
@@ -87,9 +95,9 @@ export function createStoreForm(client: Pick<Client, 'state' | 'money'>) {
         options: { ...percent, help: t('charges.storeRateHelp') },
       },
       { name: 'serviceChargeName', label: t('charges.storeName'), options: { placeholder: t('charges.service') } },
-      choice('ticketsVisibleToAll'),
-      { ...number('maxDiscountPercent', percent), start: '' },
-      choice('noSaleReasonRequired'),
+      checkboxField('ticketsVisibleToAll'),
+      { ...numberField('maxDiscountPercent', percent), start: '' },
+      checkboxField('noSaleReasonRequired'),
       {
         name: 'cashRounding',
         label: t('store.cashRounding'),
@@ -107,25 +115,25 @@ export function createStoreForm(client: Pick<Client, 'state' | 'money'>) {
           options: (['nearest', 'down', 'up'] as const).map((id) => ({ id, name: t(`store.roundingMode.${id}`) })),
         },
       },
-      number('maxCashDifference', amount),
-      number('cashOutPhotoThreshold', amount),
+      numberField('maxCashDifference', amount),
+      numberField('cashOutPhotoThreshold', amount),
     ],
-    more: (store: Partial<Store>) => [
+    extraContent: (store: Partial<Store>) => [
       field('ticketNames', t('store.ticketNames'), (store.ticketNames ?? []).join('\n'), 'textarea', {
         full: true,
         help: t('store.ticketNamesHelp'),
       }),
       ticketNamesTool(),
-      daySummary(store),
-      closing(store),
+      daySummaryFields(store),
+      activeField(store),
     ],
     read(record, form, { id }) {
-      const { ticketNames, dayStartsAt, digestTime, digestEnabled, active, ...typed } = formValues(form)
-      const isAtWork = client.state.shifts.some(({ storeId, status }) => storeId === id && status === 'open')
-      if (active === false && isAtWork) throw new FieldError('active', t('store.shiftOpen'))
-      const digestRecipients = typedMailboxes(String(typed.digestRecipients))
-      const wrong = digestRecipients.find((address) => !isMailbox(address))
-      if (wrong) throw new FieldError('digestRecipients', t('error.INVALID_EMAIL', { detail: wrong }))
+      const { ticketNames, dayStartsAt, digestTime, digestEnabled, active, ...values } = formValues(form)
+      const hasOpenShift = client.state.shifts.some(({ storeId, status }) => storeId === id && status === 'open')
+      if (active === false && hasOpenShift) throw new FieldError('active', t('store.shiftOpen'))
+      const digestRecipients = typedMailboxes(String(values.digestRecipients))
+      const invalidAddress = digestRecipients.find((address) => !isMailbox(address))
+      if (invalidAddress) throw new FieldError('digestRecipients', t('error.INVALID_EMAIL', { detail: invalidAddress }))
       return {
         ...record,
         cashRounding: Number(record.cashRounding),

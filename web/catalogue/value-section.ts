@@ -10,33 +10,32 @@ import { formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { switchSection } from '../ui/switch-section.ts'
 
-/** An item that sells value to be spent later: a balance, a punch card or a gift card. */
+/** Value items in the item form: balances, punch cards and gift cards. */
 
-const USUAL = { units: 10, min: 1_000, max: 10_000_000 }
-const MOST_USES = 1_000
-const MOST_DAYS = 3_650
+const DEFAULTS = { units: 10, min: 1_000, max: 10_000_000 }
+const MAX_USES = 1_000
+const MAX_VALIDITY_DAYS = 3_650
 
-/** Which fields a kind of value has. */
-const shows = {
+/** When each part of the form is shown. */
+const PART_CONDITIONS = {
   fixed: (type: string, free: boolean) => type === 'units' || !free,
   free: (type: string, free: boolean) => type !== 'units' && free,
   choice: (type: string) => type !== 'units',
   units: (type: string) => type === 'units',
 }
-type Shown = keyof typeof shows
+type FormPart = keyof typeof PART_CONDITIONS
 
 interface ValueFieldsOptions {
-  /** With a field for its amount; the item form has its price. */
+  /** Adds a field for the amount. The item form has its own price field. */
   withPrice?: boolean
 }
 
 export function createValueSection(client: Pick<Client, 'state'>) {
-  /** The fields of a value item, for any form that makes one. */
   function valueFieldsHtml({ value, price }: Partial<Item>, { withPrice = true }: ValueFieldsOptions = {}): Content {
-    const { type = 'stored', amountMode, units = USUAL.units, targets, validityDays, min, max } = value ?? {}
-    const free = amountMode === 'free'
-    const part = (shown: Shown, inside: Content) =>
-      html`<fieldset class="switched-part stack" data-value-part="${shown}" ${!shows[shown](type, free) && html`hidden disabled`}>${inside}</fieldset>`
+    const { type = 'stored', amountMode, units = DEFAULTS.units, targets, validityDays, min, max } = value ?? {}
+    const isFree = amountMode === 'free'
+    const renderPart = (partName: FormPart, content: Content) =>
+      html`<fieldset class="switched-part stack" data-value-part="${partName}" ${!PART_CONDITIONS[partName](type, isFree) && html`hidden disabled`}>${content}</fieldset>`
     const types = VALUE_ITEM_TYPES.map((id) => ({ id, name: t(`prepaid.type.${id}`) }))
     const amount = { min: 1, money: true }
     return [
@@ -44,22 +43,22 @@ export function createValueSection(client: Pick<Client, 'state'>) {
         options: types,
         attrs: { 'data-value-type': true },
       }),
-      part(
+      renderPart(
         'choice',
-        field('valueFree', t('prepaid.item.free'), free, 'checkbox', {
+        field('valueFree', t('prepaid.item.free'), isFree, 'checkbox', {
           help: t('prepaid.item.freeHelp'),
           attrs: { 'data-value-free': true },
         }),
       ),
-      part(
+      renderPart(
         'free',
-        html`<div class="pair">${field('valueMin', t('prepaid.item.min'), min ?? USUAL.min, 'number', amount)}${field('valueMax', t('prepaid.item.max'), max ?? USUAL.max, 'number', amount)}</div>`,
+        html`<div class="pair">${field('valueMin', t('prepaid.item.min'), min ?? DEFAULTS.min, 'number', amount)}${field('valueMax', t('prepaid.item.max'), max ?? DEFAULTS.max, 'number', amount)}</div>`,
       ),
       withPrice &&
-        part('fixed', field('price', t('prepaid.item.amount'), price, 'number', { ...amount, required: true })),
-      part(
+        renderPart('fixed', field('price', t('prepaid.item.amount'), price, 'number', { ...amount, required: true })),
+      renderPart(
         'units',
-        html`<div class="pair">${field('valueUnits', t('prepaid.item.units'), units, 'number', { min: 1, max: MOST_USES })}${field(
+        html`<div class="pair">${field('valueUnits', t('prepaid.item.units'), units, 'number', { min: 1, max: MAX_USES })}${field(
           'valueTarget',
           t('prepaid.item.target'),
           targets?.categoryIds[0] ?? '',
@@ -72,21 +71,21 @@ export function createValueSection(client: Pick<Client, 'state'>) {
       ),
       field('valueValidity', t('prepaid.item.validity'), validityDays ?? '', 'number', {
         min: 1,
-        max: MOST_DAYS,
+        max: MAX_VALIDITY_DAYS,
         help: t('prepaid.item.validityHelp'),
       }),
     ]
   }
 
-  /** Each kind has its own fields; what was typed in the others waits. */
+  /** Shows the fields of the chosen type. The others keep their values. */
   function syncValue(control: Element): void {
     const form = control.closest('form')
     if (!form) return
     const values = formValues(form)
     const type = String(values.valueType)
     for (const part of form.querySelectorAll<HTMLFieldSetElement>('[data-value-part]')) {
-      const shown = shows[part.dataset.valuePart as Shown](type, values.valueFree === true)
-      Object.assign(part, { hidden: !shown, disabled: !shown })
+      const isShown = PART_CONDITIONS[part.dataset.valuePart as FormPart](type, values.valueFree === true)
+      Object.assign(part, { hidden: !isShown, disabled: !isShown })
     }
   }
 
@@ -111,12 +110,12 @@ export function createValueSection(client: Pick<Client, 'state'>) {
   }
 
   function valueFacet(item: Partial<Item>): Markup | false {
-    const sold = { name: 'valueItem', label: t('prepaid.item.isValue'), help: t('prepaid.item.isValueHelp') }
-    const inside = switchSection(
-      { ...sold, checked: item.kind === 'value' },
+    const switchOptions = { name: 'valueItem', label: t('prepaid.item.isValue'), help: t('prepaid.item.isValueHelp') }
+    const content = switchSection(
+      { ...switchOptions, checked: item.kind === 'value' },
       valueFieldsHtml(item, { withPrice: false }),
     )
-    return valueOn() && facet({ title: t('prepaid.item.title') }, inside)
+    return valueOn() && facet({ title: t('prepaid.item.title') }, content)
   }
 
   return { valueFacet, valueFieldsHtml, syncValue, readValue }

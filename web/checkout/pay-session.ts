@@ -1,4 +1,4 @@
-import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../../shared/catalogue/as-ordered.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { findMergeTarget } from '../../shared/receipts/held-parts.ts'
@@ -228,7 +228,7 @@ export function isPaidElsewhere(
   if (basket !== page.basket || order === null || rowById(state.sales, saleId)) return false
   if (findById(state.tickets, order) || findById(state.engagements, order)) return false
   const isOwed =
-    findMergeTarget(state, order) || ticketsWith(state, order).some(({ lines }) => isSameOrder(basket, lines))
+    findMergeTarget(state, order) || ticketsWithDishesOf(state, order).some(({ lines }) => isSameOrder(basket, lines))
   return !isOwed || !rows.some(isReceived)
 }
 

@@ -1,4 +1,4 @@
-import { asOrdered } from '../../shared/catalogue/as-ordered.ts'
+import { stateForPastOrder } from '../../shared/catalogue/as-ordered.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { pluginActive } from '../../shared/schemas/hooks.ts'
 import { ticketStore } from '../../shared/state/shops.ts'
@@ -48,7 +48,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
     let station = 'kitchen'
     const ranOut = ranOutAtSending(client, ticketStore(ticket), (shop) => {
       const { lines = [] } = findById(shop.tickets, ticketId) ?? {}
-      const ordered = freezeTicketLines(asOrdered(shop), lines, { min: 0 })
+      const ordered = freezeTicketLines(stateForPastOrder(shop), lines, { min: 0 })
       return slipDelta(stationDishes(shop, ticketId, station).lines, ordered)
     })
 

@@ -1,4 +1,4 @@
-import { usualClass, usualTaxes } from '../../shared/catalogue/new-item.ts'
+import { createTaxDefaults, defaultTaxClass } from '../../shared/catalogue/new-item.ts'
 import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { DraftCategory, DraftItem, MenuDraft } from '../../shared/setup/menu-document.ts'
@@ -286,10 +286,10 @@ export function createMenuReview(client: ReviewClient, { sheet, sendCommands, ma
     let additions: object = {}
     if (line) {
       const categoryId = (data.categoryId as string | undefined) ?? null
-      const { taxIds = usualTaxes(state)({ categoryId }), active } = currentReview.extras.get(line.key) ?? {}
+      const { taxIds = createTaxDefaults(state)({ categoryId }), active } = currentReview.extras.get(line.key) ?? {}
       additions = { ...(taxIds.length && { taxIds }), ...(active === false && { active }) }
     } else if (entity === 'categories') {
-      const taxClass = usualClass(state, 'food_beverage')
+      const taxClass = defaultTaxClass(state, 'food_beverage')
       additions = taxClass ? { taxClass } : {}
     }
     if (!Object.keys(additions).length) return record

@@ -1,4 +1,4 @@
-import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
@@ -57,7 +57,7 @@ const ticketNames = (tickets: readonly Ticket[]): string =>
 /** Names the open tables that now have these dishes. */
 const tablesWithDishes = (state: State, ticketId: unknown, dishes: readonly BasketLine[]): string =>
   ticketNames(
-    ticketsWith(state, ticketId).filter(({ lines }) =>
+    ticketsWithDishesOf(state, ticketId).filter(({ lines }) =>
       lines.some(({ itemId }) => dishes.some((dish) => dish.itemId === itemId)),
     ),
   )
@@ -107,7 +107,7 @@ export function createRefusalAdvice({ money }: Pick<Client, 'money'>) {
   /** Asks to refund shares first, if the table would otherwise cost less than they cover. */
   function refundSharesAdvice(state: State, { code, command: { data } }: RejectedRow): string | null {
     const ids = Array.isArray(data.ids) ? data.ids : [data.ticketId ?? data.id, data.targetId]
-    const holding = [...new Set(ids.flatMap((id) => ticketsWith(state, id)))].filter(
+    const holding = [...new Set(ids.flatMap((id) => ticketsWithDishesOf(state, id)))].filter(
       ({ id }) => ticketPaid(state, id) > 0,
     )
     const heldTotal = sum(holding, ({ id }) => ticketPaid(state, id))

@@ -1,4 +1,4 @@
-import { ticketsWith } from '../../shared/catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../../shared/catalogue/as-ordered.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findTableName } from '../../shared/plugins/restaurant/floor.ts'
 import { findDuplicateReceipt } from '../../shared/tickets/paid-anyway.ts'
@@ -31,7 +31,7 @@ export function createRefusedNews(
     const table = findTableName(state, command.data) ?? row.table ?? customerNameIn(state, command.data) ?? closed
     const amount = money(Math.abs(takenMoney.amount || takenMoney.cash))
     // Shares have no dishes to find a receipt by.
-    const isClosed = row.part && !ticketsWith(state, command.data.ticketId).length
+    const isClosed = row.part && !ticketsWithDishesOf(state, command.data.ticketId).length
     if (takenMoney.amount > 0 && ((table && isClosed) || findDuplicateReceipt(state, command))) {
       const method = paymentMethodsText(row, { money, methodName: (methodId) => methodName(state, { methodId }) })
       return t(similarSlip(state, row.command) ? 'money.compareSlips' : 'money.paidTwice', {

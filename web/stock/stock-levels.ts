@@ -1,4 +1,4 @@
-import { itemText } from '../../shared/catalogue/item-text.ts'
+import { itemSearchText } from '../../shared/catalogue/item-text.ts'
 import { sum } from '../../shared/core/money.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import { costOf, stockValue } from '../../shared/stock/average-cost.ts'
@@ -51,7 +51,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     const { state, page } = client
     const query = page.search.trim().toLowerCase()
     const isListed = (item: Item) =>
-      !item.deleted && item.active !== false && keepsStock(item) && itemText(item).includes(query)
+      !item.deleted && item.active !== false && keepsStock(item) && itemSearchText(item).includes(query)
     return itemsMemo([state, page.activeStore, filter, query], () =>
       state.items.filter((item) => isListed(item) && matchesFilter(item)),
     )

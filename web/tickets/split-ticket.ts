@@ -1,4 +1,4 @@
-import { asOrdered } from '../../shared/catalogue/as-ordered.ts'
+import { stateForPastOrder } from '../../shared/catalogue/as-ordered.ts'
 import { nullIfRefused } from '../../shared/core/errors.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { lineAmount } from '../../shared/receipts/charges.ts'
@@ -37,7 +37,7 @@ export function createSplitTicket(
   /** Empty if a dish is no longer on the menu: lines then show only names. */
   const pricedLines = (pricedTicket: Ticket): readonly SaleLine[] =>
     nullIfRefused(
-      () => priceTicket(asOrdered(client.state), pricedTicket, client.page.activeStore, client.now()).lines,
+      () => priceTicket(stateForPastOrder(client.state), pricedTicket, client.page.activeStore, client.now()).lines,
     ) ?? []
 
   function rows(): Markup {

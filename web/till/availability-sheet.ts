@@ -1,4 +1,4 @@
-import { offsetOf } from '../../shared/catalogue/business-clock.ts'
+import { offsetOrDefault } from '../../shared/catalogue/business-clock.ts'
 import { pausedUntil, portionsLeft, ticketQuantity } from '../../shared/catalogue/portions.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
@@ -23,7 +23,7 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
   const { t } = client
   let target = { itemId: '', storeId: '' }
 
-  const offsetMs = () => offsetOf(client.state.settings.utcOffsetMinutes) * MINUTE_MS
+  const offsetMs = () => offsetOrDefault(client.state.settings.utcOffsetMinutes) * MINUTE_MS
 
   /** The next time at which the shop's clock shows `text`. */
   function nextInstant(text: string): string | null {

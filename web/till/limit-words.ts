@@ -1,4 +1,4 @@
-import { offsetOf } from '../../shared/catalogue/business-clock.ts'
+import { offsetOrDefault } from '../../shared/catalogue/business-clock.ts'
 import type { LimitReason, SellingLimit } from '../../shared/sale/limits.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type TextKey, t } from '../i18n.ts'
@@ -18,7 +18,7 @@ const LIMIT_TEXTS: Readonly<Record<LimitReason, TextKey>> = {
 
 /** The time of day in the shop's time zone. */
 export const clockText = ({ settings }: Pick<State, 'settings'>, instant: string): string =>
-  new Date(Date.parse(instant) + offsetOf(settings.utcOffsetMinutes) * MINUTE_MS).toISOString().slice(11, 16)
+  new Date(Date.parse(instant) + offsetOrDefault(settings.utcOffsetMinutes) * MINUTE_MS).toISOString().slice(11, 16)
 
 export function limitReasonText(state: State, limit: SellingLimit | undefined): string {
   if (!limit) return ''

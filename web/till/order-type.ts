@@ -1,5 +1,5 @@
 import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
-import { offeredOrderTypes, orderTypeDining, typeOfDining } from '../../shared/catalogue/order-types.ts'
+import { findTypeByDining, offeredOrderTypes, orderTypeDining } from '../../shared/catalogue/order-types.ts'
 import { nullIfRefused } from '../../shared/core/errors.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
@@ -59,10 +59,10 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     const isUnset = dining === '' && page.pendingTicketName === ''
     const defaultType = isUnset ? findById(offered, preferences.defaultOrderType()) : undefined
     // By default, prices are those for eating in.
-    return defaultType ?? typeOfDining(offered, dining || 'dine_in')
+    return defaultType ?? findTypeByDining(offered, dining || 'dine_in')
   }
 
-  const shown = (): OrderType | undefined => chosen() ?? typeOfDining(types(), page.diningOption || 'dine_in')
+  const shown = (): OrderType | undefined => chosen() ?? findTypeByDining(types(), page.diningOption || 'dine_in')
 
   function payload(): OrderTypeChoice {
     const type = chosen()

@@ -1,4 +1,4 @@
-import { itemText } from '../../shared/catalogue/item-text.ts'
+import { itemSearchText } from '../../shared/catalogue/item-text.ts'
 import { tileLabels } from '../../shared/catalogue/tile-labels.ts'
 import { isActive } from '../../shared/core/validate.ts'
 import type { Category } from '../../shared/schemas/catalogue.ts'
@@ -52,7 +52,7 @@ export function createTileCatalogue() {
           item.active !== false &&
           !item.deleted &&
           (includesAllCategories(category) || item.categoryId === category) &&
-          (!query || itemText(item).includes(query)),
+          (!query || itemSearchText(item).includes(query)),
       )
       return sortByPlace(found)
     })

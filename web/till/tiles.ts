@@ -1,4 +1,4 @@
-import { offsetOf } from '../../shared/catalogue/business-clock.ts'
+import { offsetOrDefault } from '../../shared/catalogue/business-clock.ts'
 import { orderTypePriceList, typeListIds } from '../../shared/catalogue/order-types.ts'
 import {
   eligibleLists,
@@ -54,7 +54,11 @@ export function unavailableReason(
   at = new Date().toISOString(),
 ): UnavailableReason {
   if (!item?.availability) return ''
-  const verdict = itemAvailability(item, { storeId, at, offsetMinutes: offsetOf(state.settings.utcOffsetMinutes) })
+  const verdict = itemAvailability(item, {
+    storeId,
+    at,
+    offsetMinutes: offsetOrDefault(state.settings.utcOffsetMinutes),
+  })
   return verdict.available ? '' : verdict.reason
 }
 

@@ -1,4 +1,4 @@
-import { ticketsWith } from '../../catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../../catalogue/as-ordered.ts'
 import { assertArray, assertPlainObject, findById, idText, type PlainObject } from '../../core/validate.ts'
 import type { BasketLine } from '../../sale/rows.ts'
 import type { ClientCommand } from '../../state/command.ts'
@@ -33,7 +33,7 @@ export function sentCopy(ticket: Ticket, release: unknown) {
 function candidateBills(state: State, { ticketId, changedFrom }: PlainObject): Ticket[] {
   const { joined } = assertPlainObject(changedFrom, 'data.changedFrom')
   const tables = [ticketId, ...(Array.isArray(joined) ? joined : [])]
-  return [...new Set(tables.flatMap((id) => ticketsWith(state, id)))]
+  return [...new Set(tables.flatMap((id) => ticketsWithDishesOf(state, id)))]
 }
 
 interface SentLines {
@@ -98,7 +98,7 @@ export function openSentLines(state: State, data: CommandData): BasketLine[] {
  */
 export function adaptSend(state: State, command: ClientCommand): ClientCommand {
   const { ticketId, hold, changedFrom, ...data } = command.data
-  const [openTicket] = ticketsWith(state, ticketId)
+  const [openTicket] = ticketsWithDishesOf(state, ticketId)
   if (!openTicket) return command
   if (changedFrom)
     return withData(command, { changedFrom: { ...changedFrom, lines: openSentLines(state, command.data) } })

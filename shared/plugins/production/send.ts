@@ -1,5 +1,5 @@
 import { ticketAllergy } from '../../catalogue/allergens.ts'
-import { asOrdered, shopAt } from '../../catalogue/as-ordered.ts'
+import { stateForOrderAt, stateForPastOrder } from '../../catalogue/as-ordered.ts'
 import { fail } from '../../core/errors.ts'
 import { editRow, rowById, rowsWith } from '../../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, findById, type PlainObject, roundQuantity } from '../../core/validate.ts'
@@ -98,7 +98,7 @@ function sendToStations(state: State, command: Command, data: PlainObject): Send
   const ticketId = assertId(data.ticketId, 'data.ticketId')
   const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')
   applySendOptions(state, ticketId, data, mode)
-  const shop = shopAt(state, command.at)
+  const shop = stateForOrderAt(state, command.at)
   const isAllergyRemoved = data.allergy === null
   const plan = planSend(shop, ticketId, mode, isAllergyRemoved)
   const { source } = plan
@@ -142,8 +142,8 @@ function sendToStations(state: State, command: Command, data: PlainObject): Send
 
 /** Ids of lines, last ones first, with dishes that were switched off before their till could know. */
 function soldOutLineIds(state: State, { at }: Command, ticketId: string): string[] {
-  const shop = shopAt(state, at)
-  const { slips, parts, source } = planSend(asOrdered(shop), ticketId)
+  const shop = stateForOrderAt(state, at)
+  const { slips, parts, source } = planSend(stateForPastOrder(shop), ticketId)
   const soldOutDishes = slips.flatMap(({ lines }) => soldOut(shop, lines))
   const ids = soldOutDishes.flatMap(({ key, quantity }) => {
     let remaining = quantity
@@ -199,7 +199,7 @@ export function sendSale(state: State, command: Command): void {
   const storeId = ticketStore(sale)
   assertKitchenStore(state, storeId, 'the store of the sale is unavailable')
   // The guests have paid: dishes that were switched off since are still made.
-  const stationPlans = planSale(asOrdered(state), sale)
+  const stationPlans = planSale(stateForPastOrder(state), sale)
   if (!stationPlans.length) fail('KITCHEN_NOTHING_TO_SEND', 'no line of this sale goes to a station')
   const header = {
     ticketId: null,

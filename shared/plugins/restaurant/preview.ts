@@ -1,4 +1,4 @@
-import { asOrdered } from '../../catalogue/as-ordered.ts'
+import { stateForPastOrder } from '../../catalogue/as-ordered.ts'
 import { EngineError, type ErrorCode } from '../../core/errors.ts'
 import { findById, isPlainObject } from '../../core/validate.ts'
 import type { Table } from '../../schemas/floor.ts'
@@ -117,7 +117,7 @@ function previewMerge(state: State, source: Ticket, { at, actor, targetId }: Pre
   try {
     const joined = [source.id, ...(source.joined ?? []), ...(target.joined ?? [])]
     const lines = [...target.lines, ...source.lines]
-    total = price({ ...target, lines, joined, updatedAt: at }, asOrdered(state))
+    total = price({ ...target, lines, joined, updatedAt: at }, stateForPastOrder(state))
   } catch (error) {
     return refuse(error instanceof EngineError ? error.code : 'INVALID_TARGET')
   }

@@ -1,4 +1,4 @@
-import { nextOrder, ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
+import { nextOrderId, ticketsWithDishesOf } from '../../../shared/catalogue/as-ordered.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { openSentLines } from '../../../shared/plugins/production/late-send.ts'
@@ -68,7 +68,7 @@ function contextWithout(envelope: Envelope, { id }: ClientCommand): Context {
     waiting,
     isExpected,
     isOpen: (ticketId) => Boolean(findById(state.tickets, ticketId)) || isExpected(ticketId),
-    hasOpenDishes: (ticketId) => ticketsWith(state, ticketId).length > 0 || isExpected(ticketId),
+    hasOpenDishes: (ticketId) => ticketsWithDishesOf(state, ticketId).length > 0 || isExpected(ticketId),
     areExpected: (dishes) =>
       waiting.some(
         (command) =>
@@ -91,7 +91,7 @@ const isSlipPast: PastCheck = (
   const told = withFirstIds(data, linesOf((data.changedFrom ?? {}) as CommandData))
   if (isExpected(ticketId) || areExpected(told)) return false
   if (data.changedFrom && !openSentLines(state, data).length) return true
-  return SLIP_DONE_CODES.includes(code) || !(hasOpenDishes(ticketId) || isOpen(nextOrder(ticketId)))
+  return SLIP_DONE_CODES.includes(code) || !(hasOpenDishes(ticketId) || isOpen(nextOrderId(ticketId)))
 }
 
 /** The slip already had that status, or a later one. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { nextOrder } from '../../../shared/catalogue/as-ordered.ts'
+import { nextOrderId } from '../../../shared/catalogue/as-ordered.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
@@ -17,7 +17,7 @@ test('guests pay for their own dishes, though others at that table sent the same
       .ticketId
   const gone = run(shop(), ...others)
   expect(paidWith(gone)).toBeUndefined()
-  expect(paidWith(run(gone, command('ticket.lines.add', { id: nextOrder('t1'), lines: dish('theirs') })))).toBe('t1')
+  expect(paidWith(run(gone, command('ticket.lines.add', { id: nextOrderId('t1'), lines: dish('theirs') })))).toBe('t1')
 })
 
 test('who paid half of a divided bill, and must find it elsewhere, leaves the other half its dishes', () => {

@@ -1,4 +1,4 @@
-import { ticketsWith } from '../../../shared/catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../../../shared/catalogue/as-ordered.ts'
 import { findById, roundQuantity } from '../../../shared/core/validate.ts'
 import { adaptSend } from '../../../shared/plugins/production/late-send.ts'
 import { ticketParts } from '../../../shared/receipts/held-parts.ts'
@@ -68,7 +68,7 @@ function paidTicketId(envelope: Envelope, ticketId: unknown, dishes: readonly Ba
   const [holder] = ticketsHolding(state, ticketId, dishes)
   // The ticket was deleted with these dishes.
   if (!holder && wasDeletedWith(state, ticketId, dishes)) return undefined
-  if (holder && !ticketsWith(state, ticketId).includes(holder)) return holder.id
+  if (holder && !ticketsWithDishesOf(state, ticketId).includes(holder)) return holder.id
   if (wasOpen(state, ticketId as string)) return ticketId
   const split = findSplitOf(envelope, ticketId)
   return split && paidTicketId(envelope, split.data.id, dishes)

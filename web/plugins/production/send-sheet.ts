@@ -1,5 +1,5 @@
 import { type Allergy, ticketAllergy } from '../../../shared/catalogue/allergens.ts'
-import { asOrdered } from '../../../shared/catalogue/as-ordered.ts'
+import { stateForPastOrder } from '../../../shared/catalogue/as-ordered.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { lineHeld, lineIdOf } from '../../../shared/plugins/production/line-data.ts'
 import { planSend, type SendPlan } from '../../../shared/plugins/production/plan.ts'
@@ -93,7 +93,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
   function openSendSheet(ticketId: string): void {
     const { state } = client
     // Dishes that were switched off since are shown in the sheet, instead of refusing the whole ticket.
-    const planFor = (shop: State) => planSend(asOrdered(shop), ticketId)
+    const planFor = (shop: State) => planSend(stateForPastOrder(shop), ticketId)
     const plan = planFor(state)
     const ranOut = ranOutAtSending(client, plan.source.storeId, (shop) =>
       planFor(shop).slips.flatMap(({ lines }) => lines),
