@@ -3,7 +3,7 @@ import { dayWindow, shiftDay } from '../shared/core/business-day.ts'
 import { inListOrder, rowById, rowsBetween } from '../shared/core/row-index.ts'
 import { DAY_MS, localDay } from '../shared/core/time.ts'
 import { valueById } from '../shared/core/validate.ts'
-import { customersOf } from '../shared/customers/sale-customer.ts'
+import { createCustomerLookup } from '../shared/customers/sale-customer.ts'
 import { addStats, type CustomerStats, customerStats } from '../shared/customers/search.ts'
 import { signedTotal } from '../shared/receipts/receipt-lists.ts'
 import type { ReceiptRow } from '../shared/receipts/rows.ts'
@@ -106,7 +106,7 @@ type ReceiptTotals = ReturnType<typeof emptyReceiptTotals>
 
 /** Adds what receipts moved on accounts and prepaid lots. `sign` is -1 to take it back. */
 function addMoney(past: ReceiptTotals, state: State, sales: ReceiptRow[], sign = 1): void {
-  for (const [id, stats] of customerStats(sales, signedTotal, customersOf(state))) {
+  for (const [id, stats] of customerStats(sales, signedTotal, createCustomerLookup(state))) {
     past.bought[id] = addStats(valueById(past.bought, id), stats, sign)
   }
   for (const { id, amount = 0, units } of sales.flatMap((row) => receiptValueMoves(state, row))) {

@@ -1,7 +1,7 @@
 import type { Shift } from '../../shared/cash/rows.ts'
 import { inListOrder, rowById, rowsBetween, rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
-import { receiptsOf } from '../../shared/customers/sale-customer.ts'
+import { customerReceipts } from '../../shared/customers/sale-customer.ts'
 import { clockedDuringShift } from '../../shared/plugins/team/timesheet.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { refundOf } from '../../shared/receipts/written.ts'
@@ -76,7 +76,7 @@ export function historyRoutes(shop: Shop): Routes {
     const [id, shiftId, customerId] = ['id', 'shiftId', 'customerId'].map((name) => query.get(name))
     if (id) return [rowById(sales, id)].filter((row) => row !== undefined)
     if (shiftId) return newestFirst(rowsWith(sales, 'shiftId', shiftId))
-    return customerId ? newestFirst(receiptsOf(shop.state, customerId)) : searchReceipts(query)
+    return customerId ? newestFirst(customerReceipts(shop.state, customerId)) : searchReceipts(query)
   }
 
   /** The sales of refunds on the page, and the refunds of sales. */

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
-import { managesPapers } from '../../shared/staff/waiting.ts'
+import { isShopManager } from '../../shared/staff/waiting.ts'
 import { type Call, type Routes, refuse, trimmedText } from '../call.ts'
 import { callingMember } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
@@ -12,7 +12,7 @@ export function transferRoutes(shop: Shop): Routes {
     const staffId = trimmedText(body.staffId)
     const member = callingMember(shop, principal, body.grant)
     if (!member || member.id !== staffId) return false
-    return managesPapers(shop.state, staffId) && roleCan(shop.state, staffRole(shop.state, member), 'stock.review')
+    return isShopManager(shop.state, staffId) && roleCan(shop.state, staffRole(shop.state, member), 'stock.review')
   }
 
   function review(call: Call) {

@@ -1,13 +1,13 @@
-/** A customer given to a sale afterwards, or taken from it; the last row counts. */
+/** A change of a sale's customer after the sale. The last row counts. */
 export interface SaleCustomerRow {
   id: string
   saleId: string
   storeId?: string
   from: string | null
   to: string | null
-  /** Their name at the time, where there is a customer. */
+  /** The new customer's name at that time. */
   toName?: string | null
-  /** Points that came to one, left the other, and were spent already. */
+  /** `earned` by the new customer and `removed` from the previous one, who is `short` of those already spent. */
   points: { earned: number; removed: number; short: number }
   at: string
   by: string

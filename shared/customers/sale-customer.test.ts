@@ -3,7 +3,7 @@ import { effectiveSale } from '../receipts/records.ts'
 import { findSales } from '../sale/find-sales.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
-import { customersOf, receiptsOf } from './sale-customer.ts'
+import { createCustomerLookup, customerReceipts } from './sale-customer.ts'
 import { customerStats } from './search.ts'
 
 const customer = (id: string, points = 0) => ({ id, name: id, active: true, points, visits: 0, totalSpent: 0 })
@@ -11,20 +11,21 @@ const state = shop({
   settings: { loyaltyRate: 1 } as State['settings'],
   customers: [customer('sari'), customer('budi')] as unknown as State['customers'],
 })
-const sale = (more = {}) =>
+const sale = (overrides = {}) =>
   command('sale.complete', {
     id: 's1',
     lines: [{ itemId: 'coffee', quantity: 4 }],
     payments: [{ methodId: 'cash', amount: 100_000 }],
-    ...more,
+    ...overrides,
   })
 const give = (customerId: string | null, id?: string) =>
   command('sale.setCustomer', { saleId: 's1', customerId, ...(id && { id }) })
-const holds = (now: State) => now.customers.map(({ points, visits, totalSpent }) => [points, visits, totalSpent])
+const customerFigures = (now: State) =>
+  now.customers.map(({ points, visits, totalSpent }) => [points, visits, totalSpent])
 
 it('takes its points, visit and spending along to another customer', () => {
   const walkIn = run(state, sale(), give('sari'))
-  expect(holds(walkIn)).toEqual([
+  expect(customerFigures(walkIn)).toEqual([
     [1_000, 1, 100_000],
     [0, 0, 0],
   ])
@@ -32,7 +33,7 @@ it('takes its points, visit and spending along to another customer', () => {
   // Some of the points were spent meanwhile.
   const spent = { ...walkIn, customers: [{ ...sari, points: 300 }, budi] } as State
   const moved = run(spent, give('budi'))
-  expect(holds(moved)).toEqual([
+  expect(customerFigures(moved)).toEqual([
     [0, 0, 0],
     [1_000, 1, 100_000],
   ])
@@ -48,12 +49,12 @@ it('takes its points, visit and spending along to another customer', () => {
 })
 
 it('is theirs alone wherever receipts are looked for or added up', () => {
-  const given = run(state, sale({ customerId: 'sari' }), sale({ id: 's2' }), give('budi'))
+  const reassigned = run(state, sale({ customerId: 'sari' }), sale({ id: 's2' }), give('budi'))
   const query = { storeId: 'main', role: 'owner', actorId: '' }
   const found = (customer: string) => [
-    findSales(given, { ...query, text: customer }).map(({ id }) => id),
-    receiptsOf(given, customer).map(({ id }) => id),
-    customerStats(given.sales, ({ total }) => total, customersOf(given)).get(customer),
+    findSales(reassigned, { ...query, text: customer }).map(({ id }) => id),
+    customerReceipts(reassigned, customer).map(({ id }) => id),
+    customerStats(reassigned.sales, ({ total }) => total, createCustomerLookup(reassigned)).get(customer),
   ]
   expect(found('budi')).toEqual([['s1'], ['s1'], { count: 1, total: 100_000 }])
   expect(found('sari')).toEqual([[], [], undefined])

@@ -12,15 +12,15 @@ import type { State } from '../state/model.ts'
 import { receiptNamed, rowNamed } from '../state/named.ts'
 import type { SaleCustomerRow } from './rows.ts'
 
-/** A customer given to a sale after it was made, or taken from it, with what the sale had given them. */
+/** Changes the customer of a sale that was already made, and moves its points, visit and spending. */
 
-/** Why a sale keeps its customer; null where it may change. */
+/** The reason why a sale can't change its customer, or null. */
 export function customerLock(state: State, sale: SaleRow | undefined): string | null {
   if (sale?.type !== 'SALE' || sale.archived) return 'not a sale receipt of this POS'
   const refunds = refundedSoFar(state, sale.id)
   if (refunds.some((refund) => refund.void)) return 'voided'
   if (refunds.length) return 'refunded'
-  // Also where a correction moved it to a tab: another customer would owe what they never had.
+  // Includes payments that a correction moved to an account: another customer would owe what they never had.
   const rows = [...sale.payments, ...effectivePayments(state, sale)]
   if (rows.some((row) => isCredit(row) || row.redeem)) {
     return "paid with the customer's account, deposit or prepaid value"
@@ -31,36 +31,42 @@ export function customerLock(state: State, sale: SaleRow | undefined): string | 
 
 type SaleOfCustomer = { id: string; customerId?: string | null; loyaltyEarned?: number }
 
-/** Whose sale it is now, and how that came to be: the change that arrived last counts. */
+/**
+ * The current customer of a sale, the points that it gave them, and all changes. The change that arrived last counts.
+ */
 export function saleCustomerOf(state: Pick<State, 'saleCustomers'>, sale: SaleOfCustomer | undefined) {
   const history = rowsWith(state.saleCustomers, 'saleId', sale?.id ?? '')
-  const last = history.at(-1)
+  const lastChange = history.at(-1)
   return {
-    customerId: last ? last.to : (sale?.customerId ?? null),
-    points: last ? last.points.earned : (sale?.loyaltyEarned ?? 0),
+    customerId: lastChange ? lastChange.to : (sale?.customerId ?? null),
+    points: lastChange ? lastChange.points.earned : (sale?.loyaltyEarned ?? 0),
     history: history.map(({ from, to, at, by }) => ({ from, to, at, by })),
   }
 }
 
-/** Whose each receipt is now, for whoever goes through a list of them. */
-export function customersOf({ saleCustomers = [] }: Pick<State, 'saleCustomers'>) {
-  const given = new Map(saleCustomers.map(({ saleId, to }) => [saleId, to]))
+/** Returns a function that finds the current customer of a sale, for use on long lists. */
+export function createCustomerLookup({ saleCustomers = [] }: Pick<State, 'saleCustomers'>) {
+  const changedCustomers = new Map(saleCustomers.map(({ saleId, to }) => [saleId, to]))
   return ({ id, customerId }: SaleOfCustomer): string | null => {
-    const now = given.get(id)
-    return now === undefined ? (customerId ?? null) : now
+    const changed = changedCustomers.get(id)
+    return changed === undefined ? (customerId ?? null) : changed
   }
 }
 
-/** The receipts of one customer, those given to them afterwards too, in the order in which they stand. */
-export function receiptsOf(state: Pick<State, 'sales' | 'saleCustomers'>, customerId: string): ReceiptRow[] {
+/** Receipts of a customer in list order, including those assigned to them later. */
+export function customerReceipts(state: Pick<State, 'sales' | 'saleCustomers'>, customerId: string): ReceiptRow[] {
   const { sales } = state
-  const own = rowsWith(sales, 'customerId', customerId)
-  const changed = rowsWith(state.saleCustomers, 'to', customerId).flatMap(({ saleId }) => rowById(sales, saleId) ?? [])
-  const found = [...own, ...changed].filter((sale) => saleCustomerOf(state, sale).customerId === customerId)
-  return inListOrder(sales, [...new Set(found)])
+  const original = rowsWith(sales, 'customerId', customerId)
+  const reassigned = rowsWith(state.saleCustomers, 'to', customerId).flatMap(
+    ({ saleId }) => rowById(sales, saleId) ?? [],
+  )
+  const candidates = [...original, ...reassigned].filter(
+    (sale) => saleCustomerOf(state, sale).customerId === customerId,
+  )
+  return inListOrder(sales, [...new Set(candidates)])
 }
 
-function newCustomer(state: State, value: unknown): Customer | null {
+function resolveNewCustomer(state: State, value: unknown): Customer | null {
   if (value == null) return null
   const customer = rowNamed('customer', state.customers, value, 'data.customerId')
   if (customer.active === false) {
@@ -69,12 +75,14 @@ function newCustomer(state: State, value: unknown): Customer | null {
   return customer
 }
 
-/** One sale more, or less, of a customer. Value sold, tips and surcharges never count. */
-export function countSale(state: State, known: Customer, by: 1 | -1, points: number, total: number): Customer {
-  const customer = editRow(state.customers, known)
-  customer.points = (customer.points ?? 0) + by * points
-  customer.visits = Math.max(0, (customer.visits ?? 0) + by)
-  customer.totalSpent = Math.max(0, (customer.totalSpent ?? 0) + by * total)
+/**
+ * Adds a sale to a customer's points, visits and spending, or removes it. Value sold, tips and surcharges never count.
+ */
+export function countSale(state: State, stored: Customer, sign: 1 | -1, points: number, total: number): Customer {
+  const customer = editRow(state.customers, stored)
+  customer.points = (customer.points ?? 0) + sign * points
+  customer.visits = Math.max(0, (customer.visits ?? 0) + sign)
+  customer.totalSpent = Math.max(0, (customer.totalSpent ?? 0) + sign * total)
   return customer
 }
 
@@ -84,7 +92,7 @@ interface SaleCustomerChange {
   customerId: string | null
 }
 
-/** `sale.setCustomer`: the sale itself never changes; its points, visit and spending move along. */
+/** Handles `sale.setCustomer`. The sale's own row never changes. */
 export function saleCustomerCommand(state: State, command: Command<SaleCustomerChange>): SaleCustomerRow {
   const data = allowKeys(command.data, ['id', 'saleId', 'customerId'], 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
@@ -94,7 +102,7 @@ export function saleCustomerCommand(state: State, command: Command<SaleCustomerC
   if (lock || sale.type !== 'SALE') {
     return fail('SALE_CUSTOMER_LOCKED', `this sale keeps its customer: ${lock}`)
   }
-  const to = newCustomer(state, data.customerId)
+  const to = resolveNewCustomer(state, data.customerId)
   const current = saleCustomerOf(state, sale)
   if (current.customerId === (to?.id ?? null)) {
     fail('SALE_CUSTOMER_UNCHANGED', 'this sale already belongs to this customer')
@@ -104,7 +112,7 @@ export function saleCustomerCommand(state: State, command: Command<SaleCustomerC
   const earned = to ? (current.customerId ? current.points : earnedNow) : 0
 
   const previous = findById(state.customers, current.customerId)
-  // Nobody gives back more points than they hold.
+  // Customers can't lose more points than they have.
   const removed = Math.min(previous?.points ?? 0, current.points)
   if (previous) countSale(state, previous, -1, removed, sale.total)
   if (to) {
@@ -127,7 +135,7 @@ export function saleCustomerCommand(state: State, command: Command<SaleCustomerC
   return row
 }
 
-/** Whoever changes the customer of a paid sale moves its points, and what is owed. */
+/** Cashiers need approval, since the change moves points and spending. */
 export const customerApproval: ApprovalRule = (state, { base, data }) => {
   const amount = rowById(state.sales, data.saleId)?.total
   return base === 'cashier' ? [{ action: 'customer', ...(amount !== undefined && { amount }) }] : []

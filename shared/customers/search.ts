@@ -1,200 +1,216 @@
 import { rowById } from '../core/row-index.ts'
 import type { Customer } from '../schemas/people.ts'
 
-/** Finds customers as people ask for them: a part of a name, or the last digits of a phone number. */
+/** Finds customers by a part of their name, or by the last digits of their phone number. */
 
-const MARKS = /[\u0300-\u036f]/g
-/** Most names have no marks, and needn't be taken apart. */
-const PLAIN = /^[ -~]*$/
-const PHONE = /^[\d\s+().-]*$/
+const ACCENTS = /[\u0300-\u036f]/g
+/** Most names are plain ASCII and need no normalization. */
+const ASCII_TEXT = /^[ -~]*$/
+const PHONE_PATTERN = /^[\d\s+().-]*$/
 const MIN_DIGITS = 3
-const COUNTRY = '62'
+const COUNTRY_CODE = '62'
 
-type Known = Pick<Customer, 'id'> & Partial<Pick<Customer, 'name' | 'phone' | 'email' | 'note'>>
+type SearchableCustomer = Pick<Customer, 'id'> & Partial<Pick<Customer, 'name' | 'phone' | 'email' | 'note'>>
 
-/** As names are compared: without marks, in small letters. */
+/** Converts a text to lower case without accents, for comparison. */
 export function fold(value: unknown): string {
   const text = `${value ?? ''}`.toLowerCase()
-  return PLAIN.test(text) ? text : text.normalize('NFD').replace(MARKS, '')
+  return ASCII_TEXT.test(text) ? text : text.normalize('NFD').replace(ACCENTS, '')
 }
 const digitsOf = (value: unknown): string => `${value ?? ''}`.replace(/\D/g, '')
-const phoneLike = (text: string): boolean => PHONE.test(text) && digitsOf(text).length >= MIN_DIGITS
+const phoneLike = (text: string): boolean => PHONE_PATTERN.test(text) && digitsOf(text).length >= MIN_DIGITS
 
-/** The digits that a number has wherever it is written: +62 812… and 0812… are one phone. */
+/** The digits of a phone number without country code or leading 0: +62 812… and 0812… are the same phone. */
 export const phoneKey = (value: unknown): string => nationalPart(digitsOf(value))
 
 function nationalPart(digits: string): string {
-  if (digits.startsWith(COUNTRY)) return digits.slice(COUNTRY.length)
+  if (digits.startsWith(COUNTRY_CODE)) return digits.slice(COUNTRY_CODE.length)
   return digits.startsWith('0') ? digits.slice(1) : digits
 }
 
-interface Searched<Row extends Known = Known> {
+interface SearchEntry<Row extends SearchableCustomer = SearchableCustomer> {
   row: Row
   name: string
   email: string
   /** Name, e-mail and note. */
   text: string
   digits: string
-  /** The same as one phone is known everywhere. */
+  /** The phone key of `digits`. */
   phone: string
 }
 
-/** What is searched of a customer, kept as long as their row is: a shop may know tens of thousands. */
-const known = new WeakMap<object, Searched>()
+/** Search texts by customer row, since a shop may have tens of thousands. */
+const entryCache = new WeakMap<object, SearchEntry>()
 
-export function searched<Row extends Known>(row: Row): Searched<Row> {
-  const before = known.get(row)
-  if (before) return before as Searched<Row>
+export function getSearchEntry<Row extends SearchableCustomer>(row: Row): SearchEntry<Row> {
+  const cached = entryCache.get(row)
+  if (cached) return cached as SearchEntry<Row>
   const [name, email] = [fold(row.name).trim(), fold(row.email)]
   const text = `${name} ${email} ${fold(row.note)}`
   const digits = digitsOf(row.phone)
-  const made = { row, name, email, text, digits, phone: nationalPart(digits) }
-  known.set(row, made)
-  return made
+  const entry = { row, name, email, text, digits, phone: nationalPart(digits) }
+  entryCache.set(row, entry)
+  return entry
 }
 
-const lists = new WeakMap<readonly Known[], readonly Searched[]>()
+const listCache = new WeakMap<readonly SearchableCustomer[], readonly SearchEntry[]>()
 
-/** The same of a whole list, which is gone through at each letter. */
-export function searchedIn<Row extends Known>(customers: readonly Row[]): ReadonlyArray<Searched<Row>> {
-  const before = lists.get(customers)
-  if (before?.length === customers.length) return before as ReadonlyArray<Searched<Row>>
-  const made = customers.map((row) => searched(row))
-  lists.set(customers, made)
-  return made
+/** Returns the entries of a list, which is searched again at each typed letter. */
+export function getSearchEntries<Row extends SearchableCustomer>(
+  customers: readonly Row[],
+): ReadonlyArray<SearchEntry<Row>> {
+  const cached = listCache.get(customers)
+  if (cached?.length === customers.length) return cached as ReadonlyArray<SearchEntry<Row>>
+  const entries = customers.map((row) => getSearchEntry(row))
+  listCache.set(customers, entries)
+  return entries
 }
 
-/** What a customer must have, each word of it: a text, or the digits of a phone. */
-interface Asked {
+/** A word of a query, which a customer must match by text or by phone digits. */
+interface SearchTerm {
   text: string | null
   digits: string
-  /** The digits without the country's code or a leading 0: +62 812 and 0812 are one phone. */
+  /** The phone key, if it has enough digits. */
   phone: string
 }
 
-function askedFor(query: string): Asked[] {
-  const phone = (text: string) => {
+function parseQuery(query: string): SearchTerm[] {
+  const phoneDigits = (text: string) => {
     const key = phoneKey(text)
     return { digits: digitsOf(text), phone: key.length >= MIN_DIGITS ? key : '' }
   }
-  if (phoneLike(query)) return [{ text: null, ...phone(query) }]
+  if (phoneLike(query)) return [{ text: null, ...phoneDigits(query) }]
   const words = fold(query).split(/\s+/).filter(Boolean)
-  return words.map((text) => ({ text, ...(/^\d{3,}$/.test(text) ? phone(text) : { digits: '', phone: '' }) }))
+  return words.map((text) => ({ text, ...(/^\d{3,}$/.test(text) ? phoneDigits(text) : { digits: '', phone: '' }) }))
 }
 
-/** One loop with little in it: the first letters are searched by a program that isn't compiled yet. */
-function having<Row extends Known>(customers: ReadonlyArray<Searched<Row>>, { text, digits, phone }: Asked) {
-  const found: Array<Searched<Row>> = []
+/** A plain loop, because it must be fast for the first letters too, before the browser has optimized it. */
+function filterByTerm<Row extends SearchableCustomer>(
+  customers: ReadonlyArray<SearchEntry<Row>>,
+  { text, digits, phone }: SearchTerm,
+) {
+  const matches: Array<SearchEntry<Row>> = []
   for (const customer of customers) {
-    if (text !== null && customer.text.includes(text)) found.push(customer)
+    if (text !== null && customer.text.includes(text)) matches.push(customer)
     else if (digits && (customer.digits.includes(digits) || (phone && customer.phone.includes(phone)))) {
-      found.push(customer)
+      matches.push(customer)
     }
   }
-  return found
+  return matches
 }
 
-const matching = <Row extends Known>(customers: ReadonlyArray<Searched<Row>>, asked: readonly Asked[]) =>
-  asked.reduce(having, customers)
+const filterByTerms = <Row extends SearchableCustomer>(
+  customers: ReadonlyArray<SearchEntry<Row>>,
+  terms: readonly SearchTerm[],
+) => terms.reduce(filterByTerm, customers)
 
-/** The query is read once for a whole list. */
-export function customerMatcher(query = ''): (customer: Known) => boolean {
-  const asked = askedFor(query.trim())
-  return (customer) => matching([searched(customer)], asked).length > 0
+/** Returns a test for customers that parses the query only once. */
+export function customerMatcher(query = ''): (customer: SearchableCustomer) => boolean {
+  const terms = parseQuery(query.trim())
+  return (customer) => filterByTerms([getSearchEntry(customer)], terms).length > 0
 }
 
-/** All that match, in the order of their list. */
-export function findCustomers<Row extends Known>(customers: readonly Row[], query: string): readonly Row[] {
-  const asked = askedFor(query.trim())
-  return asked.length ? matching(searchedIn(customers), asked).map(({ row }) => row) : customers
+/** Returns the matching customers in list order. */
+export function findCustomers<Row extends SearchableCustomer>(
+  customers: readonly Row[],
+  query: string,
+): readonly Row[] {
+  const terms = parseQuery(query.trim())
+  return terms.length ? filterByTerms(getSearchEntries(customers), terms).map(({ row }) => row) : customers
 }
 
 interface SearchOptions {
-  /** The latest first. */
+  /** Ids of recent customers, the latest first. */
   recent?: readonly string[]
   limit?: number
 }
 
-/** The first of the alphabet: sorting tens of thousands takes longer than a picker may take to open. */
-function firstByName<Row extends Known>(rows: readonly Row[], limit: number): Row[] {
+/** Returns the first `limit` customers by name. Sorting tens of thousands would take too long. */
+function firstByName<Row extends SearchableCustomer>(rows: readonly Row[], limit: number): Row[] {
   const first: Row[] = []
-  const after = (a: Row, b: Row) => searched(a).name.localeCompare(searched(b).name) > 0
+  const isAfter = (a: Row, b: Row) => getSearchEntry(a).name.localeCompare(getSearchEntry(b).name) > 0
   for (const row of rows) {
     const last = first[limit - 1]
-    if (last && !after(last, row)) continue
-    const place = first.findIndex((other) => after(other, row))
-    first.splice(place < 0 ? first.length : place, 0, row)
+    if (last && !isAfter(last, row)) continue
+    const index = first.findIndex((candidate) => isAfter(candidate, row))
+    first.splice(index < 0 ? first.length : index, 0, row)
     if (last) first.pop()
   }
   return first
 }
 
-/** First whose name begins so, then who came last, then the others: by name, or as the list has them. */
-export function searchCustomers<Row extends Known>(
+/**
+ * Puts names that begin with the query first, then recent customers, then the others in list order. Without a query,
+ * recent customers come first, and the others by name.
+ */
+export function searchCustomers<Row extends SearchableCustomer>(
   customers: readonly Row[] = [],
   query = '',
   { recent = [], limit = 50 }: SearchOptions = {},
 ): { rows: Row[]; total: number } {
-  const asked = query.trim()
-  if (!asked) {
-    const latest = recent.flatMap((id) => rowById(customers, id) ?? [])
-    const others = firstByName(customers, limit + latest.length).filter((row) => !latest.includes(row))
-    return { rows: [...latest, ...others].slice(0, limit), total: customers.length }
+  const trimmed = query.trim()
+  if (!trimmed) {
+    const recentCustomers = recent.flatMap((id) => rowById(customers, id) ?? [])
+    const otherCustomers = firstByName(customers, limit + recentCustomers.length).filter(
+      (row) => !recentCustomers.includes(row),
+    )
+    return { rows: [...recentCustomers, ...otherCustomers].slice(0, limit), total: customers.length }
   }
-  const start = phoneLike(asked) ? null : fold(asked)
-  const found = matching(searchedIn(customers), askedFor(asked))
-  const [first, others]: [Row[], Row[]] = [[], []]
-  const latest = new Map<string, Row>()
-  for (const { row, name } of found) {
-    if (first.length === limit) break
-    if (start !== null && name.startsWith(start)) first.push(row)
-    else if (recent.includes(row.id)) latest.set(row.id, row)
-    else if (others.length < limit) others.push(row)
+  const namePrefix = phoneLike(trimmed) ? null : fold(trimmed)
+  const matches = filterByTerms(getSearchEntries(customers), parseQuery(trimmed))
+  const [prefixMatches, otherCustomers]: [Row[], Row[]] = [[], []]
+  const recentCustomers = new Map<string, Row>()
+  for (const { row, name } of matches) {
+    if (prefixMatches.length === limit) break
+    if (namePrefix !== null && name.startsWith(namePrefix)) prefixMatches.push(row)
+    else if (recent.includes(row.id)) recentCustomers.set(row.id, row)
+    else if (otherCustomers.length < limit) otherCustomers.push(row)
   }
-  const rows = [...first, ...recent.flatMap((id) => latest.get(id) ?? []), ...others]
-  return { rows: rows.slice(0, limit), total: found.length }
+  const rows = [...prefixMatches, ...recent.flatMap((id) => recentCustomers.get(id) ?? []), ...otherCustomers]
+  return { rows: rows.slice(0, limit), total: matches.length }
 }
 
-/** Whose a sale is, where it may have become another's since. */
-type CustomerOf<Sale> = (sale: Sale) => string | null | undefined
+/** Finds the customer of a sale, which may have changed after the sale. */
+type CustomerLookup<Sale> = (sale: Sale) => string | null | undefined
 
-interface SoldTo {
+interface CustomerSale {
   type?: string
   customerId?: string | null
   storeId?: string
 }
 
-const ownCustomer: CustomerOf<SoldTo> = ({ customerId }) => customerId
+const originalCustomer: CustomerLookup<CustomerSale> = ({ customerId }) => customerId
 
-export function recentCustomerIds<Sale extends SoldTo>(
+export function recentCustomerIds<Sale extends CustomerSale>(
   sales: readonly Sale[] = [],
   { storeId, limit = 5 }: { storeId?: string; limit?: number } = {},
-  customerOf: CustomerOf<Sale> = ownCustomer,
+  customerOf: CustomerLookup<Sale> = originalCustomer,
 ): string[] {
   const ids = new Set<string>()
-  for (let at = sales.length - 1; at >= 0 && ids.size < limit; at--) {
-    const sale = sales[at] as Sale
+  for (let index = sales.length - 1; index >= 0 && ids.size < limit; index--) {
+    const sale = sales[index] as Sale
     const customerId = customerOf(sale)
     if (customerId && (!storeId || sale.storeId === storeId)) ids.add(customerId)
   }
   return [...ids]
 }
 
-/** Whom the typed text already names in full. */
-export function exactCustomer<Row extends Known>(customers: readonly Row[] = [], query = ''): Row | null {
-  const asked = query.trim()
-  if (!asked) return null
-  const text = fold(asked)
-  const key = phoneLike(asked) ? phoneKey(asked) : ''
-  const isSame = ({ name, phone, email }: Searched) => name === text || (key !== '' && phone === key) || email === text
-  return searchedIn(customers).find(isSame)?.row ?? null
+/** Finds the customer whose full name, phone number or e-mail was typed. */
+export function exactCustomer<Row extends SearchableCustomer>(customers: readonly Row[] = [], query = ''): Row | null {
+  const trimmed = query.trim()
+  if (!trimmed) return null
+  const text = fold(trimmed)
+  const phoneDigits = phoneLike(trimmed) ? phoneKey(trimmed) : ''
+  const isSame = ({ name, phone, email }: SearchEntry) =>
+    name === text || (phoneDigits !== '' && phone === phoneDigits) || email === text
+  return getSearchEntries(customers).find(isSame)?.row ?? null
 }
 
-/** What a new customer starts with, of what was typed to find them. */
+/** Turns a search text into the first field of a new customer. */
 export function customerDraft(query = ''): { phone: string } | { email: string } | { name: string } {
-  const asked = query.trim()
-  if (phoneLike(asked)) return { phone: asked }
-  return /^[^\s@]+@\S+$/.test(asked) ? { email: asked } : { name: asked }
+  const trimmed = query.trim()
+  if (phoneLike(trimmed)) return { phone: trimmed }
+  return /^[^\s@]+@\S+$/.test(trimmed) ? { email: trimmed } : { name: trimmed }
 }
 
 export interface CustomerStats {
@@ -202,26 +218,26 @@ export interface CustomerStats {
   total: number
 }
 
-/** Both together, or with a sign the first without the second. */
-export const addStats = (one: CustomerStats | undefined, other: CustomerStats, sign = 1): CustomerStats => ({
-  count: (one?.count ?? 0) + sign * other.count,
-  total: (one?.total ?? 0) + sign * other.total,
+/** Adds `b` to `a`, or subtracts it if `sign` is -1. */
+export const addStats = (a: CustomerStats | undefined, b: CustomerStats, sign = 1): CustomerStats => ({
+  count: (a?.count ?? 0) + sign * b.count,
+  total: (a?.total ?? 0) + sign * b.total,
 })
 
-/** Purchases and money of every customer, in one pass over the receipts. What came back lowers the money only. */
-export function customerStats<Sale extends SoldTo>(
+/** Counts purchases and spending by customer. Refunds lower the spending, and not the number of purchases. */
+export function customerStats<Sale extends CustomerSale>(
   sales: readonly Sale[] = [],
   signedTotal: (sale: Sale) => number,
-  customerOf: CustomerOf<Sale> = ownCustomer,
+  customerOf: CustomerLookup<Sale> = originalCustomer,
 ): Map<string, CustomerStats> {
   const stats = new Map<string, CustomerStats>()
   for (const sale of sales) {
     const customerId = customerOf(sale)
     if (!customerId) continue
-    const before = stats.get(customerId) ?? { count: 0, total: 0 }
+    const previous = stats.get(customerId) ?? { count: 0, total: 0 }
     stats.set(customerId, {
-      count: before.count + (sale.type === 'REFUND' ? 0 : 1),
-      total: before.total + signedTotal(sale),
+      count: previous.count + (sale.type === 'REFUND' ? 0 : 1),
+      total: previous.total + signedTotal(sale),
     })
   }
   return stats

@@ -1,5 +1,5 @@
 import { saleVisible } from '../access/visibility.ts'
-import { customersOf } from '../customers/sale-customer.ts'
+import { createCustomerLookup } from '../customers/sale-customer.ts'
 import { paymentProofsOf } from '../payments/proof-history.ts'
 import { saleTime } from '../receipts/receipt-lists.ts'
 import { effectivePayments } from '../receipts/records.ts'
@@ -36,7 +36,7 @@ function visibilityTest(state: State, { role, actorId }: SaleQuery): (sale: Sold
 
 function searchTextReader(state: State): (sale: ReceiptRow) => string {
   const customers = new Map(state.customers.map(({ id, name }) => [id, name]))
-  const customerOf = customersOf(state)
+  const customerOf = createCustomerLookup(state)
   const hasRows = Boolean(state.paymentProofs?.length)
   const proofText = (sale: ReceiptRow) => {
     if (!hasRows && !sale.payments?.some((payment) => payment.proof)) return ''

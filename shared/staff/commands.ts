@@ -10,15 +10,15 @@ import { submitStockOperation } from './stock-operations.ts'
 import { completeTask, reportTask, saveTask } from './tasks.ts'
 import { approveTransfer, cancelTransfer, receiveTransfer, requestTransfer, shipTransfer } from './transfers.ts'
 
-const submitted = {
+const staffCommand = {
   needs: 'stock.submit',
   cashier: fromOwnShop,
   stock: fromOwnShop,
   shops: anyShop,
   audit: 'staff',
 } as const
-const reviews = { needs: 'stock.review', shops: anyShop, audit: 'staff' } as const
-const unknown = () => fail('UNKNOWN_STAFF_COMMAND', 'Unknown staff operation')
+const managerCommand = { needs: 'stock.review', shops: anyShop, audit: 'staff' } as const
+const failUnknown = () => fail('UNKNOWN_STAFF_COMMAND', 'Unknown staff operation')
 
 export const STAFF_COMMANDS = {
   'task.save': { run: saveTask, needs: 'task.manage', shops: anyShop },
@@ -30,18 +30,18 @@ export const STAFF_COMMANDS = {
     stock: ownTask,
     shops: anyShop,
   },
-  'staff.count.submit': { run: submitCount, ...submitted },
-  'staff.delivery.submit': { run: submitDelivery, ...submitted },
-  'staff.stockop.submit': { run: submitStockOperation, ...submitted },
-  'staff.transfer.request': { run: requestTransfer, ...submitted },
-  'staff.transfer.approve': { run: approveTransfer, ...reviews },
-  'staff.transfer.ship': { run: shipTransfer, ...submitted },
-  'staff.transfer.receive': { run: receiveTransfer, ...submitted },
-  'staff.transfer.cancel': { run: cancelTransfer, ...reviews },
-  'staff.document.review': { run: reviewDocument, ...reviews },
-  'staff.task.complete': { run: reportTask, ...submitted },
-  'staff.count.session': { run: openCountSession, ...reviews },
-  'staff.delivery.expect': { run: expectDelivery, ...reviews },
-  'staff.config.update': { run: updateStaffConfig, ...reviews },
-  'staff.*': { run: unknown, needs: null, only: 'managers', shops: anyShop, audit: 'staff' },
+  'staff.count.submit': { run: submitCount, ...staffCommand },
+  'staff.delivery.submit': { run: submitDelivery, ...staffCommand },
+  'staff.stockop.submit': { run: submitStockOperation, ...staffCommand },
+  'staff.transfer.request': { run: requestTransfer, ...staffCommand },
+  'staff.transfer.approve': { run: approveTransfer, ...managerCommand },
+  'staff.transfer.ship': { run: shipTransfer, ...staffCommand },
+  'staff.transfer.receive': { run: receiveTransfer, ...staffCommand },
+  'staff.transfer.cancel': { run: cancelTransfer, ...managerCommand },
+  'staff.document.review': { run: reviewDocument, ...managerCommand },
+  'staff.task.complete': { run: reportTask, ...staffCommand },
+  'staff.count.session': { run: openCountSession, ...managerCommand },
+  'staff.delivery.expect': { run: expectDelivery, ...managerCommand },
+  'staff.config.update': { run: updateStaffConfig, ...managerCommand },
+  'staff.*': { run: failUnknown, needs: null, only: 'managers', shops: anyShop, audit: 'staff' },
 } satisfies CommandTable

@@ -16,7 +16,7 @@ export interface AnomalyType {
   photo: ProofPolicy
 }
 
-/** What staff may declare from their app, in the whole business. */
+/** Settings of the staff app, for the whole business. */
 export interface StaffConfig {
   stockOpsEnabled: boolean
   inventoryEnabled: boolean
@@ -74,7 +74,7 @@ const STAFF_COLLECTIONS = ['staffDocuments', 'staffTransfers', 'staffSessions', 
 
 type StaffState = { [K in (typeof STAFF_COLLECTIONS)[number]]: unknown[] } & { staffConfig: StaffConfig }
 
-/** Every state that a command touches holds the staff collections and a complete configuration. */
+/** Adds missing staff collections and settings, which all commands rely on. */
 export function initializeStaffState<S extends StaffState>(state: S): S {
   const staff: StaffState = state
   for (const name of STAFF_COLLECTIONS) if (!Array.isArray(staff[name])) staff[name] = []
@@ -82,7 +82,7 @@ export function initializeStaffState<S extends StaffState>(state: S): S {
   return state
 }
 
-/** What is simply allowed, asked for or not. */
+/** Settings that are only switched on or off. */
 export const STAFF_FLAGS = Object.entries(defaultStaffConfig()).flatMap(([key, value]) =>
   typeof value === 'boolean' ? [key as keyof StaffConfig] : [],
 )

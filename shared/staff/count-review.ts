@@ -9,31 +9,35 @@ import { applyCount, type CurrentCount, countResult, type SlotCount } from '../s
 import { STAFF_COUNT_TYPE, ZERO_COUNT_TYPE } from '../stock/last-count.ts'
 import { pooledAt, stockOf } from '../stock/ledger.ts'
 import { keptSlots } from '../stock/slots.ts'
-import { inScope, staffLineKey } from './lines.ts'
+import { isInScope, staffLineKey } from './lines.ts'
 import type { CountComparison, CountSession, StaffDocument, UncountedStock } from './rows.ts'
 
-/** What a submitted count makes of the stock: shown to the manager who reads it, and done when they approve it. */
+/** The effect of a submitted count on the stock: shown to the manager, and applied when they approve it. */
 
 export type CountDocument = Extract<StaffDocument, { type: 'inventory_count' }>
 
-/** The places of a shop are counted one after the other; what was found weeks ago is no part of this count. */
-const ONE_COUNT = 3 * 24 * 3_600_000
+/** Counts of one session that lie further apart are separate counts: they don't add up. */
+const MAX_COUNT_SPAN_MS = 3 * 24 * 3_600_000
 
-/** Its words and numbers: "Rak 1" and "rak-1" are one place, "Rak 1-2" and "Rak 12" are two. */
-const placeOf = ({ data }: CountDocument) =>
+/** Reduces an area to its words and numbers: "Rak 1" and "rak-1" are the same, "Rak 1-2" and "Rak 12" aren't. */
+const areaKey = ({ data }: CountDocument) =>
   data.area
     .toLowerCase()
     .match(/\d+|[^\d\s\p{P}]+/gu)
     ?.join(' ')
-const isCounted = (document: StaffDocument): document is CountDocument => document.type === 'inventory_count'
+const isCountDocument = (document: StaffDocument): document is CountDocument => document.type === 'inventory_count'
 
-/** Counts of the same session, in other places, that were approved. */
-function elsewhere({ staffDocuments }: State, { id, storeId, data, submittedAt }: CountDocument): CountDocument[] {
+/** Other counts of the same session that a manager approved. */
+function otherAppliedCounts(
+  { staffDocuments }: State,
+  { id, storeId, data, submittedAt }: CountDocument,
+): CountDocument[] {
   const { sessionId } = data
   if (!sessionId) return []
-  const isNear = (row: CountDocument) => Math.abs(parseInstant(row.submittedAt) - parseInstant(submittedAt)) < ONE_COUNT
+  const isNear = (row: CountDocument) =>
+    Math.abs(parseInstant(row.submittedAt) - parseInstant(submittedAt)) < MAX_COUNT_SPAN_MS
   return staffDocuments
-    .filter(isCounted)
+    .filter(isCountDocument)
     .filter(
       (row) => row.id !== id && row.storeId === storeId && row.data.sessionId === sessionId && row.status === 'applied',
     )
@@ -41,20 +45,20 @@ function elsewhere({ staffDocuments }: State, { id, storeId, data, submittedAt }
 }
 
 /**
- * Who found how much of a line in this session, the last one last. What lay in several places adds up, and a place that was
- * counted again counts once. Whoever named no place may have been at any: they replace what was counted before, and are
- * replaced by what was counted since.
+ * Counts of the same goods in this session, the latest last. Different areas add up, and a new count of an area
+ * replaces the earlier one. A count without an area may have been anywhere: it replaces all earlier counts, and any
+ * later count replaces it.
  */
-export function countsOf(state: State, document: CountDocument, line: CountDocument['lines'][number]) {
-  const found = [...elsewhere(state, document), document]
-    .flatMap((by) => {
-      const { quantity, countedAt } = by.lines.find((row) => staffLineKey(row) === staffLineKey(line)) ?? {}
-      return countedAt === undefined ? [] : { by, place: placeOf(by), quantity: quantity ?? 0, countedAt }
+export function lineCounts(state: State, document: CountDocument, line: CountDocument['lines'][number]) {
+  const counts = [...otherAppliedCounts(state, document), document]
+    .flatMap((source) => {
+      const { quantity, countedAt } = source.lines.find((row) => staffLineKey(row) === staffLineKey(line)) ?? {}
+      return countedAt === undefined ? [] : { source, place: areaKey(source), quantity: quantity ?? 0, countedAt }
     })
     .sort((a, b) => parseInstant(a.countedAt) - parseInstant(b.countedAt))
-  return found.map((count, at) => {
-    const later = found.slice(at + 1)
-    return { ...count, counts: !later.some(({ place }) => !place || !count.place || place === count.place) }
+  return counts.map((count, index) => {
+    const laterCounts = counts.slice(index + 1)
+    return { ...count, isIncluded: !laterCounts.some(({ place }) => !place || !count.place || place === count.place) }
   })
 }
 
@@ -62,35 +66,35 @@ function slotCounts(state: State, document: CountDocument): SlotCount[] {
   return document.lines.flatMap((line): SlotCount | [] => {
     const item = findById(state.items, line.itemId)
     if (!item) return []
-    const found = countsOf(state, document, line).filter(({ counts }) => counts)
-    const quantity = roundQuantity(sum(found, (count) => count.quantity))
-    return { item, variantId: line.variantId, quantity, at: found.at(-1)?.countedAt ?? line.countedAt }
+    const includedCounts = lineCounts(state, document, line).filter(({ isIncluded }) => isIncluded)
+    const quantity = roundQuantity(sum(includedCounts, (count) => count.quantity))
+    return { item, variantId: line.variantId, quantity, at: includedCounts.at(-1)?.countedAt ?? line.countedAt }
   })
 }
 
-/** One row for each slot: sizes that still share their stock are compared together. */
+/** Returns one row for each slot: sizes that still share their stock are compared together. */
 export function countComparison(state: State, document: CountDocument): CountComparison[] {
   const { storeId } = document
   const counts = slotCounts(state, document)
   const { slots, waiting } = countResult(state, storeId, counts)
   const groups = new Map<string, CurrentCount[]>()
-  const add = (count: CurrentCount) => {
+  const addToGroup = (count: CurrentCount) => {
     const variantId = pooledAt(count.item, storeId) ? null : count.variantId
     const key = staffLineKey({ itemId: count.item.id, variantId })
     groups.set(key, [...(groups.get(key) ?? []), count])
   }
   for (const count of counts) {
     if (!waiting.has(count.item)) continue
-    add({ ...count, movedQuantity: 0, stock: 0 })
+    addToGroup({ ...count, movedQuantity: 0, stock: 0 })
   }
-  for (const count of slots) add(count)
+  for (const count of slots) addToGroup(count)
   const rows = [...groups.values()].map((group): CountComparison => {
-    const [{ item, variantId: named, at }] = group as [CurrentCount]
-    const variantId = pooledAt(item, storeId) ? null : named
-    const total = (read: (count: CurrentCount) => number) => roundQuantity(sum(group, read))
+    const [{ item, variantId: namedVariantId, at }] = group as [CurrentCount]
+    const variantId = pooledAt(item, storeId) ? null : namedVariantId
+    const total = (getQuantity: (count: CurrentCount) => number) => roundQuantity(sum(group, getQuantity))
     const expectedAtReview = stockOf(item, storeId, variantId)
     const counted = total((count) => count.quantity)
-    // Until all its sizes are counted, their stock in common stays as it is.
+    // Shared stock stays as it is until all sizes are counted.
     const appliedQuantity = waiting.has(item) ? expectedAtReview : total((count) => count.stock)
     return {
       itemId: item.id,
@@ -103,17 +107,17 @@ export function countComparison(state: State, document: CountDocument): CountCom
       difference: roundQuantity(appliedQuantity - expectedAtReview),
     }
   })
-  // What left the catalogue since changes nothing.
-  const gone = document.lines.filter(({ itemId }) => !findById(state.items, itemId))
-  for (const { itemId, variantId, quantity: counted, countedAt } of gone) {
-    const nothing = { movementsAfterCount: 0, appliedQuantity: 0, expectedAtReview: 0, difference: 0 }
-    rows.push({ itemId, variantId, counted, countedAt, ...nothing })
+  // Items that were deleted since change no stock.
+  const deletedLines = document.lines.filter(({ itemId }) => !findById(state.items, itemId))
+  for (const { itemId, variantId, quantity: counted, countedAt } of deletedLines) {
+    const noChange = { movementsAfterCount: 0, appliedQuantity: 0, expectedAtReview: 0, difference: 0 }
+    rows.push({ itemId, variantId, counted, countedAt, ...noChange })
   }
   const order = new Map(document.lines.map(({ itemId }, index) => [itemId, index]))
   return rows.sort((a, b) => (order.get(a.itemId) ?? 0) - (order.get(b.itemId) ?? 0))
 }
 
-/** What each difference is worth. */
+/** Adds the value of each difference, if the shop uses average costs or the session has a mode. */
 export function valuedComparison(state: State, document: CountDocument, session: CountSession | undefined) {
   const rows = countComparison(state, document)
   if (!averageCosting(state) && !session?.mode) return rows
@@ -125,21 +129,21 @@ export function valuedComparison(state: State, document: CountDocument, session:
   })
 }
 
-/** Stock of a full count that nobody found. */
+/** Lists the stock in the scope of a session that nobody has counted. */
 export function countUncounted(state: State, session: CountSession | null | undefined): UncountedStock[] {
   if (!session) return []
   const { storeId, scope } = session
-  const counted = new Set<string>()
+  const countedKeys = new Set<string>()
   for (const document of state.staffDocuments) {
-    if (!isCounted(document) || document.data.sessionId !== session.id || document.status === 'rejected') continue
-    for (const line of document.lines) counted.add(line.itemId).add(staffLineKey(line))
+    if (!isCountDocument(document) || document.data.sessionId !== session.id || document.status === 'rejected') continue
+    for (const line of document.lines) countedKeys.add(line.itemId).add(staffLineKey(line))
   }
-  const isFound = (item: Item, variantId: string | null) =>
-    counted.has(variantId === null ? item.id : staffLineKey({ itemId: item.id, variantId }))
+  const isCounted = (item: Item, variantId: string | null) =>
+    countedKeys.has(variantId === null ? item.id : staffLineKey({ itemId: item.id, variantId }))
   return keptSlots(state, { storeId })
     .filter(({ item, variantId, quantity }) => {
-      if (quantity === 0 || item.active === false || !inScope(scope, item)) return false
-      return findById(item.variants, variantId)?.active !== false && !isFound(item, variantId)
+      if (quantity === 0 || item.active === false || !isInScope(scope, item)) return false
+      return findById(item.variants, variantId)?.active !== false && !isCounted(item, variantId)
     })
     .map(({ item, variantId, quantity }) => {
       const { unitCost, source } = costOf(state, item, storeId, variantId)
@@ -148,23 +152,23 @@ export function countUncounted(state: State, session: CountSession | null | unde
     })
 }
 
-/** Sets the stock to what was found, and where the manager says so, to nothing where nobody found any. */
+/** Sets the stock to the counted quantities, and that of `uncounted` goods to zero. */
 export function applyStaffCount(
   state: State,
   command: Command,
   document: CountDocument,
-  missing: readonly UncountedStock[],
+  uncounted: readonly UncountedStock[],
 ): void {
   const { id, storeId, submittedAt } = document
   const refs = { refId: id, refType: 'staff_document' }
   const reason = `inventory_count ${id}`
-  // Both are read before either is written.
+  // Read before the stock changes below.
   const counts = slotCounts(state, document)
   applyCount(state, command, refs, { storeId, type: STAFF_COUNT_TYPE, reason, counts })
-  const none = missing.flatMap(({ itemId, variantId }): SlotCount | [] => {
+  const zeroCounts = uncounted.flatMap(({ itemId, variantId }): SlotCount | [] => {
     const item = findById(state.items, itemId)
     return item ? { item, variantId, quantity: 0, at: submittedAt } : []
   })
-  const nothing = { storeId, type: ZERO_COUNT_TYPE, reason: `${reason} uncounted`, counts: none }
-  if (none.length) applyCount(state, command, refs, nothing, { atLeastZero: true })
+  const zeroing = { storeId, type: ZERO_COUNT_TYPE, reason: `${reason} uncounted`, counts: zeroCounts }
+  if (zeroCounts.length) applyCount(state, command, refs, zeroing, { atLeastZero: true })
 }

@@ -6,10 +6,10 @@ import { type CountDocument, countComparison, countUncounted } from './count-rev
 import { isCountExcluded, staffExclusionHash } from './counts.ts'
 
 const beer = (quantity: number) => [{ itemId: 'beer', quantity }]
-const counts = (id: string, at: number, lines: object[], more: object = {}, actor = 'budi') =>
-  does(actor, 'staff.count.submit', { id, storeId: 'main', lines, ...more }, at)
-const session = (more: object = {}) =>
-  does('mia', 'staff.count.session', { id: 'ses', storeId: 'main', title: 'Bar', ...more })
+const counts = (id: string, at: number, lines: object[], overrides: object = {}, actor = 'budi') =>
+  does(actor, 'staff.count.submit', { id, storeId: 'main', lines, ...overrides }, at)
+const session = (overrides: object = {}) =>
+  does('mia', 'staff.count.session', { id: 'ses', storeId: 'main', title: 'Bar', ...overrides })
 const found = (state: State, id: string) => state.staffDocuments.find((row) => row.id === id) as CountDocument
 
 test.each<[string, object[], number]>([
@@ -82,8 +82,8 @@ test('one thing in two places adds up, and a place that is counted again counts 
 
 test('sizes are compared by the stock that they have, together while they share it', () => {
   const sizes = ['s', 'm'].map((variantId, index) => ({ itemId: 'shirt', variantId, quantity: 2 + 2 * index }))
-  const own = run(stockRoom(), counts('c', 0, sizes))
-  expect(countComparison(own, found(own, 'c')).map((row) => row.difference)).toEqual([-2, -2])
+  const separate = run(stockRoom(), counts('c', 0, sizes))
+  expect(countComparison(separate, found(separate, 'c')).map((row) => row.difference)).toEqual([-2, -2])
   const items = stockRoom().items.map((item) => (item.id === 'shirt' ? { ...item, stockByStore: { main: 9 } } : item))
   const shared = run(stockRoom({ items }), counts('c', 0, sizes))
   expect(countComparison(shared, found(shared, 'c'))).toMatchObject([

@@ -19,21 +19,21 @@ import type { State } from '../state/model.ts'
 import {
   answeredTask,
   assigneeOf,
-  authorOf,
   finishTask,
   isTaskOver,
-  managerOf,
   newId,
+  parseProofPhotos,
+  requireAuthor,
   requireFeature,
-  staffPhotos,
-  staffStore,
-  staffText,
+  requireManager,
+  requireStore,
+  trimmedText,
   writeDocument,
 } from './declaring.ts'
-import { type LineInput, staffLines } from './lines.ts'
+import { type LineInput, parseLines } from './lines.ts'
 import type { Author, CountSession, Task } from './rows.ts'
 
-/** Counting the shelves: a manager opens a session, and whoever has a hand free counts into it. */
+/** Stock counts by the staff: a manager opens a session, and several people may count for it. */
 
 const SESSION_KEYS = [
   'id',
@@ -47,26 +47,26 @@ const SESSION_KEYS = [
   'mode',
 ] as const
 const COUNT_KEYS = ['id', 'storeId', 'lines', 'sessionId', 'taskId', 'area', 'note', 'photos'] as const
-const MAX_SCOPE = 1000
-const MAX_AREA = 120
+const MAX_SCOPE_IDS = 1000
+const MAX_AREA_LENGTH = 120
 
-/** Tells a member apart without naming them. */
+/** Identifies a staff member without naming them. */
 export const staffExclusionHash = (sessionId: string, staffId: string): string =>
   bytesToHex(sha256(utf8ToBytes(`${sessionId}:${staffId}`)))
 
-/** Whether somebody counted first, and must not count again. */
+/** True for the person who counted first, and may not do the recount. */
 export function isCountExcluded(session: Pick<CountSession, 'id' | 'excludeProfileHash'>, staffId: string): boolean {
   return Boolean(session.excludeProfileHash) && session.excludeProfileHash === staffExclusionHash(session.id, staffId)
 }
 
-function scopeOf(state: State, value: unknown): CountSession['scope'] {
+function parseScope(state: State, value: unknown): CountSession['scope'] {
   const scope = allowKeys(value ?? {}, ['itemIds', 'categoryIds'], 'scope')
-  const rowsOf = { itemIds: state.items, categoryIds: state.categories }
+  const rowsByKey = { itemIds: state.items, categoryIds: state.categories }
   for (const key of ['itemIds', 'categoryIds'] as const) {
     if (!scope[key]) continue
-    const ids = assertUnique(assertArray(scope[key], `scope.${key}`, { max: MAX_SCOPE }), key)
+    const ids = assertUnique(assertArray(scope[key], `scope.${key}`, { max: MAX_SCOPE_IDS }), key)
     for (const id of ids) {
-      if (!findById<{ id: string }>(rowsOf[key], assertId(id, key))) {
+      if (!findById<{ id: string }>(rowsByKey[key], assertId(id, key))) {
         fail('UNKNOWN_SCOPE', 'Unknown item or category in count scope')
       }
     }
@@ -74,9 +74,9 @@ function scopeOf(state: State, value: unknown): CountSession['scope'] {
   return scope as CountSession['scope']
 }
 
-function memberId(state: State, value: unknown, path: string, missing: string): string | null {
+function optionalStaffId(state: State, value: unknown, path: string, errorText: string): string | null {
   if (value === undefined || value === null || value === '') return null
-  return findById(state.staff, assertId(value, path))?.id ?? fail('UNKNOWN_STAFF', missing)
+  return findById(state.staff, assertId(value, path))?.id ?? fail('UNKNOWN_STAFF', errorText)
 }
 
 interface CountOpening {
@@ -93,23 +93,23 @@ interface CountOpening {
 
 export function openCountSession(state: State, command: Command<CountOpening>): void {
   const data = allowKeys(command.data, SESSION_KEYS, 'data')
-  managerOf(state, command)
-  const storeId = staffStore(state, data.storeId).id
+  requireManager(state, command)
+  const storeId = requireStore(state, data.storeId).id
   const mode = data.mode == null ? undefined : assertEnum(data.mode, ['partial', 'full'], 'mode')
   const id = newId(state.staffSessions, command)
-  const scope = scopeOf(state, data.scope)
+  const scope = parseScope(state, data.scope)
   const recount = data.recount != null && assertBoolean(data.recount, 'recount')
   requireFeature(state, 'inventoryEnabled')
   if (recount) requireFeature(state, 'recountEnabled')
   if (data.excludeStaffId && !recount) fail('RECOUNT_REQUIRED', 'Only a recount can exclude the original counter')
-  const excluded = memberId(state, data.excludeStaffId, 'excludeStaffId', 'Unknown original counter')
-  const assigneeId = memberId(state, data.assigneeId, 'assigneeId', 'Unknown task assignee')
-  if (excluded && excluded === assigneeId) {
+  const excludedId = optionalStaffId(state, data.excludeStaffId, 'excludeStaffId', 'Unknown original counter')
+  const assigneeId = optionalStaffId(state, data.assigneeId, 'assigneeId', 'Unknown task assignee')
+  if (excludedId && excludedId === assigneeId) {
     fail('RECOUNT_OTHER_STAFF', 'Assign the recount to someone other than the original counter')
   }
   if (findById(state.tasks, id)) fail('TASK_EXISTS', 'A task with this session id already exists')
   const title = assertString(data.title, 'title', { min: 1 })
-  const note = staffText(data.note, 'note')
+  const note = trimmedText(data.note, 'note')
   const { at: createdAt, actor } = command
   state.staffSessions.push({
     id,
@@ -117,7 +117,7 @@ export function openCountSession(state: State, command: Command<CountOpening>): 
     title,
     scope,
     recount,
-    excludeProfileHash: excluded ? staffExclusionHash(id, excluded) : null,
+    excludeProfileHash: excludedId ? staffExclusionHash(id, excludedId) : null,
     assigneeId,
     taskId: id,
     status: 'open',
@@ -140,15 +140,20 @@ export function openCountSession(state: State, command: Command<CountOpening>): 
   })
 }
 
-const taskOf = ({ tasks }: Pick<State, 'tasks'>, { id, taskId }: CountSession): Task | undefined =>
+const findSessionTask = ({ tasks }: Pick<State, 'tasks'>, { id, taskId }: CountSession): Task | undefined =>
   findById(tasks, taskId || id)
 
-/** Who is to count; nobody in particular where the whole team may. */
+/** Null if the whole team may count. */
 export function sessionAssignee(state: Pick<State, 'tasks'>, session: CountSession): string | null {
-  return session.assigneeId || assigneeOf(taskOf(state, session) ?? {})
+  return session.assigneeId || assigneeOf(findSessionTask(state, session) ?? {})
 }
 
-function sessionFor(state: State, { sessionId }: PlainObject, storeId: string, author: Author): CountSession | null {
+function resolveSession(
+  state: State,
+  { sessionId }: PlainObject,
+  storeId: string,
+  author: Author,
+): CountSession | null {
   if (sessionId == null) {
     requireFeature(state, 'freeCountEnabled')
     return null
@@ -182,31 +187,31 @@ interface CountReport {
 export function submitCount(state: State, command: Command<CountReport>): void {
   const data = allowKeys(command.data, COUNT_KEYS, 'data')
   requireFeature(state, 'inventoryEnabled')
-  const storeId = staffStore(state, data.storeId).id
-  const author = authorOf(state, command)
-  const session = sessionFor(state, data, storeId, author)
-  const lines = staffLines(state, command, { zero: true, ...(session && { scope: session.scope }) })
-  const own = session && taskOf(state, session)
-  const other = data.taskId === own?.id ? null : answeredTask(state, data.taskId, storeId, author)
+  const storeId = requireStore(state, data.storeId).id
+  const author = requireAuthor(state, command)
+  const session = resolveSession(state, data, storeId, author)
+  const lines = parseLines(state, command, { allowZero: true, ...(session && { scope: session.scope }) })
+  const sessionTask = session && findSessionTask(state, session)
+  const otherTask = data.taskId === sessionTask?.id ? null : answeredTask(state, data.taskId, storeId, author)
   const { id } = writeDocument<'inventory_count'>(state, command, {
     id: newId(state.staffDocuments, command),
     type: 'inventory_count',
     storeId,
     lines,
-    photos: staffPhotos(data.photos, 'photos'),
-    note: staffText(data.note, 'note'),
-    taskId: other?.id ?? own?.id ?? null,
+    photos: parseProofPhotos(data.photos, 'photos'),
+    note: trimmedText(data.note, 'note'),
+    taskId: otherTask?.id ?? sessionTask?.id ?? null,
     data: {
       sessionId: session?.id ?? null,
-      area: staffText(data.area, 'area', MAX_AREA),
+      area: trimmedText(data.area, 'area', MAX_AREA_LENGTH),
       recount: session?.recount ?? false,
     },
   })
   if (session) {
-    const counted = editRow(state.staffSessions, session)
-    counted.documentIds = [...(counted.documentIds ?? []), id]
-    counted.lastCountAt = command.at
-    if (own && !isTaskOver(own)) finishTask(state, command, own.id)
+    const updatedSession = editRow(state.staffSessions, session)
+    updatedSession.documentIds = [...(updatedSession.documentIds ?? []), id]
+    updatedSession.lastCountAt = command.at
+    if (sessionTask && !isTaskOver(sessionTask)) finishTask(state, command, sessionTask.id)
   }
-  if (other) finishTask(state, command, other.id)
+  if (otherTask) finishTask(state, command, otherTask.id)
 }

@@ -10,26 +10,26 @@ import type { State } from '../state/model.ts'
 import type { StaffConfig } from './config.ts'
 import type { Author, StaffDocument, Task } from './rows.ts'
 
-/** What every paper of the staff is judged by: who writes it, for which shop, with which proof and for which task. */
+/** Checks that all staff documents share: author, shop, proof photos and task. */
 
 const MAX_PHOTOS = 20
-const MAX_TEXT = 1000
+const MAX_TEXT_LENGTH = 1000
 
 type Flag = { [Key in keyof StaffConfig]: StaffConfig[Key] extends boolean ? Key : never }[keyof StaffConfig]
 
-export function authorOf(state: State, { actor }: Command): Author {
+export function requireAuthor(state: State, { actor }: Command): Author {
   if (actor === DEPLOYMENT_OWNER) return { id: actor, name: 'Administrator', role: 'owner' }
   const member = findById(state.staff, actor)
   if (!member || member.active === false) fail('STAFF_PROFILE_REQUIRED', 'An active staff profile is required')
   return { id: member.id, name: member.name, role: member.role }
 }
 
-export function managerOf(state: State, command: Command): Author {
-  const author = authorOf(state, command)
+export function requireManager(state: State, command: Command): Author {
+  const author = requireAuthor(state, command)
   return runsShop(author.role) ? author : fail('STAFF_MANAGER_REQUIRED', 'Manager access required')
 }
 
-export function staffStore(state: State, value: unknown, { closed = false } = {}): Store {
+export function requireStore(state: State, value: unknown, { closed = false } = {}): Store {
   const store = findById(state.stores, assertId(value, 'storeId'))
   return store && (closed || store.active !== false) ? store : fail('UNKNOWN_STORE', 'Unknown or inactive store')
 }
@@ -38,17 +38,17 @@ export function requireFeature({ staffConfig }: State, flag: Flag): void {
   if (staffConfig[flag] !== true) fail('STAFF_FEATURE_DISABLED', 'This staff feature is disabled for this store')
 }
 
-export const staffText = (value: unknown, path: string, max = MAX_TEXT): string =>
+export const trimmedText = (value: unknown, path: string, max = MAX_TEXT_LENGTH): string =>
   optionalText(value, path, { max }).trim()
 
-/** The id that a new row gets: one of its own, else that of its command. */
+/** The id in the command's data, or else that of the command. Fails if a row has it already. */
 export function newId(rows: ReadonlyArray<{ id: string }>, { id, data }: Command): string {
-  const own = data.id === undefined || data.id === null ? id : assertId(data.id, 'data.id')
-  if (findById(rows, own)) fail('STAFF_DOCUMENT_EXISTS', 'This document has already been submitted')
-  return own
+  const newRowId = data.id === undefined || data.id === null ? id : assertId(data.id, 'data.id')
+  if (findById(rows, newRowId)) fail('STAFF_DOCUMENT_EXISTS', 'This document has already been submitted')
+  return newRowId
 }
 
-export function staffPhotos(value: unknown, path: string, { required = false } = {}): string[] {
+export function parseProofPhotos(value: unknown, path: string, { required = false } = {}): string[] {
   const photos = proofPhotos(value, path, MAX_PHOTOS)
   if (required && !photos.length) fail('PHOTO_REQUIRED', 'Take at least one proof photo')
   return photos
@@ -62,7 +62,7 @@ export const assigneeOf = ({ assigneeId, assignedTo }: Pick<Task, 'assigneeId' |
 export const isTaskOver = ({ status }: Pick<Task, 'status'>): boolean =>
   status === 'completed' || status === 'cancelled'
 
-/** The open task that a paper answers, if its author may. */
+/** The open task that a document completes, or null if it names none. Fails if the author may not complete it. */
 export function answeredTask(state: State, value: unknown, storeId: string, author: Author): Task | null {
   if (value === undefined || value === null || value === '') return null
   const task = findById(state.tasks, assertId(value, 'taskId'))
@@ -83,19 +83,22 @@ export function finishTask(state: State, { at, actor }: Command, id: string): vo
 
 // ---------- documents ----------
 
-type Written<Type extends StaffDocument['type']> = Extract<StaffDocument, { type: Type }>
-type Own<Type extends StaffDocument['type']> = Pick<Written<Type>, 'id' | 'type' | 'storeId' | 'data'> &
-  Partial<Pick<Written<Type>, 'status' | 'lines' | 'photos' | 'note' | 'taskId' | 'stockApplied'>>
+type DocumentOfType<Type extends StaffDocument['type']> = Extract<StaffDocument, { type: Type }>
+type DocumentFields<Type extends StaffDocument['type']> = Pick<
+  DocumentOfType<Type>,
+  'id' | 'type' | 'storeId' | 'data'
+> &
+  Partial<Pick<DocumentOfType<Type>, 'status' | 'lines' | 'photos' | 'note' | 'taskId' | 'stockApplied'>>
 
 export function writeDocument<Type extends StaffDocument['type']>(
   state: State,
   command: Command,
-  own: Own<Type>,
-): Written<Type> {
-  const { id, type, status = 'submitted', storeId, data } = own
-  const { lines = [], photos = [], note = '', taskId = null, stockApplied = false } = own
-  const author = authorOf(state, command)
-  const store = staffStore(state, storeId, { closed: true })
+  fields: DocumentFields<Type>,
+): DocumentOfType<Type> {
+  const { id, type, status = 'submitted', storeId, data } = fields
+  const { lines = [], photos = [], note = '', taskId = null, stockApplied = false } = fields
+  const author = requireAuthor(state, command)
+  const store = requireStore(state, storeId, { closed: true })
   const document = {
     id,
     type,
@@ -114,7 +117,7 @@ export function writeDocument<Type extends StaffDocument['type']>(
     data,
     review: null,
     stockApplied,
-  } as unknown as Written<Type>
+  } as unknown as DocumentOfType<Type>
   state.staffDocuments.push(document)
   return document
 }

@@ -6,7 +6,7 @@ import { refusal, run } from '../testing/shop.ts'
 import { approves, does, photo, stockIn, stockRoom } from '../testing/stock-room.ts'
 
 const beer = (quantity: number) => [{ itemId: 'beer', quantity }]
-const order = (more: object = {}) =>
+const order = (overrides: object = {}) =>
   does('owner', 'document.save', {
     id: 'po',
     type: 'purchase_order',
@@ -15,11 +15,11 @@ const order = (more: object = {}) =>
     supplierId: 'agung',
     reference: 'PO-7',
     lines: [{ itemId: 'beer', quantity: 2, unitFactor: 12, unitName: 'Crate', cost: 300_000 }],
-    ...more,
+    ...overrides,
   })
-const announces = (more: object = {}) =>
-  does('mia', 'staff.delivery.expect', { id: 'exp', storeId: 'main', purchaseId: 'po', ...more })
-const receives = (lines: object[], more: object = {}) =>
+const announces = (overrides: object = {}) =>
+  does('mia', 'staff.delivery.expect', { id: 'exp', storeId: 'main', purchaseId: 'po', ...overrides })
+const receives = (lines: object[], overrides: object = {}) =>
   does('budi', 'staff.delivery.submit', {
     id: 'in',
     storeId: 'main',
@@ -27,27 +27,32 @@ const receives = (lines: object[], more: object = {}) =>
     expectedId: 'exp',
     lines,
     photos: [photo()],
-    ...more,
+    ...overrides,
   })
-const free = (lines: object[], more: object = {}) => receives(lines, { source: 'free', origin: 'supplier', ...more })
+const free = (lines: object[], overrides: object = {}) =>
+  receives(lines, { source: 'free', origin: 'supplier', ...overrides })
 const orderOf = (state: State) => state.documents.find(({ id }) => id === 'po') as PurchaseOrder
 
 test('what staff counted blind becomes the receipt of its order, and the rest is expected again', () => {
   const broken = { type: 'damaged', quantity: 2, note: 'Two bottles', photos: [photo('B')] }
   const average = { ...stockRoom().settings, costing: 'average' as const }
-  const came = run(
+  const counted = run(
     stockRoom({ settings: average }),
     order(),
     announces(),
     receives([...beer(12), { itemId: 'rice', quantity: 1 }], { anomalies: [broken] }),
   )
-  expect(came.staffExpectedDeliveries[0]?.lines).toEqual([
+  expect(counted.staffExpectedDeliveries[0]?.lines).toEqual([
     { itemId: 'beer', variantId: null, name: 'beer', variantName: null, sku: '' },
   ])
-  expect(came.tasks[0]).toMatchObject({ title: 'Reception · Agung · PO-7', status: 'completed', completedBy: 'budi' })
-  expect(stockIn(came, 'beer')).toBe(12)
+  expect(counted.tasks[0]).toMatchObject({
+    title: 'Reception · Agung · PO-7',
+    status: 'completed',
+    completedBy: 'budi',
+  })
+  expect(stockIn(counted, 'beer')).toBe(12)
 
-  const state = run(came, approves('in', 9))
+  const state = run(counted, approves('in', 9))
   expect([stockIn(state, 'beer'), stockIn(state, 'rice')]).toEqual([24, 6])
   expect(orderOf(state)).toMatchObject({ status: 'partial', deliveries: ['rc-in'] })
   const receipt = state.documents.find(({ id }) => id === 'rc-in') as PurchaseReceipt
@@ -56,13 +61,13 @@ test('what staff counted blind becomes the receipt of its order, and the rest is
   expect(state.staffExpectedDeliveries[1]).toMatchObject({ id: 'exp-2', status: 'expected', deliveryOf: 'exp' })
   expect(state.tasks[1]).toMatchObject({ id: 'exp-2', status: 'pending' })
 
-  const rest = run(
+  const completed = run(
     state,
     receives(beer(12), { id: 'in2', expectedId: 'exp-2', photos: [photo('C')] }),
     approves('in2', 9),
   )
-  expect(orderOf(rest).status).toBe('received')
-  expect(rest.staffExpectedDeliveries).toHaveLength(2)
+  expect(orderOf(completed).status).toBe('received')
+  expect(completed.staffExpectedDeliveries).toHaveLength(2)
 })
 
 test('goods without a size are received for an order that left it open', () => {

@@ -9,21 +9,21 @@ import { awaitsGoods } from '../stock/purchase-orders.ts'
 import { requirePurchaseOrder } from '../stock/purchase-receipts.ts'
 import {
   answeredTask,
-  authorOf,
   finishTask,
-  managerOf,
   newId,
+  parseProofPhotos,
+  requireAuthor,
   requireFeature,
-  staffPhotos,
-  staffStore,
-  staffText,
+  requireManager,
+  requireStore,
+  trimmedText,
   writeDocument,
 } from './declaring.ts'
 import { deliveryProblems, type ProblemInput } from './delivery-problems.ts'
-import { type LineInput, staffLines } from './lines.ts'
+import { type LineInput, parseLines } from './lines.ts'
 import type { DeliveryData, ExpectedDelivery } from './rows.ts'
 
-/** Goods that arrive: a manager announces them, and whoever opens the door counts them without knowing what was ordered. */
+/** Deliveries: a manager announces them, and staff count them without knowing the ordered quantities. */
 
 const DELIVERY_KEYS = [
   'id',
@@ -51,15 +51,15 @@ const EXPECTED_KEYS = [
   'note',
   'purchaseId',
 ] as const
-export const ORIGINS = ['supplier', 'shop', 'villa', 'unknown'] as const
-const MAX_NAME = 120
+export const DELIVERY_ORIGINS = ['supplier', 'shop', 'villa', 'unknown'] as const
+const MAX_NAME_LENGTH = 120
 
-function supplierOf(state: State, value: unknown): string | null {
+function optionalSupplierId(state: State, value: unknown): string | null {
   if (value === undefined || value === null || value === '') return null
   return findById(state.suppliers, assertId(value, 'supplierId'))?.id ?? fail('UNKNOWN_SUPPLIER', 'Unknown supplier')
 }
 
-function expectedDelivery(state: State, value: unknown, storeId: string): ExpectedDelivery {
+function requireExpectedDelivery(state: State, value: unknown, storeId: string): ExpectedDelivery {
   const expected = findById(state.staffExpectedDeliveries, assertId(value, 'expectedId'))
   return expected?.storeId === storeId && expected.status === 'expected'
     ? expected
@@ -70,7 +70,7 @@ interface DeliveryReport {
   id?: string
   storeId: string
   source?: 'free' | 'expected'
-  origin?: (typeof ORIGINS)[number] | null
+  origin?: (typeof DELIVERY_ORIGINS)[number] | null
   supplierId?: string | null
   supplierName?: string | null
   expectedId?: string | null
@@ -85,33 +85,33 @@ interface DeliveryReport {
 export function submitDelivery(state: State, command: Command<DeliveryReport>): void {
   const data = allowKeys(command.data, DELIVERY_KEYS, 'data')
   requireFeature(state, 'receptionEnabled')
-  const storeId = staffStore(state, data.storeId).id
+  const storeId = requireStore(state, data.storeId).id
   const source = assertEnum(data.source || 'free', ['free', 'expected'], 'source')
   if (source === 'free') requireFeature(state, 'freeReceptionEnabled')
-  const origin = source === 'free' ? assertEnum(data.origin, ORIGINS, 'origin') : null
-  const expected = source === 'expected' ? expectedDelivery(state, data.expectedId, storeId) : null
-  const supplierId = supplierOf(state, data.supplierId) ?? expected?.supplierId ?? null
-  const photos = staffPhotos(data.photos, 'photos', { required: state.staffConfig.receptionPhotoRequired })
+  const origin = source === 'free' ? assertEnum(data.origin, DELIVERY_ORIGINS, 'origin') : null
+  const expected = source === 'expected' ? requireExpectedDelivery(state, data.expectedId, storeId) : null
+  const supplierId = optionalSupplierId(state, data.supplierId) ?? expected?.supplierId ?? null
+  const photos = parseProofPhotos(data.photos, 'photos', { required: state.staffConfig.receptionPhotoRequired })
   const anomalies = deliveryProblems(state, data.anomalies)
-  const lines = staffLines(state, command, { zero: true, empty: true })
+  const lines = parseLines(state, command, { allowZero: true, allowEmpty: true })
   if (!lines.length && !anomalies.length) fail('EMPTY_DELIVERY', 'Count an item or report a delivery problem')
   const id = newId(state.staffDocuments, command)
-  const task = answeredTask(state, data.taskId, storeId, authorOf(state, command))
+  const task = answeredTask(state, data.taskId, storeId, requireAuthor(state, command))
   writeDocument<'reception'>(state, command, {
     id,
     type: 'reception',
     storeId,
     lines,
     photos,
-    note: staffText(data.note, 'note'),
+    note: trimmedText(data.note, 'note'),
     taskId: task?.id ?? null,
     data: {
       source,
       origin,
       expectedId: expected?.id ?? null,
       supplierId,
-      supplierName: staffText(data.supplierName, 'supplierName', MAX_NAME) || expected?.supplierName || '',
-      reference: staffText(data.reference, 'reference', MAX_NAME) || expected?.reference || '',
+      supplierName: trimmedText(data.supplierName, 'supplierName', MAX_NAME_LENGTH) || expected?.supplierName || '',
+      reference: trimmedText(data.reference, 'reference', MAX_NAME_LENGTH) || expected?.reference || '',
       anomalies,
     },
   })
@@ -125,8 +125,8 @@ export function submitDelivery(state: State, command: Command<DeliveryReport>): 
   if (task) finishTask(state, command, task.id)
 }
 
-/** Announces a delivery, with the task to count it. The task says nothing of quantities. */
-function writeExpected(state: State, delivery: ExpectedDelivery): void {
+/** Adds an expected delivery and the task to count it. The task names no quantities. */
+function announceDelivery(state: State, delivery: ExpectedDelivery): void {
   const { id, storeId, supplierId, supplierName, reference, note, dueAt, createdAt } = delivery
   const supplier = supplierName || findById(state.suppliers, supplierId)?.name
   state.staffExpectedDeliveries.push(delivery)
@@ -145,7 +145,7 @@ function writeExpected(state: State, delivery: ExpectedDelivery): void {
   })
 }
 
-function announcedOrder(state: State, value: unknown, storeId: string): PurchaseOrder {
+function requireAwaitedOrder(state: State, value: unknown, storeId: string): PurchaseOrder {
   const order = requirePurchaseOrder(state, assertId(value, 'purchaseId'))
   if (!awaitsGoods(order)) {
     const code = order.status === 'quote' || order.status === 'draft' ? 'PURCHASE_NOT_ORDERED' : 'PURCHASE_FINAL'
@@ -171,29 +171,29 @@ interface DeliveryNotice {
 
 export function expectDelivery(state: State, command: Command<DeliveryNotice>): void {
   const data = allowKeys(command.data, EXPECTED_KEYS, 'data')
-  managerOf(state, command)
-  const storeId = staffStore(state, data.storeId).id
+  requireManager(state, command)
+  const storeId = requireStore(state, data.storeId).id
   requireFeature(state, 'receptionEnabled')
   const id = newId(state.staffExpectedDeliveries, command)
   if (findById(state.tasks, id)) fail('TASK_EXISTS', 'A task with this delivery id already exists')
-  const supplierId = supplierOf(state, data.supplierId)
-  const order = data.purchaseId == null ? null : announcedOrder(state, data.purchaseId, storeId)
+  const supplierId = optionalSupplierId(state, data.supplierId)
+  const order = data.purchaseId == null ? null : requireAwaitedOrder(state, data.purchaseId, storeId)
   if (order && data.lines !== undefined) fail('INVALID_LINE', 'An announced purchase brings its own lines')
   if (order && supplierId && supplierId !== order.supplierId) {
     fail('PURCHASE_SUPPLIER_MISMATCH', 'A delivery comes from the supplier of its purchase')
   }
-  const ordered = order?.lines.map(({ itemId, variantId }) => ({ itemId, ...(variantId && { variantId }) }))
-  const rules = { zero: true, open: true, untracked: true, anyVariant: Boolean(order) } as const
-  const lines = staffLines(state, command, rules, ordered ?? data.lines).map(({ countedAt, ...line }) => line)
-  writeExpected(state, {
+  const orderedItems = order?.lines.map(({ itemId, variantId }) => ({ itemId, ...(variantId && { variantId }) }))
+  const rules = { allowZero: true, allowNoQuantity: true, untracked: true, anyVariant: Boolean(order) } as const
+  const lines = parseLines(state, command, rules, orderedItems ?? data.lines).map(({ countedAt, ...line }) => line)
+  announceDelivery(state, {
     id,
     storeId,
     supplierId: supplierId ?? order?.supplierId ?? null,
-    supplierName: staffText(data.supplierName, 'supplierName', MAX_NAME),
-    reference: staffText(data.reference, 'reference', MAX_NAME) || (order ? order.reference || order.id : ''),
+    supplierName: trimmedText(data.supplierName, 'supplierName', MAX_NAME_LENGTH),
+    reference: trimmedText(data.reference, 'reference', MAX_NAME_LENGTH) || (order ? order.reference || order.id : ''),
     dueAt: data.dueAt == null ? null : assertISODate(data.dueAt, 'dueAt'),
     lines,
-    note: staffText(data.note, 'note'),
+    note: trimmedText(data.note, 'note'),
     status: 'expected',
     createdAt: command.at,
     actor: command.actor,
@@ -201,30 +201,35 @@ export function expectDelivery(state: State, command: Command<DeliveryNotice>): 
   })
 }
 
-/** A rejected delivery is expected again, and so is somebody to count it. */
-export function expectAgain(state: State, { at }: Command, { expectedId }: DeliveryData, documentId: string): void {
+/** Expects a delivery again after its count was rejected, and reopens its task. */
+export function reopenDelivery(state: State, { at }: Command, { expectedId }: DeliveryData, documentId: string): void {
   const expected = findById(state.staffExpectedDeliveries, expectedId)
   if (expected?.status !== 'received' || expected.receiptDocumentId !== documentId) return
-  const again = { status: 'expected', receivedAt: null, receiptDocumentId: null } as const
-  Object.assign(editRow(state.staffExpectedDeliveries, expected), again)
+  const expectedFields = { status: 'expected', receivedAt: null, receiptDocumentId: null } as const
+  Object.assign(editRow(state.staffExpectedDeliveries, expected), expectedFields)
   for (const task of [...state.tasks]) {
     if (task.type !== 'delivery' || task.refId !== expected.id || task.status !== 'completed') continue
-    const open = { status: 'pending', completedAt: null, completedBy: null, updatedAt: at } as const
-    Object.assign(editRow(state.tasks, task), open)
+    const pendingFields = { status: 'pending', completedAt: null, completedBy: null, updatedAt: at } as const
+    Object.assign(editRow(state.tasks, task), pendingFields)
   }
 }
 
-/** Announces what an order still awaits as a delivery of its own. */
-export function expectRest(state: State, command: Command, delivery: ExpectedDelivery, order: PurchaseOrder): void {
+/** Announces another delivery if the order still awaits goods. */
+export function announceRemainder(
+  state: State,
+  command: Command,
+  delivery: ExpectedDelivery,
+  order: PurchaseOrder,
+): void {
   const current = rowById(state.documents, order.id) as PurchaseOrder
   if (!awaitsGoods(current)) return
-  const first = (delivery.deliveryOf ?? delivery.id).slice(0, 56)
+  const firstId = (delivery.deliveryOf ?? delivery.id).slice(0, 56)
   const isTaken = (id: string) => findById(state.staffExpectedDeliveries, id) ?? findById(state.tasks, id)
   let number = current.deliveries.length + 1
-  while (isTaken(`${first}-${number}`)) number += 1
+  while (isTaken(`${firstId}-${number}`)) number += 1
   const { storeId, supplierId, supplierName, reference, lines, note } = delivery
-  writeExpected(state, {
-    id: `${first}-${number}`,
+  announceDelivery(state, {
+    id: `${firstId}-${number}`,
     storeId,
     supplierId,
     supplierName,
@@ -236,6 +241,6 @@ export function expectRest(state: State, command: Command, delivery: ExpectedDel
     createdAt: command.at,
     actor: command.actor,
     purchaseId: order.id,
-    deliveryOf: first,
+    deliveryOf: firstId,
   })
 }

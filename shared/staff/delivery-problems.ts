@@ -1,26 +1,29 @@
 import { fail } from '../core/errors.ts'
 import { allowKeys, assertArray, assertId, assertQuantity, findById, type PlainObject } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import { staffPhotos, staffText } from './declaring.ts'
+import { parseProofPhotos, trimmedText } from './declaring.ts'
 import type { DeliveryProblem } from './rows.ts'
 
-/** What was wrong with a delivery. It moves no stock: a manager reads it. */
+/** Problems of a delivery. They move no stock: a manager reads them. */
 
 const KEYS = ['id', 'type', 'itemId', 'variantId', 'quantity', 'note', 'photos'] as const
 const MAX_PROBLEMS = 100
 
 export type ProblemInput = Pick<DeliveryProblem, 'type'> & Partial<DeliveryProblem>
 
-const given = (value: unknown) => value !== undefined && value !== null && value !== ''
+const isGiven = (value: unknown) => value !== undefined && value !== null && value !== ''
 
-function goodsOf(state: State, { itemId, variantId }: PlainObject): Pick<DeliveryProblem, 'itemId' | 'variantId'> {
-  if (!given(itemId)) {
-    if (given(variantId)) fail('UNKNOWN_ITEM', 'Select an anomaly item before its variant')
+function parseProblemGoods(
+  state: State,
+  { itemId, variantId }: PlainObject,
+): Pick<DeliveryProblem, 'itemId' | 'variantId'> {
+  if (!isGiven(itemId)) {
+    if (isGiven(variantId)) fail('UNKNOWN_ITEM', 'Select an anomaly item before its variant')
     return {}
   }
   const item = findById(state.items, assertId(itemId, 'anomaly.itemId'))
   if (!item) return fail('UNKNOWN_ITEM', 'Unknown anomaly item')
-  if (!given(variantId)) return { itemId: item.id }
+  if (!isGiven(variantId)) return { itemId: item.id }
   const variant = findById(item.variants, assertId(variantId, 'anomaly.variantId'))
   return variant ? { itemId: item.id, variantId: variant.id } : fail('UNKNOWN_VARIANT', 'Unknown anomaly variant')
 }
@@ -30,11 +33,18 @@ export function deliveryProblems(state: State, value: unknown): DeliveryProblem[
     const data = allowKeys(entry, KEYS, 'anomalies[]')
     const type = state.staffConfig.anomalyTypes.find(({ code }) => code === data.type)
     if (!type) return fail('UNKNOWN_ANOMALY', 'Choose a configured delivery problem')
-    const id = given(data.id) ? assertId(data.id, 'anomaly.id') : `problem-${index + 1}`
-    const note = staffText(data.note, 'anomaly.note')
-    const photos = staffPhotos(data.photos, 'anomaly.photos', { required: type.photo === 'required' })
+    const id = isGiven(data.id) ? assertId(data.id, 'anomaly.id') : `problem-${index + 1}`
+    const note = trimmedText(data.note, 'anomaly.note')
+    const photos = parseProofPhotos(data.photos, 'anomaly.photos', { required: type.photo === 'required' })
     const quantity =
       data.quantity == null ? null : assertQuantity(data.quantity, 'anomaly.quantity', { allowZero: true })
-    return { id, type: type.code, note, photos, ...(quantity !== null && { quantity }), ...goodsOf(state, data) }
+    return {
+      id,
+      type: type.code,
+      note,
+      photos,
+      ...(quantity !== null && { quantity }),
+      ...parseProblemGoods(state, data),
+    }
   })
 }

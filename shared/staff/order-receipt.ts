@@ -8,42 +8,45 @@ import type { OrderLine, PurchaseOrder, StockDocument } from '../stock/document-
 import { documentCommand } from '../stock/documents.ts'
 import { pooledAt } from '../stock/ledger.ts'
 import { baseQuantity } from '../stock/units.ts'
-import { expectRest } from './deliveries.ts'
+import { announceRemainder } from './deliveries.ts'
 import type { DeliveryData, ExpectedDelivery, StaffDocument, StaffLine } from './rows.ts'
 
-/** What staff counted of an order becomes its receipt, so that its progress, its prices and the costs follow. */
+/**
+ * Turns the staff's count of an ordered delivery into a receipt of the order, which updates its progress, prices and
+ * costs.
+ */
 
 export type Reception = Extract<StaffDocument, { type: 'reception' }>
-const MAX_ID = 64
+const MAX_ID_LENGTH = 64
 
-/** The announced delivery that a reception answered, with the order that it belongs to. */
-export function orderedDelivery(state: State, { data }: Reception) {
+/** The expected delivery of a reception, and its order. Null if there was no order. */
+export function findOrderedDelivery(state: State, { data }: Reception) {
   const expectedId = 'expectedId' in data ? data.expectedId : null
   const delivery = findById(state.staffExpectedDeliveries, expectedId)
   const order = delivery?.purchaseId ? rowById(state.documents, delivery.purchaseId) : undefined
   return delivery && order ? { delivery, order } : null
 }
 
-/** An order may leave the sizes open, as long as they share their stock. */
-function orderedLine(state: State, order: PurchaseOrder, { itemId, variantId }: StaffLine): OrderLine | undefined {
-  const own = order.lines.filter((line) => line.itemId === itemId)
-  const exact = own.find((line) => (line.variantId ?? null) === variantId)
+/** An order line without a size matches any size, if the sizes share their stock. */
+function findOrderLine(state: State, order: PurchaseOrder, { itemId, variantId }: StaffLine): OrderLine | undefined {
+  const itemLines = order.lines.filter((line) => line.itemId === itemId)
+  const exact = itemLines.find((line) => (line.variantId ?? null) === variantId)
   const item = findById(state.items, itemId)
-  return exact ?? (item && pooledAt(item, order.storeId) ? own.find((line) => !line.variantId) : undefined)
+  return exact ?? (item && pooledAt(item, order.storeId) ? itemLines.find((line) => !line.variantId) : undefined)
 }
 
-/** Counted pieces in the unit that was ordered. */
-function inOrderedUnit(state: State, line: OrderLine, counted: number, name: string): number {
+/** Converts counted pieces to the unit of the order line. Fails if that isn't exact. */
+function toOrderedUnit(state: State, line: OrderLine, counted: number, name: string): number {
   const { unitFactor: factor = 1, unitName = 'units' } = line
   const quantity = roundQuantity(counted / factor)
-  const back = baseQuantity(findById(state.items, line.itemId) as Item, quantity, factor)
-  if (back !== counted) {
+  const convertedBack = baseQuantity(findById(state.items, line.itemId) as Item, quantity, factor)
+  if (convertedBack !== counted) {
     fail('UNIT_PRECISION', `${name}: ${counted} is not a whole number of ${unitName} of ${factor}`)
   }
   return quantity
 }
 
-/** Gives the lines that were not on the order. */
+/** Writes the receipt of an order, and returns the lines that weren't ordered. */
 export function receiveOrder(
   state: State,
   command: Command,
@@ -52,23 +55,23 @@ export function receiveOrder(
 ): StaffLine[] {
   const order = document as PurchaseOrder
   const { id, storeId, submittedAt, data } = reception
-  const came = reception.lines.filter(({ quantity }) => quantity > 0)
-  const found = new Map<OrderLine, { name: string; counted: number }>()
-  const others: StaffLine[] = []
-  for (const line of came) {
-    const ordered = order.lines && orderedLine(state, order, line)
-    if (!ordered) others.push(line)
+  const receivedLines = reception.lines.filter(({ quantity }) => quantity > 0)
+  const countedByLine = new Map<OrderLine, { name: string; counted: number }>()
+  const unorderedLines: StaffLine[] = []
+  for (const line of receivedLines) {
+    const orderLine = order.lines && findOrderLine(state, order, line)
+    if (!orderLine) unorderedLines.push(line)
     else {
-      const counted = roundQuantity((found.get(ordered)?.counted ?? 0) + line.quantity)
-      found.set(ordered, { name: line.name, counted })
+      const counted = roundQuantity((countedByLine.get(orderLine)?.counted ?? 0) + line.quantity)
+      countedByLine.set(orderLine, { name: line.name, counted })
     }
   }
-  const receiptId = `rc-${id}`.slice(0, MAX_ID)
-  if (found.size) {
-    const lines = [...found].map(([ordered, { name, counted }]) => ({
+  const receiptId = `rc-${id}`.slice(0, MAX_ID_LENGTH)
+  if (countedByLine.size) {
+    const lines = [...countedByLine].map(([ordered, { name, counted }]) => ({
       itemId: ordered.itemId,
       ...(ordered.variantId && { variantId: ordered.variantId }),
-      quantity: inOrderedUnit(state, ordered, counted, name),
+      quantity: toOrderedUnit(state, ordered, counted, name),
     }))
     const { reference } = data as DeliveryData
     const receipt = {
@@ -84,8 +87,11 @@ export function receiveOrder(
     }
     documentCommand(state, { ...command, type: 'document.save', data: receipt }, submittedAt)
   }
-  const own = editRow(state.staffDocuments, findById(state.staffDocuments, id) as Reception)
-  Object.assign(own.data, { purchaseId: order.id, ...(found.size && { purchaseReceiptId: receiptId }) })
-  expectRest(state, command, delivery, order)
-  return others
+  const updatedReception = editRow(state.staffDocuments, findById(state.staffDocuments, id) as Reception)
+  Object.assign(updatedReception.data, {
+    purchaseId: order.id,
+    ...(countedByLine.size && { purchaseReceiptId: receiptId }),
+  })
+  announceRemainder(state, command, delivery, order)
+  return unorderedLines
 }

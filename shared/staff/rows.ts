@@ -1,10 +1,11 @@
 import type { CostSource } from '../stock/rows.ts'
 
 /**
- * What staff declare about stock, what managers decide about it, and what they ask for. Key order is part of the format.
+ * Rows of staff documents, reviews, transfers, count sessions, expected deliveries and tasks. Key order is part of the
+ * format.
  */
 
-/** A part of a line that was counted in one of the item's units; null is its stock unit. */
+/** The part of a line that was counted in one unit. `unitId` is null for the stock unit. */
 export interface UnitEntry {
   unitId: string | null
   unitName: string
@@ -25,7 +26,7 @@ export interface StaffLine {
   countedAt: string
 }
 
-/** Who wrote it, as they were then. */
+/** The author, with name and role at that time. */
 export interface Author {
   id: string
   name: string
@@ -49,7 +50,7 @@ export interface CountComparison {
   counted: number
   countedAt: string
   movementsAfterCount: number
-  /** What the count sets the stock to: what moved since is not lost. */
+  /** The stock after the count is applied, with the movements since. */
   appliedQuantity: number
   expectedAtReview: number
   difference: number
@@ -91,7 +92,7 @@ interface Declaration<Type, Data> {
   lines: StaffLine[]
   photos: string[]
   note: string
-  /** The task that it answers. */
+  /** The task that this document completes. */
   taskId: string | null
   data: Data
   review: StaffReview | null
@@ -100,14 +101,14 @@ interface Declaration<Type, Data> {
 
 export interface DeliveryData {
   source: 'free' | 'expected'
-  /** Where an unannounced delivery came from. */
+  /** The origin of an unannounced delivery. */
   origin: 'supplier' | 'shop' | 'villa' | 'unknown' | null
   expectedId: string | null
   supplierId: string | null
   supplierName: string
   reference: string
   anomalies: DeliveryProblem[]
-  /** The order that it was applied to, and the receipt that this wrote. */
+  /** The order that this delivery was applied to, and the receipt that was written for it. */
   purchaseId?: string
   purchaseReceiptId?: string
 }
@@ -143,7 +144,7 @@ export interface TransferVariance {
 export interface StaffTransfer {
   id: string
   status: 'requested' | 'approved' | 'shipped' | 'received' | 'cancelled'
-  /** The store that asks and receives, under both names. */
+  /** The store that requests and receives the goods, under both names. */
   storeId: string
   destinationStoreId: string
   storeName: string
@@ -157,7 +158,7 @@ export interface StaffTransfer {
   shipDocId: string | null
   receiveDocId: string | null
   approvedAt: string | null
-  /** `auto` where nobody had to. */
+  /** `auto` if no approval was needed. */
   approvedBy: string | null
   shippedAt: string | null
   receivedAt: string | null
@@ -168,9 +169,9 @@ export interface StaffTransfer {
   createdAt: string
   author: Author
   origin?: 'replenish'
-  /** How restocking arrived at the quantities. */
+  /** The basis on which restocking calculated the quantities. */
   basis?: string
-  /** What each line cost in the shop that it left. */
+  /** Unit cost of each line in the source shop. */
   shippedCosts?: Record<string, number>
   decisionNote?: string
   cancelledBy?: string
@@ -182,10 +183,10 @@ export interface CountSession {
   id: string
   storeId: string
   title: string
-  /** What is counted; an empty list leaves nothing out. */
+  /** An empty list excludes nothing. */
   scope: { itemIds?: string[] | null; categoryIds?: string[] | null }
   recount: boolean
-  /** Tells who counted first and may not count again, without naming them. */
+  /** Identifies the first counter, who may not do the recount, without naming them. */
   excludeProfileHash: string | null
   assigneeId: string | null
   taskId: string
@@ -221,25 +222,25 @@ export interface ExpectedDelivery {
   receiptDocumentId?: string | null
 }
 
-/** What a manager asks of the staff. A count or delivery announced to a shop brings a task of its own. */
+/** A task for the staff. Count sessions and expected deliveries add one by themselves. */
 export interface Task {
   id: string
   type?: 'inventory' | 'recount' | 'delivery'
   storeId?: string | null
   title?: string
-  /** What older tasks call their title. */
+  /** The title of older tasks. */
   name?: string
   description?: string | null
-  /** The count session or expected delivery that ends it. */
+  /** The count session or expected delivery whose report completes this task. */
   refId?: string
   assigneeId?: string | null
-  /** The same member: older tasks have this one alone. */
+  /** Equals `assigneeId`. Older tasks have only this. */
   assignedTo?: string | null
   dueAt?: string | null
   dueDate?: string | null
   photo?: string | null
   note?: string | null
-  /** `done` stands on older tasks only. */
+  /** Only older tasks have `done`. */
   status?: 'pending' | 'in_progress' | 'completed' | 'cancelled' | 'done'
   createdAt?: string
   updatedAt?: string

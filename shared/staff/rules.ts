@@ -12,33 +12,33 @@ import {
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { STAFF_FLAGS, type StaffConfig } from './config.ts'
-import { managerOf, staffStore } from './declaring.ts'
+import { requireManager, requireStore } from './declaring.ts'
 
-/** What a manager asks of the staff's papers. */
+/** Settings of the staff app, as managers change them. */
 
-const LISTS = ['stockOpsTypes', 'stockOpsReasons', 'anomalyTypes', 'transferRoutes'] as const
+const LIST_KEYS = ['stockOpsTypes', 'stockOpsReasons', 'anomalyTypes', 'transferRoutes'] as const
 const MAX_TYPES = 50
 const MAX_REASONS = 100
 const MAX_ROUTES = 1000
 
-function policy(value: unknown, path: string) {
-  const given = assertEnum(value || 'optional', ['required', 'optional', 'hidden', 'disabled'], path)
-  return given === 'disabled' ? 'hidden' : given
+function parsePolicy(value: unknown, path: string) {
+  const parsed = assertEnum(value || 'optional', ['required', 'optional', 'hidden', 'disabled'], path)
+  return parsed === 'disabled' ? 'hidden' : parsed
 }
 
-function typeRows(value: unknown, path: string, policies: readonly string[]) {
+function parseTypes(value: unknown, path: string, policyKeys: readonly string[]) {
   const rows = assertArray(value, path, { min: 1, max: MAX_TYPES }).map((entry) => {
-    const row = allowKeys(entry, ['code', 'label', ...policies], path) as Record<string, unknown>
+    const row = allowKeys(entry, ['code', 'label', ...policyKeys], path) as Record<string, unknown>
     return {
       code: assertId(row.code, 'code'),
       label: assertString(row.label, 'label', { min: 1, max: 100 }),
-      ...Object.fromEntries(policies.map((key) => [key, policy(row[key], key)])),
+      ...Object.fromEntries(policyKeys.map((key) => [key, parsePolicy(row[key], key)])),
     }
   })
   return assertUnique(rows, path, 'id', ({ code }) => code)
 }
 
-function reasonLists(value: unknown) {
+function validateReasons(value: unknown) {
   if (!value) return value
   for (const [type, reasons] of Object.entries(assertPlainObject(value, 'stockOpsReasons'))) {
     assertId(type, 'opType')
@@ -49,11 +49,11 @@ function reasonLists(value: unknown) {
   return value
 }
 
-function routes(state: State, value: unknown) {
+function parseRoutes(state: State, value: unknown) {
   return assertArray(value, 'transferRoutes', { max: MAX_ROUTES }).map((entry) => {
     const route = allowKeys(entry, ['requesterStoreId', 'sourceStoreId'], 'route')
-    const requesterStoreId = staffStore(state, route.requesterStoreId).id
-    const sourceStoreId = staffStore(state, route.sourceStoreId).id
+    const requesterStoreId = requireStore(state, route.requesterStoreId).id
+    const sourceStoreId = requireStore(state, route.sourceStoreId).id
     if (requesterStoreId === sourceStoreId) fail('SAME_STORE', 'Transfer route needs different stores')
     return { requesterStoreId, sourceStoreId }
   })
@@ -65,15 +65,19 @@ interface StaffRules {
 
 export function updateStaffConfig(state: State, command: Command<StaffRules>): void {
   const data = allowKeys(command.data, ['settings'], 'data')
-  managerOf(state, command)
-  const settings: Partial<Record<string, unknown>> = allowKeys(data.settings, [...STAFF_FLAGS, ...LISTS], 'settings')
+  requireManager(state, command)
+  const settings: Partial<Record<string, unknown>> = allowKeys(
+    data.settings,
+    [...STAFF_FLAGS, ...LIST_KEYS],
+    'settings',
+  )
   for (const flag of STAFF_FLAGS) if (settings[flag] !== undefined) assertBoolean(settings[flag], flag)
-  const read = {
-    stockOpsTypes: () => typeRows(settings.stockOpsTypes, 'stockOpsTypes', ['photo', 'reason', 'note']),
-    anomalyTypes: () => typeRows(settings.anomalyTypes, 'anomalyTypes', ['photo']),
-    stockOpsReasons: () => reasonLists(settings.stockOpsReasons),
-    transferRoutes: () => routes(state, settings.transferRoutes),
+  const parsers = {
+    stockOpsTypes: () => parseTypes(settings.stockOpsTypes, 'stockOpsTypes', ['photo', 'reason', 'note']),
+    anomalyTypes: () => parseTypes(settings.anomalyTypes, 'anomalyTypes', ['photo']),
+    stockOpsReasons: () => validateReasons(settings.stockOpsReasons),
+    transferRoutes: () => parseRoutes(state, settings.transferRoutes),
   }
-  const lists = Object.entries(read).flatMap(([key, parse]) => (settings[key] === undefined ? [] : [[key, parse()]]))
+  const lists = Object.entries(parsers).flatMap(([key, parse]) => (settings[key] === undefined ? [] : [[key, parse()]]))
   state.staffConfig = { ...state.staffConfig, ...settings, ...Object.fromEntries(lists) }
 }

@@ -4,24 +4,24 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import {
   answeredTask,
-  authorOf,
   finishTask,
   newId,
+  parseProofPhotos,
+  requireAuthor,
   requireFeature,
-  staffPhotos,
-  staffStore,
-  staffText,
+  requireStore,
+  trimmedText,
   writeDocument,
 } from './declaring.ts'
-import { type LineInput, staffLines } from './lines.ts'
+import { type LineInput, parseLines } from './lines.ts'
 
-const KEYS = ['id', 'storeId', 'opType', 'lines', 'photos', 'reason', 'note', 'taskId'] as const
-const MAX_REASON = 300
+const OPERATION_KEYS = ['id', 'storeId', 'opType', 'lines', 'photos', 'reason', 'note', 'taskId'] as const
+const MAX_REASON_LENGTH = 300
 
 interface Removal {
   id?: string
   storeId: string
-  /** One of the kinds that the office set up. */
+  /** The code of a configured type. */
   opType: string
   lines: LineInput[]
   photos?: string[]
@@ -30,26 +30,31 @@ interface Removal {
   taskId?: string | null
 }
 
-/** Goods that leave the shelf without a sale: broken, lost, expired. Each kind asks for proof of its own. */
+/**
+ * Reports goods that leave the stock without a sale: broken, lost, expired. The settings say which proof each type
+ * needs.
+ */
 export function submitStockOperation(state: State, command: Command<Removal>): void {
-  const data = allowKeys(command.data, KEYS, 'data')
+  const data = allowKeys(command.data, OPERATION_KEYS, 'data')
   requireFeature(state, 'stockOpsEnabled')
-  const storeId = staffStore(state, data.storeId).id
+  const storeId = requireStore(state, data.storeId).id
   const { stockOpsTypes, stockOpsReasons } = state.staffConfig
-  const kind = stockOpsTypes.find(({ code }) => code === data.opType)
-  if (!kind) fail('UNKNOWN_STOCK_OPERATION', 'Choose a configured stock operation')
-  const reason = kind.reason === 'hidden' ? '' : staffText(data.reason, 'reason', MAX_REASON)
-  const note = kind.note === 'hidden' ? '' : staffText(data.note, 'note')
-  if (kind.reason === 'required' && !reason) fail('REASON_REQUIRED', 'A reason is required')
-  if (kind.note === 'required' && !note) fail('NOTE_REQUIRED', 'A note is required')
-  const reasons = stockOpsReasons?.[kind.code] ?? []
+  const operationType = stockOpsTypes.find(({ code }) => code === data.opType)
+  if (!operationType) fail('UNKNOWN_STOCK_OPERATION', 'Choose a configured stock operation')
+  const reason = operationType.reason === 'hidden' ? '' : trimmedText(data.reason, 'reason', MAX_REASON_LENGTH)
+  const note = operationType.note === 'hidden' ? '' : trimmedText(data.note, 'note')
+  if (operationType.reason === 'required' && !reason) fail('REASON_REQUIRED', 'A reason is required')
+  if (operationType.note === 'required' && !note) fail('NOTE_REQUIRED', 'A note is required')
+  const reasons = stockOpsReasons?.[operationType.code] ?? []
   if (reason && reasons.length && !reasons.includes(reason)) {
     fail('UNKNOWN_REASON', 'Choose one of the configured reasons')
   }
   const photos =
-    kind.photo === 'hidden' ? [] : staffPhotos(data.photos, 'photos', { required: kind.photo === 'required' })
-  const lines = staffLines(state, command)
-  const task = answeredTask(state, data.taskId, storeId, authorOf(state, command))
+    operationType.photo === 'hidden'
+      ? []
+      : parseProofPhotos(data.photos, 'photos', { required: operationType.photo === 'required' })
+  const lines = parseLines(state, command)
+  const task = answeredTask(state, data.taskId, storeId, requireAuthor(state, command))
   writeDocument<'stock_op'>(state, command, {
     id: newId(state.staffDocuments, command),
     type: 'stock_op',
@@ -58,7 +63,7 @@ export function submitStockOperation(state: State, command: Command<Removal>): v
     photos,
     note,
     taskId: task?.id ?? null,
-    data: { opType: kind.code, opLabel: kind.label, reason },
+    data: { opType: operationType.code, opLabel: operationType.label, reason },
   })
   if (task) finishTask(state, command, task.id)
 }

@@ -2,18 +2,18 @@ import { expect, test } from 'vitest'
 import { refusal, run } from '../testing/shop.ts'
 import { does, photo, stockIn, stockRoom } from '../testing/stock-room.ts'
 
-const saves = (more: object = {}) => does('mia', 'task.save', { id: 't', title: 'Clean the fridge', ...more })
-const reports = (actor: string, id = 't', more: object = {}) =>
-  does(actor, 'staff.task.complete', { id, storeId: 'main', ...more })
+const saves = (overrides: object = {}) => does('mia', 'task.save', { id: 't', title: 'Clean the fridge', ...overrides })
+const reports = (actor: string, id = 't', overrides: object = {}) =>
+  does(actor, 'staff.task.complete', { id, storeId: 'main', ...overrides })
 const session = does('mia', 'staff.count.session', { id: 'ses', storeId: 'main', title: 'Bar' })
-const rules = (settings: object) => does('mia', 'staff.config.update', { settings })
-const broke = (more: object = {}) =>
+const updatesRules = (settings: object) => does('mia', 'staff.config.update', { settings })
+const reportsBreakage = (overrides: object = {}) =>
   does('budi', 'staff.stockop.submit', {
     storeId: 'main',
     opType: 'breakage',
     lines: [{ itemId: 'beer', quantity: 2 }],
     photos: [photo()],
-    ...more,
+    ...overrides,
   })
 
 test('a task ends once, with a report of who did it', () => {
@@ -31,17 +31,17 @@ test('a task ends once, with a report of who did it', () => {
 
 test('the proof of a loss is what the manager asks for', () => {
   const [breakage] = stockRoom().staffConfig.stockOpsTypes
-  const strict = rules({
+  const strict = updatesRules({
     stockOpsTypes: [{ ...breakage, photo: 'disabled', reason: 'required' }],
     stockOpsReasons: { breakage: ['Fell'] },
   })
-  const state = run(stockRoom(), strict, broke({ reason: 'Fell' }))
+  const state = run(stockRoom(), strict, reportsBreakage({ reason: 'Fell' }))
   expect(state.staffConfig.stockOpsTypes[0]?.photo).toBe('hidden')
   expect(state.staffConfig.anomalyTypes).toHaveLength(7)
   expect(state.staffDocuments[0]).toMatchObject({ photos: [], data: { reason: 'Fell' } })
   expect(stockIn(state, 'beer')).toBe(12)
-  expect(refusal(() => run(stockRoom(), strict, broke({ reason: 'Wind' })))).toContain('UNKNOWN_REASON')
-  expect(refusal(() => run(stockRoom(), strict, broke()))).toContain('REASON_REQUIRED')
+  expect(refusal(() => run(stockRoom(), strict, reportsBreakage({ reason: 'Wind' })))).toContain('UNKNOWN_REASON')
+  expect(refusal(() => run(stockRoom(), strict, reportsBreakage()))).toContain('REASON_REQUIRED')
 })
 
 test.each<[string, object[], string]>([
@@ -50,12 +50,16 @@ test.each<[string, object[], string]>([
   ['ticking off a count', [session, reports('budi', 'ses')], 'TASK_REQUIRES_SUBMISSION'],
   ['a task that ends as it is written', [saves({ status: 'completed' })], 'INVALID_ENUM'],
   ['a day that is none', [saves({ dueDate: '2026-3-9' })], 'INVALID_DATE'],
-  ['breakage without a photo', [broke({ photos: [] })], 'PHOTO_REQUIRED'],
-  ['a link for a photo', [broke({ photos: [`https://x.test/${'a'.repeat(40)}`] })], 'INVALID_PHOTO'],
-  ['nothing lost', [broke({ lines: [{ itemId: 'beer', quantity: 0 }] })], 'INVALID_QUANTITY'],
-  ['what a manager turned off', [rules({ stockOpsEnabled: false }), broke()], 'STAFF_FEATURE_DISABLED'],
+  ['breakage without a photo', [reportsBreakage({ photos: [] })], 'PHOTO_REQUIRED'],
+  ['a link for a photo', [reportsBreakage({ photos: [`https://x.test/${'a'.repeat(40)}`] })], 'INVALID_PHOTO'],
+  ['nothing lost', [reportsBreakage({ lines: [{ itemId: 'beer', quantity: 0 }] })], 'INVALID_QUANTITY'],
+  [
+    'what a manager turned off',
+    [updatesRules({ stockOpsEnabled: false }), reportsBreakage()],
+    'STAFF_FEATURE_DISABLED',
+  ],
   ['rules by a cashier', [does('ana', 'staff.config.update', { settings: {} })], 'STAFF_MANAGER_REQUIRED'],
-  ['no kind of loss at all', [rules({ stockOpsTypes: [] })], 'INVALID_ARRAY'],
+  ['no kind of loss at all', [updatesRules({ stockOpsTypes: [] })], 'INVALID_ARRAY'],
   ['an unknown paper', [does('budi', 'staff.guess', {})], 'UNKNOWN_STAFF_COMMAND'],
 ])('refuses %s', (_what, records, code) => {
   expect(refusal(() => run(stockRoom(), ...records))).toContain(code)

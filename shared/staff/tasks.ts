@@ -17,12 +17,12 @@ import type { State } from '../state/model.ts'
 import {
   answeredTask,
   assigneeOf,
-  authorOf,
   finishTask,
+  parseProofPhotos,
+  requireAuthor,
   requireFeature,
-  staffPhotos,
-  staffStore,
-  staffText,
+  requireStore,
+  trimmedText,
   writeDocument,
 } from './declaring.ts'
 import type { Task } from './rows.ts'
@@ -42,11 +42,11 @@ const TASK_KEYS = [
   'status',
   'note',
 ] as const
-const MAX_DESCRIPTION = 3000
-const MAX_NOTE = 1000
-const DAY = /^\d{4}-\d{2}-\d{2}$/
+const MAX_DESCRIPTION_LENGTH = 3000
+const MAX_NOTE_LENGTH = 1000
+const DATE_PATTERN = /^\d{4}-\d{2}-\d{2}$/
 
-function assigned(state: State, task: PlainObject): string | null {
+function parseAssignee(state: State, task: PlainObject): string | null {
   const id = assigneeOf(task)
   if (!id) return null
   const member = findById(state.staff, assertId(id, 'staffId'))
@@ -54,7 +54,7 @@ function assigned(state: State, task: PlainObject): string | null {
 }
 
 function assertDueDate(value: unknown): void {
-  if (typeof value !== 'string' || !DAY.test(value)) fail('INVALID_DATE', 'dueDate must be YYYY-MM-DD')
+  if (typeof value !== 'string' || !DATE_PATTERN.test(value)) fail('INVALID_DATE', 'dueDate must be YYYY-MM-DD')
 }
 
 interface TaskSaving
@@ -73,13 +73,13 @@ export function saveTask(state: State, command: Command<TaskSaving>): void {
   if (stored?.status === 'completed') fail('TASK_COMPLETED', 'Completed task cannot be edited')
   const merged: PlainObject = { ...stored, ...data, id }
   const title = assertString(merged.title, 'data.title', { min: 1 })
-  const description = optionalText(merged.description, 'data.description', { max: MAX_DESCRIPTION })
-  const assigneeId = assigned(state, merged)
-  if (merged.storeId) staffStore(state, merged.storeId)
+  const description = optionalText(merged.description, 'data.description', { max: MAX_DESCRIPTION_LENGTH })
+  const assigneeId = parseAssignee(state, merged)
+  if (merged.storeId) requireStore(state, merged.storeId)
   if (merged.dueAt) assertISODate(merged.dueAt, 'data.dueAt')
   if (merged.dueDate) assertDueDate(merged.dueDate)
   if (merged.photo != null) assertString(merged.photo, 'data.photo', { max: MAX_PHOTO_LENGTH })
-  if (merged.note != null) assertString(merged.note, 'data.note', { max: MAX_NOTE })
+  if (merged.note != null) assertString(merged.note, 'data.note', { max: MAX_NOTE_LENGTH })
   const task = {
     ...merged,
     title,
@@ -106,7 +106,7 @@ export function completeTask(state: State, command: Command<TaskDone>): void {
   if (!task) fail('UNKNOWN_TASK', 'Unknown task')
   if (task.status === 'completed') fail('TASK_COMPLETED', 'Task already completed')
   const photo = data.photo == null ? undefined : assertString(data.photo, 'data.photo', { max: MAX_PHOTO_LENGTH })
-  const completionNote = optionalText(data.note, 'data.note', { max: MAX_NOTE })
+  const completionNote = optionalText(data.note, 'data.note', { max: MAX_NOTE_LENGTH })
   Object.assign(editRow(state.tasks, task), { ...(photo !== undefined && { photo }), completionNote })
   finishTask(state, command, task.id)
 }
@@ -118,16 +118,19 @@ interface TaskReport {
   photos?: string[]
 }
 
-/** From the staff's app a task ends with a report of its own; one that asks for a count or a delivery, with that. */
+/**
+ * Completes a task with a report. Tasks that ask for a count or a delivery need that instead, unless a manager ends
+ * them.
+ */
 export function reportTask(state: State, command: Command<TaskReport>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'note', 'photos'], 'data')
   requireFeature(state, 'activityEnabled')
-  const storeId = staffStore(state, data.storeId).id
-  const author = authorOf(state, command)
+  const storeId = requireStore(state, data.storeId).id
+  const author = requireAuthor(state, command)
   const task = answeredTask(state, data.id, storeId, author)
   if (!task) fail('TASK_UNAVAILABLE', 'Choose the task to complete')
-  const asksForMore = task.refId && ['inventory', 'recount', 'delivery'].includes(task.type ?? '')
-  if (asksForMore && !runsShop(author.role)) {
+  const needsSubmission = task.refId && ['inventory', 'recount', 'delivery'].includes(task.type ?? '')
+  if (needsSubmission && !runsShop(author.role)) {
     fail('TASK_REQUIRES_SUBMISSION', 'Submit the count or reception to finish this task')
   }
   if (findById(state.staffDocuments, command.id)) {
@@ -138,8 +141,8 @@ export function reportTask(state: State, command: Command<TaskReport>): void {
     type: 'task_done',
     status: 'applied',
     storeId,
-    photos: staffPhotos(data.photos, 'photos'),
-    note: staffText(data.note, 'note'),
+    photos: parseProofPhotos(data.photos, 'photos'),
+    note: trimmedText(data.note, 'note'),
     taskId: task.id,
     data: { taskTitle: task.title ?? task.name ?? '' },
   })

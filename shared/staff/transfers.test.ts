@@ -4,19 +4,31 @@ import { refusal, run } from '../testing/shop.ts'
 import { does, photo, stockIn, stockRoom } from '../testing/stock-room.ts'
 
 const beer = (quantity: number) => [{ itemId: 'beer', quantity }]
-const asks = (more: object = {}, actor = 'ana') =>
-  does(actor, 'staff.transfer.request', { id: 't', storeId: 'ubud', sourceStoreId: 'main', lines: beer(12), ...more })
-const approves = (more: object = {}) => does('mia', 'staff.transfer.approve', { id: 't', ...more })
-const ships = (quantity: number, more: object = {}) =>
-  does('budi', 'staff.transfer.ship', { id: 't', storeId: 'main', lines: beer(quantity), ...more })
-const receives = (quantity: number, more: object = {}) =>
-  does('ana', 'staff.transfer.receive', { id: 't', storeId: 'ubud', lines: beer(quantity), photos: [photo()], ...more })
+const asks = (overrides: object = {}, actor = 'ana') =>
+  does(actor, 'staff.transfer.request', {
+    id: 't',
+    storeId: 'ubud',
+    sourceStoreId: 'main',
+    lines: beer(12),
+    ...overrides,
+  })
+const approves = (overrides: object = {}) => does('mia', 'staff.transfer.approve', { id: 't', ...overrides })
+const shipsBeer = (quantity: number, overrides: object = {}) =>
+  does('budi', 'staff.transfer.ship', { id: 't', storeId: 'main', lines: beer(quantity), ...overrides })
+const receives = (quantity: number, overrides: object = {}) =>
+  does('ana', 'staff.transfer.receive', {
+    id: 't',
+    storeId: 'ubud',
+    lines: beer(quantity),
+    photos: [photo()],
+    ...overrides,
+  })
 const cancels = does('mia', 'staff.transfer.cancel', { id: 't' })
 
 test('twelve leave one shop, eleven arrive, and the missing one is seen', () => {
   const average = { ...stockRoom().settings, costing: 'average' as const }
   const start = stockRoom({ settings: average, stockCosts: { beer: { main: { _: 25_000 } } } })
-  const sent = run(start, asks(), approves(), ships(12))
+  const sent = run(start, asks(), approves(), shipsBeer(12))
   expect([stockIn(sent, 'beer'), stockIn(sent, 'beer', 'ubud')]).toEqual([0, 0])
   const state = run(sent, receives(11))
   expect([stockIn(state, 'beer'), stockIn(state, 'beer', 'ubud')]).toEqual([0, 11])
@@ -31,7 +43,7 @@ test('twelve leave one shop, eleven arrive, and the missing one is seen', () => 
 
 test('what was sent and cancelled is back, also where it is no longer counted', () => {
   const uncounted = does('owner', 'entity.upsert', { id: 'beer', trackStock: false })
-  const state = run(stockRoom(), asks(), approves(), ships(5), { ...uncounted, entity: 'items' }, cancels)
+  const state = run(stockRoom(), asks(), approves(), shipsBeer(5), { ...uncounted, entity: 'items' }, cancels)
   expect([stockIn(state, 'beer'), state.items[0]?.trackStock]).toEqual([12, false])
 })
 
@@ -58,12 +70,12 @@ const route = does('mia', 'staff.config.update', {
 test.each<[string, object[], string]>([
   ['a shop that asks itself', [asks({ sourceStoreId: 'ubud' })], 'SAME_STORE'],
   ['a basis without a reason', [asks({ basis: 'x' })], 'INVALID_TRANSFER'],
-  ['what nobody approved', [asks(), ships(1)], 'TRANSFER_NOT_APPROVED'],
-  ['a second shipment', [asks(), approves(), ships(1), ships(1)], 'TRANSFER_NOT_APPROVED'],
-  ['goods that the shop does not have', [asks(), approves(), ships(13)], 'INSUFFICIENT_STOCK'],
-  ['an empty box', [asks(), approves(), ships(0)], 'EMPTY_SHIPMENT'],
-  ['a shipment from the wrong shop', [asks(), approves(), ships(1, { storeId: 'ubud' })], 'TRANSFER_OTHER_STORE'],
-  ['the end of what has arrived', [asks(), approves(), ships(1), receives(1), cancels], 'TRANSFER_FINAL'],
+  ['what nobody approved', [asks(), shipsBeer(1)], 'TRANSFER_NOT_APPROVED'],
+  ['a second shipment', [asks(), approves(), shipsBeer(1), shipsBeer(1)], 'TRANSFER_NOT_APPROVED'],
+  ['goods that the shop does not have', [asks(), approves(), shipsBeer(13)], 'INSUFFICIENT_STOCK'],
+  ['an empty box', [asks(), approves(), shipsBeer(0)], 'EMPTY_SHIPMENT'],
+  ['a shipment from the wrong shop', [asks(), approves(), shipsBeer(1, { storeId: 'ubud' })], 'TRANSFER_OTHER_STORE'],
+  ['the end of what has arrived', [asks(), approves(), shipsBeer(1), receives(1), cancels], 'TRANSFER_FINAL'],
   ['a shop that is not to be asked', [route, asks()], 'TRANSFER_ROUTE_DENIED'],
 ])('refuses %s', (_what, records, code) => {
   expect(refusal(() => run(stockRoom(), ...records))).toContain(code)

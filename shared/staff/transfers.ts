@@ -14,27 +14,30 @@ import type { StockChange } from '../stock/rows.ts'
 import { arrivalVariant, originCosts } from '../stock/shipments.ts'
 import { withTrackedStock } from '../stock/untracked.ts'
 import {
-  authorOf,
-  managerOf,
   newId,
+  parseProofPhotos,
+  requireAuthor,
   requireFeature,
-  staffPhotos,
-  staffStore,
-  staffText,
+  requireManager,
+  requireStore,
+  trimmedText,
   writeDocument,
 } from './declaring.ts'
 import { deliveryProblems, type ProblemInput } from './delivery-problems.ts'
-import { type LineInput, staffLineKey, staffLines } from './lines.ts'
+import { type LineInput, parseLines, staffLineKey } from './lines.ts'
 import type { StaffLine, StaffTransfer, TransferVariance } from './rows.ts'
 
-/** Goods that one shop asks of another. They leave the one when they are shipped, and enter the other when they arrive. */
+/**
+ * Transfers that one shop requests from another. The goods leave the source when shipped, and enter the destination
+ * when received.
+ */
 
 const REQUEST_KEYS = ['id', 'storeId', 'sourceStoreId', 'lines', 'note', 'photos', 'origin', 'basis'] as const
-const MAX_BASIS = 120
+const MAX_BASIS_LENGTH = 120
 
 const hasGoods = (lines: readonly StaffLine[]) => lines.some(({ quantity }) => quantity > 0)
 
-function transferIn(
+function requireTransfer(
   state: State,
   value: unknown,
   statuses: ReadonlyArray<StaffTransfer['status']>,
@@ -44,13 +47,13 @@ function transferIn(
   return transfer && statuses.includes(transfer.status) ? transfer : refuse()
 }
 
-function change(state: State, { id }: StaffTransfer, fields: Partial<StaffTransfer>): void {
+function updateTransfer(state: State, { id }: StaffTransfer, fields: Partial<StaffTransfer>): void {
   const transfer = findById(state.staffTransfers, id) as StaffTransfer
   Object.assign(editRow(state.staffTransfers, transfer), fields)
 }
 
-/** Who runs the shop that is asked needs nobody's leave to restock another from it. */
-function managesStore(state: State, actor: string, storeId: string): boolean {
+/** Managers of the source shop may restock another shop from it without approval. */
+function canManageStore(state: State, actor: string, storeId: string): boolean {
   if (actor === DEPLOYMENT_OWNER) return true
   const member = findById(state.staff, actor)
   return runsShop(roleBase(state, staffRole(state, member, storeId))) && staffInStore(state, member, storeId)
@@ -72,38 +75,39 @@ export function requestTransfer(state: State, command: Command<TransferRequest>)
   requireFeature(state, 'transfersEnabled')
   const origin = data.origin == null ? undefined : assertEnum(data.origin, ['replenish'], 'data.origin')
   if (data.basis != null && !origin) fail('INVALID_TRANSFER', 'data.basis goes with data.origin')
-  const basis = data.basis == null ? undefined : assertString(data.basis, 'data.basis', { min: 1, max: MAX_BASIS })
-  const store = staffStore(state, data.storeId)
-  const source = staffStore(state, data.sourceStoreId)
+  const basis =
+    data.basis == null ? undefined : assertString(data.basis, 'data.basis', { min: 1, max: MAX_BASIS_LENGTH })
+  const store = requireStore(state, data.storeId)
+  const source = requireStore(state, data.sourceStoreId)
   if (store.id === source.id) fail('SAME_STORE', 'Choose a different source')
   const routes = state.staffConfig.transferRoutes.filter(({ requesterStoreId }) => requesterStoreId === store.id)
   if (routes.length && !routes.some(({ sourceStoreId }) => sourceStoreId === source.id)) {
     fail('TRANSFER_ROUTE_DENIED', 'This shop cannot request from that source')
   }
-  const lines = staffLines(state, command)
+  const lines = parseLines(state, command)
   const id = newId(state.staffTransfers, command)
   if (findById(state.staffDocuments, id)) fail('STAFF_DOCUMENT_EXISTS', 'Document id already exists')
-  const author = authorOf(state, command)
-  const manages = origin !== undefined && managesStore(state, author.id, source.id)
-  const approved = manages || !state.staffConfig.transfersRequireApproval
-  const note = staffText(data.note, 'note')
+  const author = requireAuthor(state, command)
+  const isSourceManager = origin !== undefined && canManageStore(state, author.id, source.id)
+  const isApproved = isSourceManager || !state.staffConfig.transfersRequireApproval
+  const note = trimmedText(data.note, 'note')
   state.staffTransfers.push({
     id,
-    status: approved ? 'approved' : 'requested',
+    status: isApproved ? 'approved' : 'requested',
     storeId: store.id,
     destinationStoreId: store.id,
     storeName: store.name,
     sourceStoreId: source.id,
     sourceStoreName: source.name,
     requestedLines: lines,
-    approvedLines: approved ? clone(lines) : [],
+    approvedLines: isApproved ? clone(lines) : [],
     shippedLines: [],
     receivedLines: [],
     requestDocId: id,
     shipDocId: null,
     receiveDocId: null,
-    approvedAt: approved ? command.at : null,
-    approvedBy: approved ? (manages ? author.id : 'auto') : null,
+    approvedAt: isApproved ? command.at : null,
+    approvedBy: isApproved ? (isSourceManager ? author.id : 'auto') : null,
     shippedAt: null,
     receivedAt: null,
     cancelledAt: null,
@@ -121,7 +125,7 @@ export function requestTransfer(state: State, command: Command<TransferRequest>)
     status: 'applied',
     storeId: store.id,
     lines: clone(lines),
-    photos: staffPhotos(data.photos, 'photos'),
+    photos: parseProofPhotos(data.photos, 'photos'),
     note,
     data: { transferId: id, sourceStoreId: source.id },
   })
@@ -135,37 +139,40 @@ interface TransferApproval {
 
 export function approveTransfer(state: State, command: Command<TransferApproval>): void {
   const data = allowKeys(command.data, ['id', 'lines', 'note'], 'data')
-  const manager = managerOf(state, command)
-  const transfer = transferIn(state, data.id, ['requested'], () =>
+  const manager = requireManager(state, command)
+  const transfer = requireTransfer(state, data.id, ['requested'], () =>
     fail('TRANSFER_NOT_REQUESTED', 'Only a requested transfer can be approved'),
   )
   const { requestedLines } = transfer
-  const given = new Map(
-    (data.lines == null ? [] : staffLines(state, command, { zero: true, untracked: true })).map((line) => [
+  const approvedQuantities = new Map(
+    (data.lines == null ? [] : parseLines(state, command, { allowZero: true, untracked: true })).map((line) => [
       staffLineKey(line),
       line.quantity,
     ]),
   )
   const keys = requestedLines.map(staffLineKey)
-  if ([...given.keys()].some((key) => !keys.includes(key))) {
+  if ([...approvedQuantities.keys()].some((key) => !keys.includes(key))) {
     fail('TRANSFER_UNREQUESTED_ITEM', 'Approval can only change requested items')
   }
   const approvedLines = requestedLines.map((line) => {
-    const quantity = given.get(staffLineKey(line)) ?? line.quantity
+    const quantity = approvedQuantities.get(staffLineKey(line)) ?? line.quantity
     if (quantity > line.quantity) fail('APPROVAL_EXCEEDS_REQUEST', 'Approval cannot exceed the requested quantity')
     return { ...clone(line), quantity }
   })
   if (!hasGoods(approvedLines)) fail('EMPTY_APPROVAL', 'Approve at least one positive quantity')
-  change(state, transfer, {
+  updateTransfer(state, transfer, {
     status: 'approved',
     approvedLines,
     approvedAt: command.at,
     approvedBy: manager.id,
-    decisionNote: staffText(data.note, 'note'),
+    decisionNote: trimmedText(data.note, 'note'),
   })
 }
 
-/** The goods of a transfer on their way in or out, with what they cost where they came from. */
+/**
+ * Books the goods of a transfer out of a shop, or into one. Received goods keep the cost that they had in the source
+ * shop.
+ */
 function moveGoods(
   state: State,
   command: Command,
@@ -174,15 +181,15 @@ function moveGoods(
 ): void {
   const { storeId, lines, type, refId, leaves = false } = move
   const reason = `${type === 'staff_transfer_cancelled' ? 'cancel transfer' : 'transfer'} ${id}`
-  const moving = lines.filter(({ quantity }) => quantity > 0)
-  const changes = moving.map((line): StockChange => {
+  const movedLines = lines.filter(({ quantity }) => quantity > 0)
+  const changes = movedLines.map((line): StockChange => {
     const { itemId, quantity } = line
     const item = findById(state.items, itemId)
     const variantId = item && !leaves ? arrivalVariant({ item, variantId: line.variantId }, storeId) : line.variantId
     const unitCost = shippedCosts?.[lineKey(line)] ?? 0
-    const arrives = type === 'staff_transfer_received' && unitCost > 0
+    const hasKnownCost = type === 'staff_transfer_received' && unitCost > 0
     const goods = { itemId, variantId, storeId, delta: leaves ? -quantity : quantity, type, reason }
-    return { ...goods, ...(arrives && { unitCost, valued: true }) }
+    return { ...goods, ...(hasKnownCost && { unitCost, valued: true }) }
   })
   const apply = () => {
     applyStockChanges(state, changes, command, { refId, refType: 'staff_document' })
@@ -191,13 +198,13 @@ function moveGoods(
   else
     withTrackedStock(
       state,
-      moving.map(({ itemId }) => itemId),
+      movedLines.map(({ itemId }) => itemId),
       apply,
     )
 }
 
-function documentId({ staffDocuments }: State, { id }: Command, what: string): string {
-  return findById(staffDocuments, id) ? fail('STAFF_DOCUMENT_EXISTS', `${what} document already exists`) : id
+function newDocumentId({ staffDocuments }: State, { id }: Command, documentName: string): string {
+  return findById(staffDocuments, id) ? fail('STAFF_DOCUMENT_EXISTS', `${documentName} document already exists`) : id
 }
 
 interface Shipping {
@@ -211,20 +218,20 @@ interface Shipping {
 export function shipTransfer(state: State, command: Command<Shipping>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'lines', 'note', 'photos'], 'data')
   requireFeature(state, 'transfersEnabled')
-  const transfer = transferIn(state, data.id, ['approved'], () =>
+  const transfer = requireTransfer(state, data.id, ['approved'], () =>
     fail('TRANSFER_NOT_APPROVED', 'A manager must approve this transfer before shipping'),
   )
   const storeId = transfer.sourceStoreId
   if (data.storeId !== storeId) fail('TRANSFER_OTHER_STORE', 'Only the source shop can ship this transfer')
-  staffStore(state, storeId)
-  const lines = staffLines(state, command, { zero: true })
+  requireStore(state, storeId)
+  const lines = parseLines(state, command, { allowZero: true })
   if (!hasGoods(lines)) fail('EMPTY_SHIPMENT', 'Pack at least one item')
-  const photos = staffPhotos(data.photos, 'photos')
-  const id = documentId(state, command, 'Shipment')
+  const photos = parseProofPhotos(data.photos, 'photos')
+  const id = newDocumentId(state, command, 'Shipment')
   const goods = lines.map((line) => ({ ...line, item: findById(state.items, line.itemId) as Item }))
   const shippedCosts = originCosts(state, storeId, goods)
   moveGoods(state, command, transfer, { storeId, lines, type: 'staff_transfer_shipped', refId: id, leaves: true })
-  change(state, transfer, {
+  updateTransfer(state, transfer, {
     status: 'shipped',
     shippedAt: command.at,
     shippedLines: lines,
@@ -239,17 +246,17 @@ export function shipTransfer(state: State, command: Command<Shipping>): void {
     storeId,
     lines: clone(lines),
     photos,
-    note: staffText(data.note, 'note'),
+    note: trimmedText(data.note, 'note'),
     data: { transferId: transfer.id },
   })
 }
 
-/** What became of each thing on its way: asked for, approved, sent, arrived. */
-function varianceOf(transfer: StaffTransfer, received: readonly StaffLine[]): TransferVariance[] {
+/** Compares the quantities of each item: requested, approved, shipped and received. */
+function transferVariance(transfer: StaffTransfer, received: readonly StaffLine[]): TransferVariance[] {
   const { requestedLines, approvedLines, shippedLines } = transfer
   const steps = [requestedLines, approvedLines, shippedLines, received]
-  const named = new Map(steps.flat().map((line) => [staffLineKey(line), line]))
-  return [...named].map(([key, { itemId, variantId, name, variantName }]) => {
+  const lineByKey = new Map(steps.flat().map((line) => [staffLineKey(line), line]))
+  return [...lineByKey].map(([key, { itemId, variantId, name, variantName }]) => {
     const [requested = 0, approved = 0, shipped = 0, arrived = 0] = steps.map(
       (lines) => lines.find((line) => staffLineKey(line) === key)?.quantity ?? 0,
     )
@@ -266,26 +273,26 @@ interface Receiving extends Omit<Shipping, 'lines'> {
 export function receiveTransfer(state: State, command: Command<Receiving>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'lines', 'photos', 'anomalies', 'note'], 'data')
   requireFeature(state, 'receptionEnabled')
-  const transfer = transferIn(state, data.id, ['shipped'], () =>
+  const transfer = requireTransfer(state, data.id, ['shipped'], () =>
     fail('TRANSFER_NOT_SHIPPED', 'This transfer is not awaiting receipt'),
   )
   const storeId = transfer.destinationStoreId ?? transfer.storeId
   if (data.storeId !== storeId) {
     fail('TRANSFER_OTHER_STORE', 'Only the destination shop can receive this transfer')
   }
-  staffStore(state, storeId, { closed: true })
-  const photos = staffPhotos(data.photos, 'photos', { required: state.staffConfig.receptionPhotoRequired })
+  requireStore(state, storeId, { closed: true })
+  const photos = parseProofPhotos(data.photos, 'photos', { required: state.staffConfig.receptionPhotoRequired })
   const anomalies = deliveryProblems(state, data.anomalies)
-  // What stopped counting while it travelled still arrives.
+  // Items whose stock tracking was turned off after shipping can still be received.
   const untracked = transfer.shippedLines.map(({ itemId }) => itemId)
-  const lines = staffLines(state, command, { zero: true, empty: true, untracked })
+  const lines = parseLines(state, command, { allowZero: true, allowEmpty: true, untracked })
   if (!lines.length && !anomalies.length) {
     fail('EMPTY_DELIVERY', 'Count received items or report a delivery problem')
   }
-  const id = documentId(state, command, 'Receipt')
+  const id = newDocumentId(state, command, 'Receipt')
   moveGoods(state, command, transfer, { storeId, lines, type: 'staff_transfer_received', refId: id })
-  const variance = varianceOf(transfer, lines)
-  change(state, transfer, {
+  const variance = transferVariance(transfer, lines)
+  updateTransfer(state, transfer, {
     status: 'received',
     receivedAt: command.at,
     receivedLines: lines,
@@ -301,7 +308,7 @@ export function receiveTransfer(state: State, command: Command<Receiving>): void
     storeId,
     lines: clone(lines),
     photos,
-    note: staffText(data.note, 'note'),
+    note: trimmedText(data.note, 'note'),
     data: { source: 'transfer', transferId: transfer.id, anomalies },
   })
 }
@@ -313,15 +320,15 @@ interface TransferEnd {
 
 export function cancelTransfer(state: State, command: Command<TransferEnd>): void {
   const data = allowKeys(command.data, ['id', 'note'], 'data')
-  managerOf(state, command)
-  const transfer = transferIn(state, data.id, ['requested', 'approved', 'shipped'], () =>
+  requireManager(state, command)
+  const transfer = requireTransfer(state, data.id, ['requested', 'approved', 'shipped'], () =>
     fail('TRANSFER_FINAL', 'This transfer is already final'),
   )
-  const cancelNote = staffText(data.note, 'note')
+  const cancelNote = trimmedText(data.note, 'note')
   if (transfer.status === 'shipped') {
     const { id: refId, sourceStoreId: storeId, shippedLines: lines } = transfer
     moveGoods(state, command, transfer, { storeId, lines, type: 'staff_transfer_cancelled', refId })
   }
   const cancelled = { cancelledAt: command.at, cancelledBy: command.actor, cancelNote }
-  change(state, transfer, { status: 'cancelled', ...cancelled })
+  updateTransfer(state, transfer, { status: 'cancelled', ...cancelled })
 }

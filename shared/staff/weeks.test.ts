@@ -14,8 +14,9 @@ import { does, photo, stockRoom } from '../testing/stock-room.ts'
 import { expectedDeliveries } from './waiting.ts'
 
 /**
- * Weeks in two shops on four devices that are often without a network. What happens to the goods themselves is known here;
- * what the shop hears of it comes late and in any order. Once everything is told and approved, the stock equals the shelf.
+ * Simulates weeks in two shops with four devices that are often offline. The test knows what is on the shelf, while the
+ * shop server gets the reports late and in any order. Once all of them are sent and approved, the stock must equal the
+ * shelf.
  */
 
 const STEPS = 500
@@ -25,35 +26,35 @@ type Goods = readonly [itemId: string, variantId?: string]
 const BEER: Goods = ['beer']
 const GOODS: readonly Goods[] = [BEER, ['rice'], ['shirt', 's'], ['shirt', 'm']]
 
-type Tell = (actor: string, type: string, data: object) => void
+type QueueCommand = (actor: string, type: string, data: object) => void
 
-const slot = (storeId: string, [itemId, variantId = '']: Goods) => [storeId, itemId, variantId].join()
+const slotKey = (storeId: string, [itemId, variantId = '']: Goods) => [storeId, itemId, variantId].join()
 const lineOf = ([itemId, variantId]: Goods, quantity: number) => ({ itemId, quantity, ...(variantId && { variantId }) })
 
 interface World {
   shelf: Map<string, number>
-  /** What each device has not told yet, in its own order. */
-  untold: Record<string, Command[]>
+  /** Commands that each device hasn't sent yet, in order. */
+  unsent: Record<string, Command[]>
   state: State
   /** Announced deliveries that somebody has counted already. */
   answered: Set<string>
-  /** Vans that the office has written down. */
+  /** Notes of receipts that the office has booked. */
   booked: Set<unknown>
   /** Sometimes goods vanish without a word. */
   thieves: boolean
 }
 
 /** The owner buys at another price each time, and the staff are told that something will come. */
-function orders(world: World, draw: Dice, at: number): void {
+function placeOrder(world: World, draw: Dice, at: number): void {
   const [storeId, id] = [draw.pick(SHOPS), `po${at}`]
   const lines = [{ itemId: 'beer', quantity: ORDERED, cost: 15_000 + draw.below(20_000) }]
   const order = { id, type: 'purchase_order', status: 'ordered', supplierId: 'agung', storeId, lines }
-  const announced = does('mia', 'staff.delivery.expect', { id: `in${at}`, storeId, purchaseId: id }, at)
-  world.state = run(world.state, does('owner', 'document.save', order, at), announced)
+  const announcement = does('mia', 'staff.delivery.expect', { id: `in${at}`, storeId, purchaseId: id }, at)
+  world.state = run(world.state, does('owner', 'document.save', order, at), announcement)
 }
 
-/** What a lorry brings of an order, at most half as much again. */
-function cameOf({ state, answered }: World, draw: Dice, storeId: string) {
+/** Delivers a random part of an expected order, at most half as much again as ordered. */
+function receiveExpected({ state, answered }: World, draw: Dice, storeId: string) {
   const expected = expectedDeliveries(state, storeId).find(({ id }) => !answered.has(id))
   const order = state.documents.find(({ id }) => id === expected?.purchaseId) as PurchaseOrder | undefined
   if (!expected || !order) return null
@@ -62,76 +63,76 @@ function cameOf({ state, answered }: World, draw: Dice, storeId: string) {
   return { expectedId: expected.id, quantity: Math.min(ORDERED * 1.5 - received, 1 + draw.below(9)) }
 }
 
-/** A van that two in the office receive, neither knowing of the other. */
-function officeReceives({ state, shelf }: World, storeId: string, at: number, tell: Tell): void {
+/** A delivery that two people in the office book, neither knowing of the other. */
+function officeReceives({ state, shelf }: World, storeId: string, at: number, queue: QueueCommand): void {
   const order = findById(state.documents, `all-${storeId}`) as PurchaseOrder
-  const cellar = slot(storeId, BEER)
-  shelf.set(cellar, (shelf.get(cellar) ?? 0) + 3)
+  const beerKey = slotKey(storeId, BEER)
+  shelf.set(beerKey, (shelf.get(beerKey) ?? 0) + 3)
   const van = { type: 'purchase_receipt', status: 'received', purchaseId: order.id, note: `van ${at}` }
   for (const actor of ['mia', 'owner']) {
-    tell(actor, 'document.save', { ...van, ...nextDeliveryFields(order), lines: [lineOf(BEER, 3)] })
+    queue(actor, 'document.save', { ...van, ...nextDeliveryFields(order), lines: [lineOf(BEER, 3)] })
   }
 }
 
-/** Goods move on the shelf, and somebody writes it down on their own device. */
-function happens(world: World, draw: Dice, at: number): void {
-  const { shelf, untold } = world
+/** Moves random goods on the shelf, and queues the report on somebody's device. */
+function moveRandomGoods(world: World, draw: Dice, at: number): void {
+  const { shelf, unsent } = world
   const storeId = draw.pick(SHOPS)
   const goods = draw.pick(GOODS)
-  const place = slot(storeId, goods)
-  const there = shelf.get(place) ?? 0
+  const goodsKey = slotKey(storeId, goods)
+  const onShelf = shelf.get(goodsKey) ?? 0
   const id = `p${at}`
-  const tell: Tell = (actor, type, data) => {
+  const queue: QueueCommand = (actor, type, data) => {
     const device = `${actor}-${storeId}`
-    untold[device] = [...(untold[device] ?? []), { ...does(actor, type, { storeId, ...data }, at), deviceId: device }]
+    unsent[device] = [...(unsent[device] ?? []), { ...does(actor, type, { storeId, ...data }, at), deviceId: device }]
   }
-  const move = (quantity: number) => shelf.set(place, roundQuantity(there + quantity))
-  const quantity = Math.min(there, 1 + draw.below(3))
+  const move = (quantity: number) => shelf.set(goodsKey, roundQuantity(onShelf + quantity))
+  const quantity = Math.min(onShelf, 1 + draw.below(3))
   const steps = [
     () => {
       if (quantity < 1) return
       move(-quantity)
-      tell('ana', 'sale.complete', {
+      queue('ana', 'sale.complete', {
         lines: [lineOf(goods, quantity)],
         payments: [{ methodId: 'cash', amount: 9_000_000 }],
       })
     },
     () => {
-      const came = 5 + draw.below(30)
-      move(came)
-      const about = { origin: 'supplier', photos: [photo()] }
-      tell('budi', 'staff.delivery.submit', { id, lines: [lineOf(goods, came)], ...about })
+      const received = 5 + draw.below(30)
+      move(received)
+      const fields = { origin: 'supplier', photos: [photo()] }
+      queue('budi', 'staff.delivery.submit', { id, lines: [lineOf(goods, received)], ...fields })
     },
     () => {
       if (quantity < 1) return
       move(-quantity)
-      tell('budi', 'staff.stockop.submit', { id, opType: 'loss', lines: [lineOf(goods, quantity)] })
+      queue('budi', 'staff.stockop.submit', { id, opType: 'loss', lines: [lineOf(goods, quantity)] })
     },
     () => {
-      const came = cameOf(world, draw, storeId)
-      if (!came) return
-      const { quantity: brought, expectedId } = came
-      const cellar = slot(storeId, BEER)
-      shelf.set(cellar, (shelf.get(cellar) ?? 0) + brought)
-      const about = { source: 'expected', expectedId, photos: [photo()] }
-      tell('budi', 'staff.delivery.submit', { id, lines: [lineOf(BEER, brought)], ...about })
+      const received = receiveExpected(world, draw, storeId)
+      if (!received) return
+      const { quantity: delivered, expectedId } = received
+      const beerKey = slotKey(storeId, BEER)
+      shelf.set(beerKey, (shelf.get(beerKey) ?? 0) + delivered)
+      const fields = { source: 'expected', expectedId, photos: [photo()] }
+      queue('budi', 'staff.delivery.submit', { id, lines: [lineOf(BEER, delivered)], ...fields })
     },
     () => world.thieves && quantity >= 1 && move(-1),
-    () => officeReceives(world, storeId, at, tell),
+    () => officeReceives(world, storeId, at, queue),
     // Two count one shelf, which each calls as they like.
     () => {
       for (const actor of ['budi', 'ana']) {
         const session = { sessionId: `count-${storeId}`, area: draw.pick(['Rak 1', 'rak1', '']) }
-        tell(actor, 'staff.count.submit', { id: `${id}${actor}`, lines: [lineOf(goods, there)], ...session })
+        queue(actor, 'staff.count.submit', { id: `${id}${actor}`, lines: [lineOf(goods, onShelf)], ...session })
       }
     },
   ]
   draw.pick([...steps, steps[0]!, steps[0]!])()
 }
 
-/** One device finds the network for a moment. */
-function tells(world: World, device: string): void {
-  for (const record of world.untold[device] ?? []) {
+/** Sends all commands that a device has queued. */
+function syncDevice(world: World, device: string): void {
+  for (const record of world.unsent[device] ?? []) {
     const { note, purchaseId } = record.data
     const order = findById(world.state.documents, purchaseId) as PurchaseOrder | undefined
     try {
@@ -144,18 +145,18 @@ function tells(world: World, device: string): void {
     }
     if (order) world.booked.add(note)
   }
-  world.untold[device] = []
+  world.unsent[device] = []
 }
 
-function approves(world: World, draw: Dice, at: number): void {
-  const waiting = world.state.staffDocuments.filter(({ status }) => status === 'submitted')
-  if (!waiting.length) return
-  const { id } = draw.pick(waiting)
+function approveRandom(world: World, draw: Dice, at: number): void {
+  const submitted = world.state.staffDocuments.filter(({ status }) => status === 'submitted')
+  if (!submitted.length) return
+  const { id } = draw.pick(submitted)
   world.state = run(world.state, does('mia', 'staff.document.review', { id, decision: 'apply' }, at))
 }
 
 /** Goods travel, and arrive complete or not. */
-function travels(world: World, draw: Dice, at: number): void {
+function advanceTransfer(world: World, draw: Dice, at: number): void {
   const { shelf } = world
   const open = world.state.staffTransfers.find(({ status }) => status !== 'received' && status !== 'cancelled')
   const act = (actor: string, type: string, data: object) => {
@@ -168,18 +169,18 @@ function travels(world: World, draw: Dice, at: number): void {
       ? SHOPS
       : [...SHOPS].reverse()
   const goods = BEER
-  const from = slot(sourceStoreId as string, goods)
+  const from = slotKey(sourceStoreId as string, goods)
   if (!open) act('ana', 'staff.transfer.request', { id, storeId, sourceStoreId, lines: [lineOf(goods, 4)] })
   else if (open.status === 'requested') act('mia', 'staff.transfer.approve', { id })
   else if (open.status === 'approved') {
-    const there = shelf.get(from) ?? 0
-    const known = stockOf(findById(world.state.items, 'beer') as Item, sourceStoreId)
-    if (Math.min(there, known) < 4) return
-    shelf.set(from, there - 4)
+    const onShelf = shelf.get(from) ?? 0
+    const recordedStock = stockOf(findById(world.state.items, 'beer') as Item, sourceStoreId)
+    if (Math.min(onShelf, recordedStock) < 4) return
+    shelf.set(from, onShelf - 4)
     act('budi', 'staff.transfer.ship', { id, storeId: sourceStoreId, lines: [lineOf(goods, 4)] })
   } else {
     const arrived = 4 - draw.below(2)
-    const to = slot(storeId as string, goods)
+    const to = slotKey(storeId as string, goods)
     shelf.set(to, (shelf.get(to) ?? 0) + arrived)
     const lines = [lineOf(goods, arrived)]
     act('ana', 'staff.transfer.receive', { id, storeId, lines, photos: [photo()] })
@@ -199,11 +200,12 @@ it.each([
   const shelf = new Map(
     SHOPS.flatMap((storeId) =>
       GOODS.map(
-        (goods) => [slot(storeId, goods), stockOf(findById(state.items, goods[0]) as Item, storeId, goods[1])] as const,
+        (goods) =>
+          [slotKey(storeId, goods), stockOf(findById(state.items, goods[0]) as Item, storeId, goods[1])] as const,
       ),
     ),
   )
-  const world: World = { shelf, untold: {}, state, thieves, answered: new Set(), booked: new Set() }
+  const world: World = { shelf, unsent: {}, state, thieves, answered: new Set(), booked: new Set() }
   for (const storeId of SHOPS) {
     const session = { id: `count-${storeId}`, storeId, title: 'Shelves' }
     const lines = [{ itemId: 'beer', quantity: 1000, cost: 20_000 }]
@@ -218,21 +220,21 @@ it.each([
     world.state = run(world.state, does('mia', 'staff.count.session', session), does('owner', 'document.save', order))
   }
   for (let at = 0; at < STEPS * 7; at += 7) {
-    happens(world, draw, at)
-    if (draw.chance(0.1)) tells(world, draw.pick(Object.keys(world.untold)))
-    if (draw.chance(0.2)) approves(world, draw, at + 1)
-    if (draw.chance(0.2)) travels(world, draw, at + 2)
-    if (draw.chance(0.05)) orders(world, draw, at + 3)
+    moveRandomGoods(world, draw, at)
+    if (draw.chance(0.1)) syncDevice(world, draw.pick(Object.keys(world.unsent)))
+    if (draw.chance(0.2)) approveRandom(world, draw, at + 1)
+    if (draw.chance(0.2)) advanceTransfer(world, draw, at + 2)
+    if (draw.chance(0.05)) placeOrder(world, draw, at + 3)
   }
   // Only a count finds what vanished. All that still waits is told and approved after it, in any order.
   const at = STEPS * 7
   for (const [index, storeId] of thieves ? SHOPS.entries() : []) {
-    const lines = GOODS.map((goods) => lineOf(goods, shelf.get(slot(storeId, goods)) ?? 0))
+    const lines = GOODS.map((goods) => lineOf(goods, shelf.get(slotKey(storeId, goods)) ?? 0))
     const count = does('budi', 'staff.count.submit', { id: `last${index}`, storeId, lines }, at)
     world.state = run(world.state, count)
   }
-  for (const device of Object.keys(world.untold).reverse()) tells(world, device)
-  while (world.state.staffDocuments.some(({ status }) => status === 'submitted')) approves(world, draw, at + 1)
+  for (const device of Object.keys(world.unsent).reverse()) syncDevice(world, device)
+  while (world.state.staffDocuments.some(({ status }) => status === 'submitted')) approveRandom(world, draw, at + 1)
 
   for (const [place, quantity] of shelf) {
     const [storeId = '', itemId, variantId] = place.split(',')

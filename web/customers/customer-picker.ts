@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { customersOf } from '../../shared/customers/sale-customer.ts'
+import { createCustomerLookup } from '../../shared/customers/sale-customer.ts'
 import { customerDraft, exactCustomer, recentCustomerIds, searchCustomers } from '../../shared/customers/search.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
 import { customerAccountId } from '../../shared/value/account.ts'
@@ -14,26 +14,26 @@ import { type LiveMarkup, longList } from '../ui/live.ts'
 import { createPageDrawer } from '../ui/page-drawer.ts'
 import { notice, searchBox, tag } from '../ui/states.ts'
 
-/** Whom the sale is for: found by a part of their name or number, or added on the way. */
+/** The sheet in which a cashier finds or adds the customer of a sale. */
 
 export const CUSTOMER_PICKER_LIMIT = 40
-const ROW = { height: 56 }
-/** The shop is asked once somebody stops typing. */
-const PAUSE = 300
-const LEAST_LETTERS = 2
+const ROW_SIZE = { height: 56 }
+/** The shop server is asked after a pause in typing. */
+const SEARCH_DELAY_MS = 300
+const MIN_LETTERS = 2
 
 interface PickerDeps {
   document: Document
   /** The current total of the basket. */
   total(): number
-  /** Makes the sale this customer's; throws where they can't have what is in the basket. */
+  /** Sets the customer of the basket. Throws if they can't buy what is in it. */
   sellTo(customerId: string): void
-  /** Whether this device has all customers: a phone for orders holds few. */
-  holdsAll(): boolean
-  /** Brings the customers whom the shop knows by this text. */
-  seek(text: string): Promise<unknown>
-  /** The customer's form, for a new one; `saved` is told who it became. */
-  editCustomer(draft: Partial<Customer>, saved: (id: string) => unknown): unknown
+  /** False on phones that only take orders: they hold few customers. */
+  hasAllCustomers(): boolean
+  /** Loads the customers that match a text from the shop server. */
+  fetchCustomers(text: string): Promise<unknown>
+  /** Opens the form for a new customer. */
+  editCustomer(draft: Partial<Customer>, onSaved: (id: string) => unknown): unknown
 }
 
 type PickerClient = Pick<Client, 'state' | 'page' | 'can' | 'money' | OpensSheets>
@@ -42,116 +42,123 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   const { page } = client
   const { document } = deps
   let customerPick = ''
-  let recent: readonly string[] = []
-  let seeking: ReturnType<typeof setTimeout> | undefined
-  let isUnheard = false
-  /** What waited for a customer, and goes on with them. */
-  let goOn: (() => unknown) | undefined
+  let recentIds: readonly string[] = []
+  let searchTimer: ReturnType<typeof setTimeout> | undefined
+  let isShopUnreachable = false
+  /** Continues what needed a customer first, such as an order. */
+  let afterChoice: (() => unknown) | undefined
 
-  function row(customer: Pick<Customer, 'id'> & Partial<Customer>, recent = false, kept = false): Markup {
+  function customerRow(customer: Pick<Customer, 'id'> & Partial<Customer>, isRecent = false, isKept = false): Markup {
     const { id, name, phone, email, points } = customer
-    const about = id && [phone, email, t('customer.points', { count: points ?? 0 })].filter(Boolean).join(' · ')
-    // Said before more is sold to them.
+    const details = id && [phone, email, t('customer.points', { count: points ?? 0 })].filter(Boolean).join(' · ')
+    // Cashiers should see a debt before they sell more to this customer.
     const balance = id ? receivableBalance(client.state, customerAccountId(id)) : 0
-    const owes =
+    const debt =
       balance > 0 && html`<small class="owes">${t('folios.pick.due', { amount: client.money(balance) })}</small>`
     const payers = id && payersText(client, id)
-    return html`<label class="choice" ${kept && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name} ${recent && tag(t('customer.recent'))}</span>${owes}${[about, payers].map((text) => text && html`<small class="about">${factLine(text)}</small>`)}</span></label>`
+    return html`<label class="choice" ${isKept && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name} ${isRecent && tag(t('customer.recent'))}</span>${debt}${[details, payers].map((text) => text && html`<small class="about">${factLine(text)}</small>`)}</span></label>`
   }
 
-  let drawList = createPageDrawer(() => place('list') as Element)
+  let renderList = createPageDrawer(() => findPart('list') as Element)
 
   function customerPickerRows(query: string): { list: LiveMarkup; foot: Markup } {
     const { customers } = client.state
-    const asked = query.trim()
-    const { rows, total } = searchCustomers(customers, query, { recent, limit: CUSTOMER_PICKER_LIMIT })
+    const searchText = query.trim()
+    const { rows, total } = searchCustomers(customers, query, { recent: recentIds, limit: CUSTOMER_PICKER_LIMIT })
     const picked = findById(customers, customerPick)
-    const kept = picked && !rows.includes(picked) ? [row(picked, false, true)] : []
-    const walkIn = row({ id: '', name: t('common.walkIn') })
-    const own = { class: 'customer-list stack tight', role: 'radiogroup', 'aria-label': t('customer.chooseTitle') }
-    const draw = (one: Markup | Customer) => (one instanceof Markup ? one : row(one, !asked && recent.includes(one.id)))
-    // What waits for a customer can't go on with none.
-    const list = longList('div', own, [...(goOn ? [] : [walkIn]), ...kept, ...rows], draw, ROW)
+    const selectedRow = picked && !rows.includes(picked) ? [customerRow(picked, false, true)] : []
+    const walkIn = customerRow({ id: '', name: t('common.walkIn') })
+    const attrs = { class: 'customer-list stack tight', role: 'radiogroup', 'aria-label': t('customer.chooseTitle') }
+    const renderRow = (entry: Markup | Customer) =>
+      entry instanceof Markup ? entry : customerRow(entry, !searchText && recentIds.includes(entry.id))
+    // If something needs a customer, "walk-in" is no choice.
+    const list = longList(
+      'div',
+      attrs,
+      [...(afterChoice ? [] : [walkIn]), ...selectedRow, ...rows],
+      renderRow,
+      ROW_SIZE,
+    )
 
-    // While the shop still looks for somebody, nobody enters them a second time.
-    if (seeking) return { list, foot: html`` }
-    const none = asked !== '' && rows.length === 0 && t('customer.noMatch', { text: asked })
-    const more = total > rows.length && t('customer.moreResults', { shown: rows.length, total })
-    const isNew = asked !== '' && !exactCustomer(customers, query)
-    const add = isNew
-      ? primary(t('customer.quickAdd', { text: asked }), 'quick-customer', '', { icon: 'plus' })
+    // No button to add a customer while the server is still searching, since it may find them.
+    if (searchTimer) return { list, foot: html`` }
+    const emptyText = searchText !== '' && rows.length === 0 && t('customer.noMatch', { text: searchText })
+    const moreText = total > rows.length && t('customer.moreResults', { shown: rows.length, total })
+    const isNew = searchText !== '' && !exactCustomer(customers, query)
+    const addButton = isNew
+      ? primary(t('customer.quickAdd', { text: searchText }), 'quick-customer', '', { icon: 'plus' })
       : ghost(t('customer.create'), 'quick-customer', { icon: 'plus' })
     return {
       list,
-      foot: html`${asked !== '' && isUnheard && notice(t('customer.onlyOfTables'), 'warn')}${(none || more) && html`<p class="muted">${none || more}</p>`}${client.can('customers.write') && add}`,
+      foot: html`${searchText !== '' && isShopUnreachable && notice(t('customer.onlyOfTables'), 'warn')}${(emptyText || moreText) && html`<p class="muted">${emptyText || moreText}</p>`}${client.can('customers.write') && addButton}`,
     }
   }
 
   const searchField = () => document.querySelector<HTMLInputElement>('#modal-root #customer-search')
-  const place = (name: 'list' | 'foot') => document.querySelector(`#modal-root [data-customer-${name}]`)
+  const findPart = (name: 'list' | 'foot') => document.querySelector(`#modal-root [data-customer-${name}]`)
 
-  function show({ list, foot }: ReturnType<typeof customerPickerRows>): void {
-    const footer = place('foot')
+  function showRows({ list, foot }: ReturnType<typeof customerPickerRows>): void {
+    const footer = findPart('foot')
     if (!footer) return
-    drawList('customers', list, true)
+    renderList('customers', list, true)
     fill(footer, foot)
   }
 
-  const refreshCustomerPicker = () => show(customerPickerRows(searchField()?.value ?? ''))
+  const refreshCustomerPicker = () => showRows(customerPickerRows(searchField()?.value ?? ''))
 
-  function search(): void {
-    clearTimeout(seeking)
+  function handleSearchInput(): void {
+    clearTimeout(searchTimer)
     const text = searchField()?.value.trim() ?? ''
-    const isAsked = !deps.holdsAll() && text.length >= LEAST_LETTERS
-    seeking = isAsked ? setTimeout(() => seek(text), PAUSE) : undefined
+    const asksShop = !deps.hasAllCustomers() && text.length >= MIN_LETTERS
+    searchTimer = asksShop ? setTimeout(() => searchShop(text), SEARCH_DELAY_MS) : undefined
     refreshCustomerPicker()
   }
 
-  async function seek(text: string): Promise<void> {
-    const own = seeking
-    const isHeard = await deps.seek(text).then(
+  async function searchShop(text: string): Promise<void> {
+    const timer = searchTimer
+    const isReached = await deps.fetchCustomers(text).then(
       () => true,
       () => false,
     )
-    if (seeking !== own) return
-    seeking = undefined
-    isUnheard = !isHeard
+    if (searchTimer !== timer) return
+    searchTimer = undefined
+    isShopUnreachable = !isReached
     refreshCustomerPicker()
   }
 
-  function chooseCustomer(then?: () => unknown): void {
-    goOn = then
+  function chooseCustomer(next?: () => unknown): void {
+    afterChoice = next
     customerPick = page.customerId
-    // Looked for once a sheet: a shop of walk-ins has a long way back to its last known customers.
-    recent = recentCustomerIds(client.state.sales, { storeId: page.activeStore }, customersOf(client.state))
+    // Computed once per sheet: in a shop with mostly walk-ins, this reads many sales.
+    recentIds = recentCustomerIds(client.state.sales, { storeId: page.activeStore }, createCustomerLookup(client.state))
     const rows = customerPickerRows('')
     const body = html`${searchBox('', t('customer.searchPlaceholder'), 'customer-search')}<div data-customer-list></div><div class="stack tight" data-customer-foot>${rows.foot}</div>`
     const attach = (form: HTMLFormElement) => {
-      const before = page.basket.length > 0 && deps.total()
+      const previousTotal = page.basket.length > 0 && deps.total()
       const customerId = formText(form, 'customerId')
-      if (then && !customerId) throw new Error(t('customer.chooseTitle'))
+      if (next && !customerId) throw new Error(t('customer.chooseTitle'))
       deps.sellTo(customerId)
       client.closeModal()
       client.render()
-      const after = deps.total()
-      if (before !== false && before !== after) {
-        client.toast(t('priceList.repriced', { before: client.money(before), after: client.money(after) }))
+      const newTotal = deps.total()
+      if (previousTotal !== false && previousTotal !== newTotal) {
+        client.toast(t('priceList.repriced', { before: client.money(previousTotal), after: client.money(newTotal) }))
       }
-      goOn?.()
+      afterChoice?.()
     }
     client.showModal(t('customer.chooseTitle'), body, attach, {
       kind: 'sheet',
       cta: true,
       submit: t('customer.attach'),
       name: 'customer-picker',
-      // Whoever orders a cake for Saturday is seldom among the last customers.
-      ...(then && { autofocus: '#customer-search' }),
-      input: [{ on: '#customer-search', run: search }],
+      // People who order for another day are seldom among the recent customers.
+      ...(next && { autofocus: '#customer-search' }),
+      input: [{ on: '#customer-search', run: handleSearchInput }],
       change: [{ on: '[name="customerId"]', run: ({ value }) => (customerPick = value) }],
-      enter: [{ on: '#customer-search', run: takeOnly }],
+      enter: [{ on: '#customer-search', run: chooseOnlyMatch }],
     })
-    drawList = createPageDrawer(() => place('list') as Element)
-    show(rows)
+    renderList = createPageDrawer(() => findPart('list') as Element)
+    showRows(rows)
   }
 
   /** @public */
@@ -160,12 +167,12 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     return deps.editCustomer(draft, (id) => {
       deps.sellTo(id)
       client.render()
-      goOn?.()
+      afterChoice?.()
     })
   }
 
-  /** Enter takes the only customer that is left. */
-  function takeOnly(field: HTMLInputElement): boolean {
+  /** Enter chooses the customer if only one matches. */
+  function chooseOnlyMatch(field: HTMLInputElement): boolean {
     refreshCustomerPicker()
     const rows = [...document.querySelectorAll<HTMLInputElement>('[data-customer-list] label:not([data-kept]) input')]
     const [only, second] = rows.filter((radio) => radio.value)

@@ -3,7 +3,7 @@ import { overdueAmount } from '../../shared/accounts/statement.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { signedMoney } from '../../shared/core/words.ts'
-import { receiptsOf } from '../../shared/customers/sale-customer.ts'
+import { customerReceipts } from '../../shared/customers/sale-customer.ts'
 import { receiptName } from '../../shared/documents/source.ts'
 import { lineDetail, lineTitle } from '../../shared/documents/statement.ts'
 import { listedTotal, paymentKind } from '../../shared/receipts/receipt-lists.ts'
@@ -23,7 +23,7 @@ import { headlineAmount, showMoneySheet } from '../ui/money-sheet.ts'
 import { tag } from '../ui/states.ts'
 import type { StatsOf } from './customers-page.ts'
 
-/** One customer: what they owe, how to reach them, and what happened between them and the shop. */
+/** The sheet of a customer: balance, contact, account entries and receipts. */
 
 const MAX_ROWS = 50
 
@@ -32,58 +32,60 @@ type SheetClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'ca
 export interface CustomerDeps {
   document: Document
   statsOf: StatsOf
-  /** Reads their latest receipts that this device no longer holds; false where the server can't be asked. */
+  /**
+   * Loads the customer's latest receipts that this device no longer holds. Resolves to false if the server can't be
+   * asked.
+   */
   ensureCustomer(id: string): Promise<boolean>
-  /** What other subjects add, and then what plugins do. */
-  more(customer: Customer): Content
-  /** What they did, between the entries of their account and their receipts. */
-  past(customerId: string): Content
+  /** Content that other subjects and plugins add. */
+  extraContent(customer: Customer): Content
+  /** The customer's history in other subjects, shown between account entries and receipts. */
+  historyContent(customerId: string): Content
 }
 
 export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
   const { money } = client
 
-  function balance(id: string): Markup {
+  function balanceSection(id: string): Markup {
     const account = customerAccountId(id)
     const amount = receivableBalance(client.state, account)
-    const at = client.now()
-    const late = amount > 0 ? overdueAmount(agedDues(accountDuesOf(client.state, account, at), at), amount) : 0
+    const now = client.now()
+    const overdue = amount > 0 ? overdueAmount(agedDues(accountDuesOf(client.state, account, now), now), amount) : 0
     const figure = headlineAmount({
       label: t('account.balanceDue'),
       amount: money(amount),
-      late: late > 0 && t('accounts.overdue', { amount: money(late) }),
+      late: overdue > 0 && t('accounts.overdue', { amount: money(overdue) }),
       look: amount < 0 ? 'is-ok' : undefined,
     })
-    const settles = amount > 0 && client.can('account.settle')
-    return html`<div class="balance">${figure}${settles && html`<div class="balance-actions wrap">${ghost(t('account.settle'), 'settle-account', { id })}${ghost(t('folios.statement'), 'tf-open', { id: account })}</div>`}</div>`
+    const canSettle = amount > 0 && client.can('account.settle')
+    return html`<div class="balance">${figure}${canSettle && html`<div class="balance-actions wrap">${ghost(t('account.settle'), 'settle-account', { id })}${ghost(t('folios.statement'), 'tf-open', { id: account })}</div>`}</div>`
   }
 
-  /** How to reach them, in one tap, and by which prices they buy. */
-  function contact({ phone, email, note, groupId }: Customer): Markup {
+  function contactSection({ phone, email, note, groupId }: Customer): Markup {
     const group = findById(client.state.customerGroups, groupId)?.name
-    const none = !phone && !email && html`<span class="muted">${t('customer.contact')} —</span>`
+    const emptyText = !phone && !email && html`<span class="muted">${t('customer.contact')} —</span>`
     return html`<div class="contact">${phone && html`<a href="tel:${phone.replace(/[^\d+]/g, '')}">${phone}</a>`}${
       email && html`<a href="mailto:${email}">${email}</a>`
-    }${none}${group && tag(group)}${note && html`<p>${note}</p>`}</div>`
+    }${emptyText}${group && tag(group)}${note && html`<p>${note}</p>`}</div>`
   }
 
-  /** Whose latest receipts were read from the shop server. */
-  const read = new Set<string>()
+  /** Customers whose latest receipts were loaded from the shop server. */
+  const loadedIds = new Set<string>()
 
-  /** The first instant since which all of their receipts are here. */
-  function knownSince(id: string): string {
+  /** The time since which this device has all receipts of the customer. Empty if it has all of them. */
+  function completeSince(id: string): string {
     const { state } = client
-    const receipts = receiptsOf(state, id)
+    const receipts = customerReceipts(state, id)
     if (deps.statsOf(id).count <= receipts.filter(({ type }) => type === 'SALE').length) return ''
-    return (read.has(id) && receipts.at(-MAX_ROWS)?.at) || String(state.history?.from ?? '')
+    return (loadedIds.has(id) && receipts.at(-MAX_ROWS)?.at) || String(state.history?.from ?? '')
   }
 
-  function activity(id: string): Markup | false {
+  function accountSection(id: string): Markup | false {
     const { state } = client
-    const since = knownSince(id)
-    const all = receivableMoves(state, customerAccountId(id)).sort((a, b) => (a.at < b.at ? 1 : -1))
-    const moves = all.filter(({ at }) => at >= since)
-    const rest = moves.length < MAX_ROWS && moves.length < all.length
+    const since = completeSince(id)
+    const allMoves = receivableMoves(state, customerAccountId(id)).sort((a, b) => (a.at < b.at ? 1 : -1))
+    const moves = allMoves.filter(({ at }) => at >= since)
+    const hasOlderMoves = moves.length < MAX_ROWS && moves.length < allMoves.length
     const row = (move: ReceivableMove) => {
       const line = { ...move, about: describeMove(state, move) ?? {} }
       const receipt = rowById(state.sales, move.id) ?? settlementById(state, move.id)
@@ -95,18 +97,18 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
       })
     }
     return (
-      all.length > 0 &&
+      allMoves.length > 0 &&
       html`<section><h3>${t('account.movements')}</h3>${listGroup(moves.slice(0, MAX_ROWS).map(row))}${
-        rest &&
+        hasOlderMoves &&
         html`<p class="muted">${t('customer.movesSince', { date: formatDate(since, { dateStyle: 'medium' }) })}</p>`
       }</section>`
     )
   }
 
-  function receipts(id: string): Markup {
+  function receiptsSection(id: string): Markup {
     const { state } = client
     const { count } = deps.statsOf(id)
-    const sales = receiptsOf(state, id).slice(-MAX_ROWS).reverse()
+    const sales = customerReceipts(state, id).slice(-MAX_ROWS).reverse()
     const rows = sales.map((sale) =>
       listRow({
         title: `#${receiptName(state, sale)}`,
@@ -122,36 +124,36 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
     }</section>`
   }
 
-  function draw(id: string): void {
+  function showCustomer(id: string): void {
     const customer = findById(client.state.customers, id)
     if (!customer) throw new Error(t('error.UNKNOWN_CUSTOMER'))
     const { count, total } = deps.statsOf(id)
     const points = summaryRow(t('customer.loyaltyPoints'), formatNumber(customer.points ?? 0))
     const purchases = summaryRow(t('customer.purchases'), formatNumber(count))
     const facts = html`<div>${points}${purchases}${summaryRow(t('customer.totalSpent'), money(total))}</div>`
-    const edit =
+    const editButton =
       client.can('customers.write') &&
       ghost(t('customer.edit'), 'edit-entity', { id, attrs: { 'data-entity': 'customers' } })
-    const sell = client.canView('pos') && primary(t('customer.useInSale'), 'use-customer', id)
-    const main = html`${deps.more(customer)}${activity(id)}${deps.past(id)}${receipts(id)}`
-    const side = html`${balance(id)}${contact(customer)}${facts}`
-    showMoneySheet(client, customer.name, { name: 'customer', side, next: html`${sell}${edit}`, main })
+    const sellButton = client.canView('pos') && primary(t('customer.useInSale'), 'use-customer', id)
+    const main = html`${deps.extraContent(customer)}${accountSection(id)}${deps.historyContent(id)}${receiptsSection(id)}`
+    const side = html`${balanceSection(id)}${contactSection(customer)}${facts}`
+    showMoneySheet(client, customer.name, { name: 'customer', side, next: html`${sellButton}${editButton}`, main })
   }
 
-  const sheet = () => deps.document.querySelector('#modal-root .modal')
+  const findSheet = () => deps.document.querySelector('#modal-root .modal')
 
-  /** Shows a customer at once with what this device holds, and again with what the shop knows of them. */
+  /** Shows a customer at once with the data on this device, and again after the server has sent more. */
   return function customerDetail(id: string): void {
-    draw(id)
-    const known = () => `${client.state.sales.length} ${knownSince(id)}`
-    const [shown, before] = [sheet(), known()]
-    const goneOn = watchPresses(client.page)
+    showCustomer(id)
+    const dataVersion = () => `${client.state.sales.length} ${completeSince(id)}`
+    const [shownSheet, previousVersion] = [findSheet(), dataVersion()]
+    const hasMovedOn = watchPresses(client.page)
     deps.ensureCustomer(id).then(
       (isRead) => {
-        if (isRead) read.add(id)
-        if (shown === sheet() && !goneOn() && known() !== before) draw(id)
+        if (isRead) loadedIds.add(id)
+        if (shownSheet === findSheet() && !hasMovedOn() && dataVersion() !== previousVersion) showCustomer(id)
       },
-      // The receipts of the last days are here all the same.
+      // The receipts of the last days are on this device anyway.
       () => undefined,
     )
   }

@@ -1,12 +1,12 @@
 import { valueById } from '../../shared/core/validate.ts'
-import { customersOf } from '../../shared/customers/sale-customer.ts'
+import { createCustomerLookup } from '../../shared/customers/sale-customer.ts'
 import {
   addStats,
   type CustomerStats,
   customerStats,
   findCustomers,
-  searched,
-  searchedIn,
+  getSearchEntries,
+  getSearchEntry,
 } from '../../shared/customers/search.ts'
 import { signedTotal } from '../../shared/receipts/receipt-lists.ts'
 import type { Customer } from '../../shared/schemas/people.ts'
@@ -22,29 +22,29 @@ import { createMemo } from '../ui/memo.ts'
 import { empty, pageSearch, showMore, tag } from '../ui/states.ts'
 import { actionsHeader, initialsAttribute, pageHeading, rowButton } from '../ui/tables.ts'
 
-/** Who buys here: how to reach them, and what they owe. */
+/** The list of customers, with contact, purchases and balance. */
 
 export type StatsOf = (customerId: string) => CustomerStats
 
-/** Read once for each state of the receipts, however often somebody types a letter. */
+/** Computed once for each state of the receipts, and not at each letter typed in the search. */
 export function createStats(client: Pick<Client, 'state'>): StatsOf {
-  const known = createMemo<Map<string, CustomerStats>>()
+  const memoizedStats = createMemo<Map<string, CustomerStats>>()
   return (customerId) => {
     const { sales, saleCustomers = [] } = client.state
-    const stats = known([sales, sales.length, saleCustomers.length], () =>
-      customerStats(sales, signedTotal, customersOf(client.state)),
+    const stats = memoizedStats([sales, sales.length, saleCustomers.length], () =>
+      customerStats(sales, signedTotal, createCustomerLookup(client.state)),
     )
     const recent = stats.get(customerId) ?? { count: 0, total: 0 }
     return addStats(valueById(client.state.history?.bought, customerId), recent)
   }
 }
 
-/** Customers made ready for the search in one go: less than a blink on a slow tablet. */
-const READY = 1_000
+/** Customers prepared for the search at a time, few enough for a slow tablet. */
+const BATCH_SIZE = 1_000
 
-const ROW = { height: 50 }
+const ROW_SIZE = { height: 50 }
 
-const NONE = html`<span class="nil">—</span>`
+const NO_VALUE = html`<span class="nil">—</span>`
 
 export function createCustomersPage(
   client: Pick<Client, 'state' | 'page' | 'money' | 'hidden' | 'can'>,
@@ -52,25 +52,25 @@ export function createCustomersPage(
 ) {
   const { money } = client
 
-  /** What somebody owes asks for a look; a credit is said plainly. */
+  /** Debts are highlighted, credit isn't. */
   const accountTag = (balance: number): Content =>
-    balance === 0 ? NONE : tag(money(balance), balance > 0 ? 'orange' : undefined)
+    balance === 0 ? NO_VALUE : tag(money(balance), balance > 0 ? 'orange' : undefined)
 
-  let ready: readonly Customer[] | null = null
+  let indexedList: readonly Customer[] | null = null
 
-  /** A piece at a time, before the first letter is typed. */
-  function getReady(customers: readonly Customer[], from = 0): void {
-    if (ready !== customers) return
-    for (const customer of customers.slice(from, from + READY)) searched(customer)
-    if (from < customers.length) setTimeout(() => getReady(customers, from + READY))
-    else searchedIn(customers)
+  /** Works in batches, before the first letter is typed. */
+  function fillSearchCache(customers: readonly Customer[], from = 0): void {
+    if (indexedList !== customers) return
+    for (const customer of customers.slice(from, from + BATCH_SIZE)) getSearchEntry(customer)
+    if (from < customers.length) setTimeout(() => fillSearchCache(customers, from + BATCH_SIZE))
+    else getSearchEntries(customers)
   }
 
   return function renderCustomers(): Markup {
     const { state, page } = client
-    if (ready !== state.customers) {
-      ready = state.customers
-      setTimeout(() => getReady(state.customers))
+    if (indexedList !== state.customers) {
+      indexedList = state.customers
+      setTimeout(() => fillSearchCache(state.customers))
     }
     const loyalty = !client.hidden('customers', 'loyalty')
 
@@ -78,33 +78,33 @@ export function createCustomersPage(
       const { count, total } = statsOf(id)
       const balance = receivableBalance(state, customerAccountId(id))
       const payers = payersText(client, id)
-      return html`<tr><td ${attributes({ 'data-cell': 'title', 'data-initial': initialsAttribute(name) })}>${name}${email && html`<small>${email}</small>`}${payers && html`<small class="payers">${factLine(payers)}</small>`}</td><td data-cell="meta">${phone || NONE}</td>${loyalty && html`<td class="amount" data-cell="meta">${t('customers.points', { points: formatNumber(points ?? 0) })}</td>`}<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td><td class="amount" data-cell="amount">${accountTag(balance)}</td><td data-cell="action">${rowButton(t('common.open'), 'customer-detail', { id })}</td></tr>`
+      return html`<tr><td ${attributes({ 'data-cell': 'title', 'data-initial': initialsAttribute(name) })}>${name}${email && html`<small>${email}</small>`}${payers && html`<small class="payers">${factLine(payers)}</small>`}</td><td data-cell="meta">${phone || NO_VALUE}</td>${loyalty && html`<td class="amount" data-cell="meta">${t('customers.points', { points: formatNumber(points ?? 0) })}</td>`}<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td><td class="amount" data-cell="amount">${accountTag(balance)}</td><td data-cell="action">${rowButton(t('common.open'), 'customer-detail', { id })}</td></tr>`
     }
 
-    const found = findCustomers(state.customers, page.search)
-    const shown = found.slice(0, page.listLimit)
+    const matches = findCustomers(state.customers, page.search)
+    const visible = matches.slice(0, page.listLimit)
     const titles = [...(loyalty ? [t('customers.loyalty')] : []), t('customers.purchases'), t('account.balanceDue')]
     const head = html`<thead><tr><th>${t('common.customer')}</th><th>${t('common.phone')}</th>${titles.map((title) => html`<th class="amount">${title}</th>`)}${actionsHeader()}</tr></thead>`
-    const writes = client.can('customers.write')
+    const canWrite = client.can('customers.write')
     const text = page.search.trim()
-    // What was typed is already a name, a phone or an e-mail.
-    const add = writes && ghost(t('customer.quickAdd', { text }), 'add-customer', { icon: 'plus' })
-    const list = shown.length
-      ? live('table', {}, head, longList('tbody', {}, shown, row, ROW))
+    // The search text becomes the name, phone number or e-mail of the new customer.
+    const addButton = canWrite && ghost(t('customer.quickAdd', { text }), 'add-customer', { icon: 'plus' })
+    const list = visible.length
+      ? live('table', {}, head, longList('tbody', {}, visible, row, ROW_SIZE))
       : empty(text ? t('customer.noMatch', { text }) : t('customer.none'), text ? '' : t('customer.noneHelp'), {
           icon: 'customers',
-          action: text && add,
+          action: text && addButton,
         })
     return live(
       'main',
       { class: 'main office customers-page' },
-      pageHeading('', '', writes && primary(t('common.customer'), 'add-customer', '', { icon: 'plus' })),
+      pageHeading('', '', canWrite && primary(t('common.customer'), 'add-customer', '', { icon: 'plus' })),
       pageSearch(t('customers.search')),
       live(
         'section',
         {},
         live('div', { class: 'table-wrap as-cards' }, list),
-        showMore(found.length, shown.length) || null,
+        showMore(matches.length, visible.length) || null,
       ),
     )
   }

@@ -3,11 +3,11 @@ import type { Screen } from '../client/screen.ts'
 import { type CustomerDeps, createCustomerSheet } from './customer-sheet.ts'
 import { createCustomersPage, createStats } from './customers-page.ts'
 
-/** The people that the shop knows. */
+/** The customers page, and the sheet of a customer. */
 
 interface CustomersDeps extends Omit<CustomerDeps, 'statsOf'> {
-  /** The customer's form, with what was typed to find them. */
-  newCustomer(typed: string, saved: (id: string) => unknown): unknown
+  /** Opens the form for a new customer, filled with the search text. */
+  newCustomer(searchText: string, onSaved: (id: string) => unknown): unknown
   sellTo(customerId: string): void
 }
 

@@ -3,7 +3,7 @@ import { sum } from '../../shared/core/money.ts'
 import { rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { isPlainObject, valueById } from '../../shared/core/validate.ts'
-import { customersOf } from '../../shared/customers/sale-customer.ts'
+import { createCustomerLookup } from '../../shared/customers/sale-customer.ts'
 import { addStats, customerStats } from '../../shared/customers/search.ts'
 import { signedTotal } from '../../shared/receipts/receipt-lists.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/receipts/rows.ts'
@@ -66,7 +66,7 @@ function carryWithout(state: State, added: readonly ReceiptRow[]): CarriedFigure
     prepaidCarry[newLot.lotId] = addToCarry(valueById(prepaidCarry, newLot.lotId), { amount: -remaining })
   }
   const bought = { ...state.history?.bought }
-  for (const [id, stats] of customerStats(added, signedTotal, customersOf(state))) {
+  for (const [id, stats] of customerStats(added, signedTotal, createCustomerLookup(state))) {
     const formerStats = valueById(bought, id)
     if (formerStats) bought[id] = addStats(formerStats, stats, -1)
   }

@@ -9,46 +9,50 @@ import { uiIcon } from '../ui/icons.ts'
 import { chips, ghost, iconButton, textButton } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { empty } from '../ui/states.ts'
-import { isFinished, slipCard, slipToRead } from './slip-card.ts'
+import { isFinished, slipCard, slipToShow } from './slip-card.ts'
 import { slipColumns } from './slip-columns.ts'
 import { stationName } from './slip-words.ts'
 
-/** What a station watches: the orders of its shop, oldest first. */
+/** The kitchen screen: slips of a shop, oldest first. */
 
 interface KitchenView {
   storeId: string
-  /** A station's id, or `all`. */
+  /** The id of a station, or `all`. */
   station?: string
-  /** Finished orders show too. */
+  /** Shows finished slips too. */
   history?: boolean
   now: string
-  /** How many slips the screen has room for side by side. */
+  /** Number of slips that fit side by side. */
   columns?: number
-  /** This device, on whose screen its own orders stood at once. */
+  /** The id of this device. Its own slips are never marked as late, since they showed here at once. */
   deviceId?: string | undefined
-  /** Whether the shop server can clear what earlier days left there. */
-  clears?: boolean
+  /** True if the shop server can clear the slips of earlier days. */
+  canClear?: boolean
 }
 
-const SLIP = { height: 160, beside: true, above: 112 }
+const SLIP_SIZE = { height: 160, beside: true, above: 112 }
 
 export function renderKitchen(state: State, view: KitchenView): Markup {
-  const { storeId, station: chosen, history = false, now, columns = 1, deviceId, clears = true } = view
-  const here = state.kitchenOrders.filter((slip) => slip.storeId === storeId)
+  const { storeId, station: chosen, history = false, now, columns = 1, deviceId, canClear = true } = view
+  const storeSlips = state.kitchenOrders.filter((slip) => slip.storeId === storeId)
   const isEarlier = earlierDayTest(state, storeId, now)
-  const off = strikeOut(here)
-  const isToDo = (slip: KitchenOrder) => !isFinished(slip) && !isEarlier(slip)
-  /** Whether a cancelled line needs no card: it is struck out where a cook still reads it, or was cancelled there before. */
-  const isElsewhere = (line: SlipLine) => off.slipsOf(line).some(isToDo) || stationCancelled(off, line)
-  const isStruck = (slip: KitchenOrder) => !isFinished(slip) && slip.lines.length > 0 && slip.lines.every(isElsewhere)
-  const cancelling = here.filter((slip) => slip.lines.some((line) => off.slipsOf(line).length > 0))
-  const open = here.filter((slip) => isToDo(slip) && !isStruck(slip))
-  // A station that was switched off keeps its tab until its last order is out. Its cook then sees what the others get.
-  const stations = [...new Set([...activeStationIds(state), ...open.map((slip) => slip.stationId)])]
+  const struckOut = strikeOut(storeSlips)
+  const isPending = (slip: KitchenOrder) => !isFinished(slip) && !isEarlier(slip)
+  /**
+   * A cancelled line needs no card of its own if it is struck out on a pending slip, or if the station had cancelled
+   * it.
+   */
+  const needsNoCard = (line: SlipLine) => struckOut.slipsOf(line).some(isPending) || stationCancelled(struckOut, line)
+  const hasNothingToShow = (slip: KitchenOrder) =>
+    !isFinished(slip) && slip.lines.length > 0 && slip.lines.every(needsNoCard)
+  const cancellingSlips = storeSlips.filter((slip) => slip.lines.some((line) => struckOut.slipsOf(line).length > 0))
+  const openSlips = storeSlips.filter((slip) => isPending(slip) && !hasNothingToShow(slip))
+  // A deactivated station keeps its tab until its last slip is done. After that, its screen shows all stations.
+  const stations = [...new Set([...activeStationIds(state), ...openSlips.map((slip) => slip.stationId)])]
   const station = chosen && stations.includes(chosen) ? chosen : 'all'
   const isShown = (slip: KitchenOrder) => station === 'all' || slip.stationId === station
-  const earlier = here.filter((slip) => isEarlier(slip) && isShown(slip))
-  const shown = (history ? here.filter((slip) => !isEarlier(slip) && !isStruck(slip)) : open)
+  const earlierSlips = storeSlips.filter((slip) => isEarlier(slip) && isShown(slip))
+  const shownSlips = (history ? storeSlips.filter((slip) => !isEarlier(slip) && !hasNothingToShow(slip)) : openSlips)
     .filter(isShown)
     .sort((a, b) => Number(isFinished(a)) - Number(isFinished(b)) || (a.createdAt < b.createdAt ? -1 : 1))
 
@@ -57,38 +61,41 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
     ...stations.map((id) => ({ id, label: stationName(state, id) })),
   ].map((option) => ({
     ...option,
-    count: open.filter((slip) => option.id === 'all' || slip.stationId === option.id).length || undefined,
+    count: openSlips.filter((slip) => option.id === 'all' || slip.stationId === option.id).length || undefined,
   }))
-  const counter = (label: TextKey, status: SlipStatus) => {
-    const slips = shown.filter((slip) => slip.status === status)
+  const statusCount = (label: TextKey, status: SlipStatus) => {
+    const slips = shownSlips.filter((slip) => slip.status === status)
     return html`<span><b>${slips.length}</b> ${t(label)}</span>`
   }
   const historyChip = textButton(t(history ? 'kitchen.hideHistory' : 'kitchen.showHistory'), 'kitchen-history', {
     icon: 'clock',
     attrs: { 'aria-pressed': String(history) },
   })
-  // Finished slips stay as they were.
-  const draw = (slip: KitchenOrder) => {
-    if (isFinished(slip)) return slipCard({ slip, cancels: [], news: [] }, now)
-    const about = cancelling.filter((other) => other.lines.some((line) => off.slipsOf(line).includes(slip)))
+  // Finished slips aren't updated any more.
+  const renderSlip = (slip: KitchenOrder) => {
+    if (isFinished(slip)) return slipCard({ slip, cancels: [], recentCancels: [] }, now)
+    const cancellations = cancellingSlips.filter((cancelling) =>
+      cancelling.lines.some((line) => struckOut.slipsOf(line).includes(slip)),
+    )
     const touchedAt = slip.statusHistory.at(-1)?.at ?? ''
-    const cancels = about.filter(isStruck)
-    const news = about.filter(({ createdAt }) => createdAt >= touchedAt)
-    const isLate = slip.unheard === true && slip.deviceId !== deviceId
-    return slipCard({ slip: slipToRead(state, slip, off, isElsewhere), cancels, news, isLate }, now)
+    const cancels = cancellations.filter(hasNothingToShow)
+    const recentCancels = cancellations.filter(({ createdAt }) => createdAt >= touchedAt)
+    const arrivedLate = slip.unheard === true && slip.deviceId !== deviceId
+    return slipCard({ slip: slipToShow(state, slip, struckOut, needsNoCard), cancels, recentCancels, arrivedLate }, now)
   }
-  const drawColumn = (slips: readonly KitchenOrder[]) => longList('div', { class: 'stack' }, slips, draw, SLIP)
-  const columnsOf = (slips: readonly KitchenOrder[]) =>
-    live('div', { class: 'slips' }, slipColumns(slips, columns).map(drawColumn))
+  const renderColumn = (slips: readonly KitchenOrder[]) =>
+    longList('div', { class: 'stack' }, slips, renderSlip, SLIP_SIZE)
+  const renderColumns = (slips: readonly KitchenOrder[]) =>
+    live('div', { class: 'slips' }, slipColumns(slips, columns).map(renderColumn))
   return live(
     'main',
     { class: 'main kitchen' },
     chips({ label: t('kitchenSend.station'), action: 'kitchen-filter', value: station, options }),
-    html`<div class="slip-counts">${counter('kitchen.toStart', 'new')}${counter('kitchen.status.preparing', 'preparing')}${counter('kitchen.toServe', 'ready')}${historyChip}${iconButton('sync', t('kitchen.refresh'), 'sync')}</div>`,
-    shown.length
-      ? columnsOf(shown)
+    html`<div class="slip-counts">${statusCount('kitchen.toStart', 'new')}${statusCount('kitchen.status.preparing', 'preparing')}${statusCount('kitchen.toServe', 'ready')}${historyChip}${iconButton('sync', t('kitchen.refresh'), 'sync')}</div>`,
+    shownSlips.length
+      ? renderColumns(shownSlips)
       : html`<section class="panel">${empty(t('kitchen.emptyTitle'), t('kitchen.emptyHint'), { icon: 'kitchen' })}</section>`,
-    earlier.length > 0 &&
-      html`<section class="slips-earlier">${clears && ghost(t('kitchen.clearEarlier'), 'kitchen-clear', { id: station })}<details class="fold"><summary>${t('kitchen.earlier', { count: earlier.length })}${uiIcon('expand')}</summary>${columnsOf(earlier)}</details></section>`,
+    earlierSlips.length > 0 &&
+      html`<section class="slips-earlier">${canClear && ghost(t('kitchen.clearEarlier'), 'kitchen-clear', { id: station })}<details class="fold"><summary>${t('kitchen.earlier', { count: earlierSlips.length })}${uiIcon('expand')}</summary>${renderColumns(earlierSlips)}</details></section>`,
   )
 }

@@ -5,7 +5,7 @@ import type { KitchenOrder } from '../../shared/tickets/rows.ts'
 import { plainText } from '../ui/html.ts'
 import { renderKitchen } from './kitchen-page.ts'
 import { slipToPrint } from './slip-card.ts'
-import { columnsOn, slipColumns } from './slip-columns.ts'
+import { countColumns, slipColumns } from './slip-columns.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
 import { bindKitchenOrderTypes } from './slip-words.ts'
 
@@ -15,8 +15,8 @@ const save = (quantity: number) =>
   command('ticket.save', { id: 't4', name: 'Table 4', lines: [coffee(quantity)], voidReason })
 const send = (stationId: string) => command('kitchen.send', { ticketId: 't4', stationId })
 const slip = (state: State, at: number) => state.kitchenOrders[at] as KitchenOrder
-const read = (state: State, more: object = {}) =>
-  plainText(renderKitchen(state, { storeId: 'main', now: NOON, ...more })).replace(/\s+/g, ' ')
+const read = (state: State, options: object = {}) =>
+  plainText(renderKitchen(state, { storeId: 'main', now: NOON, ...options })).replace(/\s+/g, ' ')
 
 test('a screen whose station was switched off shows the orders of all others', () => {
   const off = command('entity.upsert', { id: 'bar', active: false }, { entity: 'stations' })
@@ -152,7 +152,7 @@ test('a party of many dishes pushes no other table down', () => {
   const dishes = (id: string, count: number) => ({ ...order, id, lines: Array(count).fill(order.lines[0]) })
   const slips = [dishes('party', 60), ...['a', 'b', 'c', 'd'].map((id) => dishes(id, 2))]
   const columns = (width: number) =>
-    slipColumns(slips, columnsOn(width)).map((column) => column.map(({ id }) => id).join(''))
+    slipColumns(slips, countColumns(width)).map((column) => column.map(({ id }) => id).join(''))
   expect([columns(390), columns(820), columns(1280)]).toEqual([['partyabcd'], ['party', 'abcd'], ['party', 'ac', 'bd']])
 })
 

@@ -14,7 +14,7 @@ import { createKitchenSend, type KitchenClient, type KitchenDeps } from './send-
 import { createColumnCount } from './slip-columns.ts'
 import { bindKitchenOrderTypes, dishNames } from './slip-words.ts'
 
-/** The kitchen's own page, and the orders that the till sends there. */
+/** The kitchen page, and sending and printing of slips. */
 
 interface KitchenPageDeps extends KitchenDeps {
   viewport: Pick<Window, 'innerWidth' | 'addEventListener'> | undefined
@@ -27,28 +27,28 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
   const columns = createColumnCount(deps.viewport, () => {
     if (page.view === 'kitchen') client.render()
   })
-  const sending = createKitchenSend(client, deps)
+  const kitchenSend = createKitchenSend(client, deps)
   bindKitchenOrderTypes((slip: KitchenOrder) => {
     const { state } = client
     return findById(state.orderTypes, ticketOfSlip(state, slip)?.orderTypeId) ?? null
   })
 
-  /** Slips that only cancelled what is struck out on this one are done with it. */
-  async function setStatus({ id = '', seen }: DOMStringMap, status: SlipStatus): Promise<void> {
+  /** Also closes the slips that only cancel dishes on this one. */
+  async function setStatus({ id = '', seen: cancelIds }: DOMStringMap, status: SlipStatus): Promise<void> {
     await client.command('kitchen.status', { id, status })
-    for (const other of seen?.split(' ') ?? []) {
-      await client.command('kitchen.status', { id: other, status: 'cancelled' })
+    for (const cancelId of cancelIds?.split(' ') ?? []) {
+      await client.command('kitchen.status', { id: cancelId, status: 'cancelled' })
     }
     client.render()
   }
 
-  function cancel({ dataset }: HTMLElement): void {
+  function showCancelForm({ dataset }: HTMLElement): void {
     const { kitchenOrders } = client.state
     const { id = '' } = dataset
-    const off = strikeOut(kitchenOrders.filter((slip) => slip.storeId === page.activeStore))
+    const struckOut = strikeOut(kitchenOrders.filter((slip) => slip.storeId === page.activeStore))
     const slip = findById(kitchenOrders, id)
-    const dishes = linesWithout(slip?.lines ?? [], off.quantityOf)
-    const run = async (form: HTMLFormElement) => {
+    const dishes = linesWithout(slip?.lines ?? [], struckOut.quantityOf)
+    const confirm = async (form: HTMLFormElement) => {
       const keys = checkedValues(form, 'dish')
       if (keys.length) await client.command('kitchen.cancel', { id, keys })
       else await setStatus(dataset, 'cancelled')
@@ -58,14 +58,19 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
     const label = t('action.kitchenCancelOnly')
     const options = dishes.map((line) => ({ id: line.key, name: dishNames([line]) }))
     const isChoice = dishes.length > 1 && isOwnServer(client.envelope)
-    const some = isChoice && html`<p>${label}</p>${tickChips({ label, name: 'dish', options, ticked: [] })}`
-    client.showModal(t('action.kitchenCancelTitle'), html`<p>${t('action.kitchenCancelBody')}</p>${some}`, run, {
-      kind: 'dialog',
-      submit: t('action.kitchenCancelSubmit'),
-      cancel: t('action.kitchenCancelKeep'),
-      danger: true,
-      name: 'kitchen-cancel',
-    })
+    const dishChoice = isChoice && html`<p>${label}</p>${tickChips({ label, name: 'dish', options, ticked: [] })}`
+    client.showModal(
+      t('action.kitchenCancelTitle'),
+      html`<p>${t('action.kitchenCancelBody')}</p>${dishChoice}`,
+      confirm,
+      {
+        kind: 'dialog',
+        submit: t('action.kitchenCancelSubmit'),
+        cancel: t('action.kitchenCancelKeep'),
+        danger: true,
+        name: 'kitchen-cancel',
+      },
+    )
   }
 
   const actions: ActionTable = {
@@ -82,10 +87,10 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
       client.render()
     },
     'kitchen-status': ({ dataset }) => setStatus(dataset, dataset.status as SlipStatus),
-    'kitchen-cancel': cancel,
-    'kitchen-print': ({ dataset }) => sending.printKitchen(dataset.id ?? ''),
-    'kitchen-send': ({ dataset }) => sending.sendKitchen(dataset.id ?? ''),
-    'kitchen-print-ticket': ({ dataset }) => sending.printTicketSlip(dataset.id ?? ''),
+    'kitchen-cancel': showCancelForm,
+    'kitchen-print': ({ dataset }) => kitchenSend.printKitchen(dataset.id ?? ''),
+    'kitchen-send': ({ dataset }) => kitchenSend.sendKitchen(dataset.id ?? ''),
+    'kitchen-print-ticket': ({ dataset }) => kitchenSend.printTicketSlip(dataset.id ?? ''),
   }
   const pages = {
     kitchen: () =>
@@ -96,8 +101,8 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
         now: client.now(),
         columns: columns(),
         deviceId: client.envelope?.deviceId,
-        clears: isOwnServer(client.envelope),
+        canClear: isOwnServer(client.envelope),
       }),
   }
-  return { ...sending, actions, pages } satisfies Screen & Record<string, unknown>
+  return { ...kitchenSend, actions, pages } satisfies Screen & Record<string, unknown>
 }

@@ -32,19 +32,19 @@ test('the till that sent a dish hears that its kitchen cancelled it, and others 
   for (const { news } of [own, other]) news.session.shown()
   expect([own.log, other.log]).toEqual([['Table 1 · Kitchen cancelled 2 × coffee'], []])
   expect([own.warns(), other.warns()]).toEqual([true, false])
-  expect(String(other.news.about('t1') && other.news.mark('t1'))).toBe('Cancelled')
+  expect(String(other.news.cancelledNotice('t1') && other.news.cancelledMark('t1'))).toBe('Cancelled')
 })
 
 test('it is said until somebody opens the order, and stands there until the dish is taken off', () => {
   const { news, page, log, open, warns } = till()
   expect(warns()).toBe(true)
   open('t1')
-  expect([log, warns(), news.mark('t1')]).toEqual([['opens t1'], false, 'Cancelled'])
+  expect([log, warns(), news.cancelledMark('t1')]).toEqual([['opens t1'], false, 'Cancelled'])
   const [coffee, tea] = lines
   Object.assign(page, { currentTicket: 't1', ticketLines: lines, basket: [coffee, tea, { ...coffee, id: 'more' }] })
-  expect([0, 1, 2].map((at) => news.onLine(at) !== false)).toEqual([true, false, false])
+  expect([0, 1, 2].map((at) => news.lineMark(at) !== false)).toEqual([true, false, false])
   page.basket = lines.slice(1)
-  expect(news.mark('t1')).toBeUndefined()
+  expect(news.cancelledMark('t1')).toBeUndefined()
 })
 
 test('guests who have paid for it get their money back on the receipt', () => {

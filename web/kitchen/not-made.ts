@@ -14,13 +14,12 @@ import { notice } from '../ui/states.ts'
 import { dishNames, stationLabel, ticketTitle } from './slip-words.ts'
 
 /**
- * A station cancelled what guests wait for: whoever serves them hears of it, and reads it on the order until the dish is taken
- * off or paid.
+ * Tells the staff if a station cancelled a dish that guests are waiting for. The order shows it until the dish is
+ * removed or paid for.
  */
 
 export interface OpenPayment {
   isOpen(): boolean
-  /** Draws it again as it is. */
   redraw(): void
 }
 
@@ -34,96 +33,99 @@ type NotMadeClient = Pick<Client, 'state' | 'envelope' | 'page' | 'now' | 'toast
 
 export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
   const { page } = client
-  const known = createMemo<DishesNotMade[]>()
-  const knownAtHand = createMemo<DishesNotMade[]>()
-  const told = new Set<string>()
-  /** Somebody went from here to its order. */
-  const seen = new Set<string>()
-  let inSight: string[] = []
+  const storedMemo = createMemo<DishesNotMade[]>()
+  const basketMemo = createMemo<DishesNotMade[]>()
+  const notifiedIds = new Set<string>()
+  /** Slips whose order was opened from the banner. */
+  const openedIds = new Set<string>()
+  let bannerIds: string[] = []
 
-  /** Of the order at hand, what somebody has taken off already is dealt with. */
-  function rows(): DishesNotMade[] {
+  /** Dishes that were already removed from the open basket no longer count. */
+  function cancelledDishes(): DishesNotMade[] {
     const { state } = client
     const { activeStore, currentTicket, basket } = page
     const now = client.now()
-    const stored = known([state, activeStore, toMinute(now)], () => dishesNotMade(state, activeStore, now))
+    const stored = storedMemo([state, activeStore, toMinute(now)], () => dishesNotMade(state, activeStore, now))
     if (!stored.some(({ guestsId }) => guestsId === currentTicket)) return stored
-    return knownAtHand([stored, JSON.stringify(basket)], () => {
+    return basketMemo([stored, JSON.stringify(basket)], () => {
       const tickets = state.tickets.map((row) => (row.id === currentTicket ? { ...row, lines: [...basket] } : row))
       return dishesNotMade({ ...state, tickets }, activeStore, now)
     })
   }
-  const of = (guests: string | null) => rows().filter((row) => row.guestsId === guests)
+  const cancelledDishesOf = (guests: string | null) => cancelledDishes().filter((row) => row.guestsId === guests)
 
-  const textOf = ({ slip, lines }: DishesNotMade): string =>
+  const cancelledText = ({ slip, lines }: DishesNotMade): string =>
     t('notMade.text', { station: stationLabel(slip), dishes: dishNames(lines) })
 
-  function withPlace(row: DishesNotMade): string {
+  function textWithTable(row: DishesNotMade): string {
     const { guestsId, hasPaid, slip } = row
     const name = hasPaid ? slip.ticketName : findById(client.state.tickets, guestsId)?.name
-    return `${ticketTitle(name)} · ${textOf(row)}`
+    return `${ticketTitle(name)} · ${cancelledText(row)}`
   }
 
-  /** On an order, wherever it is shown. */
-  function about(guests: string | null): Markup | false {
-    const words = of(guests).map((row) => html`<div>${textOf(row)}</div>`)
-    return words.length > 0 && notice(words, 'error')
+  /** For the order, wherever it is shown. */
+  function cancelledNotice(guests: string | null): Markup | false {
+    const texts = cancelledDishesOf(guests).map((row) => html`<div>${cancelledText(row)}</div>`)
+    return texts.length > 0 && notice(texts, 'error')
   }
 
-  /** On its table. */
-  const mark = (guests: string): string | undefined => (of(guests).length ? t('common.cancelled') : undefined)
+  /** For the table in lists and on the floor plan. */
+  const cancelledMark = (guests: string): string | undefined =>
+    cancelledDishesOf(guests).length ? t('common.cancelled') : undefined
 
-  /** On the line at the till. */
-  function onLine(index: number): Markup | false {
+  /** For a line of the basket. */
+  function lineMark(index: number): Markup | false {
     const line = page.basket[index]
-    // One that was ordered in its place is still to be sent.
-    const isOld = page.ticketLines?.some(({ id }) => id === line?.id)
-    if (!line || !isOld || !rows().length) return false
+    // A line added since, such as a replacement, hasn't been sent yet.
+    const isStored = page.ticketLines?.some(({ id }) => id === line?.id)
+    if (!line || !isStored || !cancelledDishes().length) return false
     const keys = slipDishes(client.state, [line]).map(({ key }) => key)
-    const isIt = of(page.currentTicket).some(({ lines }) => lines.some(({ key }) => keys.includes(key)))
-    return isIt && html`<b class="line-mark is-error">${t('common.cancelled')}</b>`
+    const isCancelled = cancelledDishesOf(page.currentTicket).some(({ lines }) =>
+      lines.some(({ key }) => keys.includes(key)),
+    )
+    return isCancelled && html`<b class="line-mark is-error">${t('common.cancelled')}</b>`
   }
 
-  /** Sent from here; or paid here, where its money can go back. */
-  const isOwn = ({ slip, guestsId }: DishesNotMade) =>
+  /** True if this till sent the slip, or took the payment and can refund it. */
+  const concernsThisTill = ({ slip, guestsId }: DishesNotMade) =>
     [slip.deviceId, rowById(client.state.sales, guestsId)?.deviceId].includes(client.envelope?.deviceId)
 
-  /** Nothing moves under the fingers of who rings up: it comes with an empty basket. */
+  /** New dishes appear in the banner only while the basket is empty, so that nothing moves while somebody is typing. */
   function banner(): Markup | false {
-    const own = rows().filter((row) => isOwn(row) && !seen.has(row.slip.id))
-    if (!page.basket.length) inSight = own.map(({ slip }) => slip.id)
-    const [first, ...more] = own.filter(({ slip }) => inSight.includes(slip.id))
+    const ownRows = cancelledDishes().filter((row) => concernsThisTill(row) && !openedIds.has(row.slip.id))
+    if (!page.basket.length) bannerIds = ownRows.map(({ slip }) => slip.id)
+    const [first, ...remaining] = ownRows.filter(({ slip }) => bannerIds.includes(slip.id))
     if (!first) return false
     const open = ghost(t('common.open'), 'not-made', { id: first.guestsId, small: true })
-    return html`<div class="banner is-error" role="status">${uiIcon('alert')}<span>${withPlace(first)}${more.length > 0 && ` · +${more.length}`}</span>${open}</div>`
+    return html`<div class="banner is-error" role="status">${uiIcon('alert')}<span>${textWithTable(first)}${remaining.length > 0 && ` · +${remaining.length}`}</span>${open}</div>`
   }
 
-  function tell(): void {
+  function notifyStaff(): void {
     if (!client.envelope) return
-    const fresh = rows().filter(({ slip }) => !told.has(slip.id))
-    for (const { slip } of fresh) told.add(slip.id)
-    for (const row of fresh.filter(isOwn)) client.toast(withPlace(row), { error: true })
-    // Its guests may be paying for it this very moment.
-    if (deps.payment.isOpen() && fresh.some((row) => row.guestsId === page.currentTicket)) deps.payment.redraw()
+    const newRows = cancelledDishes().filter(({ slip }) => !notifiedIds.has(slip.id))
+    for (const { slip } of newRows) notifiedIds.add(slip.id)
+    for (const row of newRows.filter(concernsThisTill)) client.toast(textWithTable(row), { error: true })
+    // The guests may be paying for it right now.
+    if (deps.payment.isOpen() && newRows.some((row) => row.guestsId === page.currentTicket)) deps.payment.redraw()
   }
 
-  function open({ dataset: { id = '' } }: HTMLElement): void {
-    const found = of(id)
-    if (found.some(({ hasPaid }) => hasPaid)) void deps.showReceipt(id)
+  function openOrder({ dataset: { id = '' } }: HTMLElement): void {
+    const rows = cancelledDishesOf(id)
+    if (rows.some(({ hasPaid }) => hasPaid)) void deps.showReceipt(id)
     else if (page.currentTicket === id) client.navigate('pos')
-    else if (found.length) deps.loadTicket(id)
-    for (const { slip } of found) seen.add(slip.id)
+    else if (rows.length) deps.loadTicket(id)
+    for (const { slip } of rows) openedIds.add(slip.id)
     client.render()
   }
 
-  const payment: PayExtra = { name: 'notMade', headline: () => about(page.currentTicket) }
+  const payment: PayExtra = { name: 'notMade', headline: () => cancelledNotice(page.currentTicket) }
   return {
-    about,
-    mark,
-    onLine,
+    cancelledNotice,
+    cancelledMark,
+    lineMark,
     banner,
     payment,
-    session: { shown: tell },
-    actions: { 'not-made': open },
+    session: { shown: notifyStaff },
+    actions: { 'not-made': openOrder },
   } satisfies Screen & Record<string, unknown>
 }

@@ -7,27 +7,33 @@ import { t } from '../i18n.ts'
 import { notice } from '../ui/states.ts'
 import { dishNames } from './slip-words.ts'
 
-export const ranOutText = (gone: readonly SlipLine[]): string => t('kitchenSend.ranOut', { items: dishNames(gone) })
+export const ranOutText = (dishes: readonly SlipLine[]): string => t('kitchenSend.ranOut', { items: dishNames(dishes) })
 
-/** A sheet that sends dishes names those that ran out since somebody ordered them: as it opens, or before they go. */
-export function ranOutAtSending(
+/** Finds dishes that ran out after they were ordered: when the sending sheet opens, and again before it sends. */
+export function checkRanOut(
   client: SyncingClient & Pick<Client, 'state' | 'now'>,
   storeId: string,
-  due: (state: State) => readonly SlipLine[],
+  unsentLines: (state: State) => readonly SlipLine[],
 ) {
-  function gone(): SlipLine[] {
-    const lines = ranOut(client.state, storeId, due(client.state), client.now())
+  function findRanOut(): SlipLine[] {
+    const lines = ranOut(client.state, storeId, unsentLines(client.state), client.now())
     return [...new Map(lines.map((line) => [line.key, line])).values()]
   }
-  const known = gone()
-  const told = new Set(known.map(({ key }) => key))
+  const initialDishes = findRanOut()
+  const reportedKeys = new Set(initialDishes.map(({ key }) => key))
 
-  /** What a colleague sent meanwhile comes out on paper there, too: here it would be cooked twice. */
-  async function hear(): Promise<void> {
+  /**
+   * Syncs first, since dishes that a colleague has just sent would be cooked twice. Throws if more dishes have run out.
+   */
+  async function checkAgain(): Promise<void> {
     await syncBriefly(client)
-    const late = gone().filter(({ key }) => !told.has(key))
-    for (const { key } of late) told.add(key)
-    if (late.length) throw new Error(ranOutText(late))
+    const newDishes = findRanOut().filter(({ key }) => !reportedKeys.has(key))
+    for (const { key } of newDishes) reportedKeys.add(key)
+    if (newDishes.length) throw new Error(ranOutText(newDishes))
   }
-  return { gone: known, said: known.length > 0 && notice(ranOutText(known), 'warn'), hear }
+  return {
+    dishes: initialDishes,
+    warning: initialDishes.length > 0 && notice(ranOutText(initialDishes), 'warn'),
+    checkAgain,
+  }
 }

@@ -15,25 +15,25 @@ import { field } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
-import { ranOutAtSending } from './ran-out.ts'
-import { sentByOthers } from './sent-by-others.ts'
+import { checkRanOut } from './ran-out.ts'
+import { sentByOthersNotice } from './sent-by-others.ts'
 import { slipToPrint } from './slip-card.ts'
 import { kitchenPrintDocument } from './slip-print.ts'
 import { stationLabel, ticketTitle } from './slip-words.ts'
 
-/** Tells a station what to prepare, and prints what it was told. */
+/** Sends dishes to a station, and prints slips. */
 
 export type KitchenClient = SyncingClient & Pick<Client, 'state' | 'command' | 'now' | OpensSheets>
 
 export interface KitchenDeps {
   dispatch(job: PrintJob): Promise<unknown>
-  /** Routes every dish to its station, where the shop set its stations up. */
+  /** Opens the sheet that sends each dish to its own station, for shops that have set up stations. */
   productionSheet(ticketId: string): unknown
-  /** Takes its mark away where a till couldn't print it. */
+  /** Clears the mark of a slip that a till couldn't print. */
   handPrinted(slip: KitchenOrder): unknown
 }
 
-const ID_TAIL = 6
+const SHORT_ID_LENGTH = 6
 
 export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
   function sendKitchen(ticketId: string): unknown {
@@ -42,11 +42,11 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
     if (pluginActive(client.state, 'production', ticketStore(ticket))) {
       return deps.productionSheet(ticketId)
     }
-    // Guests who sit and have ordered nothing are no work for a cook.
+    // Guests who haven't ordered yet are no work for the kitchen.
     if (!ticket.lines.length && !slipsOf(client.state, ticketId).length) throw new Error(t('ticket.empty'))
 
     let station = 'kitchen'
-    const ranOut = ranOutAtSending(client, ticketStore(ticket), (shop) => {
+    const ranOut = checkRanOut(client, ticketStore(ticket), (shop) => {
       const { lines = [] } = findById(shop.tickets, ticketId) ?? {}
       const ordered = freezeTicketLines(stateForPastOrder(shop), lines, { min: 0 })
       return slipDelta(stationDishes(shop, ticketId, station).lines, ordered)
@@ -54,7 +54,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
 
     async function send(form: HTMLFormElement): Promise<void> {
       station = String(formValues(form).stationId)
-      await ranOut.hear()
+      await ranOut.checkAgain()
       await client.command('kitchen.send', { ticketId, stationId: station })
       finishSheet(client, t('kitchenSend.done'))
     }
@@ -66,7 +66,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
       full: true,
     })
     const lines = t('common.lines', { count: ticket.lines.length })
-    const body = html`<p><b>${ticketTitle(ticket.name)}</b> · ${lines}</p>${sentByOthers(client, ticket)}${ranOut.said}${stations}${notice(t('kitchenSend.notice'))}`
+    const body = html`<p><b>${ticketTitle(ticket.name)}</b> · ${lines}</p>${sentByOthersNotice(client, ticket)}${ranOut.warning}${stations}${notice(t('kitchenSend.notice'))}`
     const options = { kind: 'sheet', cta: true, submit: t('kitchenSend.submit'), name: 'kitchen-send' } as const
     return client.showModal(t('kitchenSend.title'), body, send, options)
   }
@@ -75,7 +75,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
     const slip = findById(client.state.kitchenOrders, orderId)
     if (!slip) throw new Error(t('kitchenSend.orderNotFound'))
     const order = slipToPrint(client.state, slip)
-    const name = order.ticketName || order.id.slice(-ID_TAIL)
+    const name = order.ticketName || order.id.slice(-SHORT_ID_LENGTH)
     await deps.dispatch({
       kind: 'kitchen',
       id: order.id,
@@ -87,7 +87,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
     void deps.handPrinted(slip)
   }
 
-  /** The last that any station was told of a ticket. */
+  /** Prints the latest slip of a ticket. */
   function printTicketSlip(ticketId: string): Promise<void> {
     const order = client.state.kitchenOrders.findLast((row) => row.ticketId === ticketId)
     if (!order) throw new Error(t('action.kitchenSendFirst'))

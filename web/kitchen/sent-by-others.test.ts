@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SyncingClient } from '../client/sync-briefly.ts'
-import { sentByOthers } from './sent-by-others.ts'
+import { sentByOthersNotice } from './sent-by-others.ts'
 
 test.each<[string, { isDown?: boolean; signedOut?: boolean }, string, boolean]>([
   ['tells since when others may have sent dishes', { isDown: true }, '2026-03-02T05:00:00.000Z', true],
@@ -9,6 +9,6 @@ test.each<[string, { isDown?: boolean; signedOut?: boolean }, string, boolean]>(
   ['says nothing on a network that works', {}, '2026-03-02T05:00:00.000Z', false],
 ])('%s', (_name, { isDown = false, signedOut = false }, createdAt, isShown) => {
   const client = { envelope: { lastSync: '2026-03-02T07:05:00.000Z' }, page: { signedOut }, networkDown: () => isDown }
-  const shown = sentByOthers(client as unknown as SyncingClient, { id: 't', lines: [], createdAt })
+  const shown = sentByOthersNotice(client as unknown as SyncingClient, { id: 't', lines: [], createdAt })
   expect(shown && /No connection since 15.05: dishes/.test(shown.text)).toBe(isShown)
 })

@@ -5,13 +5,13 @@ import type { Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 
 /**
- * Without its network, or once its server knows it no longer, a till can't tell what others sent of a table that they know too:
- * whoever sends asks the cook.
+ * Warns that others may have sent dishes of this ticket already, if the till is offline or signed out. Tickets created
+ * since the last sync are unknown to others, and need no warning.
  */
-export function sentByOthers(client: SyncingClient, { createdAt = '' }: Ticket): Markup | false {
+export function sentByOthersNotice(client: SyncingClient, { createdAt = '' }: Ticket): Markup | false {
   const { lastSync } = client.envelope ?? {}
-  const hears = !client.networkDown() && !client.page.signedOut
-  if (!lastSync || hears || createdAt > lastSync) return false
+  const isConnected = !client.networkDown() && !client.page.signedOut
+  if (!lastSync || isConnected || createdAt > lastSync) return false
   const time = formatDate(lastSync, { hour: '2-digit', minute: '2-digit' })
   return notice(t('kitchenSend.offline', { time }), 'off')
 }

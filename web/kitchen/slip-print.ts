@@ -17,10 +17,10 @@ import {
   typeBanner,
 } from './slip-words.ts'
 
-/** A slip on paper: plain text for receipt printers, and a page for the others. */
+/** A slip on paper: plain text for receipt printers, and HTML for other printers. */
 
 const RULE = '-'.repeat(30)
-const DATE: Intl.DateTimeFormatOptions = {
+const DATE_FORMAT: Intl.DateTimeFormatOptions = {
   year: 'numeric',
   month: '2-digit',
   day: '2-digit',
@@ -31,10 +31,10 @@ const DATE: Intl.DateTimeFormatOptions = {
 
 const CSS =
   '@page{margin:0}body{margin:0;background:#fff;color:#000;font-family:monospace}article{padding:12px;font-size:14px}header{text-align:center}h2{font-size:19px}h3{font-size:15px}'
-/** A cook reads the dishes from two steps away. */
+/** Large, since cooks read the dishes from two steps away. */
 const DISH_CSS =
   'article{display:flex;flex-direction:column}header h2+h2{font-size:27px}ul{margin:0;padding:0;list-style:none}li{padding:7px 0;border-top:1px dashed #000;font-size:23px;font-weight:bold;line-height:1.2;break-inside:avoid}li small{display:block;padding-left:1em;font-size:17px}li small.slip-wish{font-size:20px}li small.allergy{padding:2px 4px;background:#000;color:#fff}li>span:first-child{margin-right:.4em}li.cancelled{margin:4px 0;padding:7px;border:3px solid #000}'
-/** Whom a dish may hurt stands above everything else. */
+/** Allergies are above everything else. */
 const BANNER_CSS = '.banner{padding:4px;background:#000;color:#fff;text-align:center}.banner.allergy{order:-1}'
 
 const isCancelled = ({ quantity }: SlipLine): boolean => quantity < 0
@@ -51,7 +51,7 @@ function lineText(line: SlipLine): string {
   ].join('\n')
 }
 
-/** One dish, read from two steps away: on the screen and on paper. */
+/** A dish, on the screen and on paper. */
 export function slipLine(line: SlipLine): Markup {
   const mark = allergenMark(line)
   return html`<li class="slip-line${isCancelled(line) && ' cancelled'}"><span>${lineQuantity(line)} ×</span><span>${isCancelled(line) && html`<b>${t('kitchen.cancelLine')}</b> `}${line.name}</span>
@@ -61,7 +61,7 @@ export function slipLine(line: SlipLine): Markup {
 
 interface SlipPrintOptions {
   businessName?: string | undefined
-  /** How often it came out before; the first paper says nothing. */
+  /** The number of this print. Only reprints (from 2) show it. */
   copy?: number
 }
 
@@ -71,10 +71,10 @@ export function kitchenPrintDocument(
 ): PrintPayload {
   const business = businessName || DEFAULT_BUSINESS_NAME
   const heading = `${stationLabel(slip).toUpperCase()} · ${ticketTitle(slip.ticketName)}`
-  const date = formatDate(slip.createdAt, DATE)
+  const date = formatDate(slip.createdAt, DATE_FORMAT)
   const banners = [typeBanner(slip), slipBanner(slip), copy > 1 ? t('kitchen.print.copy', { n: copy }) : '']
-  const [type, about, again] = banners
-  const change = slip.revision > 1 ? t('kitchen.print.revision', { revision: slip.revision }) : ''
+  const [typeText, changeText, copyText] = banners
+  const revisionText = slip.revision > 1 ? t('kitchen.print.revision', { revision: slip.revision }) : ''
   const allergy = allergyText(slip)
 
   const starred = (text: string | undefined) => (text ? [`*** ${text} ***`] : [])
@@ -83,10 +83,10 @@ export function kitchenPrintDocument(
     heading,
     date,
     orderLabel(slip),
-    ...starred(type),
-    ...(change ? [change] : []),
-    ...starred(about),
-    ...starred(again),
+    ...starred(typeText),
+    ...(revisionText ? [revisionText] : []),
+    ...starred(changeText),
+    ...starred(copyText),
     ...(allergy ? [`!!! ${allergy} !!!`] : []),
     RULE,
     ...(slip.text ? [slip.text] : []),
@@ -96,7 +96,7 @@ export function kitchenPrintDocument(
   ].join('\n')
 
   const band = (content: string | undefined, kind = '') => content && html`<h2 class="banner${kind}">${content}</h2>`
-  const page = html`<article><header><h2>${business}</h2><h2>${heading}</h2><p>${date}<br>${orderLabel(slip)}</p></header>${band(type)}${change && html`<h3>${change}</h3>`}${band(about)}${band(again)}${band(allergy, ' allergy')}${slip.text && html`<h2>${slip.text}</h2>`}<ul>${slip.lines.map(slipLine)}</ul>${slip.note && html`<h3>${t('kitchen.print.note')} : ${slip.note}</h3>`}</article>`
+  const page = html`<article><header><h2>${business}</h2><h2>${heading}</h2><p>${date}<br>${orderLabel(slip)}</p></header>${band(typeText)}${revisionText && html`<h3>${revisionText}</h3>`}${band(changeText)}${band(copyText)}${band(allergy, ' allergy')}${slip.text && html`<h2>${slip.text}</h2>`}<ul>${slip.lines.map(slipLine)}</ul>${slip.note && html`<h3>${t('kitchen.print.note')} : ${slip.note}</h3>`}</article>`
   const css = CSS + DISH_CSS + (banners.some(Boolean) || allergy ? BANNER_CSS : '')
   return { text, html: page.text, css }
 }

@@ -7,47 +7,47 @@ import type { KitchenOrder, SlipLine } from '../../shared/tickets/rows.ts'
 import { formatNumber, type TextKey, t, tIf } from '../i18n.ts'
 import { joinFacts } from '../ui/html.ts'
 
-/** What a cook reads of a slip, the same on the screen and on paper. */
+/** Texts of slips, the same on the screen and on paper. */
 
-type OrderTypeOf = (slip: KitchenOrder) => OrderType | null
+type FindOrderType = (slip: KitchenOrder) => OrderType | null
 
-let orderTypeOf: OrderTypeOf = () => null
+let findOrderType: FindOrderType = () => null
 
-/** Installed by the till, which knows the ticket of a slip while it is open. */
+/** Set by the till, which has the slip's ticket while that is open. */
 export function bindKitchenOrderTypes(resolve: unknown): void {
-  orderTypeOf = typeof resolve === 'function' ? (resolve as OrderTypeOf) : () => null
+  findOrderType = typeof resolve === 'function' ? (resolve as FindOrderType) : () => null
 }
 
-/** Seeded stations read in the language of the device, until the shop names them. */
-const seededName = (id: string, name: string | undefined): boolean =>
+/** Seeded stations are named in the device's language until the shop renames them. */
+const hasSeededName = (id: string, name: string | undefined): boolean =>
   DEFAULT_STATIONS.some((station) => station.id === id && (!name || station.name === name))
 
-const stationWord = (id: string): string => t(id === 'bar' ? 'common.bar' : 'common.kitchen')
+const defaultStationName = (id: string): string => t(id === 'bar' ? 'common.bar' : 'common.kitchen')
 
 export function stationName(state: State, id: string): string {
   const name = stationList(state).find((station) => station.id === id)?.name
-  return seededName(id, name) ? stationWord(id) : name || id
+  return hasSeededName(id, name) ? defaultStationName(id) : name || id
 }
 
-/** Of a slip, or of a line that a pass receives: as it was called then. */
+/** The station's name as stored on a slip, or on a line that the pass receives. */
 export const stationLabel = ({
   stationId = 'kitchen',
   stationName: name,
 }: Pick<SlipLine, 'stationId' | 'stationName'>) =>
-  name && !seededName(stationId, name) ? name : stationWord(stationId)
+  name && !hasSeededName(stationId, name) ? name : defaultStationName(stationId)
 
 export const ticketTitle = (name: string | undefined): string => name || t('common.openTicket')
 
 function diningLabel(option: string | undefined): string {
-  const known = SEEDED_TYPE_LABELS[option as keyof typeof SEEDED_TYPE_LABELS]
-  return known ? t(known) : option || t('common.takeaway')
+  const seededKey = SEEDED_TYPE_LABELS[option as keyof typeof SEEDED_TYPE_LABELS]
+  return seededKey ? t(seededKey) : option || t('common.takeaway')
 }
 
-export const orderLabel = (slip: KitchenOrder): string => orderTypeOf(slip)?.name || diningLabel(slip.diningOption)
+export const orderLabel = (slip: KitchenOrder): string => findOrderType(slip)?.name || diningLabel(slip.diningOption)
 
-/** A delivery platform's orders go to a rider who calls out its name. */
+/** Shown for delivery platforms too, since their riders ask by the platform's name. */
 export function typeBanner(slip: KitchenOrder): string {
-  const type = orderTypeOf(slip)
+  const type = findOrderType(slip)
   if (!type || (type.kind !== 'platform' && !type.slipBanner)) return ''
   return (type.slipBanner || type.name || type.key || '').toUpperCase()
 }
@@ -55,14 +55,14 @@ export function typeBanner(slip: KitchenOrder): string {
 const cancelledText = (reason = '', text: TextKey = 'kitchen.slip.cancelled'): string =>
   joinFacts([t(text), reason && t('kitchen.slip.reason', { reason })])
 
-/** Why dishes on a card were cancelled since; where others are still to be made, nobody may take it for all of it. */
-export const cancelledBy = ({ reason }: KitchenOrder, { lines }: KitchenOrder): string =>
+/** Says that dishes on a card were cancelled, and why. "Partly" if others are still to be made. */
+export const cancellationText = ({ reason }: KitchenOrder, { lines }: KitchenOrder): string =>
   cancelledText(
     reason,
     lines.some(({ quantity }) => quantity > 0) ? 'kitchen.slip.partlyCancelled' : 'kitchen.slip.cancelled',
   )
 
-/** Guests who moved mostly order something soon after: that slip tells where they sat, too. */
+/** Names the previous table on any slip after a move, since the move itself may send none. */
 export function slipBanner({ kind, reason, previousTicketName, ticketName }: KitchenOrder): string {
   if (kind === 'message') return t('kitchen.slip.message')
   if (kind === 'expo') return t('kitchen.slip.expo')
@@ -84,7 +84,7 @@ export function allergyText({ allergy }: Pick<KitchenOrder, 'allergy'>): string 
 export const allergenMark = ({ allergens }: SlipLine): string =>
   allergens?.length ? t('kitchen.print.allergen', { allergens: allergenNames(allergens) }) : ''
 
-/** "Table 9", or "1 × Table 9" where the others stayed. */
+/** "Table 9", or "1 × Table 9" if only some of the dishes are there. */
 export function elsewhereText({ quantity, elsewhere }: SlipLine): string {
   if (!elsewhere) return ''
   const place = ticketTitle(elsewhere.ticketName)
@@ -101,7 +101,7 @@ export const lineOptions = ({ modifiers }: SlipLine): string[] => optionLabels(m
 
 export const lineQuantity = ({ quantity }: SlipLine): string => formatNumber(Math.abs(quantity))
 
-const STATUS: Record<KitchenOrder['status'], TextKey> = {
+const STATUS_KEYS: Record<KitchenOrder['status'], TextKey> = {
   new: 'kitchen.status.new',
   preparing: 'kitchen.status.preparing',
   ready: 'kitchen.status.ready',
@@ -109,4 +109,4 @@ const STATUS: Record<KitchenOrder['status'], TextKey> = {
   cancelled: 'common.cancelled',
 }
 
-export const slipStatus = ({ status }: KitchenOrder): string => t(STATUS[status])
+export const slipStatus = ({ status }: KitchenOrder): string => t(STATUS_KEYS[status])

@@ -53,7 +53,7 @@ function pages(more: Partial<State>, { actor = 'owner' } = {}) {
       unbillButton: () => '',
       billChip: () => '',
       unprintedMark: () => null,
-      cancelled: () => undefined,
+      cancelledMark: () => undefined,
       aboutCancelled: () => null,
       unsent: () => undefined,
       history: {

@@ -3,7 +3,7 @@ import { staffActor } from '../../shared/access/owner-key.ts'
 import { ticketsAtHand } from '../../shared/access/visibility.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { RoleBase } from '../../shared/schemas/permissions.ts'
-import { managesPapers, staffPendingCount, toApprove } from '../../shared/staff/waiting.ts'
+import { isShopManager, pendingApprovals, staffPendingCount } from '../../shared/staff/waiting.ts'
 import type { Client } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
 import { pendingCount } from '../device/sync/sync.ts'
@@ -139,7 +139,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     )
   }
 
-  const canReview = () => managesPapers(client.state, staffActor(client.state, identity.actor()))
+  const canReview = () => isShopManager(client.state, staffActor(client.state, identity.actor()))
 
   /** Shown to the user as a page of its own, although it is a tab of the activity page. */
   const isReviewOpen = () => client.page.view === REVIEW_TAB.opens && client.page.tab === REVIEW_TAB.key && canReview()
@@ -221,7 +221,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
   /** Staff reports and transfers that wait for approval. */
   function reviewCount(): number {
     if (!canReview()) return 0
-    const { reports, transfers } = toApprove(client.state, client.page.activeStore)
+    const { reports, transfers } = pendingApprovals(client.state, client.page.activeStore)
     return reports.length + transfers.length
   }
 

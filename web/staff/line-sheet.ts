@@ -8,17 +8,17 @@ import { formValues, isFormOpen } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { setText } from '../ui/set-text.ts'
-import { staffButton, staffDoes } from './markup.ts'
-import { createProofs, MAIN, type PhotoBuckets, type TypedProblem } from './proofs.ts'
-import { actualLines, checkLines, inParts, isReceiving, sheetCommand } from './sending.ts'
+import { staffAction, staffButton } from './markup.ts'
+import { createProofs, MAIN_BUCKET, type PhotoBuckets, type TypedProblem } from './proofs.ts'
+import { actualLines, checkLines, isReceiving, sheetCommand, splitCount } from './sending.ts'
 import { createSheetKinds, type KindsDeps, type SheetMeta, type SheetStart } from './sheet-kinds.ts'
 import { createSheetLines, keyOf, type LinesDeps, type SheetLine } from './sheet-lines.ts'
 import { lineLabel, type SheetKind } from './words.ts'
 
-/** The sheet in which somebody counts, receives, reports or moves goods. What is typed there is kept all the time. */
+/** The sheet in which staff count, receive, report or move goods. It saves a draft while they type. */
 
 const SAVE_DELAY_MS = 150
-const TIME = { hour: '2-digit', minute: '2-digit' } as const
+const TIME_FORMAT = { hour: '2-digit', minute: '2-digit' } as const
 
 interface Snapshot {
   fields: Record<string, string>
@@ -34,12 +34,12 @@ interface OpenSheet {
   meta: SheetMeta
   photos: PhotoBuckets
   form: HTMLFormElement
-  /** The sheet's command is being stored: a draft written now would outlive it. */
+  /** True while the sheet's command is being stored: a draft written now would outlive it. */
   inFlight: boolean
-  /** Something changed since the last draft: a sheet that was only looked at leaves none. */
+  /** True if something changed since the last draft. A sheet that was only opened leaves none. */
   unsaved: boolean
   fixed: boolean
-  /** Some lines are empty on purpose. */
+  /** The user confirmed that some lines stay empty. */
   confirmed: boolean
 }
 
@@ -69,14 +69,14 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
   let sheet: OpenSheet | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   /** Photos are drawn with the sheet, before it has a form. */
-  let drawing = false
-  const current = () => (sheet && (drawing || isFormOpen(sheet.form)) ? sheet : null)
+  let isDrawing = false
+  const currentSheet = () => (sheet && (isDrawing || isFormOpen(sheet.form)) ? sheet : null)
 
-  const lines = createSheetLines(client, { ...deps, changed: schedule })
+  const lines = createSheetLines(client, { ...deps, onChange: schedule })
   const proofs = createProofs(client, {
     ...deps,
-    buckets: () => current()?.photos ?? null,
-    changed: schedule,
+    buckets: () => currentSheet()?.photos ?? null,
+    onChange: schedule,
     saveNow() {
       schedule()
       return flush()
@@ -86,43 +86,46 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
 
   // ---------- drafts ----------
 
-  function fieldsOf(form: HTMLFormElement): Record<string, string> {
+  function readFields(form: HTMLFormElement): Record<string, string> {
     const typed = Object.entries(formValues(form)).filter(([name]) => !/^(staff|anomaly)/.test(name))
     return Object.fromEntries(typed.flatMap(([name, value]) => (typeof value === 'string' ? [[name, value]] : [])))
   }
 
-  /** What is typed, also just after the sheet was left; nothing while it is being sent, or where it holds what others may not see. */
+  /**
+   * Reads a draft from the form, also just after the sheet was closed. Returns null if nothing changed, while the sheet
+   * is being sent, and if it shows quantities that others may not see.
+   */
   function capture(): Snapshot | null {
     if (!sheet?.unsaved || sheet.inFlight || sheet.meta.revealed) return null
     const { form, photos } = sheet
-    const typed = lines.readLines(form)
+    const typedLines = lines.readLines(form)
     return {
-      fields: fieldsOf(form),
-      // A given list comes back by itself, however long it is.
-      lines: sheet.fixed ? typed.filter(({ actual }) => actual) : typed,
+      fields: readFields(form),
+      // The other lines of a fixed list are there again when the sheet opens.
+      lines: sheet.fixed ? typedLines.filter(({ actual }) => actual) : typedLines,
       photos: structuredClone(photos),
       anomalies: proofs.currentAnomalies(form, photos),
       savedAt: client.now(),
     }
   }
 
-  /** Writes what is typed now, if anything waits to be written. */
+  /** Saves the draft now if it has unsaved changes. */
   async function flush(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
-    const open = sheet
+    const openSheet = sheet
     const draft = capture()
-    if (!draft || !open) return
-    const { key } = open
-    open.unsaved = false
+    if (!draft || !openSheet) return
+    const { key } = openSheet
+    openSheet.unsaved = false
     const isFirst = !client.envelope?.staffDrafts?.[key]
     try {
       await client.persist((envelope) => ({ ...envelope, staffDrafts: { ...envelope.staffDrafts, [key]: draft } }))
     } catch (error) {
-      open.unsaved = true
+      openSheet.unsaved = true
       throw error
     }
-    // The page below says how many drafts there are.
+    // The page below shows the number of drafts.
     if (isFirst) client.render()
   }
 
@@ -133,8 +136,8 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     timer = setTimeout(async () => {
       try {
         await flush()
-        const place = current()?.form.querySelector('.staff-draft')
-        setText(place, t('staff.draftSaved', { time: formatDate(client.now(), TIME) }))
+        const statusElement = currentSheet()?.form.querySelector('.staff-draft')
+        setText(statusElement, t('staff.draftSaved', { time: formatDate(client.now(), TIME_FORMAT) }))
       } catch (error) {
         client.showError(error)
       }
@@ -143,51 +146,59 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
 
   // ---------- drawing ----------
 
-  function intro(kind: SheetKind): string {
+  function introText(kind: SheetKind): string {
     if (kind === 'count') return t('staff.intro.count')
     if (isReceiving(kind)) return t('staff.intro.receiving')
     return t(kind === 'transfer-approve' ? 'staff.intro.approve' : 'staff.intro.default')
   }
 
-  function note(kind: SheetKind): Markup {
+  function noteField(kind: SheetKind): Markup {
     const text = field('note', t('common.note'), '', 'textarea')
     if (kind === 'task') return text
     return html`<details class="fold"><summary>${uiIcon('plus')}${t('staff.addNote')}</summary>${text}</details>`
   }
 
-  function proofOf(kind: SheetKind, problems: readonly TypedProblem[]): Content {
+  function proofSection(kind: SheetKind, problems: readonly TypedProblem[]): Content {
     if (kind === 'transfer-approve') return false
-    if (!isReceiving(kind)) return proofs.photosBlock(MAIN, t('staff.photosProof'))
+    if (!isReceiving(kind)) return proofs.photosBlock(MAIN_BUCKET, t('staff.photosProof'))
     const required = client.state.staffConfig?.receptionPhotoRequired !== false
-    return [proofs.photosBlock(MAIN, t('staff.receptionPhotos'), required), proofs.problemsBlock(problems)]
+    return [proofs.photosBlock(MAIN_BUCKET, t('staff.receptionPhotos'), required), proofs.problemsBlock(problems)]
   }
 
-  function linesOf(kind: SheetKind, start: SheetStart, shown: readonly SheetLine[]): Content {
+  function lineSection(kind: SheetKind, start: SheetStart, shownLines: readonly SheetLine[]): Content {
     if (!start.lines) return false
-    if (!start.meta.hidden) return lines.lineList({ kind, lines: shown, fixed: start.fixed === true })
+    if (!start.meta.hidden) return lines.lineList({ kind, lines: shownLines, fixed: start.fixed === true })
     return html`<ul class="count-lines hidden-lines">${start.lines.map((line) => html`<li>${lineLabel(client.state, line)}</li>`)}</ul>`
   }
 
-  function body(kind: SheetKind, start: SheetStart, shown: readonly SheetLine[], draft: Snapshot | undefined): Markup {
+  function sheetContent(
+    kind: SheetKind,
+    start: SheetStart,
+    shownLines: readonly SheetLine[],
+    draft: Snapshot | undefined,
+  ): Markup {
     return html`<div class="count-sheet${isReceiving(kind) && ' is-delivery'}${!start.lines && ' is-plain'}">
-      <p class="muted count-intro">${intro(kind)}\u00a0<span class="staff-draft"></span></p>
-      <div class="count-about stack">${start.header}${note(kind)}</div>
-      ${linesOf(kind, start, shown)}
-      <div class="count-photos stack tight">${proofOf(kind, draft?.anomalies ?? [])}</div>
+      <p class="muted count-intro">${introText(kind)}\u00a0<span class="staff-draft"></span></p>
+      <div class="count-about stack">${start.header}${noteField(kind)}</div>
+      ${lineSection(kind, start, shownLines)}
+      <div class="count-photos stack tight">${proofSection(kind, draft?.anomalies ?? [])}</div>
     </div>`
   }
 
   // ---------- opening ----------
 
-  /** What was typed before lies over what the sheet starts with; a given list stays as it is today. */
-  function restored({ lines: given, fixed }: SheetStart, draft: Snapshot | undefined): readonly SheetLine[] {
-    if (!given || !draft) return given ?? []
-    const [first, over] = fixed ? [given, draft.lines] : [draft.lines, given]
-    const others = new Map(over.map((line) => [keyOf(line), line]))
-    return first.map((line) => {
-      const other = others.get(keyOf(line))
-      const { actual, countedAt } = (fixed ? other : line) ?? {}
-      return { ...other, ...line, ...(actual !== undefined && { actual }), ...(countedAt && { countedAt }) }
+  /**
+   * Merges a draft into the lines that the sheet starts with. A fixed list keeps its current lines, and takes only
+   * quantities from the draft.
+   */
+  function mergeDraft({ lines: startLines, fixed }: SheetStart, draft: Snapshot | undefined): readonly SheetLine[] {
+    if (!startLines || !draft) return startLines ?? []
+    const [baseLines, detailLines] = fixed ? [startLines, draft.lines] : [draft.lines, startLines]
+    const detailsByKey = new Map(detailLines.map((line) => [keyOf(line), line]))
+    return baseLines.map((line) => {
+      const details = detailsByKey.get(keyOf(line))
+      const { actual, countedAt } = (fixed ? details : line) ?? {}
+      return { ...details, ...line, ...(actual !== undefined && { actual }), ...(countedAt && { countedAt }) }
     })
   }
 
@@ -200,16 +211,16 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     }
   }
 
-  async function open(asked: SheetKind, askedId = ''): Promise<void> {
-    const { kind, id } = kinds.meant(asked, askedId)
-    // The same sheet, left a moment ago, comes back with its last key.
+  async function open(requestedKind: SheetKind, requestedId = ''): Promise<void> {
+    const { kind, id } = kinds.resolveTask(requestedKind, requestedId)
+    // The same sheet may have been closed a moment ago: its last keystroke must be in the draft.
     await flush()
-    const start = await kinds.start(kind, id)
+    const start = await kinds.startSheet(kind, id)
     const { meta, title } = start
     const key = [deps.actorId(), client.page.activeStore, kind, id || 'free'].join(':')
     const draft = meta.revealed ? undefined : (client.envelope?.staffDrafts?.[key] as Snapshot | undefined)
     const photos = structuredClone(draft?.photos ?? {})
-    const place = {
+    const fields = {
       key,
       kind,
       meta,
@@ -219,114 +230,119 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
       inFlight: false,
       confirmed: false,
     }
-    sheet = { ...place, form: document.createElement('form') }
-    drawing = true
-    const drawn = body(kind, start, restored(start, draft), draft)
-    drawing = false
+    sheet = { ...fields, form: document.createElement('form') }
+    isDrawing = true
+    const content = sheetContent(kind, start, mergeDraft(start, draft), draft)
+    isDrawing = false
     const hasLines = start.lines !== null && !meta.hidden
-    const count = photos[MAIN]?.length ?? 0
-    const asks = isReceiving(kind) && client.state.staffConfig?.receptionPhotoRequired !== false
-    const camera = html`<button type="button" class="ghost foot-camera" aria-label="${t('staff.takePhoto')}" ${staffDoes('add-photo', MAIN)}>${proofs.footCamera(count)}</button>`
+    const photoCount = photos[MAIN_BUCKET]?.length ?? 0
+    const needsPhoto = isReceiving(kind) && client.state.staffConfig?.receptionPhotoRequired !== false
+    const camera = html`<button type="button" class="ghost foot-camera" aria-label="${t('staff.takePhoto')}" ${staffAction('add-photo', MAIN_BUCKET)}>${proofs.footCamera(photoCount)}</button>`
     // On a phone the keyboard would cover the shelf, and a scanner needs no field.
-    const types = document.defaultView?.matchMedia('(pointer: fine)').matches
-    const submit = { 'transfer-approve': t('staff.approve'), 'transfer-ship': t('staff.confirmShipment') } as const
-    client.showModal(title, drawn, submitForm, {
+    const hasMouse = document.defaultView?.matchMedia('(pointer: fine)').matches
+    const submitTexts = { 'transfer-approve': t('staff.approve'), 'transfer-ship': t('staff.confirmShipment') } as const
+    client.showModal(title, content, submitForm, {
       name: 'staff-editor',
       wide: true,
       cta: true,
       safeToLeave: true,
       scan: lines.scan,
       ...listeners,
-      submit: submit[kind as keyof typeof submit] ?? t('staff.sendReport'),
-      footerContent: html`${hasLines && html`<p class="sheet-totals" aria-live="polite"><b class="amount"></b><span class="amount"></span></p>`}${asks && camera}`,
-      ...(hasLines && types && { autofocus: '.count-bar input' }),
+      submit: submitTexts[kind as keyof typeof submitTexts] ?? t('staff.sendReport'),
+      footerContent: html`${hasLines && html`<p class="sheet-totals" aria-live="polite"><b class="amount"></b><span class="amount"></span></p>`}${needsPhoto && camera}`,
+      ...(hasLines && hasMouse && { autofocus: '.count-bar input' }),
     })
     const form = document.querySelector<HTMLFormElement>('#modal-form')
     if (!form) return
     Object.assign(form.dataset, { staffDraftKey: key, staffKind: kind })
-    sheet = { ...place, form }
+    sheet = { ...fields, form }
     if (draft) restoreFields(form, draft)
     if (kind === 'stockop') proofs.updatePolicy(draft?.fields.reason)
-    lines.ready(form)
+    lines.initialize(form)
   }
 
   // ---------- sending ----------
 
-  function askToSend(form: HTMLFormElement, done: number, total: number): void {
+  function askToSend(form: HTMLFormElement, filledCount: number, total: number): void {
     form.querySelector('.send-question')?.remove()
-    const text = t(sheet?.kind === 'count' ? 'staff.partial.count' : 'staff.partial.lines', { done, total })
-    const place = document.createElement('div')
-    place.className = 'send-question'
-    place.setAttribute('role', 'alert')
+    const text = t(sheet?.kind === 'count' ? 'staff.partial.count' : 'staff.partial.lines', {
+      done: filledCount,
+      total,
+    })
+    const question = document.createElement('div')
+    question.className = 'send-question'
+    question.setAttribute('role', 'alert')
     fill(
-      place,
+      question,
       html`<p>${text}</p>${staffButton('primary', t('staff.partial.send'), 'send-confirm')}${staffButton('ghost', t('staff.partial.back'), 'send-back')}`,
     )
-    form.querySelector('.modal-footer')?.prepend(place)
-    place.querySelector<HTMLElement>('.ghost')?.focus()
+    form.querySelector('.modal-footer')?.prepend(question)
+    question.querySelector<HTMLElement>('.ghost')?.focus()
   }
 
-  function dropQuestion(): void {
+  function removeQuestion(): void {
     document.querySelector('#modal-root .send-question')?.remove()
     if (sheet) sheet.confirmed = false
   }
 
-  function sendBack(): void {
-    dropQuestion()
+  function returnToLines(): void {
+    removeQuestion()
     const rows = [...document.querySelectorAll<HTMLElement>('#modal-root .count-line:not([hidden])')]
     const fields = rows.flatMap((row) => row.querySelector<HTMLInputElement>('[name="staffQuantity"]') ?? [])
     fields.find(({ value }) => !value.trim())?.focus()
   }
 
   function sendConfirmed(): void {
-    dropQuestion()
-    const open = current()
-    if (!open) return
-    open.confirmed = true
-    open.form.requestSubmit()
+    removeQuestion()
+    const openSheet = currentSheet()
+    if (!openSheet) return
+    openSheet.confirmed = true
+    openSheet.form.requestSubmit()
   }
 
-  function doneText(type: string, serverApplied: boolean): string {
+  function successText(type: string, serverApplied: boolean): string {
     if (serverApplied) return t('staff.toast.approvalSent')
     return t(type === 'staff.transfer.approve' ? 'staff.toast.transferApproved' : 'staff.toast.reportSaved')
   }
 
   async function submitForm(form: HTMLFormElement): Promise<void> {
-    const open = sheet
-    if (!open || open.form !== form) return
-    const { kind, meta, photos, key } = open
-    const typed = lines.readLines(form)
-    const fields = Object.fromEntries(Object.entries(fieldsOf(form)).map(([name, value]) => [name, value.trim()]))
-    const filled = {
+    const openSheet = sheet
+    if (!openSheet || openSheet.form !== form) return
+    const { kind, meta, photos, key } = openSheet
+    const typedLines = lines.readLines(form)
+    const fields = Object.fromEntries(Object.entries(readFields(form)).map(([name, value]) => [name, value.trim()]))
+    const filledSheet = {
       kind,
       meta,
       photos,
       fields,
       storeId: client.page.activeStore,
-      lines: actualLines(kind, typed, client.now()),
+      lines: actualLines(kind, typedLines, client.now()),
       problems: proofs.currentAnomalies(form, photos),
     }
-    checkLines(filled)
-    // An order may have left the size open; whoever counts it sees which one came.
-    const sizeless = filled.lines.find(
+    checkLines(filledSheet)
+    // An order may have left the size open: the person who counts chooses it.
+    const lineWithoutVariant = filledSheet.lines.find(
       ({ itemId, variantId }) => !variantId && findById(client.state.items, itemId)?.variants?.length,
     )
-    if (sizeless) throw new Error(t('scan.pickVariant', { name: lineLabel(client.state, sizeless) }))
-    const done = filled.lines.length
-    const isPartial = done > 0 && done < typed.length && kind !== 'task' && kind !== 'transfer-approve'
-    if (isPartial && !open.confirmed) {
-      askToSend(form, done, typed.length)
+    if (lineWithoutVariant)
+      throw new Error(t('scan.pickVariant', { name: lineLabel(client.state, lineWithoutVariant) }))
+    const filledCount = filledSheet.lines.length
+    const isPartial =
+      filledCount > 0 && filledCount < typedLines.length && kind !== 'task' && kind !== 'transfer-approve'
+    if (isPartial && !openSheet.confirmed) {
+      askToSend(form, filledCount, typedLines.length)
       return
     }
-    open.confirmed = false
-    const sending = sheetCommand(filled, client.state, proofs)
-    const { type } = sending
+    openSheet.confirmed = false
+    const sheetData = sheetCommand(filledSheet, client.state, proofs)
+    const { type } = sheetData
     await flush()
-    open.inFlight = true
+    openSheet.inFlight = true
     clearTimeout(timer)
     const serverApplied = Boolean(meta.hidden || meta.revealed)
     try {
-      const parts = inParts(sending)
+      const parts = splitCount(sheetData)
       for (const part of parts) {
         const isLast = part === parts.at(-1)
         await client.command(type, part, {
@@ -335,17 +351,17 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
         })
       }
     } catch (error) {
-      open.inFlight = false
+      openSheet.inFlight = false
       throw error
     }
     sheet = null
-    finishSheet(client, doneText(type, serverApplied))
+    finishSheet(client, successText(type, serverApplied))
   }
 
   const listeners: SheetListeners = {
     input: [
       ...lines.input,
-      { on: '[name="staffQuantity"]', run: dropQuestion },
+      { on: '[name="staffQuantity"]', run: removeQuestion },
       { on: 'input:not([type="search"]), textarea', run: schedule },
     ],
     change: [...proofs.change, { on: 'select, input:not([type="search"])', run: schedule }],
@@ -356,18 +372,18 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     open,
     flush,
     lines,
-    /** Another form takes the sheet's place. */
-    async forget(): Promise<void> {
+    /** Saves the draft before another form replaces the sheet. */
+    async saveAndForget(): Promise<void> {
       await flush()
       sheet = null
     },
-    /** A failure inside a sheet is told there. */
-    refused(element: HTMLElement, error: unknown): boolean {
+    /** Shows an error in the sheet that contains the element. Returns false if there is none. */
+    showError(element: HTMLElement, error: unknown): boolean {
       const form = element.closest<HTMLFormElement>('#modal-form')
       if (form) showFormError(form, error, client)
       return form !== null
     },
-    actions: { ...lines.actions, ...proofs.actions, 'send-back': sendBack, 'send-confirm': sendConfirmed },
+    actions: { ...lines.actions, ...proofs.actions, 'send-back': returnToLines, 'send-confirm': sendConfirmed },
   }
 }
 

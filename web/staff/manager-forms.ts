@@ -1,6 +1,6 @@
 import { findById, isActive } from '../../shared/core/validate.ts'
 import { STAFF_FLAGS } from '../../shared/staff/config.ts'
-import { managesPapers } from '../../shared/staff/waiting.ts'
+import { isShopManager } from '../../shared/staff/waiting.ts'
 import { awaitsGoods } from '../../shared/stock/purchase-orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
@@ -13,18 +13,18 @@ import { keyOf } from './sheet-lines.ts'
 import { typeName } from './type-words.ts'
 import { policyOf } from './words.ts'
 
-/** How a manager prepares the work of the others: a count, a delivery that will come, and the rules for all. */
+/** Forms in which a manager opens a count session, announces a delivery, or changes the rules for the staff. */
 
 const COUNT_MODES = ['partial', 'full'] as const
 const POLICIES = ['required', 'optional', 'hidden'] as const
-/** A delivery is expected at noon of its day, in the shops' time. */
-const NOON = 'T12:00:00+08:00'
+/** Deliveries are expected at noon of their day, in the shops' time zone. */
+const NOON_SUFFIX = 'T12:00:00+08:00'
 
 type FormsClient = Pick<Client, 'state' | 'page' | 'command' | OpensSheets>
 
 interface ManagerFormsDeps {
   actorId(): string
-  sheet: Pick<LineSheet, 'lines' | 'forget'>
+  sheet: Pick<LineSheet, 'lines' | 'saveAndForget'>
 }
 
 const refuse = (key: TextKey): never => {
@@ -32,28 +32,28 @@ const refuse = (key: TextKey): never => {
 }
 
 export function createManagerForms(client: FormsClient, { actorId, sheet }: ManagerFormsDeps) {
-  const done = (key: TextKey) => {
+  const finish = (key: TextKey) => {
     finishSheet(client, t(key))
   }
-  const given = (form: HTMLFormElement, ...names: string[]) =>
+  const filledFields = (form: HTMLFormElement, ...names: string[]) =>
     Object.fromEntries(names.flatMap((name) => (formText(form, name) ? [[name, formText(form, name)]] : [])))
 
-  function newSession(): void {
+  function showSessionForm(): void {
     const { categories, staff } = client.state
     const team = staff.filter(isActive)
-    const choice = (
+    const choiceField = (
       name: string,
       label: TextKey,
-      none: TextKey,
+      emptyText: TextKey,
       options: ReadonlyArray<{ id: string; name: string }>,
-    ) => field(name, t(label), '', 'select', { options: [{ id: '', name: t(none) }, ...options] })
+    ) => field(name, t(label), '', 'select', { options: [{ id: '', name: t(emptyText) }, ...options] })
     const modes = COUNT_MODES.map((id) => ({ id, name: t(`stockcard.countMode.${id}`) }))
     const body = html`${[
       field('title', t('staff.sessionName'), '', 'text', { required: true, full: true, attrs: { maxlength: 200 } }),
       field('mode', t('stockcard.countMode'), 'partial', 'select', { options: modes }),
-      choice('categoryId', 'staff.categoryToCount', 'staff.wholeCatalog', categories),
-      choice('assigneeId', 'staff.assignTo', 'staff.wholeTeam', team),
-      choice('excludeStaffId', 'staff.excludeFirst', 'staff.noExclusion', team),
+      choiceField('categoryId', 'staff.categoryToCount', 'staff.wholeCatalog', categories),
+      choiceField('assigneeId', 'staff.assignTo', 'staff.wholeTeam', team),
+      choiceField('excludeStaffId', 'staff.excludeFirst', 'staff.noExclusion', team),
       field('recount', t('staff.recountIndependent'), false, 'checkbox', { full: true }),
       field('note', t('staff.instructions'), '', 'textarea', { full: true }),
     ]}`
@@ -67,15 +67,15 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
         mode: formChoice(form, 'mode', COUNT_MODES) ?? 'partial',
         recount: recount === true,
         scope: categoryId ? { categoryIds: [categoryId] } : {},
-        ...given(form, 'assigneeId', 'excludeStaffId', 'note'),
+        ...filledFields(form, 'assigneeId', 'excludeStaffId', 'note'),
       })
-      done('staff.toast.sessionCreated')
+      finish('staff.toast.sessionCreated')
     }
     client.showModal(t('staff.newSessionTitle'), body, save)
   }
 
-  /** Orders of this shop that nobody told the staff of. */
-  function openOrders(): Array<{ id: string; name: string }> {
+  /** Orders of this shop that await goods, and aren't announced to the staff yet. */
+  function unannouncedOrders(): Array<{ id: string; name: string }> {
     const { documents, suppliers, staffExpectedDeliveries } = client.state
     const isAnnounced = (id: string) =>
       staffExpectedDeliveries.some(({ purchaseId, status }) => purchaseId === id && status === 'expected')
@@ -87,17 +87,18 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
     })
   }
 
-  /** An order brings its own lines and supplier. */
-  function orderChosen({ form, value }: HTMLInputElement): void {
-    for (const part of form?.querySelectorAll<HTMLElement>('.count-lines, .field:has([name="supplierName"])') ?? []) {
-      part.hidden = value !== ''
+  /** Hides the lines and the supplier if an order is chosen, since it has its own. */
+  function toggleOrderFields({ form, value }: HTMLInputElement): void {
+    for (const element of form?.querySelectorAll<HTMLElement>('.count-lines, .field:has([name="supplierName"])') ??
+      []) {
+      element.hidden = value !== ''
     }
   }
 
-  async function expectDelivery(): Promise<void> {
-    await sheet.forget()
+  async function showDeliveryForm(): Promise<void> {
+    await sheet.saveAndForget()
     const { lines } = sheet
-    const orders = openOrders()
+    const orders = unannouncedOrders()
     const options = [{ id: '', name: t('staff.notSpecified') }, ...orders]
     const body = html`<div class="count-sheet">
       <div class="count-about stack">${[
@@ -110,43 +111,43 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
       ${lines.lineList({ kind: 'expect', lines: [] })}</div>`
     async function save(form: HTMLFormElement): Promise<void> {
       const day = formText(form, 'dueAt')
-      const about = {
+      const details = {
         storeId: client.page.activeStore,
-        ...given(form, 'reference', 'note'),
-        ...(day && { dueAt: new Date(day + NOON).toISOString() }),
+        ...filledFields(form, 'reference', 'note'),
+        ...(day && { dueAt: new Date(day + NOON_SUFFIX).toISOString() }),
       }
       const purchaseId = formText(form, 'purchaseId')
       if (purchaseId) {
-        await client.command('staff.delivery.expect', { ...about, purchaseId })
-        done('staff.toast.deliveryAnnounced')
+        await client.command('staff.delivery.expect', { ...details, purchaseId })
+        finish('staff.toast.deliveryAnnounced')
         return
       }
       const typed = lines.readLines(form)
-      const isWrong = ({ actual }: (typeof typed)[number]) => actual !== '' && !(Number(actual) >= 0)
-      if (typed.some(isWrong)) refuse('staff.err.orderedNonNegative')
+      const isInvalid = ({ actual }: (typeof typed)[number]) => actual !== '' && !(Number(actual) >= 0)
+      if (typed.some(isInvalid)) refuse('staff.err.orderedNonNegative')
       if (!typed.length) refuse('staff.err.expectedAtLeastOne')
       if (new Set(typed.map(keyOf)).size < typed.length) refuse('staff.err.duplicateItem')
       await client.command('staff.delivery.expect', {
-        ...about,
-        ...given(form, 'supplierName'),
+        ...details,
+        ...filledFields(form, 'supplierName'),
         lines: typed.map(({ itemId, variantId, actual }) => ({
           itemId,
           ...(variantId && { variantId }),
           ...(actual !== '' && { quantity: Number(actual) }),
         })),
       })
-      done('staff.toast.deliveryAnnounced')
+      finish('staff.toast.deliveryAnnounced')
     }
     client.showModal(t('staff.announceDelivery'), body, save, {
       name: 'staff-expect',
       wide: true,
       input: lines.input,
       enter: lines.enter,
-      change: [{ on: '[name="purchaseId"]', run: orderChosen }],
+      change: [{ on: '[name="purchaseId"]', run: toggleOrderFields }],
     })
   }
 
-  function rules(): void {
+  function showRulesForm(): void {
     const { staffConfig } = client.state
     const switches = STAFF_FLAGS.map((flag) =>
       field(flag, t(`staff.cfg.${flag}` as TextKey), staffConfig[flag] !== false, 'checkbox'),
@@ -154,11 +155,15 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
     const options = POLICIES.map((id) => ({ id, name: t(`staff.policy.${id}`) }))
     const types = staffConfig.stockOpsTypes.map((type): Markup => {
       const { code } = type
-      const policy = (key: 'photo' | 'reason' | 'note', label: TextKey) =>
+      const policyField = (key: 'photo' | 'reason' | 'note', label: TextKey) =>
         field(`${key}:${code}`, t(label), policyOf(type[key]), 'select', { options })
       const reasons = (staffConfig.stockOpsReasons?.[code] ?? []).join('\n')
       return fieldGroup(typeName(type), [
-        ...[policy('photo', 'staff.photo'), policy('reason', 'common.reason'), policy('note', 'common.note')],
+        ...[
+          policyField('photo', 'staff.photo'),
+          policyField('reason', 'common.reason'),
+          policyField('note', 'common.note'),
+        ],
         field(`reasons:${code}`, t('staff.suggestedReasons'), reasons, 'textarea', { full: true }),
       ])
     })
@@ -166,10 +171,10 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
     async function save(form: HTMLFormElement): Promise<void> {
       const values = formValues(form)
       const { stockOpsTypes } = client.state.staffConfig
-      const text = (name: string) => String(values[name] ?? '')
-      const policy = (name: string) => formChoice(form, name, POLICIES) ?? 'optional'
-      const reasonsOf = (code: string) =>
-        text(`reasons:${code}`)
+      const readText = (name: string) => String(values[name] ?? '')
+      const readPolicy = (name: string) => formChoice(form, name, POLICIES) ?? 'optional'
+      const readReasons = (code: string) =>
+        readText(`reasons:${code}`)
           .split('\n')
           .map((line) => line.trim())
           .filter(Boolean)
@@ -179,25 +184,25 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
           stockOpsTypes: stockOpsTypes.map(({ code, label }) => ({
             code,
             label: label || code,
-            photo: policy(`photo:${code}`),
-            reason: policy(`reason:${code}`),
-            note: policy(`note:${code}`),
+            photo: readPolicy(`photo:${code}`),
+            reason: readPolicy(`reason:${code}`),
+            note: readPolicy(`note:${code}`),
           })),
-          stockOpsReasons: Object.fromEntries(stockOpsTypes.map(({ code }) => [code, reasonsOf(code)])),
+          stockOpsReasons: Object.fromEntries(stockOpsTypes.map(({ code }) => [code, readReasons(code)])),
         },
       })
-      done('staff.toast.rulesUpdated')
+      finish('staff.toast.rulesUpdated')
     }
     client.showModal(t('staff.teamRules'), body, save, { wide: true })
   }
 
-  const forManagers = (open: () => unknown) => () =>
-    managesPapers(client.state, actorId()) ? open() : refuse('staff.managerOnly')
+  const managersOnly = (open: () => unknown) => () =>
+    isShopManager(client.state, actorId()) ? open() : refuse('staff.managerOnly')
   return {
     actions: {
-      'new-session': forManagers(newSession),
-      'expect-delivery': forManagers(expectDelivery),
-      config: forManagers(rules),
+      'new-session': managersOnly(showSessionForm),
+      'expect-delivery': managersOnly(showDeliveryForm),
+      config: managersOnly(showRulesForm),
     },
   }
 }

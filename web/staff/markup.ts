@@ -2,8 +2,8 @@ import { type Attributes, attributes, type Content, html, type Markup } from '..
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { Button } from '../ui/kit.ts'
 
-/** Names what a button of the staff's pages does. */
-export const staffDoes = (action: string, id = ''): Markup =>
+/** The attributes by which a button runs an action of the staff pages. */
+export const staffAction = (action: string, id = ''): Markup =>
   attributes({ 'data-action': 'staff', 'data-staff-action': action, 'data-id': id })
 
 export interface StaffButton {
@@ -20,6 +20,6 @@ export const staffButton = (
   { id, icon, disabled, attrs }: StaffButton = {},
 ): Button =>
   new Button(
-    html`<button type="button" class="${kind}" ${staffDoes(action, id)} ${attributes({ disabled })} ${attributes(attrs)}>${icon && uiIcon(icon)}${label}</button>`,
+    html`<button type="button" class="${kind}" ${staffAction(action, id)} ${attributes({ disabled })} ${attributes(attrs)}>${icon && uiIcon(icon)}${label}</button>`,
     kind,
   )

@@ -3,11 +3,11 @@ import { defaultStaffConfig } from '../../shared/staff/config.ts'
 import { refusal } from '../../shared/testing/shop.ts'
 import { stockRoom } from '../../shared/testing/stock-room.ts'
 import { createProofs } from './proofs.ts'
-import { actualLines, type FilledSheet, inParts, sheetCommand } from './sending.ts'
+import { actualLines, type FilledSheet, sheetCommand, splitCount } from './sending.ts'
 
 const state = stockRoom()
 const proofs = createProofs({ state } as never, {} as never)
-const sheet = (kind: FilledSheet['kind'], more: Partial<FilledSheet> = {}): FilledSheet => ({
+const sheet = (kind: FilledSheet['kind'], overrides: Partial<FilledSheet> = {}): FilledSheet => ({
   kind,
   meta: {},
   storeId: 'main',
@@ -15,9 +15,9 @@ const sheet = (kind: FilledSheet['kind'], more: Partial<FilledSheet> = {}): Fill
   photos: {},
   problems: [],
   lines: [{ itemId: 'beer', quantity: 2 }],
-  ...more,
+  ...overrides,
 })
-const sent = (one: FilledSheet) => sheetCommand(one, state, proofs).data
+const sentData = (filledSheet: FilledSheet) => sheetCommand(filledSheet, state, proofs).data
 
 test('an empty line is no zero, and each counted one keeps its time, unless the clock was put back since', () => {
   const lines = [
@@ -40,7 +40,7 @@ test('an approval on a till that may not know the quantities tells none that the
   ])
   const transfer = { id: 't' } as never
   const approves = (beer: number, rice: number) =>
-    sent(
+    sentData(
       sheet('transfer-approve', {
         meta: { transfer, revealed },
         lines: [
@@ -53,15 +53,15 @@ test('an approval on a till that may not know the quantities tells none that the
   expect(approves(8, 3)).toEqual({ id: 't', lines: [{ itemId: 'beer', quantity: 8 }] })
   expect(refusal(() => approves(13, 3))).toContain('cannot exceed')
   expect(refusal(() => approves(0, 0))).toContain('at least one quantity')
-  expect(sent(sheet('transfer-approve', { meta: { transfer, hidden: true } }))).toEqual({ id: 't' })
+  expect(sentData(sheet('transfer-approve', { meta: { transfer, hidden: true } }))).toEqual({ id: 't' })
 })
 
 test('what a kind of loss hides is not sent, and what it asks for is', () => {
   const [breakage] = defaultStaffConfig().stockOpsTypes
   const fields = { opType: 'breakage', reason: 'Fell', note: 'x' }
-  expect(refusal(() => sent(sheet('stockop', { fields })))).toContain('Add a photo')
+  expect(refusal(() => sentData(sheet('stockop', { fields })))).toContain('Add a photo')
   state.staffConfig.stockOpsTypes = [{ ...breakage!, photo: 'hidden', note: 'hidden' }]
-  expect(sent(sheet('stockop', { fields, photos: { main: ['photo'] } }))).toEqual({
+  expect(sentData(sheet('stockop', { fields, photos: { main: ['photo'] } }))).toEqual({
     storeId: 'main',
     opType: 'breakage',
     reason: 'Fell',
@@ -71,7 +71,7 @@ test('what a kind of loss hides is not sent, and what it asks for is', () => {
 
 test('a warehouse of more lines than one paper holds is sent in parts', () => {
   const lines = Array.from({ length: 1_100 }, (_, at) => ({ itemId: `i${at}`, quantity: at }))
-  const parts = inParts({
+  const parts = splitCount({
     type: 'staff.count.submit',
     data: { storeId: 'main', lines, photos: ['photo'], area: 'Hall' },
   })

@@ -1,16 +1,16 @@
 import { findById, MAX_LINES } from '../../shared/core/validate.ts'
 import type { CommandData } from '../../shared/engine/commands.ts'
-import { ORIGINS } from '../../shared/staff/deliveries.ts'
+import { DELIVERY_ORIGINS } from '../../shared/staff/deliveries.ts'
 import { isOpenTask } from '../../shared/staff/waiting.ts'
 import type { State } from '../../shared/state/model.ts'
 import { clampCountTime } from '../../shared/stock/last-count.ts'
 import { t } from '../i18n.ts'
-import { MAIN, type PhotoBuckets, type Proofs, type TypedProblem } from './proofs.ts'
+import { MAIN_BUCKET, type PhotoBuckets, type Proofs, type TypedProblem } from './proofs.ts'
 import type { SheetMeta } from './sheet-kinds.ts'
 import { keyOf, type SheetLine } from './sheet-lines.ts'
 import { policyOf, type SheetKind } from './words.ts'
 
-/** What a sheet sends, after what can be judged on the spot. The engine judges all of it again. */
+/** Checks a sheet and builds its command. The engine checks everything again. */
 
 interface FilledLine {
   itemId: string
@@ -23,7 +23,7 @@ export interface FilledSheet {
   kind: SheetKind
   meta: SheetMeta
   storeId: string
-  /** The named fields of the sheet, without spaces around them. */
+  /** Values by field name, trimmed. */
   fields: Readonly<Record<string, string>>
   lines: FilledLine[]
   photos: PhotoBuckets
@@ -31,13 +31,13 @@ export interface FilledSheet {
 }
 
 type Refusal = Parameters<typeof t>[0]
-function check(holds: unknown, key: Refusal): asserts holds {
-  if (!holds) throw new Error(t(key))
+function assertSheet(condition: unknown, key: Refusal): asserts condition {
+  if (!condition) throw new Error(t(key))
 }
 
 export const isReceiving = (kind: SheetKind): boolean => kind === 'delivery' || kind === 'transfer-receive'
 
-/** What somebody counted; a line left empty is no zero, and is not sent. */
+/** The lines with a quantity. An empty line isn't a zero, and isn't sent. */
 export function actualLines(kind: SheetKind, lines: readonly SheetLine[], now: string): FilledLine[] {
   return lines
     .filter(({ actual }) => actual)
@@ -51,15 +51,15 @@ export function actualLines(kind: SheetKind, lines: readonly SheetLine[], now: s
 
 export function checkLines({ kind, lines, problems }: FilledSheet): void {
   const needsLines = kind !== 'task' && kind !== 'transfer-approve'
-  check(!needsLines || lines.length || (isReceiving(kind) && problems.length), 'staff.err.atLeastOne')
-  check(
+  assertSheet(!needsLines || lines.length || (isReceiving(kind) && problems.length), 'staff.err.atLeastOne')
+  assertSheet(
     lines.every(({ quantity }) => Number.isFinite(quantity) && quantity >= 0),
     'staff.err.nonNegative',
   )
-  check(new Set(lines.map(keyOf)).size === lines.length, 'staff.err.duplicateLine')
+  assertSheet(new Set(lines.map(keyOf)).size === lines.length, 'staff.err.duplicateLine')
 }
 
-const given = <const Name extends string>(
+const filledFields = <const Name extends string>(
   fields: Readonly<Record<string, string>>,
   ...names: Name[]
 ): Partial<Record<Name, string>> =>
@@ -67,77 +67,80 @@ const given = <const Name extends string>(
     Record<Name, string>
   >
 
-function count({ meta, fields, lines, photos }: FilledSheet, state: State) {
+function countData({ meta, fields, lines, photos }: FilledSheet, state: State) {
   const { session } = meta
   const task = session && findById(state.tasks, session.taskId || session.id)
   return {
     lines,
-    ...(photos[MAIN]?.length && { photos: photos[MAIN] }),
-    ...given(fields, 'area'),
+    ...(photos[MAIN_BUCKET]?.length && { photos: photos[MAIN_BUCKET] }),
+    ...filledFields(fields, 'area'),
     ...(session && { sessionId: session.id, ...(task && isOpenTask(task) && { taskId: task.id }) }),
   }
 }
 
-function delivery({ meta, fields, lines }: FilledSheet) {
+function deliveryData({ meta, fields, lines }: FilledSheet) {
   const { expected } = meta
   const source = expected
     ? { source: 'expected' as const, expectedId: expected.id }
     : {
         source: 'free' as const,
-        origin: ORIGINS.find((origin) => origin === fields.origin) ?? null,
-        ...given(fields, 'supplierId', 'supplierName'),
+        origin: DELIVERY_ORIGINS.find((origin) => origin === fields.origin) ?? null,
+        ...filledFields(fields, 'supplierId', 'supplierName'),
       }
-  return { lines, ...source, ...given(fields, 'reference') }
+  return { lines, ...source, ...filledFields(fields, 'reference') }
 }
 
-function stockop({ fields, lines, photos }: FilledSheet, proofs: Pick<Proofs, 'stockOpRule'>) {
+function stockOpData({ fields, lines, photos }: FilledSheet, proofs: Pick<Proofs, 'stockOpRule'>) {
   const rule = proofs.stockOpRule(fields.opType ?? '')
-  check(rule, 'staff.err.chooseOpType')
-  check(
+  assertSheet(rule, 'staff.err.chooseOpType')
+  assertSheet(
     lines.every(({ quantity }) => quantity > 0),
     'staff.err.removedAboveZero',
   )
   const [reason, note, photo] = [policyOf(rule.reason), policyOf(rule.note), policyOf(rule.photo)]
-  check(reason !== 'required' || fields.reason, 'staff.err.reasonRequired')
-  check(note !== 'required' || fields.note, 'staff.err.noteRequired')
-  check(photo !== 'required' || photos[MAIN]?.length, 'staff.err.photoRequired')
+  assertSheet(reason !== 'required' || fields.reason, 'staff.err.reasonRequired')
+  assertSheet(note !== 'required' || fields.note, 'staff.err.noteRequired')
+  assertSheet(photo !== 'required' || photos[MAIN_BUCKET]?.length, 'staff.err.photoRequired')
   return {
     opType: rule.code,
     lines,
-    ...(reason !== 'hidden' && given(fields, 'reason')),
-    ...(note !== 'hidden' && given(fields, 'note')),
-    ...(photo !== 'hidden' && photos[MAIN]?.length && { photos: photos[MAIN] }),
+    ...(reason !== 'hidden' && filledFields(fields, 'reason')),
+    ...(note !== 'hidden' && filledFields(fields, 'note')),
+    ...(photo !== 'hidden' && photos[MAIN_BUCKET]?.length && { photos: photos[MAIN_BUCKET] }),
   }
 }
 
-/** Only what the manager changed travels, so that no till learns how much was asked for from what it sends. */
-function approval({ meta, fields, lines }: FilledSheet) {
+/** Sends only the quantities that the manager changed, so that the till doesn't store how much was requested. */
+function approvalData({ meta, fields, lines }: FilledSheet) {
   const { transfer, hidden, revealed } = meta
   let changed = hidden ? [] : lines
   if (revealed) {
-    check(
+    assertSheet(
       lines.every((line) => line.quantity <= (revealed.get(keyOf(line)) ?? Number.POSITIVE_INFINITY)),
       'staff.err.approvalAboveRequest',
     )
     const approved = new Map([...revealed, ...lines.map((line) => [keyOf(line), line.quantity] as const)])
-    check(
+    assertSheet(
       [...approved.values()].some((quantity) => quantity > 0),
       'staff.err.approvePositive',
     )
     changed = lines.filter((line) => line.quantity !== revealed.get(keyOf(line)))
   }
-  return { id: transfer?.id ?? '', ...(changed.length && { lines: changed }), ...given(fields, 'note') }
+  return { id: transfer?.id ?? '', ...(changed.length && { lines: changed }), ...filledFields(fields, 'note') }
 }
 
 function checkReceiving({ photos, problems }: FilledSheet, state: State, proofs: Pick<Proofs, 'problemPolicy'>): void {
-  check(state.staffConfig?.receptionPhotoRequired === false || photos[MAIN]?.length, 'staff.err.receptionPhoto')
-  check(
+  assertSheet(
+    state.staffConfig?.receptionPhotoRequired === false || photos[MAIN_BUCKET]?.length,
+    'staff.err.receptionPhoto',
+  )
+  assertSheet(
     problems.every((problem) => problem.photos.length || proofs.problemPolicy(problem.type) !== 'required'),
     'staff.err.issuePhoto',
   )
 }
 
-const cleaned = ({ id, type, note, quantity, photos }: TypedProblem) => ({
+const problemData = ({ id, type, note, quantity, photos }: TypedProblem) => ({
   id,
   type,
   photos,
@@ -152,54 +155,56 @@ type StaffCommand =
   | `staff.transfer.${'request' | 'approve' | 'ship' | 'receive'}`
   | 'staff.task.complete'
 
-type Sending = { [T in StaffCommand]: { type: T; data: CommandData<T> } }[StaffCommand]
+type SheetCommand = { [T in StaffCommand]: { type: T; data: CommandData<T> } }[StaffCommand]
 
-/** The one command that a sheet ends in. */
-export function sheetCommand(sheet: FilledSheet, state: State, proofs: Proofs): Sending {
+/** Builds the command of a sheet. Throws if something is missing. */
+export function sheetCommand(sheet: FilledSheet, state: State, proofs: Proofs): SheetCommand {
   const { kind, meta, storeId, fields, lines, photos, problems } = sheet
-  const main = photos[MAIN] ?? []
-  const common = { storeId, ...given(fields, 'note') }
-  const shown = main.length > 0 && { photos: main }
+  const mainPhotos = photos[MAIN_BUCKET] ?? []
+  const common = { storeId, ...filledFields(fields, 'note') }
+  const photoData = mainPhotos.length > 0 && { photos: mainPhotos }
   const transferId = meta.transfer?.id ?? ''
   if (isReceiving(kind)) checkReceiving(sheet, state, proofs)
-  const received = { photos: main, anomalies: problems.map(cleaned) }
+  const received = { photos: mainPhotos, anomalies: problems.map(problemData) }
   switch (kind) {
     case 'count':
-      return { type: 'staff.count.submit', data: { ...common, ...count(sheet, state) } }
+      return { type: 'staff.count.submit', data: { ...common, ...countData(sheet, state) } }
     case 'delivery':
-      return { type: 'staff.delivery.submit', data: { ...common, ...delivery(sheet), ...received } }
+      return { type: 'staff.delivery.submit', data: { ...common, ...deliveryData(sheet), ...received } }
     case 'stockop':
-      return { type: 'staff.stockop.submit', data: { storeId, ...stockop(sheet, proofs) } }
+      return { type: 'staff.stockop.submit', data: { storeId, ...stockOpData(sheet, proofs) } }
     case 'transfer-request':
-      check(
+      assertSheet(
         lines.every(({ quantity }) => quantity > 0),
         'staff.err.wantedAboveZero',
       )
       return {
         type: 'staff.transfer.request',
-        data: { ...common, sourceStoreId: fields.sourceStoreId ?? '', lines, ...shown },
+        data: { ...common, sourceStoreId: fields.sourceStoreId ?? '', lines, ...photoData },
       }
     case 'transfer-approve':
-      return { type: 'staff.transfer.approve', data: approval(sheet) }
+      return { type: 'staff.transfer.approve', data: approvalData(sheet) }
     case 'transfer-ship':
-      check(
+      assertSheet(
         lines.some(({ quantity }) => quantity > 0),
         'staff.err.shipAtLeastOne',
       )
-      return { type: 'staff.transfer.ship', data: { ...common, id: transferId, lines, ...shown } }
+      return { type: 'staff.transfer.ship', data: { ...common, id: transferId, lines, ...photoData } }
     case 'transfer-receive':
       return { type: 'staff.transfer.receive', data: { ...common, id: transferId, lines, ...received } }
     case 'task':
-      return { type: 'staff.task.complete', data: { ...common, id: meta.task?.id ?? '', ...shown } }
+      return { type: 'staff.task.complete', data: { ...common, id: meta.task?.id ?? '', ...photoData } }
   }
 }
 
-/** A whole warehouse takes more lines than one paper holds. Its parts add nothing twice: each item is in one of them. */
-export function inParts({ type, data }: Sending): Array<Sending['data']> {
+/**
+ * Splits a count with more lines than a document may have. Nothing counts twice, since each line is in one part only.
+ */
+export function splitCount({ type, data }: SheetCommand): Array<SheetCommand['data']> {
   if (type !== 'staff.count.submit' || data.lines.length <= MAX_LINES) return [data]
-  const { photos, lines, ...rest } = data
+  const { photos, lines, ...common } = data
   return Array.from({ length: Math.ceil(lines.length / MAX_LINES) }, (_, index) => ({
-    ...rest,
+    ...common,
     ...(index === 0 && photos !== undefined && { photos }),
     lines: lines.slice(index * MAX_LINES, (index + 1) * MAX_LINES),
   }))

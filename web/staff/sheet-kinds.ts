@@ -1,9 +1,9 @@
 import { pick } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isCountExcluded } from '../../shared/staff/counts.ts'
-import { inScope } from '../../shared/staff/lines.ts'
+import { isInScope } from '../../shared/staff/lines.ts'
 import type { CountSession, ExpectedDelivery, StaffTransfer, Task } from '../../shared/staff/rows.ts'
-import { destinationOf, managesPapers } from '../../shared/staff/waiting.ts'
+import { destinationOf, isShopManager } from '../../shared/staff/waiting.ts'
 import { keepsStock } from '../../shared/stock/slots.ts'
 import { stockEntries } from '../../shared/stock/stock-entries.ts'
 import type { Client } from '../client/client.ts'
@@ -17,16 +17,16 @@ import { keyOf, type SheetLine } from './sheet-lines.ts'
 import { typeName } from './type-words.ts'
 import { type SheetKind, taskTitle } from './words.ts'
 
-/** What each kind of sheet may be opened on, what it starts with and what it asks first. */
+/** Kinds of sheets: when each may be opened, and the lines and fields that it starts with. */
 
 export interface SheetMeta {
   session?: CountSession
   expected?: ExpectedDelivery
   transfer?: StaffTransfer
   task?: Task
-  /** This till doesn't know how much was asked for. */
+  /** True if this till doesn't know the requested quantities. */
   hidden?: boolean
-  /** How much was asked for, read from the server for this approval alone. */
+  /** Requested quantities by line key, read from the server for this approval only. */
   revealed?: Map<string, number>
 }
 
@@ -42,7 +42,7 @@ export interface SheetStart {
 export interface KindsDeps {
   actorId(): string
   proofs: Pick<Proofs, 'stockOpTypes' | 'reasonField'>
-  /** What was asked of another shop; nothing without a network. */
+  /** Reads the requested quantities from the server. Returns null without a network. */
   reviewTransfer(id: string): Promise<{ requestedLines?: readonly SheetLine[] } | null>
 }
 
@@ -51,7 +51,7 @@ const refuse = (key: Refusal): never => {
   throw new Error(t(key))
 }
 
-const named = (line: SheetLine): SheetLine => pick(line, ['itemId', 'variantId', 'name', 'variantName'])
+const withoutQuantity = (line: SheetLine): SheetLine => pick(line, ['itemId', 'variantId', 'name', 'variantName'])
 
 const summary = (icon: IconName, title: string, text: string): Markup =>
   html`<p class="delivery">${uiIcon(icon)}<span><b>${title}</b><small>${text}</small></span></p>`
@@ -61,7 +61,7 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
   const storeId = () => client.page.activeStore
   const storeName = (id: string) => findById(client.state.stores, id)?.name ?? '—'
 
-  function count(id: string): SheetStart {
+  function startCount(id: string): SheetStart {
     if (config().inventoryEnabled === false) refuse('staff.countsDisabled')
     const session = findById(client.state.staffSessions, id)
     if (id && !session) refuse('staff.sessionNotFound')
@@ -69,8 +69,8 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     if (!id && config().freeCountEnabled === false) refuse('staff.freeCountsDisabled')
     const lines = stockEntries(client.state).filter(({ itemId }) => {
       const item = findById(client.state.items, itemId)
-      // A dish made from a recipe lies on no shelf: its ingredients do.
-      return item && keepsStock(item) && (!session || inScope(session.scope, item))
+      // Dishes made from a recipe have no stock of their own: their ingredients do.
+      return item && keepsStock(item) && (!session || isInScope(session.scope, item))
     })
     return {
       title: session?.title ?? t('staff.freeCount'),
@@ -81,7 +81,7 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     }
   }
 
-  function delivery(id: string): SheetStart {
+  function startDelivery(id: string): SheetStart {
     if (config().receptionEnabled === false) refuse('staff.receptionsDisabled')
     const expected = findById(client.state.staffExpectedDeliveries, id)
     if (id && !expected) refuse('staff.deliveryNotExpected')
@@ -89,10 +89,11 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     const reference = field('reference', t('staff.deliveryRef'))
     if (expected) {
       const { supplierId, supplierName, lines } = expected
-      const from = supplierName || findById(client.state.suppliers, supplierId)?.name || t('staff.expectedDelivery')
+      const supplierLabel =
+        supplierName || findById(client.state.suppliers, supplierId)?.name || t('staff.expectedDelivery')
       const text = [expected.reference, t('staff.totals.lines', { count: lines.length })].filter(Boolean).join(' · ')
-      const header = html`${summary('delivery', from, text)}${reference}`
-      return { title: t('staff.countDelivery'), lines: lines.map(named), header, meta: { expected } }
+      const header = html`${summary('delivery', supplierLabel, text)}${reference}`
+      return { title: t('staff.countDelivery'), lines: lines.map(withoutQuantity), header, meta: { expected } }
     }
     const origins = [
       { id: 'supplier', name: t('common.supplier') },
@@ -110,7 +111,7 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     return { title: t('staff.freeReception'), lines: [], header, meta: {} }
   }
 
-  function stockop(): SheetStart {
+  function startStockOp(): SheetStart {
     if (config().stockOpsEnabled === false) refuse('staff.stockOpsDisabled')
     const types = deps.proofs.stockOpTypes()
     const [first] = types
@@ -119,16 +120,18 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     return { title: t('staff.title.stockops'), lines: [], header, meta: {} }
   }
 
-  function request(): SheetStart {
-    const others = client.state.stores.filter(({ id, active }) => id !== storeId() && active !== false)
-    if (!others.length) refuse('staff.noSourceStore')
-    const source = field('sourceStoreId', t('staff.sourceStore'), others[0]?.id, 'select', { options: others })
+  function startRequest(): SheetStart {
+    const otherStores = client.state.stores.filter(({ id, active }) => id !== storeId() && active !== false)
+    if (!otherStores.length) refuse('staff.noSourceStore')
+    const source = field('sourceStoreId', t('staff.sourceStore'), otherStores[0]?.id, 'select', {
+      options: otherStores,
+    })
     return { title: t('staff.requestTransfer'), lines: [], header: [source, notice(t('staff.requestIntro'))], meta: {} }
   }
 
-  /** A till may not be told how much was asked for: whoever approves reads it from the server, for this once. */
-  async function approve(transfer: StaffTransfer): Promise<SheetStart> {
-    if (!managesPapers(client.state, deps.actorId())) refuse('staff.managerOnly')
+  /** If this till doesn't know the requested quantities, they are read from the server for this approval only. */
+  async function startApproval(transfer: StaffTransfer): Promise<SheetStart> {
+    if (!isShopManager(client.state, deps.actorId())) refuse('staff.managerOnly')
     const { requestedLines } = transfer
     let revealed: Map<string, number> | undefined
     let denied = ''
@@ -147,7 +150,7 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     const lines = requestedLines.map((line): SheetLine => {
       const requested = revealed?.get(keyOf(line))
       const quantity = requested ?? line.quantity
-      return { ...named(line), actual: Number.isFinite(quantity) ? String(quantity) : '', requested }
+      return { ...withoutQuantity(line), actual: Number.isFinite(quantity) ? String(quantity) : '', requested }
     })
     const text = revealed ? 'staff.approveRevealed' : hidden ? 'staff.approveHidden' : 'staff.approveDefault'
     return {
@@ -159,41 +162,41 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     }
   }
 
-  function ship(transfer: StaffTransfer): SheetStart {
+  function startShipment(transfer: StaffTransfer): SheetStart {
     if (transfer.sourceStoreId !== storeId()) refuse('staff.onlySourceShips')
     const { approvedLines, requestedLines } = transfer
     const lines = (approvedLines.length ? approvedLines : requestedLines).map((line) => ({
-      ...named(line),
+      ...withoutQuantity(line),
       approved: Number.isFinite(line.quantity) ? line.quantity : undefined,
     }))
     return { title: t('staff.prepareShip'), lines, header: notice(t('staff.shipIntro')), meta: { transfer } }
   }
 
-  function receive(transfer: StaffTransfer): SheetStart {
+  function startReceipt(transfer: StaffTransfer): SheetStart {
     if (destinationOf(transfer) !== storeId()) refuse('staff.onlyDestinationReceives')
     const { requestedLines, approvedLines, sourceStoreName, sourceStoreId } = transfer
-    const lines = (requestedLines.length ? requestedLines : approvedLines).map(named)
+    const lines = (requestedLines.length ? requestedLines : approvedLines).map(withoutQuantity)
     const from = t('staff.fromStore', { store: sourceStoreName || storeName(sourceStoreId) })
     const header = summary('transfer', from, t('staff.totals.lines', { count: lines.length }))
     return { title: t('staff.countReceivedTransfer'), lines, header, meta: { transfer } }
   }
 
-  async function transfer(kind: SheetKind, id: string): Promise<SheetStart> {
+  async function startTransfer(kind: SheetKind, id: string): Promise<SheetStart> {
     if (config().transfersEnabled === false) refuse('staff.transfersDisabled')
-    if (kind === 'transfer-request') return request()
-    const found = findById(client.state.staffTransfers, id) ?? refuse('staff.transferNotFound')
-    if (kind === 'transfer-approve') return approve(found)
-    return kind === 'transfer-ship' ? ship(found) : receive(found)
+    if (kind === 'transfer-request') return startRequest()
+    const transfer = findById(client.state.staffTransfers, id) ?? refuse('staff.transferNotFound')
+    if (kind === 'transfer-approve') return startApproval(transfer)
+    return kind === 'transfer-ship' ? startShipment(transfer) : startReceipt(transfer)
   }
 
-  function task(id: string): SheetStart {
-    const found = findById(client.state.tasks, id) ?? refuse('staff.taskNotFound')
-    const header = notice(found.description || t('staff.describeTask'))
-    return { title: taskTitle(found) || t('staff.doTask'), lines: null, header, meta: { task: found } }
+  function startTask(id: string): SheetStart {
+    const storedTask = findById(client.state.tasks, id) ?? refuse('staff.taskNotFound')
+    const header = notice(storedTask.description || t('staff.describeTask'))
+    return { title: taskTitle(storedTask) || t('staff.doTask'), lines: null, header, meta: { task: storedTask } }
   }
 
-  /** A task that asks for a count or a delivery opens that. */
-  function meant(kind: SheetKind, id: string): { kind: SheetKind; id: string } {
+  /** Opens the count or delivery that a task asks for, instead of the task. */
+  function resolveTask(kind: SheetKind, id: string): { kind: SheetKind; id: string } {
     const { state } = client
     const { type, refId } = (kind === 'task' && findById(state.tasks, id)) || {}
     if ((type === 'inventory' || type === 'recount') && findById(state.staffSessions, refId)) {
@@ -205,12 +208,12 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     return { kind, id }
   }
 
-  async function start(kind: SheetKind, id: string): Promise<SheetStart> {
-    if (kind === 'count') return count(id)
-    if (kind === 'delivery') return delivery(id)
-    if (kind === 'stockop') return stockop()
-    return kind === 'task' ? task(id) : transfer(kind, id)
+  async function startSheet(kind: SheetKind, id: string): Promise<SheetStart> {
+    if (kind === 'count') return startCount(id)
+    if (kind === 'delivery') return startDelivery(id)
+    if (kind === 'stockop') return startStockOp()
+    return kind === 'task' ? startTask(id) : startTransfer(kind, id)
   }
 
-  return { meant, start }
+  return { resolveTask, startSheet }
 }

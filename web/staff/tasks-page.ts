@@ -19,11 +19,11 @@ import { empty, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { taskTitle } from './words.ts'
 
-/** Everything that there is to do, for the whole team. */
+/** The tasks of the whole team. */
 
-const PICTURE = /^(media:[0-9a-f]{64}|data:image\/(jpeg|png|webp);base64,[A-Za-z0-9+/]+={0,2})$/
-const TEAM = 'staff'
-const DAY = { day: 'numeric', month: 'short' } as const
+const PHOTO_PATTERN = /^(media:[0-9a-f]{64}|data:image\/(jpeg|png|webp);base64,[A-Za-z0-9+/]+={0,2})$/
+const TEAM_TAB = 'staff'
+const DAY_FORMAT = { day: 'numeric', month: 'short' } as const
 
 type TasksClient = Pick<
   Client,
@@ -32,61 +32,63 @@ type TasksClient = Pick<
 
 interface TasksDeps {
   pickPhoto(name: string): Promise<void>
-  /** Who works here and what they may do, for the owner. */
+  /** The team page, which owners see as a second tab. */
   team: { action?(): Buttons; body(): Content }
 }
 
 export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksDeps) {
   const isDone = ({ status, completedAt }: Task) => status === 'completed' || Boolean(completedAt)
 
-  /** Anything may stand in that field: only a picture is shown as one. */
-  const picture = (photo: string | null | undefined) =>
+  /** The field may contain any text: only real images are shown. */
+  const taskPhoto = (photo: string | null | undefined) =>
     photo &&
-    PICTURE.test(photo) &&
+    PHOTO_PATTERN.test(photo) &&
     html`<img class="task-photo" src="${client.mediaSrc(photo)}" alt="${t('common.proof')}">`
 
   function taskRow(task: Task): Markup {
     const { id, description } = task
-    const due = task.dueDate || task.dueAt
+    const dueDate = task.dueDate || task.dueAt
     const assignee = assigneeOf(task)
-    const who = assignee ? staffName(client.state, assignee) : undefined
+    const assigneeName = assignee ? staffName(client.state, assignee) : undefined
     const title = taskTitle(task)
-    const done = isDone(task)
-    const tick = done
+    const isFinished = isDone(task)
+    const completeButton = isFinished
       ? html`<span class="list-leading">${uiIcon('check')}</span>`
       : iconButton('task', `${t('tasks.complete')} · ${title}`, 'complete-task', { id })
-    const facts = [who, due && formatDate(due, DAY), description].filter(Boolean).join(' · ')
-    const edit =
-      runsShop(client.role()) && !done && iconButton('edit', `${t('common.edit')} · ${title}`, 'edit-task', { id })
-    return html`<div class="list-row task-row">${tick}<span class="list-text"><span class="list-title">${factLine(title)}</span><span class="list-subtitle">${factLine(facts)}</span></span>${picture(task.photo)}<span class="list-trailing">${tag(t(done ? 'tasks.done' : 'tasks.todo'), done ? undefined : 'orange')}</span>${edit}</div>`
+    const facts = [assigneeName, dueDate && formatDate(dueDate, DAY_FORMAT), description].filter(Boolean).join(' · ')
+    const editButton =
+      runsShop(client.role()) &&
+      !isFinished &&
+      iconButton('edit', `${t('common.edit')} · ${title}`, 'edit-task', { id })
+    return html`<div class="list-row task-row">${completeButton}<span class="list-text"><span class="list-title">${factLine(title)}</span><span class="list-subtitle">${factLine(facts)}</span></span>${taskPhoto(task.photo)}<span class="list-trailing">${tag(t(isFinished ? 'tasks.done' : 'tasks.todo'), isFinished ? undefined : 'orange')}</span>${editButton}</div>`
   }
 
   function renderTasks(): Markup {
     if (client.role() !== 'owner') return html`<main class="main">${taskList()}</main>`
-    const value = client.page.tab === TEAM ? TEAM : 'tasks'
+    const value = client.page.tab === TEAM_TAB ? TEAM_TAB : 'tasks'
     const options = [
       { id: 'tasks', label: t('tab.tasks') },
-      { id: TEAM, label: t('schema.team') },
+      { id: TEAM_TAB, label: t('schema.team') },
     ]
     const choice = segmented({ label: t('nav.tasks'), action: 'tab', value, options })
-    const shown = value === TEAM ? [pageHeading('', '', team.action?.()), team.body()] : taskList()
-    return html`<main class="main">${choice}${shown}</main>`
+    const content = value === TEAM_TAB ? [pageHeading('', '', team.action?.()), team.body()] : taskList()
+    return html`<main class="main">${choice}${content}</main>`
   }
 
   function taskList(): Content {
     const tasks = [...client.state.tasks].reverse()
-    const add = runsShop(client.role()) && primary(t('tasks.new'), 'new-task')
+    const addButton = runsShop(client.role()) && primary(t('tasks.new'), 'new-task')
     const rows = [...tasks.filter((task) => !isDone(task)), ...tasks.filter(isDone)].map(taskRow)
     const list = rows.length
       ? listGroup(rows)
       : html`<div class="panel">${empty(t('tasks.empty'), t('tasks.emptyHint'), { icon: 'task' })}</div>`
-    return [pageHeading('', '', add), list, listEnd(client.state, 'tasks')]
+    return [pageHeading('', '', addButton), list, listEnd(client.state, 'tasks')]
   }
 
   const photoField = (photo: Content): Markup =>
     html`<div class="field full photo-field"><input type="hidden" name="photo" value="${photo}">${ghost(t('common.addPhoto'), 'task-photo', { icon: 'camera' })}<img class="task-photo" data-photo-preview="photo" alt="${t('common.proof')}" hidden></div>`
 
-  async function saved(text: 'task.saved' | 'task.completed'): Promise<void> {
+  async function finish(text: 'task.saved' | 'task.completed'): Promise<void> {
     finishSheet(client, t(text))
   }
 
@@ -113,14 +115,14 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
         id: task?.id ?? client.uid(),
         title: formText(form, 'title'),
         description: formText(form, 'description'),
-        // Both, or the stored one would keep the task assigned.
+        // Both members, or the stored one would keep the task assigned.
         assigneeId,
         assignedTo: assigneeId,
         dueDate,
         photo,
         storeId: task ? (task.storeId ?? null) : client.page.activeStore,
       })
-      await saved('task.saved')
+      await finish('task.saved')
     }
     client.showModal(t(task ? 'task.detailTitle' : 'task.newTitle'), body, save)
   }
@@ -131,7 +133,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
     const body = html`<p class="full"><b>${taskTitle(task)}</b></p>${field('note', t('task.completionNote'), '', 'textarea', { full: true })}${photoField(task.photo)}`
     async function complete(form: HTMLFormElement): Promise<void> {
       await client.command('task.complete', { id, note: formText(form, 'note'), photo: formText(form, 'photo') })
-      await saved('task.completed')
+      await finish('task.completed')
     }
     client.showModal(t('task.completeTitle'), body, complete, { submit: t('task.completeSubmit') })
   }

@@ -4,7 +4,7 @@ import type { State } from '../../shared/state/model.ts'
 import { t, tIf } from '../i18n.ts'
 import type { IconName } from '../ui/icons.ts'
 
-/** How the staff's papers are named everywhere. */
+/** Names and icons of staff documents, tasks and lines. */
 
 export type SheetKind =
   | 'count'
@@ -28,19 +28,19 @@ const DOC_GLYPHS: Readonly<Record<StaffDocument['type'], IconName>> = {
 export const documentIcon = (type: StaffDocument['type']): IconName => DOC_GLYPHS[type] ?? 'task'
 export const documentName = (type: string): string => tIf(`staff.doc.${type}`) ?? t('staff.report')
 
-/** The task of an expected delivery is named by the engine, which speaks one language. */
+/** Delivery tasks get their title from the engine, in one language: it is translated here. */
 export function taskTitle({ type, title, name }: Task): string {
   const text = title || name || ''
   return type === 'delivery' ? text.replace(/^Reception(?= · |$)/, documentName('reception')) : text
 }
 
-const COMMON_STATUS: Readonly<Record<string, () => string>> = {
+const COMMON_STATUS_NAMES: Readonly<Record<string, () => string>> = {
   received: () => t('common.received'),
   cancelled: () => t('common.cancelled'),
   open: () => t('common.open.status'),
 }
 export const statusName = (status: string): string =>
-  COMMON_STATUS[status]?.() ?? tIf(`staff.status.${status}`) ?? status
+  COMMON_STATUS_NAMES[status]?.() ?? tIf(`staff.status.${status}`) ?? status
 
 type Policy = 'required' | 'optional' | 'hidden'
 export function policyOf(value: unknown): Policy {
@@ -55,7 +55,7 @@ export interface NamedLine {
   variantName?: string | null | undefined
 }
 
-/** What is on a line, also where the catalogue forgot it since. */
+/** Names the goods of a line, even if the item was deleted since. */
 export function lineLabel({ items }: Pick<State, 'items'>, line: NamedLine): string {
   const item = findById(items, line.itemId)
   const variant = line.variantName || findById(item?.variants, line.variantId)?.name
@@ -77,5 +77,5 @@ export function qtyLabel(kind: SheetKind | 'expect'): string {
   }
 }
 
-/** Some labels carry a plus of their own, where the button shows one. */
+/** Removes the plus at the start of a text, which the button's icon shows already. */
 export const withoutPlus = (text: string): string => text.replace(/^[+＋]\s*/, '')

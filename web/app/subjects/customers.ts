@@ -12,8 +12,8 @@ async function pages({ client, extensions, slots, platform }: Core, { older, bas
     document: platform.page,
     ensureCustomer: older.ensureCustomer,
     sellTo: basket.sellTo,
-    past: (id) => extensions.at('customerPast').map((draw) => draw(id)),
-    more: (customer) =>
+    historyContent: (id) => extensions.at('customerPast').map((draw) => draw(id)),
+    extraContent: (customer) =>
       html`${extensions.at('customer').map((draw) => draw(customer.id))}${slots.render('customer.panel', { customer })}`,
     newCustomer: (typed, saved) =>
       newPerson(client, 'customers', { prefill: typed.trim() ? customerDraft(typed) : {}, saved }),

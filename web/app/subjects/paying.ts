@@ -87,8 +87,8 @@ export function createPaying({ client, platform, extensions, slots, identity }: 
     document,
     total: () => amountToCollect(basket.safeSale()),
     sellTo: basket.sellTo,
-    holdsAll: () => identity.profile() === 'till',
-    async seek(text) {
+    hasAllCustomers: () => identity.profile() === 'till',
+    async fetchCustomers(text) {
       await client.request('POST', '/api/customers/seek', { text, grant: client.page.currentGrant?.grant })
       await client.sync(false)
     },

@@ -12,15 +12,15 @@ export function createUnmade(
 ) {
   const unmade = createNotMade(client, deps)
   extensions.add('banner', unmade.banner)
-  extensions.add('basketLine', unmade.onLine)
+  extensions.add('basketLine', unmade.lineMark)
   extensions.add('payment', unmade.payment)
   extensions.add('session', unmade.session)
   const unsent = createUnsent(client, { ...production, payment: deps.payment })
   extensions.add('payment', unsent.payment, 'production')
   extensions.add('paymentWatcher', unsent.watcher, 'production')
   const kitchenNews: KitchenNews = {
-    cancelled: ({ id }) => unmade.mark(id),
-    aboutCancelled: ({ id }) => unmade.about(id),
+    cancelledMark: ({ id }) => unmade.cancelledMark(id),
+    aboutCancelled: ({ id }) => unmade.cancelledNotice(id),
     unsent: unsent.unsentBadge,
   }
   return { kitchenNews, parts: [unmade, unsent] }

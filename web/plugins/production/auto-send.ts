@@ -15,7 +15,7 @@ import type { Client } from '../../client/client.ts'
 import { type SyncingClient, syncInBackground } from '../../client/sync-briefly.ts'
 import { createTurns } from '../../device/turns.ts'
 import type { TextKey } from '../../i18n.ts'
-import { sentByOthers } from '../../kitchen/sent-by-others.ts'
+import { sentByOthersNotice } from '../../kitchen/sent-by-others.ts'
 import { waitUntil } from './until.ts'
 
 /** Sends to the stations automatically: after "Save & send", a void, or a payment at the counter. */
@@ -101,7 +101,7 @@ export function createAutoSend(
   /** True if dishes of earlier rounds would be sent too, which others may have sent already while offline. */
   function mayRepeatDishes({ ticketId, before }: Round): boolean {
     const ticket = findById(before.tickets, ticketId)
-    if (!ticket || !sentByOthers(client, ticket)) return false
+    if (!ticket || !sentByOthersNotice(client, ticket)) return false
     return planSend(before, ticketId).slips.some(({ lines }) => lines.some(({ quantity }) => quantity > 0))
   }
 

@@ -13,8 +13,8 @@ import { slipsOf } from '../../../shared/tickets/ticket-slips.ts'
 import type { Client } from '../../client/client.ts'
 import { type SyncingClient, syncBriefly } from '../../client/sync-briefly.ts'
 import { formatNumber, type TextKey, t } from '../../i18n.ts'
-import { ranOutAtSending } from '../../kitchen/ran-out.ts'
-import { sentByOthers } from '../../kitchen/sent-by-others.ts'
+import { checkRanOut } from '../../kitchen/ran-out.ts'
+import { sentByOthersNotice } from '../../kitchen/sent-by-others.ts'
 import { allergenName, dishNames, stationName, ticketTitle } from '../../kitchen/slip-words.ts'
 import { fieldGroup, switchRow, textField, tickChips } from '../../ui/fields.ts'
 import { checkedValues, formText } from '../../ui/forms.ts'
@@ -95,9 +95,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     // Dishes that were switched off since are shown in the sheet, instead of refusing the whole ticket.
     const planFor = (shop: State) => planSend(stateForPastOrder(shop), ticketId)
     const plan = planFor(state)
-    const ranOut = ranOutAtSending(client, plan.source.storeId, (shop) =>
-      planFor(shop).slips.flatMap(({ lines }) => lines),
-    )
+    const ranOut = checkRanOut(client, plan.source.storeId, (shop) => planFor(shop).slips.flatMap(({ lines }) => lines))
     const ticket = plan.source.ticket as Ticket
     const storedAllergy = ticketAllergy(ticket)
     const currentAllergy = storedAllergy ?? lastAllergy(state, ticketId)
@@ -108,11 +106,11 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     const heldHtml = heldNotice(plan, ticketId)
 
     const summary = html`<div class="send-out stack"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
-      ${(hasSlips || heldHtml) && sentByOthers(client, ticket)}${unprintedNotice(deps.failedSlips(ticketId), ticketId)}${ranOut.said}${stationRows(plan)}
+      ${(hasSlips || heldHtml) && sentByOthersNotice(client, ticket)}${unprintedNotice(deps.failedSlips(ticketId), ticketId)}${ranOut.warning}${stationRows(plan)}
       ${directDishes.length > 0 && html`<p class="muted">${t('plugin.production.send.direct', { items: dishNames(directDishes) })}</p>`}${heldHtml}</div>`
     const options =
       canSend &&
-      html`<div class="send-options stack">${holdFields(plan, ranOut.gone)}${allergyFields(currentAllergy)}</div>`
+      html`<div class="send-options stack">${holdFields(plan, ranOut.dishes)}${allergyFields(currentAllergy)}</div>`
     const message = ghost(t('plugin.production.message.open'), 'production-message', {
       id: ticketId,
       icon: 'chat',
@@ -126,7 +124,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
       const allergy = allergens.length || note ? { allergens, note } : null
       const hasChanged = !isSameAllergy(allergy, storedAllergy) || !isSameAllergy(allergy, currentAllergy)
       const data = { ticketId, ...(hold.length && { hold }), ...(hasChanged && { allergy }) }
-      await ranOut.hear()
+      await ranOut.checkAgain()
       const command = await client.command('production.send', data)
       client.closeModal()
       deps.notifyAndPrint(command, 'plugin.production.send.done')

@@ -13,7 +13,7 @@ import type { SyncingClient } from '../../client/sync-briefly.ts'
 import { t } from '../../i18n.ts'
 import type { OpenPayment } from '../../kitchen/not-made.ts'
 import { ranOutText } from '../../kitchen/ran-out.ts'
-import { sentByOthers } from '../../kitchen/sent-by-others.ts'
+import { sentByOthersNotice } from '../../kitchen/sent-by-others.ts'
 import { dishNames } from '../../kitchen/slip-words.ts'
 import { html } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
@@ -83,7 +83,7 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
       const unsent = findUnsent(client.state, ticket, lines)
       if (!unsent.length) return false
       const soldOut = ranOut(client.state, ticketStore(ticket), unsent, client.now())
-      const text = html`${dishNames(unsent)}${soldOut.length > 0 && html`<p>${ranOutText(soldOut)}</p>`}${sentByOthers(client, ticket)}`
+      const text = html`${dishNames(unsent)}${soldOut.length > 0 && html`<p>${ranOutText(soldOut)}</p>`}${sentByOthersNotice(client, ticket)}`
       const sendButton = ghost(t('plugin.production.unsent.send'), 'unsent-send', { id: ticket.id, small: true })
       return notice(text, 'warn', { title: t('plugin.production.unsent.title'), actions: sendButton })
     },

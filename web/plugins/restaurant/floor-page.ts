@@ -29,7 +29,7 @@ function seatsText({ table: { capacity }, covers, occupied }: FloorTable): strin
 export function createFloorPage(
   client: FloorPageClient,
   { viewTable, waiterName, claimText }: Tables,
-  news: Pick<KitchenNews, 'cancelled' | 'unsent'>,
+  news: Pick<KitchenNews, 'cancelledMark' | 'unsent'>,
 ) {
   /** Empty for the whole floor. */
   let chosenZone = ''
@@ -42,7 +42,7 @@ export function createFloorPage(
     const count = tickets.length > 1 && noteMarkup('tickets', t('tickets.groupCount', { count: tickets.length }))
     if (paid) return html`${count}${noteMarkup('check', t('plugin.restaurant.allPaid'))}`
     const bill = billed && noteMarkup('receipt', t('plugin.restaurant.billGiven'))
-    const cancelled = visible.map(news.cancelled).find(Boolean)
+    const cancelled = visible.map(news.cancelledMark).find(Boolean)
     const unsent = visible.map((ticket) => news.unsent(ticket)?.mark).find(Boolean)
     const marks = html`${cancelled && noteMarkup('alert', cancelled, ' is-error')}${unsent && noteMarkup('kitchen', unsent)}`
     return html`${marks}${count}${claim && noteMarkup('lock', claimText(claim))}${bill}`

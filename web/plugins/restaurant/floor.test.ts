@@ -63,7 +63,7 @@ function floor(state: State = shopWithTables(), { actor = 'owner', role = 'owner
     },
   })
   const ui = createFloorUI(client as Client, {
-    cancelled: () => undefined,
+    cancelledMark: () => undefined,
     aboutCancelled: () => null,
     unsent: () => undefined,
     ticketTotal: (ticket: Ticket) => ticket.lines.length * 25_000,
