@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createProvider } from '../dev/outside/provider.ts'
 import { isTerminal } from '../shared/payments/attempts.ts'
-import type { KnownAttempt } from '../shared/payments/rows.ts'
+import type { AnyAttempt } from '../shared/payments/rows.ts'
 import { PAYMENT_PRESETS, type PaymentMethod } from '../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../shared/state/command.ts'
 import { dice } from '../shared/testing/random-day.ts'
@@ -88,7 +88,7 @@ async function evening(seed: number) {
     }
   }
 
-  const isPaid = (attempt: KnownAttempt | undefined) => attempt?.state === 'succeeded'
+  const isPaid = (attempt: AnyAttempt | undefined) => attempt?.state === 'succeeded'
   const openPayments = (saleId: string) =>
     provider
       .all()

@@ -1,5 +1,5 @@
 import type { DeviceProfile } from '../shared/access/device-profile.ts'
-import type { Came, LikeSlip } from '../shared/payments/rows.ts'
+import type { MethodAmount, SimilarSlip } from '../shared/payments/rows.ts'
 import type { ClientCommand } from '../shared/state/command.ts'
 import type { Principal } from '../shared/wire/principal.ts'
 import type { RefusalRow } from '../shared/wire/refusal-row.ts'
@@ -98,13 +98,13 @@ export interface LoggedRefusal extends RefusalRow {
    * return it.
    */
   money?: {
-    came: Came[]
+    came: MethodAmount[]
     shiftId?: string
     staffId?: string
     ticketId?: string
     table?: string
     reference?: string
-    like?: LikeSlip
+    like?: SimilarSlip
   }
 }
 

@@ -9,7 +9,7 @@ export { isLanguage, type Language, type TextKey, type TextParams }
 /** In the order of every language picker. */
 export const LANGUAGES: readonly Language[] = ['id', 'en', 'fr']
 
-/** Each in its own language, so that everyone finds theirs. */
+/** Written in the language itself, so that everyone finds theirs. */
 export const LANGUAGE_NAMES: Readonly<Record<Language, string>> = {
   id: 'Bahasa Indonesia',
   en: 'English',
@@ -37,8 +37,8 @@ export function detectLanguage(tags: readonly unknown[] = preferredTags()): Lang
   return tags.map(baseLanguage).find(isLanguage) ?? FALLBACK_LANGUAGE
 }
 
-/** A store may be absent, full or forbidden: the choice then lasts as long as the page. */
-let chosen: Language | null = null
+/** Used if the local storage is missing, full or blocked: the choice then lasts until the page is closed. */
+let chosenLanguage: Language | null = null
 
 export function savedDeviceLanguage(): Language | null {
   try {
@@ -51,7 +51,7 @@ export function savedDeviceLanguage(): Language | null {
 
 export function saveDeviceLanguage(language: unknown): boolean {
   if (!isLanguage(language)) return false
-  chosen = language
+  chosenLanguage = language
   try {
     globalThis.localStorage.setItem(STORE_KEY, language)
     return true
@@ -60,63 +60,64 @@ export function saveDeviceLanguage(language: unknown): boolean {
   }
 }
 
-export const deviceLanguage = (): Language => savedDeviceLanguage() ?? chosen ?? detectLanguage()
+export const deviceLanguage = (): Language => savedDeviceLanguage() ?? chosenLanguage ?? detectLanguage()
 
-let active = deviceLanguage()
+let activeLanguage = deviceLanguage()
 
-const first = active
-/** The first texts of the language that the page opens with: on their way as soon as this file is here. */
-export const firstTexts = loadFirstTexts(first)
+const startLanguage = activeLanguage
+/** Loads the first texts in the language that the page opens with, as soon as this module runs. */
+export const firstTexts = loadFirstTexts(startLanguage)
 
-export const getLanguage = (): Language => active
+export const getLanguage = (): Language => activeLanguage
 
 export function setLanguage(language: unknown): Language {
-  active = isLanguage(language) ? language : FALLBACK_LANGUAGE
-  // Written again, the same language would still restyle the whole page.
+  activeLanguage = isLanguage(language) ? language : FALLBACK_LANGUAGE
+  // Setting the same language again would restyle the whole page.
   const root = globalThis.document?.documentElement
-  if (root && root.lang !== active) root.lang = active
-  return active
+  if (root && root.lang !== activeLanguage) root.lang = activeLanguage
+  return activeLanguage
 }
 
-export const localeOf = (language: string = active): string => words.localeOf(language)
+export const localeOf = (language: string = activeLanguage): string => words.localeOf(language)
 
 export const languageOptions = () => LANGUAGES.map((id) => ({ id, name: LANGUAGE_NAMES[id] }))
 
-const formIn = (language: Language, key: string, params: TextParams) =>
+const pluralForm = (language: Language, key: string, params: TextParams) =>
   words.selectPluralForm(DICTIONARIES[language][key], language, params)
 
-function lookUp(language: string, key: string, params: TextParams): string | undefined {
-  const own = isLanguage(language) ? formIn(language, key, params) : undefined
-  // Those of another language may still be on their way.
-  const text = own ?? formIn(FALLBACK_LANGUAGE, key, params) ?? formIn(first, key, params)
+function findText(language: string, key: string, params: TextParams): string | undefined {
+  const preferred = isLanguage(language) ? pluralForm(language, key, params) : undefined
+  // The texts of another language may still be loading.
+  const text = preferred ?? pluralForm(FALLBACK_LANGUAGE, key, params) ?? pluralForm(startLanguage, key, params)
   return text === undefined ? undefined : words.fillPlaceholders(text, params, language)
 }
 
-/** The text in a language of its own: a receipt's or the customer display's. Screens call `t`. */
+/** For texts in another language than the screen's, as on receipts and the customer display. Screens call `t`. */
 export function translate(language: string, key: TextKey, params: TextParams = {}): string {
-  return lookUp(language, key, params) ?? key
+  return findText(language, key, params) ?? key
 }
 
-export const t = (key: TextKey, params?: TextParams): string => translate(active, key, params)
+export const t = (key: TextKey, params?: TextParams): string => translate(activeLanguage, key, params)
 
 /** For a key made from stored data (an error's code, a role's id), which may have no text. */
-export const tIf = (key: string, params: TextParams = {}): string | undefined => lookUp(active, key, params)
+export const tIf = (key: string, params: TextParams = {}): string | undefined => findText(activeLanguage, key, params)
 
-/** All of them: this one comes with the last. */
-const isHere = (language: Language) => DICTIONARIES[language]['pos.charge'] !== undefined
+/** The key `pos.charge` is in the last file that is loaded. */
+const areTextsLoaded = (language: Language) => DICTIONARIES[language]['pos.charge'] !== undefined
 
-/** The texts of a language that are not here yet; null once they are. */
-export function textsComing(language: unknown): Promise<unknown> | null {
-  return isLanguage(language) && !isHere(language) ? loadTexts(language) : null
+/** Null if the texts are already loaded. */
+export function loadMissingTexts(language: unknown): Promise<unknown> | null {
+  return isLanguage(language) && !areTextsLoaded(language) ? loadTexts(language) : null
 }
 
-/** One language for a whole document; an unsupported one follows the screen. */
+/** Returns a `t` for a whole document. An unsupported language falls back to that of the screen. */
 export function translator(language: string) {
-  return (key: TextKey, params?: TextParams): string => translate(isLanguage(language) ? language : active, key, params)
+  return (key: TextKey, params?: TextParams): string =>
+    translate(isLanguage(language) ? language : activeLanguage, key, params)
 }
 
-export function hasKey(key: string, language: string = active): key is TextKey {
-  return isLanguage(language) && DICTIONARIES[isHere(language) ? language : first][key] !== undefined
+export function hasKey(key: string, language: string = activeLanguage): key is TextKey {
+  return isLanguage(language) && DICTIONARIES[areTextsLoaded(language) ? language : startLanguage][key] !== undefined
 }
 
 type Amount = Parameters<typeof words.formatNumber>[0]
@@ -126,28 +127,29 @@ interface MoneyOptions {
   lang?: string | undefined
 }
 
-export const formatMoney = (value: Amount, { currency, lang = active }: MoneyOptions = {}): string =>
+export const formatMoney = (value: Amount, { currency, lang = activeLanguage }: MoneyOptions = {}): string =>
   words.formatMoney(value, currency, lang)
 
-export const formatNumber = (value: Amount, language: string = active): string => words.formatNumber(value, language)
+export const formatNumber = (value: Amount, language: string = activeLanguage): string =>
+  words.formatNumber(value, language)
 
 const shortNumbers = new Map<string, Intl.NumberFormat>()
 
-/** On a bar: seven stand side by side on a phone, with three figures each. */
+/** For bar charts: at most three digits, since seven bars are side by side on a phone. */
 export function shortNumber(value: number): string {
-  const make = () =>
+  const createFormat = () =>
     new Intl.NumberFormat(localeOf(), {
       notation: 'compact',
       maximumFractionDigits: 1,
       maximumSignificantDigits: 3,
       roundingPriority: 'lessPrecision',
     })
-  return words.getOrCreate(shortNumbers, active, make).format(value)
+  return words.getOrCreate(shortNumbers, activeLanguage, createFormat).format(value)
 }
 
 /** An ISO instant or milliseconds, in the shop's time zone. */
 export const formatDate = (
   instant: Parameters<typeof words.formatDate>[0],
   options: Intl.DateTimeFormatOptions = words.SHORT_DATE,
-  language: string = active,
+  language: string = activeLanguage,
 ): string => words.formatDate(instant, options, language)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { numberOf } from '../../shared/documents/source.ts'
+import { receiptNumberById } from '../../shared/documents/source.ts'
 import { knownDays } from '../../shared/state/lists.ts'
 import type { State } from '../../shared/state/model.ts'
 import { openTill } from '../testing.ts'
@@ -24,7 +24,7 @@ test('a till names an old receipt by its number, and an old shift by who was at 
   clock.now = Date.parse('2026-03-02T04:00:00.000Z')
   const [, { state }] = (await till('GET /api/bootstrap')) as unknown as [number, { state: State }]
   expect(state.sales.map(({ id }) => id)).toEqual(['back'])
-  expect([numberOf(state, 'coffee'), state.timeEntries]).toEqual(['A1-7', []])
+  expect([receiptNumberById(state, 'coffee'), state.timeEntries]).toEqual(['A1-7', []])
   // Only lists with missing rows have a limit in days.
   expect([knownDays(state, 'timeEntries'), knownDays(state, 'shifts')]).toEqual([45, null])
   const [, { rows }] = await till('GET /api/sales?shiftId=old')

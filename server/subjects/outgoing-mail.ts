@@ -3,7 +3,7 @@ import { documentModel } from '../../shared/documents/document.ts'
 import { MAIL_ACTOR } from '../../shared/documents/emails.ts'
 import { reversalRows } from '../../shared/documents/marks.ts'
 import { withPaymentNames } from '../../shared/documents/payment-names.ts'
-import { ofShop } from '../../shared/documents/presentation.ts'
+import { withShopDetails } from '../../shared/documents/presentation.ts'
 import { receiptRecord } from '../../shared/documents/record.ts'
 import type { EmailRequest } from '../../shared/documents/rows.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
@@ -42,7 +42,7 @@ function composeLetter(shop: State, { kind, saleId = '', accountId = '', period,
   }
   const sale = receiptRecord(state, saleId, words)
   if (!sale) return null
-  const paper = { state: ofShop(state, sale.storeId), words }
+  const paper = { state: withShopDetails(state, sale.storeId), words }
   const model = documentModel('receipt', withPaymentNames(paper, sale), { state: paper.state, language })
   const title = [...reversalRows(model.reversal, words), t('receipt.number', { number: receiptNumber(sale) })]
   return { subject: sender + title.join(' · '), text: documentText(model, documentFormat(paper)) }

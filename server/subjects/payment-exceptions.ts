@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { omitEmpty } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { LikeSlip, PaymentException } from '../../shared/payments/rows.ts'
+import type { PaymentException, SimilarSlip } from '../../shared/payments/rows.ts'
 import { defineList } from '../lists.ts'
 import type { Shop } from '../shop.ts'
 
@@ -26,7 +26,7 @@ interface PaymentSummary {
   shiftId?: string | null | undefined
   /** Name of the table. */
   table?: string
-  like?: LikeSlip | undefined
+  like?: SimilarSlip | undefined
 }
 
 /** These concern other money than the payment's own, so its receipt doesn't settle them. */

@@ -8,7 +8,7 @@ import { type CatalogSnapshot, pricingState } from '../state/snapshot.ts'
 import { ceilingState, type RoleCaps, roleLimits } from './ceilings.ts'
 import { commandPermissions } from './command-permissions.ts'
 
-/** What of a command passes the operator's ceilings. */
+/** Finds what a command needs an approval for: amounts above the operator's limits, and permissions that need a PIN. */
 
 export interface NeedsRequest {
   role: string
@@ -16,14 +16,14 @@ export interface NeedsRequest {
   entity?: unknown
   data: unknown
   caps?: readonly RoleCaps[] | null
-  /** The catalogue that a sale's basket is priced with: the sale itself is judged on nothing else. */
+  /** The catalogue that the sale was priced with. Its limits are checked with the same prices. */
   catalog?: CatalogSnapshot | null
-  /** When the command was made: its prices are those of that moment. */
+  /** The time of the command, which decides its prices. */
   at: string
 }
 
-/** The money that a command gives back: null for none, undefined where it can't be told. */
-export function moneyBack(
+/** The amount that a command pays back: null for none, undefined if it can't be computed. */
+export function refundedAmount(
   state: State,
   { type, data, at }: Pick<NeedsRequest, 'type' | 'data' | 'at'>,
 ): number | null | undefined {
@@ -36,7 +36,7 @@ export function moneyBack(
 }
 
 function refundNeeds(state: State, request: NeedsRequest, base: RoleBase): ApprovedNeed[] {
-  const amount = moneyBack(state, request)
+  const amount = refundedAmount(state, request)
   if (amount === null) return []
   const limit = roleLimits(state, request.role).refundAmount
   if (base === 'cashier') return [{ action: 'refund', ...(amount !== undefined && { amount }) }]
@@ -45,8 +45,8 @@ function refundNeeds(state: State, request: NeedsRequest, base: RoleBase): Appro
 
 function permissionNeeds(state: State, { role, type, entity }: NeedsRequest, data: PlainObject): ApprovedNeed[] {
   if (accessSpec(type)?.unasked) return []
-  const underPin = roleProfile(state, role)?.approvals
-  const permissions = commandPermissions(type, entity, data, state).filter((id) => underPin?.has(id))
+  const pinPermissions = roleProfile(state, role)?.approvals
+  const permissions = commandPermissions(type, entity, data, state).filter((id) => pinPermissions?.has(id))
   const { amount } = data
   return permissions.length
     ? [{ action: 'permission', permissions, ...(typeof amount === 'number' && { amount }) }]
@@ -56,10 +56,10 @@ function permissionNeeds(state: State, { role, type, entity }: NeedsRequest, dat
 export function approvalNeeds(state: State, request: NeedsRequest): ApprovedNeed[] {
   const { data } = request
   if (!roleBase(state, request.role) || !isPlainObject(data)) return []
-  const measuredOn = pricingState(ceilingState(state, request.caps), request.catalog)
-  const base = roleBase(measuredOn, request.role)
+  const limitState = pricingState(ceilingState(state, request.caps), request.catalog)
+  const base = roleBase(limitState, request.role)
   const { role, type, at } = request
-  const own = base && accessSpec(type)?.approval?.(measuredOn, { role, base, data, at })
-  const refund = base ? refundNeeds(measuredOn, request, base) : []
-  return [...(own ?? []), ...refund, ...permissionNeeds(state, request, data)]
+  const commandNeeds = base && accessSpec(type)?.approval?.(limitState, { role, base, data, at })
+  const refund = base ? refundNeeds(limitState, request, base) : []
+  return [...(commandNeeds ?? []), ...refund, ...permissionNeeds(state, request, data)]
 }

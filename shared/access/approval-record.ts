@@ -6,12 +6,12 @@ import {
   type FrozenApproval,
 } from '../state/command.ts'
 
-/** An approval of these is also frozen on the rows it let pass; the others stand in the audit trail alone. */
+/** Approvals of these actions are also stored on the approved rows; others only in the audit log. */
 export const CEILING_ACTIONS: readonly ApprovalAction[] = APPROVAL_ACTIONS.filter(
   (action) => action !== 'permission' && action !== 'customer',
 )
 
-/** What is kept of an approval: never the approver's grant. */
+/** The stored form of an approval, without the approver's grant. */
 export function approvalRecord(approval: Approval): ApprovalRecord {
   return {
     staffId: approval.staffId,

@@ -37,7 +37,7 @@ const PAID = {
 const CARD_SLIP = { methodId: 'edc', amount: 10_000, reference: '4711' }
 const PAID_TWICE = { ...sale(line('coffee')), ticketId: 'T', payments: [CARD_SLIP] }
 
-function business(more: Partial<State> = {}): State {
+function business(overrides: Partial<State> = {}): State {
   return shop({
     staff: [
       { id: 'owner', name: 'Owner', role: 'owner' },
@@ -52,16 +52,16 @@ function business(more: Partial<State> = {}): State {
     tickets: [TICKET],
     kitchenOrders: [SLIP] as unknown as State['kitchenOrders'],
     shifts: [{ ...SHIFT, startingCash: 100_000, status: 'open' }],
-    ...more,
+    ...overrides,
   })
 }
 
-function withRole(id: string, more: Partial<Role>): Role[] {
-  return DEFAULT_ROLES.map((role) => (role.id === id ? { ...role, ...more } : role))
+function withRole(id: string, changes: Partial<Role>): Role[] {
+  return DEFAULT_ROLES.map((role) => (role.id === id ? { ...role, ...changes } : role))
 }
 
-function withStore(more: Partial<State['stores'][number]>): Partial<State> {
-  return { stores: [{ id: 'main', name: 'Main', ...more }] }
+function withStore(changes: Partial<State['stores'][number]>): Partial<State> {
+  return { stores: [{ id: 'main', name: 'Main', ...changes }] }
 }
 
 function needs(
@@ -258,16 +258,24 @@ test('role ceilings frozen with the sale hold over the present ones', () => {
   ])
 })
 
-function verdict(approval: Partial<Approval> | null, actorId = 'ana', more: Partial<State> = {}): string {
-  const state = business(more)
+function verdict(approval: Partial<Approval> | null, actorId = 'ana', overrides: Partial<State> = {}): string {
+  const state = business(overrides)
   const role = state.staff.find((member) => member.id === actorId)?.role ?? actorId
   const data = sale(line('coffee', COMP))
-  const full = approval && { staffId: 'mia', actions: ['comp' as const], ...approval }
-  const result = approvalVerdict({ state, role, type: 'sale.complete', data, actorId, approval: full, at: NOON })
+  const fullApproval = approval && { staffId: 'mia', actions: ['comp' as const], ...approval }
+  const result = approvalVerdict({
+    state,
+    role,
+    type: 'sale.complete',
+    data,
+    actorId,
+    approval: fullApproval,
+    at: NOON,
+  })
   return result.ok ? 'approved' : result.reason
 }
 
-const without = (id: PermissionId) => DEFAULT_ROLES[1]?.permissions?.filter((right) => right !== id) ?? []
+const permissionsWithout = (id: PermissionId) => DEFAULT_ROLES[1]?.permissions?.filter((right) => right !== id) ?? []
 
 test.each([
   ['nobody', verdict(null), 'approvalRequired'],
@@ -286,7 +294,7 @@ test.each([
   ['a manager who left', verdict({ staffId: 'max' }), 'approvalInvalid'],
   [
     'a manager who may not sell',
-    verdict({}, 'ana', { roles: withRole('manager', { permissions: without('sale.complete') }) }),
+    verdict({}, 'ana', { roles: withRole('manager', { permissions: permissionsWithout('sale.complete') }) }),
     'approvalInvalid',
   ],
   [

@@ -3,7 +3,7 @@ import type { PermissionId } from '../schemas/permissions.ts'
 import { DASHBOARD_BASES, roleProfile, runsShop } from '../schemas/role-rights.ts'
 import type { Approval, ApprovalAction, ApprovedNeed } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { approvalNeeds, moneyBack, type NeedsRequest } from './approval-needs.ts'
+import { approvalNeeds, type NeedsRequest, refundedAmount } from './approval-needs.ts'
 import { ceilingState, roleLimits } from './ceilings.ts'
 import { permissionOf, writtenEntity } from './command-permissions.ts'
 import { type Denial, type DenialReason, deny } from './denials.ts'
@@ -13,7 +13,7 @@ import { approvesByKey } from './owner-key.ts'
 export const APPROVER_BASES = DASHBOARD_BASES
 
 interface ApprovalRequest extends NeedsRequest {
-  /** As the command's shop sees it: every member with the role they have there. */
+  /** The state as the command's shop sees it, with the role that each member has there. */
   state: State
   actorId: string
   approval?: Approval | null | undefined
@@ -21,7 +21,7 @@ interface ApprovalRequest extends NeedsRequest {
 
 type ApprovalVerdict = { ok: true; needs: ApprovedNeed[] } | (Denial & { needs: ApprovedNeed[] })
 
-/** Whether the approver may approve this command for this operator at all. */
+/** Decides if the approver may approve this command for this operator, whatever its amounts. */
 export function approverVerdict(state: State, request: ApprovalRequest & { approval: Approval }) {
   const { type, entity, data, actorId, approval } = request
   const approver = findById(state.staff, approval.staffId)
@@ -34,35 +34,35 @@ export function approverVerdict(state: State, request: ApprovalRequest & { appro
   return permission && !profile.permissions.has(permission) ? deny('approvalInvalid') : { ok: true as const }
 }
 
-/** Whether a need lies above what the approver may do without asking. */
+/** True if a need is above the approver's own limits. */
 function beyondApprover(state: State, need: ApprovedNeed, approverRole: string | undefined, request: ApprovalRequest) {
   const limits = roleLimits(state, approverRole)
-  const above = (value: unknown, limit: number | undefined) =>
+  const exceeds = (value: unknown, limit: number | undefined) =>
     limit !== undefined && typeof value === 'number' && value > limit
-  if (need.action === 'comp') return above(need.amount, limits.compAmount)
-  if (need.action === 'discount') return above(need.percent, limits.discountPercent)
+  if (need.action === 'comp') return exceeds(need.amount, limits.compAmount)
+  if (need.action === 'discount') return exceeds(need.percent, limits.discountPercent)
   if (need.action !== 'refund' || limits.refundAmount === undefined) return false
-  return above(need.amount ?? moneyBack(state, request), limits.refundAmount)
+  return exceeds(need.amount ?? refundedAmount(state, request), limits.refundAmount)
 }
 
-/** How much of a need the manager saw. */
+/** Fields of a need that limit its approval. */
 const MEASURES = ['amount', 'percent', 'discountIds', 'permissions']
-/** What a drawer or a ticket holds may change while they type their PIN. */
-const CHANGING: readonly ApprovalAction[] = ['void', 'ticket.delete', 'cash.difference']
+/** The amount in a drawer or on a ticket may change while the manager types their PIN. */
+const CHANGING_ACTIONS: readonly ApprovalAction[] = ['void', 'ticket.delete', 'cash.difference']
 
-/** Whether this is what a manager approved, and no more than that. */
-function covers(approved: unknown, need: ApprovedNeed): boolean {
+/** True if the manager approved this action, and at least this amount. */
+function coversNeed(approved: unknown, need: ApprovedNeed): boolean {
   if (!isPlainObject(approved)) return approved === need.action
   if (approved.action !== need.action) return false
   return MEASURES.every((measure) => {
     const [seen, asked] = [approved[measure], need[measure]]
-    if (seen === undefined || asked === undefined || CHANGING.includes(need.action)) return true
+    if (seen === undefined || asked === undefined || CHANGING_ACTIONS.includes(need.action)) return true
     if (Array.isArray(asked)) return Array.isArray(seen) && asked.every((id) => seen.includes(id))
     return Number(asked) <= Number(seen)
   })
 }
 
-/** Whether a command may pass as it stands, and what a manager would have to approve. */
+/** Decides if a command may pass with its approval, and lists what needs one. */
 export function approvalVerdict(request: ApprovalRequest): ApprovalVerdict {
   const { state, approval, caps } = request
   const needs = approvalNeeds(state, request)
@@ -80,9 +80,9 @@ export function approvalVerdict(request: ApprovalRequest): ApprovalVerdict {
   if (profile?.base !== 'owner' && !permissions.every((id) => profile?.permissions.has(id))) {
     return refuse('approvalInvalid')
   }
-  const measuredOn = ceilingState(state, caps)
-  if (needs.some((need) => beyondApprover(measuredOn, need, role, request))) return refuse('approverLimit')
+  const limitState = ceilingState(state, caps)
+  if (needs.some((need) => beyondApprover(limitState, need, role, request))) return refuse('approverLimit')
   const approved = Array.isArray(approval.actions) ? approval.actions : []
-  const allowed = needs.every((need) => approved.some((entry) => covers(entry, need)))
-  return allowed ? { ok: true, needs } : refuse('approvalRequired')
+  const isApproved = needs.every((need) => approved.some((entry) => coversNeed(entry, need)))
+  return isApproved ? { ok: true, needs } : refuse('approvalRequired')
 }

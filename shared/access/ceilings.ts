@@ -5,13 +5,13 @@ import type { RoleLimits } from '../schemas/roles.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 
-/** How far a role may go before a manager's PIN is asked. */
+/** Limits of a role, above which a manager has to approve. */
 
-/** The discount ceiling of a shop that sets none, in percent. */
+/** In percent, for shops that don't set their own. */
 export const DEFAULT_DISCOUNT_LIMIT = 20
 const LIMITED_BASES: readonly RoleBase[] = ['cashier', 'waiter', 'stock']
 
-/** A role's ceilings as they stood when a sale's catalogue was frozen; only the shop server knows them. */
+/** A role's limits at the time of a sale's catalogue version. Only the shop server has them. */
 export interface RoleCaps {
   id: string
   base?: string
@@ -23,17 +23,17 @@ export function roleLimits(state: State, roleId: string | null | undefined): Rol
   return (role && role.base !== 'owner' && role.limits) || {}
 }
 
-/** The highest discount that a role gives in a shop, in percent; null when nothing bounds it. */
+/** The highest discount that a role may give in a shop, in percent; null if there is no limit. */
 export function discountLimit(state: State, roleId: string, storeId: string | null | undefined): number | null {
   const base = roleBase(state, roleId)
   if (!base || base === 'owner') return null
-  const own = roleLimits(state, roleId).discountPercent ?? null
-  if (!LIMITED_BASES.includes(base)) return own
-  const shop = findById(state.stores, storeId || MAIN_STORE)?.maxDiscountPercent ?? DEFAULT_DISCOUNT_LIMIT
-  return own === null ? shop : Math.min(shop, own)
+  const roleLimit = roleLimits(state, roleId).discountPercent ?? null
+  if (!LIMITED_BASES.includes(base)) return roleLimit
+  const shopLimit = findById(state.stores, storeId || MAIN_STORE)?.maxDiscountPercent ?? DEFAULT_DISCOUNT_LIMIT
+  return roleLimit === null ? shopLimit : Math.min(shopLimit, roleLimit)
 }
 
-/** The state on which ceilings are measured: roles keep everything but the base and limits that the caps froze. */
+/** Replaces the base and limits of roles by those in `caps`, to check a command by the limits of its time. */
 export function ceilingState(state: State, caps?: readonly RoleCaps[] | null): State {
   if (!caps?.length) return state
   const roles = roleList(state).map((role) => {
@@ -46,8 +46,8 @@ export function ceilingState(state: State, caps?: readonly RoleCaps[] | null): S
   return { ...state, roles }
 }
 
-/** A measure that cannot be taken asks nothing: the engine then refuses the command on its own terms. */
-export function measured<T>(measure: () => T): T | null {
+/** Null if `measure` throws. Such a command needs no approval: the engine refuses it for its own reasons. */
+export function tryMeasure<T>(measure: () => T): T | null {
   try {
     return measure()
   } catch {

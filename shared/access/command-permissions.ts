@@ -4,21 +4,21 @@ import type { PermissionId } from '../schemas/permissions.ts'
 import { findCollection } from '../state/collections.ts'
 import { accessSpec } from '../state/command-table.ts'
 
-/** Which permissions a command needs, from its type and from what its data does. */
+/** Permissions that a command needs, by its type and its data. */
 
-export const writesEntity = (type: string): boolean => type.startsWith('entity.')
+export const isEntityCommand = (type: string): boolean => type.startsWith('entity.')
 
-/** The collection that an entity command writes. An import may name it in its data alone, and is judged all the same. */
+/** The collection that an entity command writes. Imports may name it only in their data. */
 export function writtenEntity(entity: unknown, data: unknown): unknown {
   return entity ?? (isPlainObject(data) ? data.entity : undefined)
 }
 
 export function permissionOf(type: string, entity?: unknown): PermissionId | null {
-  return (writesEntity(type) ? findCollection(String(entity))?.needs : accessSpec(type)?.needs) ?? null
+  return (isEntityCommand(type) ? findCollection(String(entity))?.needs : accessSpec(type)?.needs) ?? null
 }
 
 export function commandPermissions(type: string, entity: unknown, data: PlainObject, state: Rows): PermissionId[] {
-  const own = permissionOf(type, writtenEntity(entity, data))
-  const further = accessSpec(type)?.alsoNeeds?.(data, state)
-  return [own, further].filter((id) => id !== null && id !== undefined)
+  const mainPermission = permissionOf(type, writtenEntity(entity, data))
+  const extraPermission = accessSpec(type)?.alsoNeeds?.(data, state)
+  return [mainPermission, extraPermission].filter((id) => id !== null && id !== undefined)
 }

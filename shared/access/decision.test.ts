@@ -8,7 +8,7 @@ import { type AccessRequest, decide, grantStale, storeView } from './decision.ts
 const shift = (id: string, staffId: string, storeId = 'main', status: 'open' | 'closed' = 'open') =>
   ({ id, staffId, storeId, status, actor: staffId, deviceId: 'd1', startingCash: 0, openedAt: '', note: '' }) as const
 
-function business(more: Partial<State> = {}): State {
+function business(overrides: Partial<State> = {}): State {
   return shop({
     stores: [
       { id: 'main', name: 'Main' },
@@ -21,7 +21,7 @@ function business(more: Partial<State> = {}): State {
       { id: 'wayan', name: 'Wayan', role: 'waiter' },
       { id: 'gus', name: 'Gus', role: 'stock' },
     ],
-    ...more,
+    ...overrides,
   })
 }
 
@@ -197,13 +197,13 @@ test('staff write the stock of their own shops, and receive there what others se
   }
 })
 
-const named = { storeId: 'B', shiftId: 'sb' }
+const shiftOfMia = { storeId: 'B', shiftId: 'sb' }
 
 test.each<[what: string, request: Partial<AccessRequest>, needed: string, notNeeded: string]>([
   ['sell into no shift', { type: 'sale.complete', data: { storeId: 'B', shiftId: null } }, 'ownShiftSale', 'allowed'],
-  ['sell into it', { type: 'sale.complete', data: named }, 'ownShift', 'allowed'],
-  ['sell into it at another till', { type: 'sale.complete', data: named, deviceId: 'd2' }, 'ownShift', 'ownShift'],
-  ['take cash out of it', { type: 'cash.move', data: named }, 'ownShift', 'allowed'],
+  ['sell into it', { type: 'sale.complete', data: shiftOfMia }, 'ownShift', 'allowed'],
+  ['sell into it at another till', { type: 'sale.complete', data: shiftOfMia, deviceId: 'd2' }, 'ownShift', 'ownShift'],
+  ['take cash out of it', { type: 'cash.move', data: shiftOfMia }, 'ownShift', 'allowed'],
   ['void a sale of it', { type: 'sale.refund', data: { saleId: 's1', void: true } }, 'ownShiftSale', 'allowed'],
   ['add a tip to a sale of it', { type: 'sale.tip', data: { saleId: 's1' } }, 'ownShift', 'allowed'],
   ['close it', { type: 'shift.close', data: { id: 'sb' } }, 'ownShift', 'ownShift'],
@@ -218,14 +218,14 @@ test.each<[what: string, request: Partial<AccessRequest>, needed: string, notNee
 })
 
 test('a role stored before permissions had versions keeps what it could do', () => {
-  const asked: PermissionId[] = ['sale.complete', 'price.override', 'table.move', 'stock.write']
+  const oldPermissions: PermissionId[] = ['sale.complete', 'price.override', 'table.move', 'stock.write']
   const rightsOf = (permissionsVersion?: number) => {
     const permissions = rolePermissions({
       base: 'cashier',
       permissions: ['sale.complete', 'stock.write'],
       ...(permissionsVersion && { permissionsVersion }),
     })
-    return asked.filter((id) => permissions.includes(id))
+    return oldPermissions.filter((id) => permissions.includes(id))
   }
   expect(rightsOf()).toEqual(['sale.complete', 'price.override'])
   expect(rightsOf(2)).toEqual(['sale.complete'])

@@ -4,14 +4,14 @@ import type { Customer } from '../schemas/people.ts'
 import { rightsVersion, roleBase, roleProfile, staffRole, staffStoreRoles } from '../schemas/role-rights.ts'
 import { accessSpec, type Sending, type Way } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
-import { commandPermissions, permissionOf, writesEntity, writtenEntity } from './command-permissions.ts'
-import { WAYS } from './command-rules.ts'
+import { commandPermissions, isEntityCommand, permissionOf, writtenEntity } from './command-permissions.ts'
+import { WAY_RULES } from './command-rules.ts'
 import { ALLOWED, type Decision, type DenialReason, deny } from './denials.ts'
 import { CASHIER_CUSTOMER_FIELDS, changesPaymentQr } from './predicates.ts'
 import { writeStores } from './write-stores.ts'
 
 export interface AccessRequest {
-  /** The acting member's role in the shop concerned. */
+  /** The role of the acting member in the shop of the command. */
   role: string
   type: string
   entity?: unknown
@@ -24,7 +24,7 @@ export interface AccessRequest {
 }
 
 function managerRules({ type, entity, data, state }: Sending): DenialReason | null {
-  const writes = writesEntity(type)
+  const writes = isEntityCommand(type)
   if (accessSpec(type)?.only === 'owner' || (writes && !permissionOf(type, entity))) return 'ownerOnly'
   return writes && entity === 'paymentMethods' && changesPaymentQr(type, data, state) ? 'paymentQr' : null
 }
@@ -37,13 +37,13 @@ function customerRule({ data, state }: Sending): DenialReason | null {
   return Object.keys(data).every((key) => CASHIER_CUSTOMER_FIELDS.includes(key)) ? null : 'customerFields'
 }
 
-/** What the bases below the office may do; a command whose row does not name theirs is refused. */
+/** Rules for cashiers, waiters and stock staff. Commands that don't list their base are refused. */
 function operatorRules(sending: Sending, base: 'cashier' | 'waiter' | 'stock'): DenialReason | null {
   const { type, entity } = sending
   if (type === 'entity.upsert' && entity === 'customers' && base !== 'stock') return customerRule(sending)
   const way: Way | undefined = accessSpec(type)?.[base]
   if (!way) return 'roleDenied'
-  return typeof way === 'function' ? way(sending) : WAYS[way](sending)
+  return typeof way === 'function' ? way(sending) : WAY_RULES[way](sending)
 }
 
 function baseRules(request: Omit<Sending, 'base'>): DenialReason | null {
@@ -55,12 +55,12 @@ function baseRules(request: Omit<Sending, 'base'>): DenialReason | null {
   if (!base) return 'unknownRole'
   if (shop && writeStores(type, data, state).some((storeId) => storeId !== shop)) return 'otherShop'
   const sending = { ...request, base }
-  const refused = spec?.refuses?.(sending)
-  if (refused || base === 'owner') return refused ?? null
+  const denial = spec?.refuses?.(sending)
+  if (denial || base === 'owner') return denial ?? null
   return base === 'manager' ? managerRules(sending) : operatorRules(sending, base)
 }
 
-function read(request: AccessRequest): Omit<Sending, 'base'> {
+function parseRequest(request: AccessRequest): Omit<Sending, 'base'> {
   const { role, type, state = {}, boundStoreId = null } = request
   return {
     role,
@@ -75,24 +75,24 @@ function read(request: AccessRequest): Omit<Sending, 'base'> {
   }
 }
 
-/** The base rules alone, without the role's own permissions. */
+/** Checks only the rules of the role's base, not the permissions of the role. */
 export function baseDecision(request: AccessRequest): Decision {
-  const reason = baseRules(read(request))
+  const reason = baseRules(parseRequest(request))
   return reason ? deny(reason) : ALLOWED
 }
 
-/** Whether a command may be sent at all. The till asks before it queues, the shop server before it applies. */
+/** Decides if a member may send a command. Tills ask before they queue it, the shop server before it applies it. */
 export function decide(request: AccessRequest): Decision {
   const decision = baseDecision(request)
   if (!decision.ok || accessSpec(request.type)?.only === 'everyone') return decision
-  const { type, entity, data, state, role } = read(request)
+  const { type, entity, data, state, role } = parseRequest(request)
   const profile = roleProfile(state, role)
   if (profile?.base === 'owner') return ALLOWED
-  const holds = commandPermissions(type, entity, data, state).every((id) => profile?.permissions.has(id))
-  return holds ? ALLOWED : deny('roleDenied')
+  const hasPermissions = commandPermissions(type, entity, data, state).every((id) => profile?.permissions.has(id))
+  return hasPermissions ? ALLOWED : deny('roleDenied')
 }
 
-/** The state as one shop sees it: each member with the role they have there. */
+/** The state as one shop sees it: members have the role that they have there. */
 export function storeView(state: State, storeId?: string | null): State {
   if (!storeId || !state.staff?.some((member) => staffStoreRoles(member).length)) return state
   const staff = state.staff.map((member) => {
@@ -102,7 +102,7 @@ export function storeView(state: State, storeId?: string | null): State {
   return { ...state, staff }
 }
 
-/** Whether a grant held by a till no longer says what its member may do. */
+/** True if a member's rights have changed since a till got their grant. */
 export function grantStale(state: Rows, staffId: string, version?: unknown): boolean {
   const member = findById(rowsOf<State['staff'][number]>(state, 'staff'), staffId)
   if (!member || member.active === false) return true

@@ -29,7 +29,7 @@ test('an unknown profile is a till', () => {
 
 test('a phone for orders receives the open work and none of the history', () => {
   const slip = (id: string, ticketId: string, status: string) => ({ id, ticketId, status })
-  const full = {
+  const fullState = {
     ...state,
     items: [{ id: 'coffee' }],
     customers: ['guest', 'platform', 'sought', 'stranger'].map((id) => ({ id })),
@@ -42,12 +42,18 @@ test('a phone for orders receives the open work and none of the history', () => 
     kitchenOrders: [slip('a', 'paid', 'preparing'), slip('b', 'paid', 'served'), slip('c', 'T', 'served')],
     history: { from: '2026-01-01', days: 60, totalSales: 9 },
   } as unknown as State
-  const seen = profileProjection(full, 'waiter', ['sought'])
-  expect(seen).toMatchObject({ items: full.items, tickets: full.tickets, sales: [] })
-  expect(seen.customers.map(({ id }) => id)).toEqual(['guest', 'platform', 'sought'])
-  expect(profileProjection(full, 'kitchen').customers).toEqual([])
-  expect(seen.shifts).toEqual([{ id: '1', status: 'open', staffId: 'ana' }])
-  expect(seen.kitchenOrders.map((row) => row.id)).toEqual(['a', 'c'])
-  expect(seen.history).toMatchObject({ from: '2026-01-01', days: 60, partial: true, totalSales: 0, profile: 'waiter' })
-  expect(seen).not.toHaveProperty('bills')
+  const projection = profileProjection(fullState, 'waiter', ['sought'])
+  expect(projection).toMatchObject({ items: fullState.items, tickets: fullState.tickets, sales: [] })
+  expect(projection.customers.map(({ id }) => id)).toEqual(['guest', 'platform', 'sought'])
+  expect(profileProjection(fullState, 'kitchen').customers).toEqual([])
+  expect(projection.shifts).toEqual([{ id: '1', status: 'open', staffId: 'ana' }])
+  expect(projection.kitchenOrders.map((row) => row.id)).toEqual(['a', 'c'])
+  expect(projection.history).toMatchObject({
+    from: '2026-01-01',
+    days: 60,
+    partial: true,
+    totalSales: 0,
+    profile: 'waiter',
+  })
+  expect(projection).not.toHaveProperty('bills')
 })

@@ -7,7 +7,7 @@ import type { State } from '../state/model.ts'
 import { commandPermissions } from './command-permissions.ts'
 import { isOpenShift } from './predicates.ts'
 
-/** What a device may send and hold, whoever uses it: a phone for orders or a kitchen screen is no till. */
+/** Limits what a device may send and store, whoever uses it: a waiter's phone or a kitchen screen is no till. */
 
 export const DEVICE_PROFILES = ['till', 'waiter', 'kitchen', 'display'] as const
 export type DeviceProfile = (typeof DEVICE_PROFILES)[number]
@@ -20,19 +20,19 @@ export const PROFILE_DENIAL = Object.freeze({
   key: 'error.DEVICE_PROFILE_FORBIDDEN',
 })
 
-type Narrowed = Exclude<DeviceProfile, 'till'>
+type LimitedProfile = Exclude<DeviceProfile, 'till'>
 
-const groups = (...names: readonly string[]): PermissionId[] =>
-  PERMISSIONS.filter((row) => names.includes(row.group)).map((row) => row.id)
+const permissionsIn = (...groupNames: readonly string[]): PermissionId[] =>
+  PERMISSIONS.filter((row) => groupNames.includes(row.group)).map((row) => row.id)
 
-export const PROFILE_PERMISSIONS: Readonly<Record<Narrowed, readonly PermissionId[]>> = Object.freeze({
-  waiter: [...groups('tickets', 'customers'), 'price.override'],
+export const PROFILE_PERMISSIONS: Readonly<Record<LimitedProfile, readonly PermissionId[]>> = Object.freeze({
+  waiter: [...permissionsIn('tickets', 'customers'), 'price.override'],
   kitchen: ['kitchen.send'],
   display: [],
 })
 
-/** Commands without a permission of their own that a profile may send all the same. */
-function sendsFreely(profile: Narrowed, type: string): boolean {
+/** For commands that need no permission. */
+function canSendWithoutPermission(profile: LimitedProfile, type: string): boolean {
   const spec = accessSpec(type)
   if (profile === 'display' || !spec) return false
   return spec.only === 'everyone' || (profile === 'waiter' && spec.waiter !== undefined)
@@ -71,54 +71,58 @@ export interface ProfileRequest {
 }
 
 export function profileDecision(profile: unknown, { type, entity, data, state = {} }: ProfileRequest) {
-  const kind = deviceProfileOf(profile)
-  if (kind === 'till') return { ok: true as const }
-  const needed = commandPermissions(type, entity, isPlainObject(data) ? data : {}, state)
-  const allowed = needed.length ? needed.every((id) => profilePermits(kind, id)) : sendsFreely(kind, type)
+  const deviceProfile = deviceProfileOf(profile)
+  if (deviceProfile === 'till') return { ok: true as const }
+  const permissions = commandPermissions(type, entity, isPlainObject(data) ? data : {}, state)
+  const allowed = permissions.length
+    ? permissions.every((id) => profilePermits(deviceProfile, id))
+    : canSendWithoutPermission(deviceProfile, type)
   return allowed ? { ok: true as const } : { ok: false as const, reason: 'deviceProfile' as const, ...PROFILE_DENIAL }
 }
 
 const SHIFT_FIELDS = ['id', 'storeId', 'staffId', 'actor', 'deviceId', 'status', 'openedAt']
 const FINISHED_SLIPS = ['done', 'served', 'cancelled', 'collected']
 
-/** An order is priced for its guest, and that of a delivery platform for the platform. */
-function customersAtWork({ customers, tickets = [], orderTypes = [] }: Partial<State>, sought: readonly string[]) {
-  const named = new Set<unknown>([
-    ...sought,
+/**
+ * Customers of open tickets, delivery platforms (which may have their own prices), and customers that were searched.
+ */
+function customersInUse({ customers, tickets = [], orderTypes = [] }: Partial<State>, searchedIds: readonly string[]) {
+  const ids = new Set<unknown>([
+    ...searchedIds,
     ...tickets.map(({ customerId }) => customerId),
     ...orderTypes.map(({ settlementCustomerId }) => settlementCustomerId),
   ])
-  return customers?.filter(({ id }) => named.has(id))
+  return customers?.filter(({ id }) => ids.has(id))
 }
 
 /**
- * The state that a device of a profile receives: the catalogue and the open work, and no history of the shop. Those who serve
- * tables get their guests, and the customers that they have `sought`.
+ * The state that a device of a profile receives: the catalogue and the open work, without the shop's history. Waiters
+ * get the customers of open tickets, and those that they have searched.
  */
 export function profileProjection<S extends Partial<State>>(
   state: S,
   profile: unknown,
-  sought: readonly string[] = [],
+  searchedIds: readonly string[] = [],
 ): S {
-  const kind = deviceProfileOf(profile)
-  if (kind === 'till' || !isPlainObject(state)) return state
+  const deviceProfile = deviceProfileOf(profile)
+  if (deviceProfile === 'till' || !isPlainObject(state)) return state
   const copy: PlainObject = { ...state }
   for (const name of PROFILE_DROPPED) if (Array.isArray(copy[name])) copy[name] = []
-  if (kind === 'waiter' && state.customers) copy.customers = customersAtWork(state, sought)
-  const open = new Set(state.tickets?.flatMap(({ id, joined = [] }) => [id, ...joined]))
+  if (deviceProfile === 'waiter' && state.customers) copy.customers = customersInUse(state, searchedIds)
+  const openTicketIds = new Set(state.tickets?.flatMap(({ id, joined = [] }) => [id, ...joined]))
   if (Array.isArray(state.shifts)) {
     copy.shifts = state.shifts
       .filter(isOpenShift)
       .map((shift) => Object.fromEntries(Object.entries(shift).filter(([key]) => SHIFT_FIELDS.includes(key))))
   }
   if (Array.isArray(state.ticketPayments)) {
-    copy.ticketPayments = state.ticketPayments.filter((part) => open.has(part.ticketId))
+    copy.ticketPayments = state.ticketPayments.filter((part) => openTicketIds.has(part.ticketId))
   }
-  if (Array.isArray(state.bills)) copy.bills = state.bills.filter((bill) => open.has(String(bill.ticketId)))
+  if (Array.isArray(state.bills)) copy.bills = state.bills.filter((bill) => openTicketIds.has(String(bill.ticketId)))
   if (Array.isArray(state.kitchenOrders)) {
     copy.kitchenOrders = state.kitchenOrders.filter(
       ({ ticketId, left, status }) =>
-        [ticketId, ...(left ?? []).map(({ to }) => to)].some((id) => open.has(id ?? '')) ||
+        [ticketId, ...(left ?? []).map(({ to }) => to)].some((id) => openTicketIds.has(id ?? '')) ||
         !FINISHED_SLIPS.includes(status),
     )
   }
@@ -132,7 +136,7 @@ export function profileProjection<S extends Partial<State>>(
       accountCarry: {},
       ingredients: {},
       receiptNumbers: {},
-      profile: kind,
+      profile: deviceProfile,
     }
   }
   return copy as S

@@ -11,25 +11,25 @@ import { isSeededRole, roleBase, rolePermissions, seededBase, staffStoreRoles } 
 import type { Role } from '../schemas/roles.ts'
 import type { FinalizeOptions } from '../state/finalize.ts'
 
-/** The owner is owner everywhere, shops and roles agree, and an active owner always remains. */
+/** Owners have no other role in any shop, roles per shop need an assigned shop, and an active owner always remains. */
 export function finalizeStaff(member: Staff, { existing, context, id, path }: FinalizeOptions<Staff>): Staff {
   const { storeRoles, ...rest } = member
-  const kept: Staff = roleBase(context.state, member.role) === 'owner' || !storeRoles ? rest : member
-  const elsewhere = Object.keys(kept.storeRoles ?? {}).filter(
+  const normalized: Staff = roleBase(context.state, member.role) === 'owner' || !storeRoles ? rest : member
+  const unassignedShops = Object.keys(normalized.storeRoles ?? {}).filter(
     (shop) => member.storeIds?.length && !member.storeIds.includes(shop),
   )
-  if (elsewhere.length) {
-    fail('STORE_ROLE_NOT_ASSIGNED', `${path}.storeRoles: ${elsewhere.join(', ')} not among the member's shops`)
+  if (unassignedShops.length) {
+    fail('STORE_ROLE_NOT_ASSIGNED', `${path}.storeRoles: ${unassignedShops.join(', ')} not among the member's shops`)
   }
   const isOwner = (staff: Staff | undefined) => staff?.role === 'owner' && staff.active !== false
-  const others = context.state.staff.some((other) => other.id !== id && isOwner(other))
-  if (isOwner(existing) && !others && !isOwner(member)) {
+  const hasOtherOwner = context.state.staff.some((colleague) => colleague.id !== id && isOwner(colleague))
+  if (isOwner(existing) && !hasOtherOwner && !isOwner(member)) {
     fail('LAST_OWNER', `${path}: at least one active owner must remain`)
   }
-  return kept
+  return normalized
 }
 
-function permissionsInForce(role: Role, { data, existing }: FinalizeOptions<Role>): readonly string[] {
+function effectivePermissions(role: Role, { data, existing }: FinalizeOptions<Role>): readonly string[] {
   if (!Array.isArray(role.permissions)) return DEFAULT_PERMISSIONS[role.base]
   if (Array.isArray(data.permissions) || !existing) return role.permissions
   return rolePermissions({ ...existing, base: role.base })
@@ -37,32 +37,32 @@ function permissionsInForce(role: Role, { data, existing }: FinalizeOptions<Role
 
 export function finalizeRole(role: Role, options: FinalizeOptions<Role>): Role {
   const { existing, context, id, path } = options
-  const locked = (detail: string) => fail('ROLE_SYSTEM_LOCKED', `${path}${detail}`)
-  const seeded = isSeededRole(id)
-  if (seeded && role.base !== seededBase(id)) locked(`.base: the seeded role "${id}" keeps its base`)
-  if (role.base === 'owner' && id !== 'owner') locked('.base: only the seeded owner role has every right')
+  const failLocked = (detail: string) => fail('ROLE_SYSTEM_LOCKED', `${path}${detail}`)
+  const isSeeded = isSeededRole(id)
+  if (isSeeded && role.base !== seededBase(id)) failLocked(`.base: the seeded role "${id}" keeps its base`)
+  if (role.base === 'owner' && id !== 'owner') failLocked('.base: only the seeded owner role has every right')
   const name = role.name.trim()
-  if (!seeded && !name) fail('REQUIRED_FIELD', `${path}.name`)
+  if (!isSeeded && !name) fail('REQUIRED_FIELD', `${path}.name`)
 
-  const rights = permissionsInForce(role, options)
-  const ceiling: readonly string[] = BASE_PERMISSIONS[role.base]
-  const beyond = rights.filter((permission) => !ceiling.includes(permission))
-  if (beyond.length) {
-    fail('PERMISSION_NOT_IN_BASE', `${path}.permissions: ${beyond.join(', ')} beyond the "${role.base}" base`)
+  const rights = effectivePermissions(role, options)
+  const basePermissions: readonly string[] = BASE_PERMISSIONS[role.base]
+  const excess = rights.filter((permission) => !basePermissions.includes(permission))
+  if (excess.length) {
+    fail('PERMISSION_NOT_IN_BASE', `${path}.permissions: ${excess.join(', ')} beyond the "${role.base}" base`)
   }
   const permissions = PERMISSION_IDS.filter((permission) => rights.includes(permission))
-  const owner = role.base === 'owner'
-  if (owner && (!role.active || permissions.length < PERMISSION_IDS.length)) {
-    locked(': the owner role keeps every right')
+  const isOwner = role.base === 'owner'
+  if (isOwner && (!role.active || permissions.length < PERMISSION_IDS.length)) {
+    failLocked(': the owner role keeps every right')
   }
-  const inUse = context.state.staff.some(
+  const isInUse = context.state.staff.some(
     (member) =>
       member.active !== false && (member.role === id || staffStoreRoles(member).some(([, roleId]) => roleId === id)),
   )
-  if (existing && existing.active !== false && !role.active && inUse) {
+  if (existing && existing.active !== false && !role.active && isInUse) {
     fail('ROLE_IN_USE', `${path}.active: active staff members still have this role`)
   }
-  const approvals = owner
+  const approvals = isOwner
     ? []
     : permissions.filter((permission) => role.approvals.includes(permission) && APPROVABLE.includes(permission))
   const { limits, ...rest } = role
@@ -72,6 +72,6 @@ export function finalizeRole(role: Role, options: FinalizeOptions<Role>): Role {
     permissions,
     approvals,
     permissionsVersion: PERMISSIONS_VERSION,
-    ...(limits && !owner && { limits }),
+    ...(limits && !isOwner && { limits }),
   }
 }

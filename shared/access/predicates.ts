@@ -5,43 +5,49 @@ import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { roleBase } from '../schemas/role-rights.ts'
 import type { Settings } from '../schemas/settings.ts'
 
-/** Questions that the access decision and the screens ask of a command's data. None of them ever throws. */
+/** Checks that access rules and screens share. None of them throws. */
 
 export function isOpenShift(shift: Shift | undefined): boolean {
   return shift?.status === 'open' && !shift.closedAt
 }
 
-export const keeper = (shift: Shift): string => shift.staffId || shift.actor
+export const shiftKeeper = (shift: Shift): string => shift.staffId || shift.actor
 
 /**
- * A cashier's drawer is the one of their own shift. Where none is needed, they sell on beside a colleague: what they take lies
- * in the drawer that is open at their till, and counts there.
+ * Cashiers use the drawer of their own shift. If shifts are optional, and not personal, they may also use a colleague's
+ * drawer that is open at their till: what they take is counted there.
  */
-export function isDrawerOf(state: Rows, shift: Shift, staffId: string | null, deviceId: string | null = null): boolean {
+export function canUseDrawer(
+  state: Rows,
+  shift: Shift,
+  staffId: string | null,
+  deviceId: string | null = null,
+): boolean {
   const { requireShift, personalShifts } = (state.settings ?? {}) as Partial<Settings>
   const isShared = requireShift === false && personalShifts !== true
-  return keeper(shift) === staffId || (isShared && shift.deviceId === deviceId)
+  return shiftKeeper(shift) === staffId || (isShared && shift.deviceId === deviceId)
 }
 
-const qrOf = (method: { qrImage?: unknown } | undefined) => (typeof method?.qrImage === 'string' ? method.qrImage : '')
+const qrImage = (method: { qrImage?: unknown } | undefined) =>
+  typeof method?.qrImage === 'string' ? method.qrImage : ''
 
-/** Whoever changes a payment QR code redirects the shop's money. */
+/** A changed payment QR code redirects the shop's money. */
 export function changesPaymentQr(type: string, data: PlainObject, state: Rows): boolean {
   const methods = rowsOf<PaymentMethod>(state, 'paymentMethods')
-  if (type === 'entity.delete') return qrOf(findById(methods, data.id)) !== ''
+  if (type === 'entity.delete') return qrImage(findById(methods, data.id)) !== ''
   const rows = type === 'entity.import' ? (Array.isArray(data.rows) ? data.rows : []) : [data]
   return rows
     .filter(isPlainObject)
-    .some((row) => row.qrImage !== undefined && qrOf(row) !== qrOf(findById(methods, row.id)))
+    .some((row) => row.qrImage !== undefined && qrImage(row) !== qrImage(findById(methods, row.id)))
 }
 
 export const CASHIER_CUSTOMER_FIELDS: readonly string[] = [
   ...['id', 'name', 'email', 'phone', 'note', 'points', 'active'],
-  // What the form was opened with, which writes nothing by itself.
+  // The values that the form was opened with. They aren't written.
   'known',
 ]
 
-/** What a cashier or waiter may send of a customer's card. */
+/** Removes the fields of a customer that cashiers and waiters can't write. */
 export function allowedPayload(role: string, entity: string, data: PlainObject, state: Rows): PlainObject {
   const base = roleBase(state, role)
   if (entity !== 'customers' || (base !== 'cashier' && base !== 'waiter')) return data

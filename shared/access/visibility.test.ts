@@ -4,7 +4,7 @@ import type { Ticket } from '../tickets/rows.ts'
 import '../engine/commands.ts'
 import { commandPermissions } from './command-permissions.ts'
 import { decide } from './decision.ts'
-import { saleVisible, ticketsAtHand } from './visibility.ts'
+import { saleVisible, visibleTickets } from './visibility.ts'
 
 test('a cashier sees their own sales, and a colleague’s while their shift is open', () => {
   const sees = (row: object, status = 'open', role = 'cashier') => {
@@ -21,7 +21,7 @@ test('a cashier sees their own sales, and a colleague’s while their shift is o
 test('a waiter sees the tickets they touched, or all where the shop shares them', () => {
   const sees = (row: object, shared = false) => {
     const state = { stores: [{ id: 'main', ticketsVisibleToAll: shared }], tickets: [row as Ticket] }
-    return ticketsAtHand(state, { role: 'waiter', actorId: 'ana' }, 'main').length > 0
+    return visibleTickets(state, { role: 'waiter', actorId: 'ana' }, 'main').length > 0
   }
   expect(sees({ createdBy: 'ana', updatedBy: 'bob' })).toBe(true)
   expect(sees({ createdBy: 'bob', updatedBy: 'bob' })).toBe(false)

@@ -7,9 +7,9 @@ import type { Settings } from '../schemas/settings.ts'
 import type { Store } from '../schemas/stores.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { Ticket } from '../tickets/rows.ts'
-import { isOpenShift, keeper } from './predicates.ts'
+import { isOpenShift, shiftKeeper } from './predicates.ts'
 
-/** What a role sees in the lists of the till. */
+/** Decides which sales, tickets and amounts a role sees. */
 
 interface Viewer {
   role: string
@@ -25,7 +25,7 @@ export function saleVisible(
   if (!roleBase(state, role) || !actorId) return false
   if ([sale.staffId, sale.actor, sale.createdBy].includes(actorId)) return true
   const shift = findById(rowsOf<Shift>(state, 'shifts'), sale.shiftId)
-  return shift !== undefined && isOpenShift(shift) && keeper(shift) === actorId
+  return shift !== undefined && isOpenShift(shift) && shiftKeeper(shift) === actorId
 }
 
 export function ticketVisible(state: Rows, { role, actorId }: Viewer, ticket: Ticket): boolean {
@@ -36,8 +36,8 @@ export function ticketVisible(state: Rows, { role, actorId }: Viewer, ticket: Ti
   return Boolean(actorId) && (ticket.createdBy === actorId || ticket.updatedBy === actorId)
 }
 
-/** The open tickets that somebody finds at a till of this store. */
-export const ticketsAtHand = (state: Rows, viewer: Viewer, storeId: string): Ticket[] =>
+/** The open tickets that a member sees at a till of this store. */
+export const visibleTickets = (state: Rows, viewer: Viewer, storeId: string): Ticket[] =>
   rowsOf<Ticket>(state, 'tickets').filter(
     (ticket) => (!ticket.storeId || ticket.storeId === storeId) && ticketVisible(state, viewer, ticket),
   )

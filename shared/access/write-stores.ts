@@ -3,9 +3,12 @@ import type { Rows } from '../schemas/fields.ts'
 import { type Member, roleBase, staffStoreIds } from '../schemas/role-rights.ts'
 import { accessSpec } from '../state/command-table.ts'
 
-/** Whom a shop's writes are open to. */
+/** Shops that a command writes to, and members who may write there. */
 
-/** The distinct shops of a write that a bound till keeps in its own; none for any other command. */
+/**
+ * Shops that a command writes to. A till that is bound to a shop may write only there; commands without such a limit
+ * have none.
+ */
 export function writeStores(type: string, data: PlainObject, state: Rows): string[] {
   const shops = accessSpec(type)?.shops?.(data, state) ?? []
   return [...new Set(shops)].filter((id): id is string => Boolean(id))
@@ -17,7 +20,7 @@ export function staffInStore(state: Rows, staff: Member | null | undefined, stor
   return !shops.length || shops.includes(storeId)
 }
 
-/** Whether an account's member may write where a command lands. */
+/** True if a member may write in every shop that a command writes to. */
 export function staffStoresAllow(
   state: Rows,
   staff: Member | null | undefined,

@@ -1,4 +1,4 @@
-import { fromOwnDrawer, withoutCarryOver, withoutTerms } from '../access/command-rules.ts'
+import { refuseAccountTerms, refuseCarryOver, requireRefundFromOwnDrawer } from '../access/command-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import { anyShop, ofData, ofSale } from '../state/shops.ts'
 import { closeAccount, reopenAccount, transferBalance, writeOffBalance } from './moves.ts'
@@ -16,15 +16,15 @@ export const ACCOUNT_COMMANDS = {
   'account.unsettle': {
     run: refundSettlement,
     needs: 'sale.refund',
-    cashier: fromOwnDrawer,
+    cashier: requireRefundFromOwnDrawer,
     shops: ofSale,
     givesBack: (state, { saleId, amount }) =>
       typeof amount === 'number' ? amount : settlementRemaining(state, saleId),
   },
-  'account.open': { run: openAccount, needs: 'account.settle', cashier: withoutTerms, shops: anyShop },
+  'account.open': { run: openAccount, needs: 'account.settle', cashier: refuseAccountTerms, shops: anyShop },
   'account.update': { run: updateAccount, ...FOR_MANAGERS },
   'account.transfer': { run: transferBalance, ...FOR_MANAGERS },
-  'account.close': { run: closeAccount, needs: 'account.settle', cashier: withoutCarryOver, shops: anyShop },
+  'account.close': { run: closeAccount, needs: 'account.settle', cashier: refuseCarryOver, shops: anyShop },
   'account.reopen': { run: reopenAccount, ...FOR_MANAGERS },
   'account.writeoff': { run: writeOffBalance, needs: null, only: 'owner', shops: anyShop },
   'account.post': { run: postAccountCharge, ...FOR_MANAGERS, shops: ofData },

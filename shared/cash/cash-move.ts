@@ -13,7 +13,7 @@ import {
   MAX_MONEY,
   type PlainObject,
 } from '../core/validate.ts'
-import type { Came } from '../payments/rows.ts'
+import type { MethodAmount } from '../payments/rows.ts'
 import { type Command, type Trace, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { parseReason } from '../state/reasons.ts'
@@ -33,7 +33,7 @@ const CASH_OUT_KEYS = [
 const MAX_METHODS = 20
 
 /** The payments behind money without a receipt. Cash that a refused sale had handed out is negative. */
-function parseCame(value: unknown): Came[] {
+function parseCame(value: unknown): MethodAmount[] {
   const came = assertEach(value, 'data.came', { min: 1, max: MAX_METHODS }, (row, at) => {
     const { methodId, amount } = allowKeys(row, ['methodId', 'amount'], at)
     return {

@@ -1,5 +1,5 @@
 import { objectsIn, type PlainObject } from '../core/validate.ts'
-import type { Came } from '../payments/rows.ts'
+import type { MethodAmount } from '../payments/rows.ts'
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { namedShop, ofData, ofRow, ofShift, receiptShop } from '../state/shops.ts'
@@ -18,7 +18,7 @@ const shopOfOpening: ShopsOf = (data, state) => {
 /** Cash that is given back for a payment without a receipt counts as a refund. */
 function refundedAmount(state: State, { moneyId, came, amount }: PlainObject): number | null {
   if (!moneyId && !came) return null
-  return totalGivenBack(state, { amount: Number(amount), came: objectsIn(came) as unknown as Came[] })
+  return totalGivenBack(state, { amount: Number(amount), came: objectsIn(came) as unknown as MethodAmount[] })
 }
 
 export const CASH_COMMANDS = {

@@ -1,7 +1,7 @@
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { findById } from '../core/validate.ts'
-import type { Came } from '../payments/rows.ts'
+import type { MethodAmount } from '../payments/rows.ts'
 import { heldPart } from '../receipts/held-parts.ts'
 import { effectivePayments } from '../receipts/records.ts'
 import type { PaymentRow } from '../sale/rows.ts'
@@ -56,7 +56,7 @@ export function hasAllReceipts({ history }: State, shift: Shift): boolean {
   return firstReceiptAt(shift) >= String(history.from ?? '') || history.wholeShifts?.includes(shift.id) === true
 }
 
-export const sumCash = ({ paymentMethods }: State, came: readonly Came[]): number =>
+export const sumCash = ({ paymentMethods }: State, came: readonly MethodAmount[]): number =>
   sum(came, ({ methodId, amount }) => (findById(paymentMethods, methodId)?.type === 'cash' ? amount : 0))
 
 /**

@@ -1,4 +1,4 @@
-import type { Came } from '../payments/rows.ts'
+import type { MethodAmount } from '../payments/rows.ts'
 import type { FrozenApproval, Trace } from '../state/command.ts'
 
 export interface DenominationCount {
@@ -57,7 +57,7 @@ export interface CashMovement extends Trace {
   /**
    * The methods of that payment, and the shift that received it: no receipt shows them, but the terminals' slips do.
    */
-  came?: Came[]
+  came?: MethodAmount[]
   cameIn?: string
 }
 

@@ -1,4 +1,4 @@
-import { measured } from '../access/ceilings.ts'
+import { tryMeasure } from '../access/ceilings.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { editRow, rowById } from '../core/row-index.ts'
@@ -144,7 +144,7 @@ export const differenceApproval: ApprovalRule = (state, { data }) => {
   const actual = countedCash(data)
   if (shift?.status !== 'open' || actual === null) return []
   const limit = findById(state.stores, shift.storeId)?.maxCashDifference ?? 0
-  const expected = limit > 0 ? measured(() => shiftExpected(state, shift)) : null
+  const expected = limit > 0 ? tryMeasure(() => shiftExpected(state, shift)) : null
   if (expected === null) return []
   // The server has all receipts, and may find a difference that this till can't see.
   if (!hasAllReceipts(state, shift)) return [{ action: 'cash.difference', limit }]

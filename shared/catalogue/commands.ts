@@ -1,11 +1,16 @@
-import { fromOtherShop } from '../access/command-rules.ts'
+import { refuseOtherShop } from '../access/command-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import { anyShop } from '../state/shops.ts'
 import { pauseItem, resumeItem, setPortions } from './availability.ts'
 import { barcodeCommand } from './barcodes.ts'
 import { reorderCatalog } from './layout.ts'
 
-const AVAILABILITY_RULES = { needs: 'sale.complete', cashier: 'self', shops: anyShop, refuses: fromOtherShop } as const
+const AVAILABILITY_RULES = {
+  needs: 'sale.complete',
+  cashier: 'self',
+  shops: anyShop,
+  refuses: refuseOtherShop,
+} as const
 
 export const CATALOGUE_COMMANDS = {
   'availability.pause': { run: pauseItem, ...AVAILABILITY_RULES },
@@ -16,6 +21,6 @@ export const CATALOGUE_COMMANDS = {
     run: reorderCatalog,
     needs: 'catalog.write',
     shops: anyShop,
-    refuses: (sending) => (sending.data.target === 'favorites' ? fromOtherShop(sending) : null),
+    refuses: (sending) => (sending.data.target === 'favorites' ? refuseOtherShop(sending) : null),
   },
 } satisfies CommandTable

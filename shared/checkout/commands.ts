@@ -1,4 +1,9 @@
-import { fromOwnDrawer, typedPrice, voidOfClosedShift, whileOwnShiftIsOpen } from '../access/command-rules.ts'
+import {
+  requireOpenOwnShift,
+  requireRefundFromOwnDrawer,
+  typedPrice,
+  voidOfClosedShift,
+} from '../access/command-rules.ts'
 import { chargesPreset } from '../receipts/charges.ts'
 import { tipCommand } from '../sale/tips.ts'
 import type { CommandTable } from '../state/command-table.ts'
@@ -26,7 +31,7 @@ export const SALE_COMMANDS = {
   'sale.refund': {
     run: refundSale,
     needs: 'sale.refund',
-    cashier: fromOwnDrawer,
+    cashier: requireRefundFromOwnDrawer,
     shops: ofSale,
     refuses: voidOfClosedShift,
     givesBack(state, data) {
@@ -37,6 +42,6 @@ export const SALE_COMMANDS = {
   },
   'sale.repay': { run: repaySale, needs: 'sale.refund', shops: ofSale },
   'sale.archive': { run: archiveCommand, needs: null, only: 'owner', shops: anyShop },
-  'sale.tip': { run: tipCommand, needs: 'sale.complete', cashier: whileOwnShiftIsOpen, shops: ofSale },
+  'sale.tip': { run: tipCommand, needs: 'sale.complete', cashier: requireOpenOwnShift, shops: ofSale },
   'settings.chargesPreset': { run: chargesPreset, needs: null, only: 'owner', shops: anyShop },
 } satisfies CommandTable

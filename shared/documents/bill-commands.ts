@@ -15,10 +15,10 @@ interface BillData {
 }
 
 /**
- * `ticket.bill`: notes a bill that the guests hold already. One printed offline may come after its ticket was paid, and
- * is noted all the same; only a ticket that never was is refused.
+ * `ticket.bill`: records a bill that was printed. If it was printed offline, its ticket may be paid by now; only an
+ * unknown ticket is refused.
  */
-export function billTicket(state: State, command: Command<BillData>): void {
+export function recordBill(state: State, command: Command<BillData>): void {
   const data = allowKeys(command.data, ['ticketId', 'revision', 'total'], 'data')
   const ticketId = assertId(data.ticketId, 'data.ticketId')
   const revision = assertInteger(data.revision, 'data.revision', { min: 0, max: MAX_REVISION })
@@ -33,29 +33,40 @@ export function billTicket(state: State, command: Command<BillData>): void {
   state.bills.push({ id, ticketId, storeId, revision, ...billNumber(bills, revision), total, actor, deviceId, at })
 }
 
-const MAX_REASON = 200
+const MAX_REASON_LENGTH = 200
 
 interface ReleaseData {
   ticketId: string
   reason?: string
 }
 
-/** `ticket.unbill`: the guests' bill no longer binds, so that the ticket can be merged or split again. */
+/** `ticket.unbill`: cancels the guests' bill, so that the ticket can be merged or split again. */
 export function releaseBill(state: State, command: Command<ReleaseData>): void {
   const data = allowKeys(command.data, ['ticketId', 'reason'], 'data')
   const ticketId = assertId(data.ticketId, 'data.ticketId')
-  const reason = assertString(data.reason ?? '', 'data.reason', { max: MAX_REASON }).trim()
+  const reason = assertString(data.reason ?? '', 'data.reason', { max: MAX_REASON_LENGTH }).trim()
   const bill = latestBill(state, ticketId)
   if (!bill) {
-    const known = findById(state.tickets, ticketId)
-    fail(known ? 'TICKET_NOT_BILLED' : 'UNKNOWN_TICKET', 'This ticket has no bill to release')
+    const existing = findById(state.tickets, ticketId)
+    fail(existing ? 'TICKET_NOT_BILLED' : 'UNKNOWN_TICKET', 'This ticket has no bill to release')
   }
   // Two tills may release the same bill offline.
   if (billRelease(state, bill.id)) return
 
   const { storeId, revision, version } = bill
   const { id, actor, deviceId, at } = command
-  const why = reason && { reason }
+  const reasonData = reason && { reason }
   state.billReleases ??= []
-  state.billReleases.push({ id, billId: bill.id, ticketId, storeId, revision, version, ...why, actor, deviceId, at })
+  state.billReleases.push({
+    id,
+    billId: bill.id,
+    ticketId,
+    storeId,
+    revision,
+    version,
+    ...reasonData,
+    actor,
+    deviceId,
+    at,
+  })
 }

@@ -13,7 +13,7 @@ export function chargeNotes(state: State, { customerId = null, payments = [] }: 
   })
 }
 
-/** An account that a receipt was charged to, with what it owes now. */
+/** An account that a receipt was charged to, with its current balance. */
 export type ChargeNote = ReturnType<typeof chargeNotes>[number]
 
 export const chargeLine = ({ label, balance }: ChargeNote, { t, money }: Pick<PaperWords, 't' | 'money'>): string =>

@@ -8,9 +8,9 @@ import { receiptPresentation } from './presentation.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from './whatsapp.ts'
 
 const coffee = { itemId: 'coffee', quantity: 1 }
-const save = (id = 't1', more = {}) => command('ticket.save', { id, lines: [coffee, coffee], ...more })
+const save = (id = 't1', fields = {}) => command('ticket.save', { id, lines: [coffee, coffee], ...fields })
 const bill = (revision = 1, ticketId = 't1') => command('ticket.bill', { ticketId, revision, total: 50_000 })
-const unbill = (data = {}, more = {}) => command('ticket.unbill', { ticketId: 't1', ...data }, more)
+const unbill = (data = {}, options = {}) => command('ticket.unbill', { ticketId: 't1', ...data }, options)
 const pay = (ticketId: string | null = null, cups = 2) => {
   const payments = [{ methodId: 'cash', amount: cups * 25_000 }]
   return command('sale.complete', { id: 'sale', lines: Array(cups).fill(coffee), ticketId, payments })
@@ -28,9 +28,9 @@ describe('a bill', () => {
   })
 
   it('goes out of date with the ticket, binds until it is released, and binds again when printed anew', () => {
-    const given = run(shop(), save(), bill())
-    expect(billStatus(given, 't1')).toMatchObject({ version: 1, stale: false, copies: 1, released: false })
-    const changed = run(given, command('ticket.lines.add', { id: 't1', lines: [coffee] }))
+    const billed = run(shop(), save(), bill())
+    expect(billStatus(billed, 't1')).toMatchObject({ version: 1, stale: false, copies: 1, released: false })
+    const changed = run(billed, command('ticket.lines.add', { id: 't1', lines: [coffee] }))
     expect(billStatus(changed, 't1')).toMatchObject({ stale: true, released: false })
     expect(nextBill(changed, 't1')).toEqual({ ticketId: 't1', revision: 2, version: 2, copyIndex: 0 })
     const split = command('ticket.split', { id: 't1', newId: 't2', lineIds: ['t1:line1'] })
@@ -54,9 +54,9 @@ describe('a bill', () => {
     ['born of a split', run(shop(), save(), split, pay('t2', 1)), 't2'],
   ])('that comes after its ticket, %s, was paid is noted all the same', (_name, paid, id) => {
     expect(paid.tickets.some((ticket) => ticket.id === id)).toBe(false)
-    const after = run(paid, bill(1, id))
-    expect(after.bills).toMatchObject([{ ticketId: id, storeId: null, version: 1 }])
-    expect(billStatus(after, id)?.stale).toBe(true)
+    const result = run(paid, bill(1, id))
+    expect(result.bills).toMatchObject([{ ticketId: id, storeId: null, version: 1 }])
+    expect(billStatus(result, id)?.stale).toBe(true)
   })
 
   it.each([
@@ -71,28 +71,28 @@ describe('a bill', () => {
 })
 
 describe('a receipt', () => {
-  const looks = receiptPresentation({ businessName: 'Warung Ana' })
-  const issue = (presentation: object = looks, more = {}) =>
-    command('receipt.issue', { saleId: 'sale', presentation }, more)
+  const originalPresentation = receiptPresentation({ businessName: 'Warung Ana' })
+  const issue = (presentation: object = originalPresentation, options = {}) =>
+    command('receipt.issue', { saleId: 'sale', presentation }, options)
   const copy = (copyIndex = 1) => command('print.reprint', { saleId: 'sale', copyIndex })
   const sold = run(shop(), pay())
 
   it('keeps the looks of its first original, also when another till issues it again', () => {
-    const after = run(sold, issue(), issue({ ...looks, businessName: 'Kafe Ana' }))
-    expect(after.receiptDocuments).toHaveLength(1)
-    expect(Object.keys(after.receiptPresentations ?? {})).toHaveLength(1)
-    expect(frozenPresentation(after, 'sale')).toEqual(looks)
+    const result = run(sold, issue(), issue({ ...originalPresentation, businessName: 'Kafe Ana' }))
+    expect(result.receiptDocuments).toHaveLength(1)
+    expect(Object.keys(result.receiptPresentations ?? {})).toHaveLength(1)
+    expect(frozenPresentation(result, 'sale')).toEqual(originalPresentation)
   })
 
   it('numbers its copies as they were printed', () => {
-    const after = run(sold, copy(), issue(), copy(4))
-    expect(after.receiptDocuments?.map((row) => [row.kind, row.copyIndex, row.presentationHash !== null])).toEqual([
+    const result = run(sold, copy(), issue(), copy(4))
+    expect(result.receiptDocuments?.map((row) => [row.kind, row.copyIndex, row.presentationHash !== null])).toEqual([
       ['copy', 1, false],
       ['original', undefined, true],
       ['copy', 4, true],
     ])
-    expect(nextCopyIndex(after, 'sale')).toBe(5)
-    expect(receiptOriginal(after, 'other')).toBeNull()
+    expect(nextCopyIndex(result, 'sale')).toBe(5)
+    expect(receiptOriginal(result, 'other')).toBeNull()
   })
 
   it('of a settled account has copies, and no original', () => {
@@ -102,7 +102,7 @@ describe('a receipt', () => {
   })
 
   it.each([
-    [issue({ ...looks, colour: 'red' }), 'UNKNOWN_FIELD'],
+    [issue({ ...originalPresentation, colour: 'red' }), 'UNKNOWN_FIELD'],
     [issue({ phone: 812 }), 'INVALID_TYPE'],
     [copy(0), 'INVALID_NUMBER'],
     [copy(1000), 'INVALID_NUMBER'],

@@ -1,23 +1,23 @@
-import { billCopyForManagers } from '../access/command-rules.ts'
+import { refuseBillCopy } from '../access/command-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import { anyShop, ofSale } from '../state/shops.ts'
-import { billTicket, releaseBill } from './bill-commands.ts'
-import { issueReceipt, reprintReceipt } from './issues.ts'
-import { shareReceipt } from './whatsapp.ts'
+import { recordBill, releaseBill } from './bill-commands.ts'
+import { issueReceipt, recordReprint } from './issues.ts'
+import { recordReceiptShare } from './whatsapp.ts'
 
-const bill = { needs: null, cashier: 'self', waiter: 'self', shops: anyShop } as const
+const billSpec = { needs: null, cashier: 'self', waiter: 'self', shops: anyShop } as const
 
 export const DOCUMENT_COMMANDS = {
-  'receipt.whatsapp': { run: shareReceipt, needs: 'receipt.send', cashier: 'self', shops: ofSale },
+  'receipt.whatsapp': { run: recordReceiptShare, needs: 'receipt.send', cashier: 'self', shops: ofSale },
   'receipt.issue': { run: issueReceipt, needs: null, cashier: 'self', shops: anyShop, practised: true, paper: true },
   'print.reprint': {
-    run: reprintReceipt,
+    run: recordReprint,
     needs: 'print.reprint',
     cashier: 'self',
     shops: anyShop,
     practised: true,
     paper: true,
   },
-  'ticket.bill': { run: billTicket, ...bill, refuses: billCopyForManagers, practised: true, paper: true, relayed: {} },
-  'ticket.unbill': { run: releaseBill, ...bill },
+  'ticket.bill': { run: recordBill, ...billSpec, refuses: refuseBillCopy, practised: true, paper: true, relayed: {} },
+  'ticket.unbill': { run: releaseBill, ...billSpec },
 } satisfies CommandTable

@@ -70,9 +70,9 @@ test.each([
   const payments = [{ methodId: 'cash', amount: 300_000 }]
   const paid = run(state, command('sale.complete', { id: 's2', lines, discount, payments, ...more }))
   const refund = { saleId: 's2', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' }
-  const back = run(paid, command('sale.refund', refund))
-  for (const row of back.sales) {
-    const { lines: printed, totals } = documentModel('receipt', effectiveSale(back, row), { state: back })
+  const refunded = run(paid, command('sale.refund', refund))
+  for (const row of refunded.sales) {
+    const { lines: printed, totals } = documentModel('receipt', effectiveSale(refunded, row), { state: refunded })
     const amounts = totals.flatMap(({ amount, included }) => (amount === null || included ? [] : amount))
     expect(printed.reduce((sum, { amount }) => sum + amount, 0)).toBe(amounts[0])
     expect(amounts.slice(0, -1).reduce((sum, amount) => sum + amount, 0)).toBe(amounts.at(-1))
@@ -81,8 +81,8 @@ test.each([
 
 test('opener, tip and plugin lines print in this order, right before the footer', () => {
   const stamp = { kind: 'l10n_id.meterai', title: 'Meterai', lines: ['Rp 10.000', ' '] }
-  const before = (sections: object[]) => [...sections.slice(0, -1), stamp, ...sections.slice(-1)]
-  const previous = installPlugins([{ id: 'l10n_id', hooks: { 'receipt.sections': before }, enabledByDefault: true }])
+  const addStamp = (sections: object[]) => [...sections.slice(0, -1), stamp, ...sections.slice(-1)]
+  const previous = installPlugins([{ id: 'l10n_id', hooks: { 'receipt.sections': addStamp }, enabledByDefault: true }])
   const [sale] = sold.sales
   const tipped = { ...sold, sales: [{ ...(sale as SaleRow), openedBy: 'ana', tip: 15_000 }] }
   expect(kinds(tipped).slice(-4)).toEqual(['ticket.openedBy', 'tip.line', 'l10n_id.meterai', 'footer'])

@@ -4,7 +4,7 @@ import type { Settings } from '../schemas/settings.ts'
 import type { State } from '../state/model.ts'
 import type { KitchenOrder } from '../tickets/rows.ts'
 import { type ChargeNote, chargeNotes } from './charge-notes.ts'
-import { approverShown, type OrderTypeBlock, orderTypeBlock, type Reversal, reversalOf } from './marks.ts'
+import { approverShown, findReversal, type OrderTypeBlock, orderTypeBlock, type Reversal } from './marks.ts'
 import { type OrderBlock, orderBlock } from './order-block.ts'
 import { kitchenBody, labelBody, type ShiftFigures, zreportBody } from './plain-bodies.ts'
 import {
@@ -15,7 +15,7 @@ import {
   presentationHash,
   presentationSettings,
   RENDER_VERSION,
-  shopPlace,
+  shopAddress,
   storeRegistration,
 } from './presentation.ts'
 import type { Presentation } from './rows.ts'
@@ -24,7 +24,7 @@ import { DOCUMENT_TYPES, documentSections, openedByOf, type PrintedType, type Se
 import type { ReceiptSource } from './source.ts'
 import { type ValueBlock, valueBlock } from './value-block.ts'
 
-/** Marks a reprint: which one, by whom and when. */
+/** Printed on a copy: its number, who printed it and when. */
 export interface CopyMark {
   index: number
   actor: string | null
@@ -39,10 +39,10 @@ interface BillMark {
   stale: boolean
 }
 
-/** What guests of the ticket have paid already. */
-interface BillHeld {
+/** Payments that the ticket has received so far. */
+interface HeldPayments {
   amount: number
-  /** How much of each line, by its place in the sale. */
+  /** Paid quantities by the index of their line. */
   dishes?: ReadonlyMap<number, number>
 }
 
@@ -54,7 +54,7 @@ interface DocumentOptions {
   language?: string
   storeId?: string | null
   copy?: Partial<CopyMark> | null
-  bill?: Partial<BillMark> & { ticketId: string; held?: BillHeld }
+  bill?: Partial<BillMark> & { ticketId: string; held?: HeldPayments }
   /** Read for tax labels, tax numbers and the order type only; a reprint passes this one and no live state. */
   taxState?: State | null
 }
@@ -66,7 +66,7 @@ interface BillShare {
 
 interface DocumentFrame {
   renderVersion: number
-  /** Empty: the language of the device. */
+  /** Empty for the language of the device. */
   language: string
   params: DocumentParams
   copy?: CopyMark
@@ -74,10 +74,10 @@ interface DocumentFrame {
   sections: Section[]
 }
 
-/** A receipt or a bill as data, before any renderer: screen, paper and messages all say the same. */
+/** A receipt or a bill as data, so that screen, paper and messages all show the same. */
 export interface SaleDocument extends DocumentFrame, Omit<SaleBody, 'refs' | 'lines'> {
   type: 'receipt' | 'bill'
-  /** Of a bill, with what is already paid of each. */
+  /** `paid` is the quantity that is paid already, on bills only. */
   lines: Array<SaleBody['lines'][number] & { paid?: number }>
   refs: SaleBody['refs'] & { openedBy?: string; ticketName?: string }
   header: DocumentHeader
@@ -97,7 +97,7 @@ type PlainDocument = DocumentFrame &
 
 export const BILL_SPLITS = [2, 3] as const
 
-/** What each guest pays when the bill is shared evenly, rounded up so that it always covers the total. */
+/** The amount per guest if 2 or 3 share the bill evenly, rounded up so that it always covers the total. */
 export function billSplits(total: unknown): BillShare[] {
   if (typeof total !== 'number' || !Number.isFinite(total) || total <= 0) return []
   return BILL_SPLITS.map((n) => ({ n, amount: Math.ceil(total / n) }))
@@ -109,34 +109,34 @@ function copyMark({ index, actor, at }: Partial<CopyMark>): CopyMark {
   return { index: Math.max(1, numberOr(index, 1)), actor: actor ?? null, at: at ?? null }
 }
 
-function billMark(given: Partial<BillMark> & { ticketId: string }): BillMark {
+function billMark(values: Partial<BillMark> & { ticketId: string }): BillMark {
   return {
-    ticketId: given.ticketId,
-    revision: numberOr(given.revision, 0),
-    version: numberOr(given.version, 1),
-    copyIndex: numberOr(given.copyIndex, 0),
-    stale: Boolean(given.stale),
+    ticketId: values.ticketId,
+    revision: numberOr(values.revision, 0),
+    version: numberOr(values.version, 1),
+    copyIndex: numberOr(values.copyIndex, 0),
+    stale: Boolean(values.stale),
   }
 }
 
-/** A bill asks for what is left, and tells which dishes are paid. */
-function lessHeld({ lines, totals }: SaleBody, total: number, { amount, dishes }: BillHeld) {
-  const left = Math.max(0, total - amount)
-  const rows = [
+/** The lines, totals and split of a bill that is partly paid: it shows the remaining amount and the paid dishes. */
+function partlyPaidFields({ lines, totals }: SaleBody, total: number, { amount, dishes }: HeldPayments) {
+  const remaining = Math.max(0, total - amount)
+  const heldRows = [
     { key: 'held', amount },
-    { key: 'due', amount: left },
+    { key: 'due', amount: remaining },
   ]
   return {
     lines: lines.map((line) => {
       const paid = dishes?.get(Number(line.lineId))
       return paid ? { ...line, paid } : line
     }),
-    totals: [...totals, ...rows],
-    split: billSplits(left),
+    totals: [...totals, ...heldRows],
+    split: billSplits(remaining),
   }
 }
 
-/** What only receipts and bills hold, between the texts and the sections. */
+/** Fields that only receipts and bills have. */
 function saleExtras(type: 'receipt' | 'bill', source: ReceiptSource, body: SaleBody, options: DocumentOptions) {
   const taxState = options.taxState ?? options.state
   const bill = type === 'bill' && options.bill ? billMark(options.bill) : null
@@ -145,11 +145,11 @@ function saleExtras(type: 'receipt' | 'bill', source: ReceiptSource, body: SaleB
   const charges = type === 'receipt' && options.state ? chargeNotes(options.state, source) : []
   const order = type === 'receipt' && taxState ? orderBlock(taxState, source) : null
   const value = type === 'receipt' && taxState ? valueBlock(taxState, source) : null
-  const reversal = type === 'receipt' && reversalOf(taxState ?? null, source)
+  const reversal = type === 'receipt' && findReversal(taxState ?? null, source)
   return {
     ...(reversal && { reversal }),
     ...(bill && { bill, split: billSplits(total) }),
-    ...(bill && options.bill?.held?.amount && lessHeld(body, total ?? 0, options.bill.held)),
+    ...(bill && options.bill?.held?.amount && partlyPaidFields(body, total ?? 0, options.bill.held)),
     ...(charges.length && { charges }),
     ...(order && { order }),
     ...(value && { value }),
@@ -157,7 +157,7 @@ function saleExtras(type: 'receipt' | 'bill', source: ReceiptSource, body: SaleB
   }
 }
 
-/** Each shop chooses whether its receipts tell who approved something. */
+/** Removes the approver if the shop doesn't print them. */
 export function withoutHiddenApprover<Body extends Pick<SaleBody, 'status'>>(
   body: Body,
   source: ReceiptSource,
@@ -168,12 +168,12 @@ export function withoutHiddenApprover<Body extends Pick<SaleBody, 'status'>>(
   return { ...body, status }
 }
 
-/** The shop with its place, and with its tax numbers where the state is at hand. */
+/** The header for a shop, with its tax numbers if there is a state to read them from. */
 function saleHeader(settings: Partial<Settings>, sale: ReceiptSource, taxState: State | null): DocumentHeader {
   const header = headerBlock(settings)
   return {
     ...header,
-    address: shopPlace(header, sale.storeName),
+    address: shopAddress(header, sale.storeName),
     ...(taxState && storeRegistration(taxState, sale)),
   }
 }
@@ -203,9 +203,9 @@ export function documentModel(
   const { state = null, presentation, copy } = options
   const taxState = options.taxState ?? state
   const settings = presentationSettings(presentation, options.settings ?? state?.settings ?? {})
-  const selling = type === 'receipt' || type === 'bill'
+  const isSaleDocument = type === 'receipt' || type === 'bill'
   const sale = source as unknown as ReceiptSource
-  const body = selling
+  const body = isSaleDocument
     ? withoutHiddenApprover(saleBody(type, sale, settings, taxState), sale, state)
     : plainBody(type, source)
   const openedBy = (state ?? taxState) && openedByOf((state ?? taxState) as State, type, sale)
@@ -222,10 +222,10 @@ export function documentModel(
       ...(openedBy && { openedBy }),
     },
     status,
-    header: selling ? saleHeader(settings, sale, taxState) : type === 'zreport' ? headerBlock(settings) : null,
+    header: isSaleDocument ? saleHeader(settings, sale, taxState) : type === 'zreport' ? headerBlock(settings) : null,
     ...rest,
     ...(copy && { copy: copyMark(copy) }),
-    ...(selling && saleExtras(type, sale, body as SaleBody, options)),
+    ...(isSaleDocument && saleExtras(type, sale, body as SaleBody, options)),
     ...(presentation && { presentation: { hash: presentationHash(presentation), frozen: true } }),
   }
   const storeId = options.storeId ?? (refs as { storeId?: string | null }).storeId ?? null

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
-import { isAddress } from './emails.ts'
+import { isEmailAddress } from './emails.ts'
 
 const state = { ...shop({ customers: [{ id: 'budi', name: 'Budi' }] }), sales: [{ id: 's1' }] } as State
 
@@ -40,5 +40,5 @@ it.each([
   ['a@b.com,c@d.com', false],
   ['budi@home@example.com', false],
 ])('address %s is accepted: %s', (address, accepted) => {
-  expect(isAddress(address)).toBe(accepted)
+  expect(isEmailAddress(address)).toBe(accepted)
 })

@@ -22,22 +22,22 @@ import type { EmailRequest } from './rows.ts'
 
 /** Requests to send a document by e-mail. The shop server sends them, and keeps their status up to date. */
 
-const ADDRESS = /^[^\s@<>,;]+@[^\s@<>,;]+\.[^\s@<>,;]+$/
-const LENGTH = { min: 6, max: 254 }
+const ADDRESS_PATTERN = /^[^\s@<>,;]+@[^\s@<>,;]+\.[^\s@<>,;]+$/
+const ADDRESS_LENGTH = { min: 6, max: 254 }
 
-/** One bare address: no name around it, and no list. */
-export const isAddress = (text: string): boolean =>
-  text.length >= LENGTH.min && text.length <= LENGTH.max && ADDRESS.test(text)
+/** Accepts a single bare address, without a display name. */
+export const isEmailAddress = (text: string): boolean =>
+  text.length >= ADDRESS_LENGTH.min && text.length <= ADDRESS_LENGTH.max && ADDRESS_PATTERN.test(text)
 
-function oneAddress(value: unknown, path: string): string {
-  const address = assertString(value, path, LENGTH)
-  if (!isAddress(address)) fail('INVALID_EMAIL', 'A single valid email address is required')
+function assertEmailAddress(value: unknown, path: string): string {
+  const address = assertString(value, path, ADDRESS_LENGTH)
+  if (!isEmailAddress(address)) fail('INVALID_EMAIL', 'A single valid email address is required')
   return address
 }
 
 type Subject = Pick<EmailRequest, 'kind' | 'saleId' | 'accountId' | 'period'>
 
-function queue(state: State, command: Command, subject: Subject, to: string): void {
+function queueEmail(state: State, command: Command, subject: Subject, to: string): void {
   state.receiptRequests ??= []
   state.receiptRequests.push({ id: command.id, ...subject, to, status: 'queued', ...traceOf(command) })
 }
@@ -51,11 +51,11 @@ function receiptEmail(state: State, command: Command<ReceiptEmail>): void {
   const data = allowKeys(command.data, ['saleId', 'to'], 'data')
   const saleId = assertId(data.saleId, 'data.saleId')
   if (!rowById(state.sales, saleId)) fail('UNKNOWN_SALE', 'Receipt not found')
-  queue(state, command, { saleId }, oneAddress(data.to, 'data.to'))
+  queueEmail(state, command, { saleId }, assertEmailAddress(data.to, 'data.to'))
 }
 
-/** One end of a statement's period: a day or an instant; null leaves it open. */
-function periodEnd(value: unknown, path: string): string | null {
+/** Accepts a day or an instant; null leaves that end of the period open. */
+function parsePeriodEnd(value: unknown, path: string): string | null {
   if (value === undefined || value === null || value === '') return null
   const text = assertString(value, path, { min: 4, max: 40 })
   if (isDayString(text)) return text
@@ -77,8 +77,13 @@ function statementEmail(state: State, command: Command<StatementEmail>): void {
   const data = allowKeys(command.data, ['accountId', 'from', 'to', 'recipient'], 'data')
   const accountId = assertId(data.accountId, 'data.accountId')
   if (!findAccount(state, accountId)) fail('UNKNOWN_ACCOUNT', 'Account not found')
-  const period = { from: periodEnd(data.from, 'data.from'), to: periodEnd(data.to, 'data.to') }
-  queue(state, command, { kind: 'statement', accountId, period }, oneAddress(data.recipient, 'data.recipient'))
+  const period = { from: parsePeriodEnd(data.from, 'data.from'), to: parsePeriodEnd(data.to, 'data.to') }
+  queueEmail(
+    state,
+    command,
+    { kind: 'statement', accountId, period },
+    assertEmailAddress(data.recipient, 'data.recipient'),
+  )
 }
 
 export const MAIL_ACTOR = 'server:mail'
@@ -88,8 +93,7 @@ interface EmailOutcome {
   status: EmailRequest['status']
 }
 
-/** The server tells what became of a request. */
-function emailOutcome(state: State, command: Command<EmailOutcome>): void {
+function updateEmailStatus(state: State, command: Command<EmailOutcome>): void {
   const data = allowKeys(command.data, ['id', 'status'], 'data')
   const status = assertEnum(data.status, ['handed_off', 'failed'], 'data.status')
   if (command.actor !== MAIL_ACTOR) fail('SERVER_COMMAND', 'email.outcome is emitted by the server only')
@@ -97,43 +101,43 @@ function emailOutcome(state: State, command: Command<EmailOutcome>): void {
   if (row) replaceRow(state.receiptRequests, row, { ...row, status })
 }
 
-const address = (value: unknown) => (typeof value === 'string' ? value.trim().toLowerCase() : '')
+const normalizeAddress = (value: unknown) => (typeof value === 'string' ? value.trim().toLowerCase() : '')
 
-/** From a shop's till, what concerns a named customer goes to that customer's own address only. */
-function toOtherAddress(sending: Sending, customerId: unknown, to: unknown) {
+/** On a shop's till, only managers may send a customer's documents to another address than the customer's own. */
+function refuseOtherAddress(sending: Sending, customerId: unknown, to: unknown) {
   if (!sending.bound || runsShop(sending.base)) return null
   const customer = findById(rowsOf<Customer>(sending.state, 'customers'), customerId)
   if (!customer) return null
-  const email = address(customer.email)
-  return email && email === address(to) ? null : 'receiptAddress'
+  const email = normalizeAddress(customer.email)
+  return email && email === normalizeAddress(to) ? null : 'receiptAddress'
 }
 
-export const receiptToOtherAddress: AccessRule = (sending) => {
+export const refuseOtherReceiptAddress: AccessRule = (sending) => {
   const { data, state } = sending
-  return toOtherAddress(sending, rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)?.customerId, data.to)
+  return refuseOtherAddress(sending, rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)?.customerId, data.to)
 }
 
-export const statementToOtherAddress: AccessRule = (sending) => {
+export const refuseOtherStatementAddress: AccessRule = (sending) => {
   const { accountId, recipient } = sending.data
-  // Every customer has an account, also without opening one.
-  const opened = findById(rowsOf<OpaqueRow>(sending.state, 'accounts'), accountId)
-  return toOtherAddress(sending, accountCustomerId(accountId) ?? opened?.customerId, recipient)
+  // Customers have an account even if none was opened.
+  const account = findById(rowsOf<OpaqueRow>(sending.state, 'accounts'), accountId)
+  return refuseOtherAddress(sending, accountCustomerId(accountId) ?? account?.customerId, recipient)
 }
 
 export const EMAIL_COMMANDS = {
-  'email.outcome': { run: emailOutcome, needs: null, only: 'server', shops: anyShop },
+  'email.outcome': { run: updateEmailStatus, needs: null, only: 'server', shops: anyShop },
   'receipt.email': {
     run: receiptEmail,
     needs: 'receipt.send',
     cashier: 'self',
     shops: ofSale,
-    refuses: receiptToOtherAddress,
+    refuses: refuseOtherReceiptAddress,
   },
   'statement.email': {
     run: statementEmail,
     needs: 'account.settle',
     cashier: 'self',
     shops: anyShop,
-    refuses: statementToOtherAddress,
+    refuses: refuseOtherStatementAddress,
   },
 } satisfies CommandTable

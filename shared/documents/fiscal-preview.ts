@@ -8,9 +8,9 @@ import type { State } from '../state/model.ts'
 
 interface FiscalPreview {
   amount: number
-  /** Charges added to the price. */
+  /** With charges added to the price. */
   none: FiscalSplit | null
-  /** Charges inside the price. */
+  /** With charges included in the price. */
   all: FiscalSplit | null
 }
 
@@ -39,10 +39,10 @@ function priceSample(state: State, storeId: string, mode: 'none' | 'all', amount
   }
 }
 
-/** What a customer pays, and what of it goes where. */
+/** A customer's payment, split into net price, service and tax. */
 type FiscalSplit = NonNullable<ReturnType<typeof priceSample>>
 
-/** Shows an owner both ways of pricing on one item, worked out by the rules that price real sales. */
+/** Prices a sample item in both ways, by the rules that price real sales, to show owners the difference. */
 export function fiscalPreview(state: State, storeId: string, amount: number = SAMPLE_PRICE): FiscalPreview | null {
   const tax = state.taxes.find(
     (row) => isOrderTax(row) && row.active !== false && (!row.storeIds?.length || row.storeIds.includes(storeId)),

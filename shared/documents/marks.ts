@@ -7,43 +7,46 @@ import type { PaymentRow } from '../sale/rows.ts'
 import type { FrozenApproval } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { numberOf, type ReceiptSource } from './source.ts'
+import { type ReceiptSource, receiptNumberById } from './source.ts'
 import type { PaperWords } from './words.ts'
 
-/** The lines at the side of a receipt that say who did what: corrections, approvals, order type, proofs. */
+/** Notes on a receipt: corrections, approvals, order type and payment proofs. */
 
-/** What a renderer brings: the words of its language, and how it names people and times. */
+/** Provided by a renderer: texts in its language, and how it writes people and times. */
 export interface MarkWords {
   t: PaperWords['t']
   time: (instant: string) => string
   staffName: (id: string | null | undefined) => string
 }
 
-/** Why a receipt proves no payment: it gives money back, or its sale no longer counts. */
+/** Marks a receipt that doesn't prove a payment: a refund, or a voided sale. */
 export interface Reversal {
   title: 'receipt.refundReceipt' | 'receipt.voidReceipt' | 'receipt.voided'
-  /** The number of the sale whose money went back. */
+  /** The number of the refunded sale. */
   original?: string
 }
 
-export function reversalOf(state: State | null, sale: ReceiptSource): Reversal | null {
+export function findReversal(state: State | null, sale: ReceiptSource): Reversal | null {
   const { id, type, originalSaleId } = sale
   if (type === 'REFUND') {
     const title = sale.void ? 'receipt.voidReceipt' : 'receipt.refundReceipt'
-    return { title, ...(state && originalSaleId && { original: numberOf(state, originalSaleId) }) }
+    return { title, ...(state && originalSaleId && { original: receiptNumberById(state, originalSaleId) }) }
   }
   const isVoided = state && id && refundedSoFar(state, id).some((refund) => refund.void)
   return isVoided ? { title: 'receipt.voided' } : null
 }
 
-/** On top of every text of it, so that nobody takes it for more than it is. */
+/** Printed at the top, so that nobody takes the receipt for a proof of payment. */
 export function reversalRows(reversal: Reversal | null | undefined, { t }: Pick<MarkWords, 't'>): string[] {
   if (!reversal) return []
-  const { title, original: number } = reversal
-  return [t(title), ...(number ? [t('whatsapp.originalReceipt', { number })] : [])]
+  const { title, original: originalNumber } = reversal
+  return [t(title), ...(originalNumber ? [t('whatsapp.originalReceipt', { number: originalNumber })] : [])]
 }
 
-/** Cash, credit and what a provider confirmed need no proof; any other payment was looked at by a person, or only declared. */
+/**
+ * Null for cash, credit and payments confirmed by a provider. Any other payment was checked by a person (`verified`),
+ * or only declared.
+ */
 export function proofMark(row: Pick<PaymentRow, 'type' | 'verified' | 'attemptId'>): 'verified' | 'declared' | null {
   if (row.type === 'cash' || isCredit(row) || row.attemptId) return null
   return row.verified ? 'verified' : 'declared'
@@ -56,10 +59,10 @@ export function correctionMark(
   return corrected ? t('repay.mark', { time: time(corrected.at), name: staffName(corrected.actor) }) : ''
 }
 
-const paidWith = (rows: readonly PaymentRow[]) =>
+const paymentSummaries = (rows: readonly PaymentRow[]) =>
   rows.map(({ methodId, name, amount }) => ({ methodId, name: name || methodId, amount }))
 
-/** Every change of how a sale was paid, oldest first. */
+/** Changes of a sale's payment methods, oldest first. */
 export function correctionHistory(state: Pick<State, 'paymentCorrections'>, saleId: string) {
   return (state.paymentCorrections ?? [])
     .filter((row) => row.saleId === saleId)
@@ -68,12 +71,12 @@ export function correctionHistory(state: Pick<State, 'paymentCorrections'>, sale
       at,
       actor: actor ?? null,
       reason: reason ?? '',
-      from: paidWith(from),
-      to: paidWith(to),
+      from: paymentSummaries(from),
+      to: paymentSummaries(to),
     }))
 }
 
-/** Whether the receipt tells the customer who allowed what it holds: each shop chooses. */
+/** True if the sale has an approver, and the shop prints them. */
 export function approverShown(
   state: Pick<State, 'stores'>,
   sale: Pick<ReceiptSource, 'approval' | 'storeId'>,
@@ -94,7 +97,7 @@ export function openedByMark(staffId: string, { t, staffName }: Pick<MarkWords, 
   return t('tickets.openedBy', { name: staffName(staffId) })
 }
 
-/** The order type as the sale froze it; a refund reads that of its sale. */
+/** The order type as stored with the sale; a refund has that of its sale. */
 export function orderTypeBlock(state: Pick<State, 'sales' | 'orderTypes'>, sale: ReceiptSource) {
   const id = sale.orderTypeId
   if (!id) return null

@@ -7,21 +7,21 @@ import { engagementDeposits, engagementHeld } from '../value/orders.ts'
 import { type ReceiptSource, receiptTime } from './source.ts'
 import type { PaperWords } from './words.ts'
 
-/** The order that a receipt handed over, with the deposits that had paid for a part of it. */
+/** The order that was handed over with this receipt, and the deposits that paid for part of it. */
 export interface OrderBlock {
   engagementId: string
   number: string
   deposits: Array<{ depositId: string; at: string | null; amount: number }>
-  /** More was paid ahead than the goods came to: what the shop still holds of it, and what went back since. */
+  /** If the deposits exceed the price: the amount that the shop still holds, and the amount paid back since. */
   rest?: number
   returned?: number
-  /** What the customer has as store credit in its place. */
+  /** The amount that became store credit instead. */
   credit?: number
 }
 
 const NUMBER_LENGTH = 6
 
-/** What people and QR codes call an order. */
+/** The end of the order's id, as people and QR codes give it. */
 export const orderNumber = (id: string | null | undefined): string => (id ?? '').slice(-NUMBER_LENGTH).toUpperCase()
 
 /** Day and month, as 12/10. */
@@ -38,27 +38,27 @@ export function orderBlock(state: State, sale: ReceiptSource): OrderBlock | null
     if (type !== 'deposit' || !depositId) return []
     return [{ depositId, at: rowById(state.valueReceipts, depositId)?.at ?? receiptTime(sale), amount }]
   })
-  const rest = engagementHeld(state, engagementId)
-  const since = receiptTime(sale) ?? ''
-  const held = engagementDeposits(state, engagementId)
-  const credit = sum(held, ({ id }) => refundedSince(state, id, since, 'credit'))
-  const returned = sum(held, ({ id }) => refundedSince(state, id, since)) - credit
+  const unusedDeposit = engagementHeld(state, engagementId)
+  const soldAt = receiptTime(sale) ?? ''
+  const orderDeposits = engagementDeposits(state, engagementId)
+  const credit = sum(orderDeposits, ({ id }) => refundedSince(state, id, soldAt, 'credit'))
+  const returned = sum(orderDeposits, ({ id }) => refundedSince(state, id, soldAt)) - credit
   return {
     engagementId,
     number: orderNumber(engagementId),
     deposits,
-    ...(rest > 0 && { rest }),
+    ...(unusedDeposit > 0 && { rest: unusedDeposit }),
     ...(returned > 0 && { returned }),
     ...(credit > 0 && { credit }),
   }
 }
 
 interface DepositWords extends Pick<PaperWords, 't' | 'money'> {
-  /** A day as the reader writes it. */
+  /** Formats a day for the reader. */
   day?: (instant: string | null) => string
 }
 
-/** What the receipt says of the money that was paid ahead, each with the deposit that it is about. */
+/** Receipt lines about deposits. `id` is the deposit, or empty for lines about all of them. */
 export function depositLines(
   { deposits, rest, returned, credit }: OrderBlock,
   { t, money, day = shortDay }: DepositWords,

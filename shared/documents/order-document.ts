@@ -7,13 +7,13 @@ import type { State } from '../state/model.ts'
 import { engagementDeposits } from '../value/orders.ts'
 import { orderNumber, shortDay } from './order-block.ts'
 import { headerBlock, paramsBlock, RENDER_VERSION } from './presentation.ts'
-import { type DocumentFormat, lineRows, RULE, textOfRows } from './text.ts'
+import { type DocumentFormat, joinRows, lineRows, RULE } from './text.ts'
 
-/** What a customer takes home of an order that is still to come: the voucher to pick it up with, or the deposit paid. */
+/** Documents for an open order: the voucher to pick it up with, and the receipt of a deposit. */
 
 const HOUR_MS = 3_600_000
-/** No fee, no change and no proof of its own. */
-const PAID_AHEAD = { surcharge: 0, surchargeRate: 0, rounding: 0, tendered: 0, reference: '', proof: null }
+/** Deposits are printed without fee, change and proof. */
+const DEPOSIT_DEFAULTS = { surcharge: 0, surchargeRate: 0, rounding: 0, tendered: 0, reference: '', proof: null }
 
 export type OrderVariant = 'voucher' | 'deposit'
 
@@ -21,15 +21,14 @@ export type OrderVariant = 'voucher' | 'deposit'
 export type Order = Pick<Engagement, 'id' | 'kind' | 'dueAt' | 'lines'> & Partial<Engagement>
 
 interface OrderOptions {
-  /** When it is handed out; else with the order. */
+  /** Time of issue; by default that of the order. */
   at?: string
   variant?: OrderVariant
   settings?: Partial<Settings>
   language?: string
 }
 
-/** Whether the terms give the deposit back after their window too. */
-const refundsLate = ({ afterWindow }: { afterWindow: Engagement['policy']['afterWindow'] | null }): boolean =>
+const refundsAfterWindow = ({ afterWindow }: { afterWindow: Engagement['policy']['afterWindow'] | null }): boolean =>
   afterWindow !== null && afterWindow.outcome !== 'keep'
 
 export function orderDocument(state: State, order: Order, options: OrderOptions = {}) {
@@ -41,8 +40,8 @@ export function orderDocument(state: State, order: Order, options: OrderOptions 
   const received = sum(deposits, (row) => row.amount)
   const { refundWindowHours = null, beforeWindow = null, afterWindow = null, noShow = null } = policy ?? {}
   const terms = { refundWindowHours, beforeWindow, afterWindow, noShow }
-  const hours = refundsLate(terms) ? 0 : (refundWindowHours ?? 0)
-  const lastRefund = Date.parse(order.dueAt) - hours * HOUR_MS
+  const hours = refundsAfterWindow(terms) ? 0 : (refundWindowHours ?? 0)
+  const refundDeadline = Date.parse(order.dueAt) - hours * HOUR_MS
   return {
     type: 'order' as const,
     renderVersion: RENDER_VERSION,
@@ -65,7 +64,7 @@ export function orderDocument(state: State, order: Order, options: OrderOptions 
     })),
     totals: [{ key: 'total', amount: total }],
     payments: deposits.map(({ id: methodId, reference: name = '', amount, at }) => {
-      return { methodId, name, type: 'deposit', amount, share: amount, ...PAID_AHEAD, at }
+      return { methodId, name, type: 'deposit', amount, share: amount, ...DEPOSIT_DEFAULTS, at }
     }),
     order: {
       number,
@@ -76,7 +75,7 @@ export function orderDocument(state: State, order: Order, options: OrderOptions 
       received,
       remaining: Math.max(0, total - received),
       pickupBy: order.pickupBy ?? null,
-      policy: { ...terms, ...(lastRefund <= Date.parse(at) && { lapsed: true }) },
+      policy: { ...terms, ...(refundDeadline <= Date.parse(at) && { lapsed: true }) },
       qr: number,
     },
     texts: { note: order.note || '', footer: settings.receiptFooter || '', reviewUrl: '', reviewTitle: '' },
@@ -86,11 +85,11 @@ export function orderDocument(state: State, order: Order, options: OrderOptions 
 
 export type OrderDocument = ReturnType<typeof orderDocument>
 
-/** Who the order is for, and who comes for it. */
+/** The customer's name, with that of the person who picks up the order, if it is somebody else. */
 export function orderCustomer({ refs, order }: OrderDocument, { t }: Pick<DocumentFormat, 't'>): string {
   if (!refs.customerName) return ''
-  const other = order.pickupBy?.name
-  return other ? `${refs.customerName} · ${t('order.doc.pickupBy', { name: other })}` : refs.customerName
+  const pickupName = order.pickupBy?.name
+  return pickupName ? `${refs.customerName} · ${t('order.doc.pickupBy', { name: pickupName })}` : refs.customerName
 }
 
 export const depositRows = (
@@ -98,11 +97,11 @@ export const depositRows = (
   { t, money, day = shortDay }: Pick<DocumentFormat, 't' | 'money' | 'day'>,
 ) => payments.map(({ at, amount }) => t('order.doc.depositOn', { date: day(at), amount: money(amount) }))
 
-/** Only of money that was paid, and only what is still ahead: nobody can cancel yesterday. */
-export function refundPolicy({ order }: OrderDocument, { t }: Pick<DocumentFormat, 't'>): string {
+/** Empty if no deposit was paid, or if the refund window has passed. */
+export function refundPolicyText({ order }: OrderDocument, { t }: Pick<DocumentFormat, 't'>): string {
   const { refundWindowHours: hours, lapsed } = order.policy
   if (hours === null || lapsed || order.received <= 0) return ''
-  return refundsLate(order.policy) ? t('order.doc.policyLate') : t('order.doc.policy', { hours })
+  return refundsAfterWindow(order.policy) ? t('order.doc.policyLate') : t('order.doc.policy', { hours })
 }
 
 export function orderText(model: OrderDocument, fmt: DocumentFormat): string {
@@ -110,7 +109,7 @@ export function orderText(model: OrderDocument, fmt: DocumentFormat): string {
   const { header, order, status, refs, texts } = model
   const isDeposit = status.variant === 'deposit'
   const customer = orderCustomer(model, fmt)
-  return textOfRows([
+  return joinRows([
     header.businessName,
     header.address,
     header.phone,
@@ -128,7 +127,7 @@ export function orderText(model: OrderDocument, fmt: DocumentFormat): string {
     ...depositRows(model, fmt),
     !isDeposit && `${t('order.doc.received')}: ${money(order.received)}`,
     t('order.doc.remaining', { amount: money(order.remaining) }),
-    refundPolicy(model, fmt),
+    refundPolicyText(model, fmt),
     texts.note,
     texts.footer || t('receipt.footerDefault'),
   ])

@@ -1,6 +1,6 @@
 import type { TextRows } from '../core/texts.ts'
 
-/** What receipts, statements and the table of orders say: the shop server writes them too. */
+/** Texts of receipts, statements and the table of orders. The shop server needs them, too. */
 export const paperTexts = {
   // Receipts and bills
   'receipt.number': { en: 'Receipt #{number}', id: 'Struk #{number}', fr: 'Reçu #{number}' },

@@ -1,6 +1,6 @@
 import type { Settings } from '../schemas/settings.ts'
 
-/** What a printer is handed: text for those that print text, markup with its styles for the others. */
+/** Text for printers that print text, and markup with its styles for the others. */
 export interface PrintPayload {
   text: string
   /** Printed as a QR code. */
@@ -9,17 +9,26 @@ export interface PrintPayload {
   css: string
 }
 
-/** Receipt printers have the letters of one code page: no long dashes, no arrows, and no spaces that may not break. */
-const PLAIN_SIGNS: Readonly<Record<string, string>> = { '→': '->', '×': 'x', '…': '...', '’': "'", '“': '"', '”': '"' }
+/** Receipt printers have a single code page: no long dashes, no arrows and no non-breaking spaces. */
+const ASCII_REPLACEMENTS: Readonly<Record<string, string>> = {
+  '→': '->',
+  '×': 'x',
+  '…': '...',
+  '’': "'",
+  '“': '"',
+  '”': '"',
+}
 
 export const printerText = (text: string): string =>
   text
     .replace(/[\u2010-\u2015\u2212]/g, '-')
     .replace(/[\u00a0\u2009\u202f]/g, ' ')
-    .replace(/[→×…’“”]/g, (sign) => PLAIN_SIGNS[sign] ?? sign)
+    .replace(/[→×…’“”]/g, (sign) => ASCII_REPLACEMENTS[sign] ?? sign)
 
-/** A paper as it leaves this device. */
-export const forPrinter = (payload: PrintPayload): PrintPayload => ({ ...payload, text: printerText(payload.text) })
+export const withPrinterText = (payload: PrintPayload): PrintPayload => ({
+  ...payload,
+  text: printerText(payload.text),
+})
 
 const DOTS_58_MM = 384
 const DOTS_80_MM = 576
@@ -36,10 +45,10 @@ export function printerConfig(settings: Partial<Settings>) {
   }
 }
 
-/** The frame of copy and bill bands, which an original never carries. */
+/** Frames of the banners on copies and bills. Originals have none. */
 const BAND_CSS = '.receipt-copy,.receipt-bill{border:1px dashed #000;padding:6px;margin-bottom:12px;text-align:center}'
 
-/** The app draws the markup on a page of its own, far from the client's style sheets. */
+/** Complete styles: the app renders the markup on a page without the client's style sheets. */
 export const ORIGINAL_CSS = [
   'body{margin:0;background:#fff;color:#000;font-family:monospace}',
   '.receipt{padding:12px;font-size:12px;overflow-wrap:anywhere}',

@@ -3,7 +3,7 @@ import type { PlainObject } from '../core/validate.ts'
 import type { Item, Variant } from '../schemas/items.ts'
 import type { KitchenOrder } from '../tickets/rows.ts'
 
-/** The bodies of documents that sell nothing: preparation slips, shift reports and item labels. */
+/** Bodies of documents without a sale: preparation slips, shift reports and item labels. */
 
 export function kitchenBody(order: KitchenOrder) {
   const { id: orderId, ticketId = null, ticketName = '', stationId, storeId = null } = order
@@ -81,7 +81,7 @@ export function zreportBody(report: ShiftFigures) {
 }
 
 export function labelBody({ item, variant }: { item: Item; variant?: Variant | null }) {
-  const sold = variant ?? item
+  const variantOrItem = variant ?? item
   return {
     refs: { itemId: item.id, variantId: variant?.id ?? null },
     status: {},
@@ -91,9 +91,9 @@ export function labelBody({ item, variant }: { item: Item; variant?: Variant | n
         quantity: 1,
         name: item.name,
         variantName: variant?.name ?? null,
-        sku: sold.sku || item.sku || '',
-        barcode: sold.barcode || item.barcode || '',
-        amount: sold.price ?? 0,
+        sku: variantOrItem.sku || item.sku || '',
+        barcode: variantOrItem.barcode || item.barcode || '',
+        amount: variantOrItem.price ?? 0,
       },
     ],
     totals: [],

@@ -5,7 +5,13 @@ import type { State } from '../state/model.ts'
 import { run, shop } from '../testing/shop.ts'
 import { fingerprint } from './fingerprint.ts'
 import { fiscalPreview } from './fiscal-preview.ts'
-import { ofShop, presentationHash, presentationSettings, receiptPresentation, withTaxLines } from './presentation.ts'
+import {
+  presentationHash,
+  presentationSettings,
+  receiptPresentation,
+  withShopDetails,
+  withTaxLines,
+} from './presentation.ts'
 
 const settings: Settings = defaultSettings()
 
@@ -19,27 +25,32 @@ test.each([
 test('a receipt keeps the looks it was issued with', () => {
   expect(presentationHash(receiptPresentation(settings))).toBe('525409d7cf19dc62')
 
-  const then: Settings = {
+  const issuedSettings: Settings = {
     ...settings,
     businessName: '',
     receiptFooter: '',
     logoDataUrl: 'data:old',
     reviewUrl: 'x'.repeat(600),
   }
-  const issued = receiptPresentation(then, { language: 'fr' })
+  const issued = receiptPresentation(issuedSettings, { language: 'fr' })
   expect(issued).toMatchObject({ businessName: 'Tobrena', paperWidth: 80, language: 'fr' })
   expect(issued.reviewUrl).toHaveLength(500)
 
-  const now: Settings = { ...then, businessName: 'New name', receiptFooter: 'New footer', receiptLanguage: 'id' }
-  expect(presentationSettings(issued, now)).toMatchObject({
+  const currentSettings: Settings = {
+    ...issuedSettings,
+    businessName: 'New name',
+    receiptFooter: 'New footer',
+    receiptLanguage: 'id',
+  }
+  expect(presentationSettings(issued, currentSettings)).toMatchObject({
     businessName: 'Tobrena',
     receiptFooter: '',
     receiptLanguage: 'fr',
     logoDataUrl: 'data:old',
   })
-  expect(presentationSettings(issued, { ...now, logoDataUrl: 'data:new' }).logoDataUrl).toBe('')
-  const plain = receiptPresentation({ ...then, logoDataUrl: '' })
-  expect(presentationSettings(plain, now)).toMatchObject({ logoDataUrl: '', receiptLanguage: 'id' })
+  expect(presentationSettings(issued, { ...currentSettings, logoDataUrl: 'data:new' }).logoDataUrl).toBe('')
+  const plain = receiptPresentation({ ...issuedSettings, logoDataUrl: '' })
+  expect(presentationSettings(plain, currentSettings)).toMatchObject({ logoDataUrl: '', receiptLanguage: 'id' })
 })
 
 test.each([
@@ -68,8 +79,8 @@ test('each shop of a business goes by its own name and place, a single one by th
     { id: 'main', name: 'Dapur Ombak' },
     { id: 'beach', name: 'Toko Ombak', address: 'Canggu', phone: '0362' },
   ] as State['stores']
-  const place = (storeId: string, all = stores) => {
-    const { address, phone } = ofShop({ settings, stores: all }, storeId).settings
+  const place = (storeId: string, allStores = stores) => {
+    const { address, phone } = withShopDetails({ settings, stores: allStores }, storeId).settings
     return [address, phone]
   }
   expect(place('beach')).toEqual(['Toko Ombak\nCanggu', '0362'])

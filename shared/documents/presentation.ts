@@ -7,17 +7,17 @@ import { fingerprint } from './fingerprint.ts'
 import type { Presentation } from './rows.ts'
 
 /**
- * How the shop looks on paper. A receipt keeps the looks it was issued with, so that a copy printed a year later is
- * the same document even if the shop has moved and changed its name.
+ * The shop's presentation on paper. A receipt keeps the one that it was issued with, so that a copy printed a year
+ * later is the same document, even if the shop has moved and changed its name.
  */
 
-/** Raised when the rules that make a document from its source change. */
+/** Increase it if documents are built from their source in another way. */
 export const RENDER_VERSION = 1
 
 export const DEFAULT_BUSINESS_NAME = 'Tobrena'
 
-/** In the order of the hash, each with the longest text it keeps. */
-const KEPT_LENGTH = {
+/** The longest text that is stored for each field. The order of the fields is part of the hash. */
+const MAX_LENGTHS = {
   businessName: 200,
   address: 500,
   phone: 200,
@@ -32,9 +32,9 @@ const KEPT_LENGTH = {
   logoHash: 0,
 } as const satisfies Record<keyof Presentation, number>
 
-export const PRESENTATION_KEYS = Object.freeze(Object.keys(KEPT_LENGTH)) as ReadonlyArray<keyof Presentation>
+export const PRESENTATION_KEYS = Object.freeze(Object.keys(MAX_LENGTHS)) as ReadonlyArray<keyof Presentation>
 
-/** The logo itself is never kept: an old receipt shows it only while the shop still uses it. */
+/** The logo itself isn't stored with receipts: an old one shows it only while the shop still uses it. */
 export function logoFingerprint(dataUrl: string | null | undefined): string {
   return dataUrl ? fingerprint(dataUrl) : ''
 }
@@ -43,12 +43,12 @@ export function receiptPresentation(
   settings: Partial<Settings>,
   { language }: { language?: string } = {},
 ): Presentation {
-  const given: Partial<Record<keyof Presentation, unknown>> = {
+  const values: Partial<Record<keyof Presentation, unknown>> = {
     ...settings,
     businessName: settings.businessName || DEFAULT_BUSINESS_NAME,
     language: language ?? settings.receiptLanguage,
   }
-  const texts = PRESENTATION_KEYS.map((key) => [key, String(given[key] ?? '').slice(0, KEPT_LENGTH[key])])
+  const texts = PRESENTATION_KEYS.map((key) => [key, String(values[key] ?? '').slice(0, MAX_LENGTHS[key])])
   return {
     ...(Object.fromEntries(texts) as Presentation),
     paperWidth: Number(settings.paperWidth) === 58 ? 58 : 80,
@@ -60,36 +60,36 @@ export function presentationHash(presentation: Partial<Presentation>): string {
   return fingerprint(JSON.stringify(PRESENTATION_KEYS.map((key) => presentation[key] ?? '')))
 }
 
-/** The settings that a receipt is drawn with: the texts it was issued with win, even when they are empty. */
+/** Replaces settings by the presentation that a receipt was issued with, even where its texts are empty. */
 export function presentationSettings<S extends Partial<Settings>>(
   presentation: Presentation | null | undefined,
   settings: S,
 ): S {
   if (!presentation) return settings
   const { language, logoHash, ...texts } = presentation
-  const sameLogo = logoHash !== '' && logoHash === logoFingerprint(settings.logoDataUrl)
+  const isSameLogo = logoHash !== '' && logoHash === logoFingerprint(settings.logoDataUrl)
   return {
     ...settings,
     ...texts,
     receiptLanguage: language || settings.receiptLanguage || '',
-    logoDataUrl: sameLogo ? settings.logoDataUrl : '',
+    logoDataUrl: isSameLogo ? settings.logoDataUrl : '',
   }
 }
 
-interface ShopNames {
+interface ShopState {
   settings: Partial<Settings>
   stores: readonly Store[]
 }
 
-/** What tells a shop from the others that sell under the name of the business; empty where there are none. */
-export function shopName({ settings, stores }: ShopNames, storeId: string | null | undefined): string {
+/** The store's name, if it is needed to tell the shop from others of the business; else empty. */
+export function shopName({ settings, stores }: ShopState, storeId: string | null | undefined): string {
   const store = findById(stores, storeId || MAIN_STORE)
-  const isOther = ({ id, active, kind }: Store) => id !== store?.id && active !== false && kind !== 'warehouse'
-  return store && store.name !== settings.businessName && stores.some(isOther) ? store.name : ''
+  const isOtherShop = ({ id, active, kind }: Store) => id !== store?.id && active !== false && kind !== 'warehouse'
+  return store && store.name !== settings.businessName && stores.some(isOtherShop) ? store.name : ''
 }
 
-/** The state as one shop's papers read it: with its own name, address and phone. */
-export function ofShop<S extends ShopNames>(state: S, storeId: string | null | undefined): S {
+/** Puts the name, address and phone of one shop into the settings, for its documents. */
+export function withShopDetails<S extends ShopState>(state: S, storeId: string | null | undefined): S {
   const { settings, stores } = state
   const store = findById(stores, storeId || MAIN_STORE)
   if (!store) return state
@@ -97,7 +97,7 @@ export function ofShop<S extends ShopNames>(state: S, storeId: string | null | u
   return { ...state, settings: { ...settings, address, phone: store.phone || settings.phone || '' } }
 }
 
-/** The tax numbers of the shop that made the sale, as they stand now. */
+/** The current tax numbers of the shop that made the sale. */
 export function storeRegistration(
   state: Pick<State, 'stores'>,
   sale: { storeId?: string | null | undefined } | null | undefined,
@@ -119,8 +119,8 @@ export function headerBlock(settings: Partial<Settings>) {
   }
 }
 
-/** Where the shop is; one without an address is told by its store, unless that bears the name of the business. */
-export function shopPlace({ address, businessName }: Partial<Settings>, storeName = ''): string {
+/** The address, or the store's name if there is none. Empty if that is also the name of the business. */
+export function shopAddress({ address, businessName }: Partial<Settings>, storeName = ''): string {
   return address || (storeName === businessName ? '' : storeName)
 }
 
@@ -136,7 +136,7 @@ export function paramsBlock(settings: Partial<Settings>): DocumentParams {
 export const TAX_LINES_TAG = '{{taxLines}}'
 const TAX_BLOCK = /\{\{\s*(?:taxLines|charges)\s*\}\}/
 
-/** A shop may lay out its receipt as it likes, but the taxes are always on it. */
+/** Adds the tax lines to a template that lacks them, since every receipt has to show them. */
 export function withTaxLines(template: string): string {
   return TAX_BLOCK.test(template) ? template : `${template.replace(/\n+$/, '')}\n${TAX_LINES_TAG}`
 }

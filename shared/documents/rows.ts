@@ -1,7 +1,7 @@
 import type { Trace } from '../state/command.ts'
-/** Which paper exists, who made it and when. None of these rows moves money or is ever edited. */
+/** Records of documents that were issued, shared or mailed. None of these rows moves money. */
 
-/** One original per receipt, then its copies. */
+/** The original of a receipt, or a copy. */
 export interface ReceiptDocument extends Trace {
   id: string
   saleId: string
@@ -12,7 +12,7 @@ export interface ReceiptDocument extends Trace {
   renderVersion: number
 }
 
-/** How the shop looked on paper when an original was issued. */
+/** The shop's details on paper when an original was issued. */
 export interface Presentation {
   businessName: string
   address: string
@@ -28,7 +28,7 @@ export interface Presentation {
   logoHash: string
 }
 
-/** The looks that originals were issued with, each kept once. */
+/** The presentations of originals by their hash. */
 export type ReceiptPresentations = Record<string, Presentation>
 
 /** A bill handed to the guests before they paid. */
@@ -36,7 +36,7 @@ export interface BillRow extends Trace {
   id: string
   ticketId: string
   storeId: string | null
-  /** The ticket as it was printed. */
+  /** The revision of the ticket that was printed. */
   revision: number
   version: number
   /** 0 for the first print of a version. */
@@ -68,7 +68,7 @@ export interface EmailRequest extends Trace {
   error?: string
 }
 
-/** A receipt handed to WhatsApp. Nobody learns whether it was sent. */
+/** A receipt that was offered on WhatsApp, which doesn't report if it was sent. */
 export interface ReceiptShare extends Trace {
   id: string
   saleId: string

@@ -8,9 +8,9 @@ import { proofMark } from './marks.ts'
 import { type ReceiptLine, type ReceiptSource, receiptNumber, receiptTime } from './source.ts'
 import { type PrintedTaxRow, receiptTaxRows } from './tax-rows.ts'
 
-/** The body of a receipt or of a bill: amounts as they were stored, never priced again. */
+/** The body of a receipt or bill, with the stored amounts: nothing is priced again. */
 
-/** One pick of a set menu, with its count when one menu holds several. */
+/** A dish of a set menu, with its count per menu if that isn't 1. */
 export function menuPartLabel(part: MenuPart, line: Pick<ReceiptLine, 'quantity'>): string {
   const count = partCount(part, line)
   const options = optionLabels(part.modifiers ?? [])
@@ -22,8 +22,8 @@ export function menuPartLabel(part: MenuPart, line: Pick<ReceiptLine, 'quantity'
   ].join('')
 }
 
-/** The price of one piece, where a line holds several. */
-export const priceOfOne = ({ quantity, unitPrice }: ReceiptLine): number | null =>
+/** Null if the line is a single piece: its amount says the same. */
+export const shownUnitPrice = ({ quantity, unitPrice }: ReceiptLine): number | null =>
   quantity !== 1 && unitPrice ? unitPrice : null
 
 function bodyLine(line: ReceiptLine) {
@@ -55,11 +55,11 @@ function bodyLine(line: ReceiptLine) {
     ),
     comp,
     amount: lineSubtotal(line),
-    each: priceOfOne(line),
+    each: shownUnitPrice(line),
   }
 }
 
-/** A row under the lines. Its words come from the renderer, by its key, but for the names of charges. */
+/** A row below the lines. The renderer chooses its text by `key`; charges have their own names. */
 export interface TotalRow {
   key: string
   amount: number | null
@@ -70,7 +70,7 @@ export interface TotalRow {
   reasonId?: string | null
 }
 
-function chargeRow(row: PrintedTaxRow): TotalRow[] {
+function chargeRows(row: PrintedTaxRow): TotalRow[] {
   const { kind, taxId, amount, name, rate, label, included } = row
   if (kind === 'tax' && !taxId) return amount ? [{ key: 'taxes', amount }] : []
   return [{ key: kind, amount, name, rate, ...(label && { label }), ...(included && { included }) }]
@@ -84,7 +84,7 @@ function totalRows(state: State | null, source: ReceiptSource): TotalRow[] {
     ...(detail?.comp
       ? [{ key: 'compTicket', amount: null, reasonId: detail.reasonId ?? null, name: detail.name ?? '' }]
       : []),
-    ...receiptTaxRows(state ?? { taxes: [] }, source).flatMap(chargeRow),
+    ...receiptTaxRows(state ?? { taxes: [] }, source).flatMap(chargeRows),
     { key: 'total', amount: total },
   ]
 }
@@ -107,7 +107,7 @@ const paymentRows = (source: ReceiptSource) =>
     }
   })
 
-function statusOf(type: 'receipt' | 'bill', source: ReceiptSource) {
+function statusBlock(type: 'receipt' | 'bill', source: ReceiptSource) {
   const { corrected, approval } = source
   return {
     void: source.void === true,
@@ -148,7 +148,7 @@ export function saleBody(
       customerName: source.customerName ?? null,
       at: receiptTime(source),
     },
-    status: statusOf(type, source),
+    status: statusBlock(type, source),
     lines: source.lines.map(bodyLine),
     totals: totalRows(state, source),
     payments: paymentRows(source),

@@ -31,7 +31,7 @@ interface PrintableSection {
   lines: string[]
 }
 
-/** These two travel worded, so that no renderer has to know them. */
+/** The text of the section `ticket.openedBy`. It is here, like the tip's, so that no renderer has to know it. */
 export const OPENED_BY_TEXT: Readonly<Record<UiLanguage, string>> = {
   id: 'Dibuka oleh {name}',
   en: 'Opened by {name}',
@@ -45,7 +45,7 @@ export const TIP_TEXT: Readonly<Record<UiLanguage, string>> = {
 
 const PRINTABLE_KIND = /^[A-Za-z][A-Za-z0-9_]*\.[A-Za-z0-9_.-]+$/
 
-/** What the core sections are read from, whichever document it is. */
+/** Fields that the core sections read from any document's source. */
 interface SectionSource {
   id?: string | null
   type?: string
@@ -54,12 +54,14 @@ interface SectionSource {
   openedBy?: string
 }
 
-function inLanguage(texts: Readonly<Record<UiLanguage, string>>, state: State, language: string | undefined): string {
-  const known = [language, state.settings?.receiptLanguage].find((code) => UI_LANGUAGES.includes(code as UiLanguage))
-  return texts[(known as UiLanguage) ?? 'id']
+function chooseText(texts: Readonly<Record<UiLanguage, string>>, state: State, language: string | undefined): string {
+  const supported = [language, state.settings?.receiptLanguage].find((code) =>
+    UI_LANGUAGES.includes(code as UiLanguage),
+  )
+  return texts[(supported as UiLanguage) ?? 'id']
 }
 
-/** Who opened the ticket. A sale says so itself; a bill or a slip asks its ticket. */
+/** The id of the person who opened the ticket. Sales store it; bills and slips read it from their ticket. */
 export function openedByOf(state: State, type: PrintedType, source: SectionSource): string | null {
   if (type !== 'receipt' && type !== 'bill' && type !== 'kitchen') return null
   if (source.openedBy) return source.openedBy
@@ -68,7 +70,7 @@ export function openedByOf(state: State, type: PrintedType, source: SectionSourc
 
 export function openedByLine(state: State, staffId: string, language?: string): string {
   const name = findById(state.staff, staffId)?.name || staffId
-  return inLanguage(OPENED_BY_TEXT, state, language).replace('{name}', () => name)
+  return chooseText(OPENED_BY_TEXT, state, language).replace('{name}', () => name)
 }
 
 function tipLine(state: State, type: PrintedType, source: SectionSource, language?: string): string {
@@ -76,7 +78,7 @@ function tipLine(state: State, type: PrintedType, source: SectionSource, languag
   const tip = saleTipTotal(state, source as SaleRow)
   if (tip <= 0) return ''
   const amount = `Rp ${String(tip).replace(/\B(?=(\d{3})+$)/g, '.')}`
-  return inLanguage(TIP_TEXT, state, language).replace('{amount}', amount)
+  return chooseText(TIP_TEXT, state, language).replace('{amount}', amount)
 }
 
 interface SectionOptions {
@@ -97,28 +99,28 @@ export function documentSections(
   if (!state) return base
   const openedBy = openedByOf(state, type, source)
   const tip = tipLine(state, type, source, language)
-  const own: Section[] = [
+  const coreSections: Section[] = [
     ...(openedBy ? [{ kind: 'ticket.openedBy', lines: [openedByLine(state, openedBy, language)] }] : []),
     ...(tip ? [{ kind: 'tip.line', lines: [tip] }] : []),
   ]
-  const footer = SECTIONS[type].indexOf('footer')
-  base.splice(footer < 0 ? base.length : footer, 0, ...own)
+  const footerIndex = SECTIONS[type].indexOf('footer')
+  base.splice(footerIndex < 0 ? base.length : footerIndex, 0, ...coreSections)
   const store = storeId ?? source.storeId ?? null
   return runHooks('receipt.sections', state, base, { storeId: store, source, type, ...(document && { document }) })
 }
 
 export function isPluginSection(row: Section): row is Section & { lines: readonly unknown[] } {
-  return PRINTABLE_KIND.test(row?.kind) && Array.isArray(row.lines) && printedLines(row.lines).length > 0
+  return PRINTABLE_KIND.test(row?.kind) && Array.isArray(row.lines) && nonEmptyLines(row.lines).length > 0
 }
 
-const printedLines = (lines: readonly unknown[]) =>
+const nonEmptyLines = (lines: readonly unknown[]) =>
   lines.map((line) => String(line ?? '')).filter((line) => line.trim())
 
 export function pluginSectionRows(sections: readonly Section[]): PrintableSection[] {
   return sections.filter(isPluginSection).map(({ kind, title, lines }) => ({
     kind,
     ...(title && { title: String(title) }),
-    lines: printedLines(lines),
+    lines: nonEmptyLines(lines),
   }))
 }
 
@@ -126,7 +128,7 @@ export function pluginSectionText(sections: readonly Section[]): string[] {
   return pluginSectionRows(sections).flatMap(({ title, lines }) => (title ? [title, ...lines] : lines))
 }
 
-/** The printable sections alone, for renderers that draw straight from the sale. */
+/** Only the printable sections, for renderers that read the sale itself instead of its document. */
 export function pluginSections(
   state: State | null | undefined,
   source: SectionSource | null | undefined,

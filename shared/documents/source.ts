@@ -4,7 +4,7 @@ import type { EffectiveSale, RefundRow } from '../receipts/rows.ts'
 import type { PaymentRow, SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 
-/** What documents read of a receipt: a sale as it reads now, a refund, or a basket that is priced but not yet paid. */
+/** The source of a document: a sale with its corrections, a refund, or a priced basket that isn't paid yet. */
 
 export type ReceiptLine = Partial<SaleLine> & Pick<SaleLine, 'quantity' | 'total'>
 
@@ -21,7 +21,7 @@ export interface ReceiptSource extends SaleFields, RefundFields {
   receiptNumber?: string
   createdAt?: string
   ticketId?: string | null
-  /** What a basket still owes. */
+  /** The unpaid amount of a basket. */
   due?: number
   openedBy?: string
 }
@@ -31,24 +31,27 @@ export interface ReceiptRecord extends ReceiptSource {
   id: string
 }
 
-/** Nothing but balances or cards: its total is revenue and none, and what was paid for them is the sum that counts. */
+/**
+ * True if a sale consists of balances or cards only. Its `total`, which is revenue, is 0; `valueTotal` is what they
+ * cost.
+ */
 export const sellsValueOnly = (sale: { lines: readonly unknown[]; valueTotal?: number | undefined }): boolean =>
   sale.lines.length === 0 && (sale.valueTotal ?? 0) > 0
 
-/** The number on the paper; a receipt that never got one goes by the end of its id. */
+/** The printed number, or the end of the id if there is none. */
 export function receiptNumber(sale: Pick<ReceiptSource, 'number' | 'receiptNumber' | 'id'>): string {
   return sale.number || sale.receiptNumber || (sale.id ?? '').slice(-8)
 }
 
-/** The same of a receipt that this device may not hold. */
-export const numberOf = ({ sales, history }: Pick<State, 'sales' | 'history'>, id: string): string =>
+/** Also finds the numbers of older receipts that this device no longer has. */
+export const receiptNumberById = ({ sales, history }: Pick<State, 'sales' | 'history'>, id: string): string =>
   valueById(history?.numbers, id) ?? receiptNumber(rowById<ReceiptSource & { id: string }>(sales, id) ?? { id })
 
-/** What people call a receipt: money given back has no number of its own, and goes by the sale that it belongs to. */
+/** The number that people use for a receipt: a refund without its own has that of its sale. */
 export const receiptName = (
   state: Pick<State, 'sales' | 'history'>,
   sale: Pick<ReceiptSource, 'number' | 'receiptNumber' | 'id'> & { originalSaleId?: string },
-): string => (sale.originalSaleId && !sale.number ? numberOf(state, sale.originalSaleId) : receiptNumber(sale))
+): string => (sale.originalSaleId && !sale.number ? receiptNumberById(state, sale.originalSaleId) : receiptNumber(sale))
 
 export const receiptTime = (sale: Pick<ReceiptSource, 'at' | 'createdAt'>): string | null =>
   sale.at ?? sale.createdAt ?? null

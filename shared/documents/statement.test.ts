@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { shop } from '../testing/shop.ts'
-import { lastLines, statementModel, statementText } from './statement.ts'
-import { fittingMessage, whatsappUrl } from './whatsapp.ts'
+import { statementModel, statementText, withLastLines } from './statement.ts'
+import { fitMessage, whatsappUrl } from './whatsapp.ts'
 
 const day = (at: string | null | undefined) => String(at).slice(0, 10)
 const words = {
@@ -64,7 +64,7 @@ test('it starts where nothing was owed, unless somebody chose the days', () => {
     post('three', 40, '2026-03-05T01:00:00Z'),
     post('four', 5, '2026-03-06T01:00:00Z'),
   ]
-  const read = (count: number, period: object = {}) => {
+  const summarize = (count: number, period: object = {}) => {
     const valueReceipts = rows.slice(0, count) as unknown
     const { opening, lines, closing, refs, dueAt } = statementModel(
       { ...state, valueReceipts } as State,
@@ -73,18 +73,18 @@ test('it starts where nothing was owed, unless somebody chose the days', () => {
     )
     return [opening, lines.map(({ amount }) => amount), closing, day(refs.from), day(dueAt)]
   }
-  expect(read(4)).toEqual([-10, [40, 5], 35, '2026-03-05', '2026-03-05'])
+  expect(summarize(4)).toEqual([-10, [40, 5], 35, '2026-03-05', '2026-03-05'])
   // Who has just paid reads what for.
-  expect(read(2)).toEqual([0, [100, -110], -10, 'null', 'null'])
+  expect(summarize(2)).toEqual([0, [100, -110], -10, 'null', 'null'])
   const february = { from: '2026-02-01T00:00:00Z', to: '2026-02-28T00:00:00Z' }
-  expect(read(4, february)).toEqual([0, [100, -110], -10, '2026-02-01', 'null'])
+  expect(summarize(4, february)).toEqual([0, [100, -110], -10, '2026-02-01', 'null'])
 })
 
 test('a message has the last lines that a link carries, and still adds up', () => {
   const valueReceipts = Array.from({ length: 90 }, (_, at) => post(`${at}`, 7, '2026-03-05T01:00:00Z'))
   const model = statementModel({ ...state, valueReceipts } as unknown as State, 'room')
   const texts = [3, 90].map((rows) =>
-    fittingMessage(rows, (shown) => statementText(lastLines(model, shown), { ...words, width: 0 })),
+    fitMessage(rows, (shown) => statementText(withLastLines(model, shown), { ...words, width: 0 })),
   )
   const [short = '', long = ''] = texts
   expect([short, long].map((text) => text.split('charge').length - 1)).toEqual([3, expect.any(Number)])

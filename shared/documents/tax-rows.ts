@@ -6,13 +6,13 @@ import type { PaperWords } from './words.ts'
 
 export type ChargeKind = 'service' | 'fee' | 'pb1' | 'tax'
 
-/** One charge under the subtotal of a receipt. Amounts and rates are those frozen on the sale. */
+/** A charge below the subtotal, with the amount and rate stored with the sale. */
 export interface PrintedTaxRow {
   kind: ChargeKind
-  /** Null for service and fee, and for the one row that sums up added taxes without their rates. */
+  /** Null for service and fee, and for the row that sums up added taxes. */
   taxId: string | null
   name: string
-  /** What the shop chose to print instead of the tax's name; printed as written. */
+  /** The shop's own text, printed instead of the tax's name. */
   label: string
   rate: number | null
   amount: number
@@ -20,7 +20,7 @@ export interface PrintedTaxRow {
   included: boolean
 }
 
-/** What a tax row is read from: a priced basket, a sale or a refund. */
+/** A priced basket, a sale or a refund. */
 export interface TaxedReceipt extends ChargedReceipt {
   orderFee?: number
   orderFeeName?: string
@@ -29,8 +29,8 @@ export interface TaxedReceipt extends ChargedReceipt {
 
 /** The charges of a receipt in printing order: service, the order type's fee, order taxes, then the other taxes. */
 export function receiptTaxRows(state: Pick<State, 'taxes'>, sale: TaxedReceipt): PrintedTaxRow[] {
-  const inside = pricesIncluded(sale)
-  const labelOf = (taxId: string) => findById(state.taxes, taxId)?.receiptLabel ?? ''
+  const isInclusive = pricesIncluded(sale)
+  const receiptLabel = (taxId: string) => findById(state.taxes, taxId)?.receiptLabel ?? ''
   const includedOrderTaxes = new Set<string>()
   const lineTaxes = new Map<string, PrintedTaxRow>()
   for (const detail of (sale.lines ?? []).flatMap((line) => line.taxDetails ?? [])) {
@@ -39,18 +39,18 @@ export function receiptTaxRows(state: Pick<State, 'taxes'>, sale: TaxedReceipt):
       if (included) includedOrderTaxes.add(taxId)
       continue
     }
-    // What the prices hold already stands apart: summed up with the added taxes, it would seem to be paid twice.
-    if (!inside && !(included && amount)) continue
+    // Included taxes get their own rows: summed up with the added ones, they would seem to be paid twice.
+    if (!isInclusive && !(included && amount)) continue
     const row = lineTaxes.get(taxId)
     if (row) row.amount += amount
-    else lineTaxes.set(taxId, { kind: 'tax', taxId, name, label: labelOf(taxId), rate, amount, included })
+    else lineTaxes.set(taxId, { kind: 'tax', taxId, name, label: receiptLabel(taxId), rate, amount, included })
   }
 
   const { serviceCharge, serviceChargeRate, serviceChargeName, pb1, otherTax } = saleCharges(sale)
   const rows: PrintedTaxRow[] = []
   if (serviceCharge || serviceChargeRate) {
     const service = { name: serviceChargeName, label: '', rate: serviceChargeRate, amount: serviceCharge }
-    rows.push({ kind: 'service', taxId: null, ...service, included: inside })
+    rows.push({ kind: 'service', taxId: null, ...service, included: isInclusive })
   }
   const { orderFee, orderFeeName: feeName = '' } = sale
   if (orderFee) {
@@ -58,23 +58,22 @@ export function receiptTaxRows(state: Pick<State, 'taxes'>, sale: TaxedReceipt):
   }
   for (const { taxId, name, rate, amount } of pb1) {
     const included = includedOrderTaxes.has(taxId)
-    rows.push({ kind: 'pb1', taxId, name, label: labelOf(taxId), rate, amount, included })
+    rows.push({ kind: 'pb1', taxId, name, label: receiptLabel(taxId), rate, amount, included })
   }
-  const named = [...lineTaxes.values()]
-  if (!inside) {
-    const added = otherTax - sum(named, (row) => row.amount)
-    rows.push({ kind: 'tax', taxId: null, name: '', label: '', rate: null, amount: added, included: false })
+  const namedTaxes = [...lineTaxes.values()]
+  if (!isInclusive) {
+    const unnamedTax = otherTax - sum(namedTaxes, (row) => row.amount)
+    rows.push({ kind: 'tax', taxId: null, name: '', label: '', rate: null, amount: unnamedTax, included: false })
   }
-  return [...rows, ...named]
+  return [...rows, ...namedTaxes]
 }
 
 interface TaxLabelWords {
   t: PaperWords['t']
-  /** How the language of the document writes a rate. */
+  /** Formats a rate in the language of the document. */
   percent?: (rate: number) => string
 }
 
-/** The words in front of a charge, in the language of `t`. */
 export function taxRowLabel(row: PrintedTaxRow, { t, percent = String }: TaxLabelWords): string {
   const name = row.label || row.name || (row.kind === 'service' ? t('charges.service') : '')
   if (row.kind === 'tax' && !name) return t(row.included ? 'charges.includedTaxes' : 'common.taxes')

@@ -8,27 +8,27 @@ import type { TotalRow } from './sale-body.ts'
 import { pluginSectionText } from './sections.ts'
 import { sellsValueOnly } from './source.ts'
 import { valueBlockLines } from './value-block.ts'
-import { nameOfMember, type Paper, type PaperWords } from './words.ts'
+import { type Paper, type PaperWords, staffDisplayName } from './words.ts'
 
 /** A receipt or a bill as plain text, for printers that print text and for messages. */
 
 /** A rule as wide as 58 mm paper. Other lines may be longer: the printer breaks them as it can. */
 export const RULE = '-'.repeat(32)
 
-/** Words, amounts and times in the language of the document. */
+/** Texts and formats in the language of the document. */
 export interface DocumentFormat extends Pick<PaperWords, 't' | 'money' | 'date' | 'number'> {
-  /** An amount that may go either way, always with its sign. */
+  /** Always with a plus or minus sign. */
   signedMoney: (amount: number) => string
   /** A date without its hour. */
   day?: PaperWords['day']
   staffName: MarkWords['staffName']
 }
 
-/** The same words for the documents that are built as data first. */
+/** Adds signed amounts and staff names to the words of a paper. */
 export const documentFormat = ({ state, words }: Paper): DocumentFormat => ({
   ...words,
   signedMoney: (amount) => signedMoney(amount, words.money),
-  staffName: (id) => nameOfMember(state, id, words.t),
+  staffName: (id) => staffDisplayName(state, id, words.t),
 })
 
 type Rows = Array<string | false | null | undefined>
@@ -42,8 +42,8 @@ export function totalLabel(row: TotalRow, { t, number }: Pick<DocumentFormat, 't
   if (key === 'taxes') return t('documents.taxes')
   if (key === 'held') return t('documents.billHeld')
   if (key === 'due') return t('documents.billLeft')
-  const unnamed = key === 'fee' ? t('orderType.fee') : key === 'service' ? t('charges.service') : ''
-  const name = row.label || row.name || unnamed
+  const defaultName = key === 'fee' ? t('orderType.fee') : key === 'service' ? t('charges.service') : ''
+  const name = row.label || row.name || defaultName
   if (row.included) return t('charges.includedRate', { name, rate: number(rate ?? 0) })
   return `${name || key}${rate ? ` (${number(rate)}%)` : ''}`
 }
@@ -55,17 +55,20 @@ export function splitText({ split }: Pick<SaleDocument, 'split'>, { t, money }: 
 }
 
 interface Collected {
-  /** Balances and cards that were sold: no part of the total, which is revenue. */
+  /** Balances and cards that were sold. They are no revenue, and so not in the sale's total. */
   value?: number | undefined
   surcharge: number
   rounding: number
-  /** The money was handed out, and not taken. */
+  /** The money was paid out. */
   refund?: boolean
-  /** The total of the receipt with all these sums. */
+  /** The total of the receipt, including the amounts above. */
   total: number
 }
 
-/** What was paid beyond the total, and what came in with it: without these rows the payments don't make the total. */
+/**
+ * Amounts that were paid on top of the sale's total: prepaid value, fees and rounding. Without them, the payments
+ * wouldn't add up.
+ */
 export function collectedRows(
   payments: ReadonlyArray<Pick<PaymentRow, 'name' | 'surcharge' | 'surchargeRate'>>,
   { value, surcharge, rounding, refund, total }: Collected,
@@ -75,16 +78,16 @@ export function collectedRows(
     fee ? [{ label: t('receipt.surcharge', { name, rate: number(surchargeRate) }), amount: money(fee) }] : [],
   )
   if (!surcharge && !rounding && !value) return fees
-  const paid = surcharge ? 'receipt.totalCharged' : 'receipt.totalPaid'
+  const totalKey = surcharge ? 'receipt.totalCharged' : 'receipt.totalPaid'
   return [
     ...(value ? [{ label: t('prepaid.basketValue'), amount: money(value) }] : []),
     ...fees,
     ...(rounding ? [{ label: t('receipt.rounding'), amount: signedMoney(rounding) }] : []),
-    { label: t(refund ? 'receipt.refunded' : paid), amount: money(total), bold: true },
+    { label: t(refund ? 'receipt.refunded' : totalKey), amount: money(total), bold: true },
   ]
 }
 
-function headRows(model: SaleDocument, { t, date, staffName }: DocumentFormat): Rows {
+function headerRows(model: SaleDocument, { t, date, staffName }: DocumentFormat): Rows {
   const { copy, bill, header, refs } = model
   return [
     ...(copy
@@ -116,8 +119,8 @@ function headRows(model: SaleDocument, { t, date, staffName }: DocumentFormat): 
   ]
 }
 
-/** The rows that hold something, each on its own line. */
-export const textOfRows = (rows: Rows): string => `${rows.filter(Boolean).join('\n')}\n`
+/** Leaves out empty rows. */
+export const joinRows = (rows: Rows): string => `${rows.filter(Boolean).join('\n')}\n`
 
 type TextLine = Pick<
   SaleDocument['lines'][number],
@@ -136,7 +139,7 @@ export const lineRows = (line: TextLine, { money, number }: Pick<DocumentFormat,
   money(line.amount),
 ]
 
-/** Says on a bill how many of a dish were paid by guests who have left. */
+/** For bills: how many of a dish are paid already. */
 export const paidNote = (
   { paid }: SaleDocument['lines'][number],
   { t, number }: Pick<DocumentFormat, 't' | 'number'>,
@@ -154,7 +157,7 @@ export function documentText(model: SaleDocument, fmt: DocumentFormat): string {
   const { change } = model.collected
   const words: MarkWords = { t, time: date, staffName }
   const rows: Rows = [
-    ...headRows(model, fmt),
+    ...headerRows(model, fmt),
     ...(model.lines.length
       ? [
           ...model.lines.flatMap((line) => [
@@ -182,5 +185,5 @@ export function documentText(model: SaleDocument, fmt: DocumentFormat): string {
     ...pluginSectionText(model.sections),
     model.texts.footer || (model.type === 'receipt' && t('receipt.footerDefault')),
   ]
-  return textOfRows(rows)
+  return joinRows(rows)
 }

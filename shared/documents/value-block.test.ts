@@ -7,7 +7,7 @@ import type { ReceiptSource } from './source.ts'
 import { valueBlock, valueBlockLines } from './value-block.ts'
 
 const card = 'card:ref-8421'
-const sold = (more: Partial<ValueLine>) =>
+const sold = (fields: Partial<ValueLine>) =>
   ({
     itemId: 'gift',
     name: 'Gift',
@@ -15,20 +15,20 @@ const sold = (more: Partial<ValueLine>) =>
     facial: 100_000,
     account: card,
     expiresAt: null,
-    ...more,
+    ...fields,
   }) as ValueLine
-const paid = (more: Partial<PaymentRow>): PaymentRow => ({
+const paid = (fields: Partial<PaymentRow>): PaymentRow => ({
   methodId: 'value:prepaid',
   name: '',
   type: 'prepaid',
   amount: 30_000,
-  ...more,
+  ...fields,
 })
 const massage = { id: 2, name: 'Massage', quantity: 1, total: 0 }
-const lot = (id: string, account: string, more: object) => {
-  return { id, type: 'VALUE_SALE', account, amount: 0, expiresAt: null, at: '2026-01-30T04:00:00Z', ...more }
+const lot = (id: string, account: string, fields: object) => {
+  return { id, type: 'VALUE_SALE', account, amount: 0, expiresAt: null, at: '2026-01-30T04:00:00Z', ...fields }
 }
-const held = shop({
+const shopWithLots = shop({
   valueReceipts: [
     lot('a', card, { amount: 70_000 }),
     lot('b', 'cust:budi', { units: 10 }),
@@ -86,13 +86,13 @@ test.each<[string, object, Parameters<typeof valueBlock>[2], string[]]>([
   ],
 ])('tells %s', (_name, sale, options, expected) => {
   const source = { lines: [massage], ...sale } as ReceiptSource
-  expect(valueBlockLines(valueBlock(held, source, options), { t, money: String })).toEqual(expected)
+  expect(valueBlockLines(valueBlock(shopWithLots, source, options), { t, money: String })).toEqual(expected)
 })
 
 test('a card that was given back says so, and its code is gone', () => {
   const refund = { id: 'r', type: 'REFUND', originalSaleId: 's', payments: [], valueLines: [{ lineId: 1 }] }
   const state = shop({ sales: [refund] as unknown as State['sales'] })
   const sale = { id: 's', lines: [], valueLines: [sold({ id: 1 })] } as unknown as ReceiptSource
-  const told = valueBlockLines(valueBlock(state, sale, { codes }), { t, money: String })
-  expect(told).toEqual(['issued giftcard 100000 · refunded', 'card 8421'])
+  const texts = valueBlockLines(valueBlock(state, sale, { codes }), { t, money: String })
+  expect(texts).toEqual(['issued giftcard 100000 · refunded', 'card 8421'])
 })

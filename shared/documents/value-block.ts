@@ -9,7 +9,7 @@ import type { PrepaidLot } from '../value/rows.ts'
 import type { ReceiptSource } from './source.ts'
 import type { PaperWords } from './words.ts'
 
-/** What prepaid value a receipt sold, and what it was paid with. A card is known by its end, never by its code. */
+/** Prepaid value that was sold on a receipt, or used to pay it. Cards show their last 4 digits. */
 
 interface ValueIssued {
   kind: 'stored' | 'units' | 'giftcard' | 'voucher' | 'credit'
@@ -17,10 +17,10 @@ interface ValueIssued {
   amount: number
   units?: number
   expiresAt: string | null
-  /** Given back for money: its card is dead. */
+  /** Refunded: the card is no longer valid. */
   returned?: true
   last4?: string
-  /** In clear only on the paper that hands the card over. */
+  /** The full code, only on the paper that the buyer gets with the card. */
   code?: string
 }
 
@@ -34,13 +34,13 @@ export interface ValueBlock {
   used: ValueUsed[]
 }
 
-/** Codes of the cards this till has just drawn, by their reference. */
+/** Codes of cards that this till has just created, by card reference. */
 type CardCodes = ReadonlyMap<string, string>
 
-/** One service on a card is a voucher to the guest who gets it. */
+/** A card with a single service is called a voucher. */
 const isVoucher = (units: number | undefined, account: string) => units === 1 && accountCode(account) !== null
 
-function cardMarks(account: string | undefined, codes?: CardCodes) {
+function cardDetails(account: string | undefined, codes?: CardCodes) {
   const card = accountCode(account)
   if (card === null) return {}
   const code = codes?.get(card)
@@ -55,25 +55,27 @@ function soldValue(line: ValueLine, codes?: CardCodes): ValueIssued {
     amount: facial ?? amount,
     ...(units !== undefined && { units }),
     expiresAt: expiresAt ?? null,
-    ...cardMarks(account, codes),
+    ...cardDetails(account, codes),
   }
 }
 
 function usedValue(row: PaymentRow, sale: ReceiptSource, lots: readonly PrepaidLot[]): ValueUsed {
-  const { account, amount, redeem, lots: taken = [] } = row
+  const { account, amount, redeem, lots: lotShares = [] } = row
   if (redeem !== undefined) {
-    const own = lots.filter(({ lotId }) => taken.some((share) => share.lotId === lotId))
+    const usedLots = lots.filter(({ lotId }) => lotShares.some((share) => share.lotId === lotId))
     return {
-      kind: own.some((lot) => isVoucher(lot.units, lot.account)) ? 'voucher' : 'punch',
+      kind: usedLots.some((lot) => isVoucher(lot.units, lot.account)) ? 'voucher' : 'punch',
       name: sale.lines.find((line) => line.id === redeem)?.name ?? '',
-      units: sum(taken, (share) => share.units ?? 0),
-      left: sum(own, (lot) => Math.max(0, lot.remainingUnits ?? 0)),
+      units: sum(lotShares, (share) => share.units ?? 0),
+      left: sum(usedLots, (lot) => Math.max(0, lot.remainingUnits ?? 0)),
     }
   }
-  const money = lots.filter((lot) => lot.account === account && lot.units === undefined)
-  const left = sum(money, (lot) => Math.max(0, lot.remaining))
+  const moneyLots = lots.filter((lot) => lot.account === account && lot.units === undefined)
+  const remaining = sum(moneyLots, (lot) => Math.max(0, lot.remaining))
   const card = accountCode(account)
-  return card === null ? { kind: 'balance', amount, left } : { kind: 'card', amount, last4: cardTail(card), left }
+  return card === null
+    ? { kind: 'balance', amount, left: remaining }
+    : { kind: 'card', amount, last4: cardTail(card), left: remaining }
 }
 
 export function valueBlock(
@@ -81,40 +83,46 @@ export function valueBlock(
   sale: ReceiptSource,
   { codes }: { codes?: CardCodes } = {},
 ): ValueBlock | null {
-  const refund = sale.type === 'REFUND'
-  const sold = refund ? [] : ((sale as { valueLines?: ValueLine[] }).valueLines ?? [])
-  const paid = (sale.payments ?? []).filter((row) => row.type === 'prepaid' && row.account)
-  if (!sold.length && !paid.length) return null
-  const credits = refund ? paid.filter((row) => row.newLot && accountCode(row.account) !== null) : []
-  const given = sold.length ? refundedSoFar(state, sale.id ?? '').flatMap((row) => row.valueLines ?? []) : []
-  const isReturned = (line: ValueLine) => given.some(({ lineId }) => lineId === line.id)
+  const isRefund = sale.type === 'REFUND'
+  const soldLines = isRefund ? [] : ((sale as { valueLines?: ValueLine[] }).valueLines ?? [])
+  const prepaidPayments = (sale.payments ?? []).filter((row) => row.type === 'prepaid' && row.account)
+  if (!soldLines.length && !prepaidPayments.length) return null
+  const creditPayments = isRefund
+    ? prepaidPayments.filter((row) => row.newLot && accountCode(row.account) !== null)
+    : []
+  const refundedLines = soldLines.length
+    ? refundedSoFar(state, sale.id ?? '').flatMap((row) => row.valueLines ?? [])
+    : []
+  const isReturned = (line: ValueLine) => refundedLines.some(({ lineId }) => lineId === line.id)
   const issued = [
-    ...sold.map((line) =>
+    ...soldLines.map((line) =>
       isReturned(line) ? { ...soldValue(line), expiresAt: null, returned: true as const } : soldValue(line, codes),
     ),
-    ...credits.map(({ account, newLot, amount }): ValueIssued => {
+    ...creditPayments.map(({ account, newLot, amount }): ValueIssued => {
       const credit = { kind: 'credit' as const, name: '', amount: newLot?.amount ?? amount, expiresAt: null }
-      return { ...credit, ...cardMarks(account, codes) }
+      return { ...credit, ...cardDetails(account, codes) }
     }),
   ]
-  const accounts = new Set(refund ? [] : paid.flatMap(({ account }) => account ?? []))
+  const accounts = new Set(isRefund ? [] : prepaidPayments.flatMap(({ account }) => account ?? []))
   const lots = [...accounts].flatMap((account) => prepaidLots(state, { account }))
-  const used = refund ? [] : paid.map((row) => usedValue(row, sale, lots))
+  const used = isRefund ? [] : prepaidPayments.map((row) => usedValue(row, sale, lots))
   return issued.length || used.length ? { issued, used } : null
 }
 
 interface ValueWords extends Pick<PaperWords, 't' | 'money'> {
-  /** A day as the reader writes it; without it, as files do. */
+  /** Formats a day for the reader; by default as 2026-10-12. */
   day?: (instant: string) => string
 }
 
-const fileDay = (instant: string) => localDay(Date.parse(instant))
+const isoDay = (instant: string) => localDay(Date.parse(instant))
 
-function issuedLines(row: ValueIssued, { t, money, day = fileDay }: ValueWords): string[] {
+function issuedLines(row: ValueIssued, { t, money, day = isoDay }: ValueWords): string[] {
   const { kind, units, code, last4, expiresAt } = row
-  const face = money(row.amount)
+  const faceValue = money(row.amount)
   const amount =
-    units === undefined || kind === 'voucher' ? face : t('receipt.value.units', { count: units, amount: face })
+    units === undefined || kind === 'voucher'
+      ? faceValue
+      : t('receipt.value.units', { count: units, amount: faceValue })
   return [
     t('receipt.value.issued', { type: t(`prepaid.type.${kind}`), amount }) +
       (row.returned ? ` · ${t('receipt.refunded')}` : ''),
@@ -125,9 +133,9 @@ function issuedLines(row: ValueIssued, { t, money, day = fileDay }: ValueWords):
 
 function usedLine(row: ValueUsed, { t, money }: ValueWords): string {
   if ('name' in row) return t(`receipt.value.${row.kind}Left`, { name: row.name, count: row.left })
-  const paid = { amount: money(row.amount), left: money(row.left) }
-  if (row.kind === 'balance') return t('receipt.value.paidBalance', paid)
-  return t('receipt.value.paidCard', { ...paid, last4: row.last4 })
+  const params = { amount: money(row.amount), left: money(row.left) }
+  if (row.kind === 'balance') return t('receipt.value.paidBalance', params)
+  return t('receipt.value.paidCard', { ...params, last4: row.last4 })
 }
 
 export function valueBlockLines(block: ValueBlock | null | undefined, words: ValueWords): string[] {

@@ -4,7 +4,7 @@ import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { receiptShop } from '../state/shops.ts'
 
-/** An international number without its plus sign: country code first. */
+/** An international number without its plus sign. */
 export const WHATSAPP_NUMBER = /^[1-9][0-9]{7,14}$/
 
 const TYPED_NUMBER = /^\+?[0-9\s().\-/]+$/
@@ -12,9 +12,9 @@ const INDONESIA = '62'
 /** Only mobile numbers have WhatsApp here. */
 const INDONESIAN_MOBILE = /^628[0-9]{7,12}$/
 
-/** The international digits of a number as people write it; null when it can't be one. */
-export function normalizeWhatsAppNumber(typed: unknown): string | null {
-  const text = String(typed ?? '').trim()
+/** Converts a typed phone number to international digits; null if it is no WhatsApp number. */
+export function normalizeWhatsAppNumber(input: unknown): string | null {
+  const text = String(input ?? '').trim()
   if (!TYPED_NUMBER.test(text)) return null
   const digits = internationalDigits(text).replace(/^620/, INDONESIA)
   if (!WHATSAPP_NUMBER.test(digits)) return null
@@ -28,27 +28,26 @@ function internationalDigits(text: string): string {
   return digits.startsWith('8') ? INDONESIA + digits : digits
 }
 
-const CHAT = 'https://wa.me/'
+const CHAT_URL = 'https://wa.me/'
 
-/** Opens a chat with the message written; without a number WhatsApp asks for the contact. */
+/** A link that opens a chat with this message. Without a number, WhatsApp asks for the contact. */
 export function whatsappUrl(number: string | null, text: string): string {
-  return `${CHAT}${number ?? ''}?text=${encodeURIComponent(text)}`
+  return `${CHAT_URL}${number ?? ''}?text=${encodeURIComponent(text)}`
 }
 
 /**
- * Longer links get lost on their way: a browser on Windows hands an app no more than 2.048 characters, of which some are the
- * app's own.
+ * Longer links fail: a browser on Windows passes no more than 2,048 characters to an app, some of them the app's own.
  */
-const LONGEST_LINK = 1_950
+const MAX_LINK_LENGTH = 1_950
 const LONGEST_NUMBER = '9'.repeat(15)
 
-/** A message with as many of its rows as a link carries. Whoever writes it says what is left out. */
-export function fittingMessage(rows: number, write: (shown: number) => string): string {
-  const fits = (shown: number) => whatsappUrl(LONGEST_NUMBER, write(shown)).length <= LONGEST_LINK
-  if (fits(rows)) return write(rows)
-  let shown = 0
-  while (shown + 1 < rows && fits(shown + 1)) shown++
-  return write(shown)
+/** Writes a message with as many rows as fit into a link. `write` has to say that rows are missing. */
+export function fitMessage(rowCount: number, write: (count: number) => string): string {
+  const fits = (count: number) => whatsappUrl(LONGEST_NUMBER, write(count)).length <= MAX_LINK_LENGTH
+  if (fits(rowCount)) return write(rowCount)
+  let count = 0
+  while (count + 1 < rowCount && fits(count + 1)) count++
+  return write(count)
 }
 
 interface ShareData {
@@ -56,8 +55,8 @@ interface ShareData {
   phone: string
 }
 
-/** `receipt.whatsapp`: notes to whom a receipt was offered, before WhatsApp opens. */
-export function shareReceipt(state: State, command: Command<ShareData>): void {
+/** `receipt.whatsapp`: records the number that a receipt is offered to, before WhatsApp opens. */
+export function recordReceiptShare(state: State, command: Command<ShareData>): void {
   const data = allowKeys(command.data, ['saleId', 'phone'], 'data')
   const saleId = assertId(data.saleId, 'data.saleId')
   if (!receiptShop(state, saleId)) fail('UNKNOWN_SALE', 'Receipt not found')

@@ -5,7 +5,7 @@ import { formatDate, formatMoney, formatNumber, type Language, type TextParams }
 import type { State } from '../state/model.ts'
 import type { paperTexts } from './paper-texts.ts'
 
-/** Words, amounts and times in the language of a paper. */
+/** Texts and formats in the language of a paper. */
 
 type PaperKey = keyof typeof common | keyof typeof paperTexts
 
@@ -14,19 +14,21 @@ export interface PaperWords {
   t: (key: PaperKey, params?: TextParams) => string
   money: (amount: number) => string
   date: (instant: string | null | undefined) => string
-  /** Where nobody asks for the hour. */
+  /** Without the time. */
   day: (instant: string | null | undefined) => string
-  /** A weight of 1.233 kg would read as over a thousand where the full stop groups digits. */
+  /** Uses the separators of the language: 1.233 kg would read as over a thousand in Indonesian. */
   number: (value: number) => string
 }
 
-/** What a paper is drawn from: the shop as it looked when the receipt was issued, and the words of that paper. */
+/**
+ * The input of a renderer: the state with the shop's details as the receipt was issued, and the words of its language.
+ */
 export interface Paper {
   state: State
   words: PaperWords
 }
 
-/** A paper outlives its year. */
+/** With the year, since paper is kept for years. */
 export const PAPER_TIME = {
   day: '2-digit',
   month: 'short',
@@ -46,8 +48,8 @@ export const paperWords = <T extends PaperWords['t']>(language: Language, curren
   number: (value: number) => formatNumber(value, language),
 })
 
-/** Who it was, in words: also the owner's own key, the server by itself, and whoever isn't in this shop's team any more. */
-export function nameOfMember(
+/** Also names the owner's key, the server, and people who are no longer in this shop's team. */
+export function staffDisplayName(
   { staff }: Pick<State, 'staff'>,
   id: string | null | undefined,
   t: PaperWords['t'],
@@ -59,7 +61,7 @@ export function nameOfMember(
   return t(id.startsWith('server:') ? 'common.byItself' : 'common.otherStaff')
 }
 
-/** The language of the receipts; Indonesian where they follow each device. */
+/** The language of the receipts, or Indonesian if they follow each device. */
 export function digestLanguage(state: Pick<State, 'settings'>): 'id' | 'en' | 'fr' {
   const { receiptLanguage } = state.settings
   return receiptLanguage === 'en' || receiptLanguage === 'fr' ? receiptLanguage : 'id'

@@ -1,4 +1,4 @@
-import { writesEntity } from '../access/command-permissions.ts'
+import { isEntityCommand } from '../access/command-permissions.ts'
 import type { Shift } from '../cash/rows.ts'
 import { groupBy } from '../core/groups.ts'
 import { isPlainObject, roundQuantity } from '../core/validate.ts'
@@ -174,7 +174,7 @@ function shiftEvents(shift: Shift, previous: Shift | undefined, at: string): Int
 
 /** Ids that an entity command writes in this collection. Null for other commands. */
 function entityTargets(command: Command, collection: string): Set<string> | null {
-  if (!writesEntity(command.type)) return null
+  if (!isEntityCommand(command.type)) return null
   const { data } = command
   if ((command.entity ?? data.entity) !== collection) return new Set()
   const rows: unknown[] = command.type !== 'entity.import' ? [data] : Array.isArray(data.rows) ? data.rows : []

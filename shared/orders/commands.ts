@@ -1,4 +1,4 @@
-import { depositIntoOwnDrawer, withDepositBack } from '../access/command-rules.ts'
+import { requireDepositIntoOwnDrawer, requireDepositRefund } from '../access/command-rules.ts'
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { anyShop, namedShop } from '../state/shops.ts'
@@ -17,7 +17,7 @@ export const ORDER_COMMANDS = {
     endsBasket: true,
     approval: (state, sending) => [...orderApproval(state, sending), ...readyApproval(state, sending)],
     needs: 'sale.complete',
-    cashier: depositIntoOwnDrawer,
+    cashier: requireDepositIntoOwnDrawer,
     shops: (data, state) => [namedShop(data), ...ofOrder(data, state)],
     relayed: { atomic: true },
   },
@@ -25,7 +25,7 @@ export const ORDER_COMMANDS = {
   'engagement.cancel': {
     run: cancelEngagement,
     needs: 'sale.refund',
-    cashier: withDepositBack,
+    cashier: requireDepositRefund,
     shops: ofOrderAndData,
     givesBack: (state, { id, outcome }) => (outcome === 'keep' ? null : engagementHeld(state, String(id))),
   },

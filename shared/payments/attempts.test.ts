@@ -13,13 +13,16 @@ import {
 } from './attempts.ts'
 import { ATTEMPT_STATES, type AttemptState, type PaymentAttempt } from './rows.ts'
 
-const told = (source: string, state: AttemptState, status: Evidence['status']) => {
+const describeTransition = (source: string, state: AttemptState, status: Evidence['status']) => {
   const next = nextState(state, { source, status })
   return next.outcome === 'ignored' ? '-' : [next.state, next.exception ?? next.code].filter(Boolean).join(' ')
 }
 
 test('only the provider ends an attempt, and a proof of money is never dropped', () => {
-  const rows = ATTEMPT_STATES.map((state) => [state, ...PROVIDER_STATUSES.map((news) => told('provider', state, news))])
+  const rows = ATTEMPT_STATES.map((state) => [
+    state,
+    ...PROVIDER_STATUSES.map((news) => describeTransition('provider', state, news)),
+  ])
   const final = ['succeeded', 'failed', 'cancelled', 'expired']
   const late = ['-', '-', 'succeeded LATE_SUCCESS', '-', '-', '-', '-']
   const conflict = 'succeeded CONFLICTING_EVIDENCE'
@@ -39,7 +42,7 @@ test('only the provider ends an attempt, and a proof of money is never dropped',
 
 test('this side only says that it waits, asked to cancel, or heard nothing', () => {
   const news = ['awaiting_customer', 'processing', 'cancel_requested', 'outcome_unknown'] as const
-  const rows = ATTEMPT_STATES.map((state) => news.map((status) => told('till', state, status)).join(' '))
+  const rows = ATTEMPT_STATES.map((state) => news.map((status) => describeTransition('till', state, status)).join(' '))
   expect(rows).toEqual([
     'awaiting_customer processing cancel_requested outcome_unknown',
     '- processing cancel_requested outcome_unknown',

@@ -2,11 +2,11 @@ import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { assertId, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { PaymentRow } from '../sale/rows.ts'
-import type { AttemptStart, AttemptState, KnownAttempt, PaymentAttempt } from './rows.ts'
+import type { AnyAttempt, AttemptStart, AttemptState, PaymentAttempt } from './rows.ts'
 
 /**
- * One request to a provider to take or return money. Only the provider's word ends it: a request to cancel is no
- * cancellation, silence is no refusal, and the proof that money was taken is never dropped.
+ * An attempt is a request to a provider to take or return money. Only the provider's answer ends it: a requested
+ * cancellation is none yet, silence is no refusal, and evidence that money was taken is never dropped.
  */
 
 export const ATTEMPT_KINDS = ['payment', 'refund'] as const
@@ -32,7 +32,7 @@ export const PROVIDER_NO_TRANSACTION = 'PROVIDER_NO_TRANSACTION'
 export type ProviderStatus = (typeof PROVIDER_STATUSES)[number]
 
 export interface Evidence {
-  /** Anything but `provider` is the word of this side alone. */
+  /** `provider`, or anything else if the status comes from this side. */
   source: string
   status: ProviderStatus | 'cancel_requested' | 'outcome_unknown'
 }
@@ -44,23 +44,29 @@ interface Transition {
   code?: string
 }
 
-export const isTerminal = (state: unknown): boolean => TERMINAL_STATES.some((known) => known === state)
-export const isOpen = (state: unknown): boolean => OPEN_STATES.some((known) => known === state)
+export const isTerminal = (state: unknown): boolean => TERMINAL_STATES.some((terminal) => terminal === state)
+export const isOpen = (state: unknown): boolean => OPEN_STATES.some((open) => open === state)
 
-/** Its money pays for something, or went back. */
-export const isAllocated = (attempt: KnownAttempt): boolean => 'allocatedTo' in attempt && Boolean(attempt.allocatedTo)
+/** True if the money was used for a payment, or returned. */
+export const isAllocated = (attempt: AnyAttempt): boolean => 'allocatedTo' in attempt && Boolean(attempt.allocatedTo)
 
-/** A late answer never moves an attempt back. */
-const RANKS: Readonly<Record<string, number>> = { created: 0, awaiting_customer: 1, processing: 2, cancel_requested: 3 }
-const isForward = (from: string, to: string): boolean => (RANKS[to] ?? -1) > (RANKS[from] ?? Number.POSITIVE_INFINITY)
+/** Late answers never move an attempt back. */
+const STATE_ORDER: Readonly<Record<string, number>> = {
+  created: 0,
+  awaiting_customer: 1,
+  processing: 2,
+  cancel_requested: 3,
+}
+const isForward = (from: string, to: string): boolean =>
+  (STATE_ORDER[to] ?? -1) > (STATE_ORDER[from] ?? Number.POSITIVE_INFINITY)
 
-function localState(state: AttemptState, status: Evidence['status']): AttemptState {
+function applyLocalStatus(state: AttemptState, status: Evidence['status']): AttemptState {
   if (isTerminal(state) || state === 'outcome_unknown') return state
   if (status === 'cancel_requested' || status === 'outcome_unknown') return status
   return state !== 'cancel_requested' && isForward(state, status) ? (status as AttemptState) : state
 }
 
-function providerNews(state: AttemptState, status: Evidence['status']): Transition {
+function applyProviderStatus(state: AttemptState, status: Evidence['status']): Transition {
   const ignored: Transition = { state, outcome: 'ignored' }
   if (status === 'not_found') {
     const neverArrived = state === 'created' || state === 'outcome_unknown'
@@ -78,10 +84,10 @@ function providerNews(state: AttemptState, status: Evidence['status']): Transiti
   return isForward(state, status) ? { state: status, outcome: 'applied' } : ignored
 }
 
-/** What one piece of news makes of an attempt. */
+/** Applies a status that the provider or this side reports. */
 export function nextState(state: AttemptState, { source, status }: Evidence): Transition {
-  if (source === 'provider') return providerNews(state, status)
-  const next = localState(state, status)
+  if (source === 'provider') return applyProviderStatus(state, status)
+  const next = applyLocalStatus(state, status)
   return { state: next, outcome: next === state ? 'ignored' : 'applied' }
 }
 
@@ -94,7 +100,7 @@ interface ProviderProof {
   kind?: string | null
 }
 
-/** In what a provider's proof disagrees with the attempt; nothing when it answers it. */
+/** Lists the fields in which a provider's proof differs from the attempt; empty if it belongs to it. */
 export function correlate(attempt: PaymentAttempt, proof: ProviderProof): string[] {
   const differs = (key: 'provider' | 'amount' | 'currency' | 'kind') =>
     proof[key] != null && proof[key] !== attempt[key]
@@ -107,33 +113,33 @@ export function correlate(attempt: PaymentAttempt, proof: ProviderProof): string
   ]
 }
 
-// ---------- what is kept of a provider's events ----------
+// ---------- redacting a provider's events ----------
 
-const MOST_DEPTH = 8
-const MOST_ITEMS = 50
-const MOST_ENTRIES = 80
-const MOST_TEXT = 500
+const MAX_DEPTH = 8
+const MAX_ITEMS = 50
+const MAX_ENTRIES = 80
+const MAX_TEXT_LENGTH = 500
 const CARD_NUMBER = /\b\d{8,15}(\d{4})\b/g
 const SECRET_KEY =
   /(^|[_-])(pin|pan|cvv2?|cvc|track\d?|cardnumber|card_number|expiry|expdate|exp_date|secret|signature|token|password|emv|icc)$/
 
-/** `clientSecret` is one as well as `client_secret`. */
+/** Finds `clientSecret` as well as `client_secret`. */
 const isSecret = (key: string): boolean => SECRET_KEY.test(key.replace(/([a-z])([A-Z])/g, '$1_$2').toLowerCase())
 
 /** A copy without card data and secrets, of a bounded size. */
 export function redact(value: unknown, depth = 0): unknown {
-  if (depth > MOST_DEPTH) return '[depth]'
-  if (Array.isArray(value)) return value.slice(0, MOST_ITEMS).map((item) => redact(item, depth + 1))
+  if (depth > MAX_DEPTH) return '[depth]'
+  if (Array.isArray(value)) return value.slice(0, MAX_ITEMS).map((item) => redact(item, depth + 1))
   if (isPlainObject(value)) {
-    const entries = Object.entries(value).slice(0, MOST_ENTRIES)
+    const entries = Object.entries(value).slice(0, MAX_ENTRIES)
     return Object.fromEntries(
       entries.map(([key, item]) => [key, isSecret(key) ? '[redacted]' : redact(item, depth + 1)]),
     )
   }
-  return typeof value === 'string' ? value.replace(CARD_NUMBER, '••••$1').slice(0, MOST_TEXT) : value
+  return typeof value === 'string' ? value.replace(CARD_NUMBER, '••••$1').slice(0, MAX_TEXT_LENGTH) : value
 }
 
-// ---------- starting one ----------
+// ---------- starting an attempt ----------
 
 export const ATTEMPT_ID = /^[A-Za-z0-9._:~-]{8,160}$/
 export const ATTEMPT_ID_TEXT = 'must be 8 to 160 characters [A-Za-z0-9._:~-]'
@@ -145,7 +151,7 @@ export const START_KEYS: readonly string[] = [
 ]
 
 const isAttemptId = (value: unknown): boolean => typeof value === 'string' && ATTEMPT_ID.test(value)
-const isWhole = (value: unknown, least: number): boolean => Number.isSafeInteger(value) && (value as number) >= least
+const isWholeNumber = (value: unknown, min: number): boolean => Number.isSafeInteger(value) && (value as number) >= min
 
 function assertSubject(body: PlainObject, kind: string): void {
   const { refundOf, ticketId, saleId } = body
@@ -164,15 +170,15 @@ function assertSubject(body: PlainObject, kind: string): void {
 
 export function assertStartBody(body: unknown): AttemptStart & { kind: PaymentAttempt['kind'] } {
   if (!isPlainObject(body)) return fail('INVALID_BODY', 'expected an object')
-  const unknown = Object.keys(body).find((key) => !START_KEYS.includes(key))
-  if (unknown !== undefined) fail('UNKNOWN_FIELD', `${unknown} is not a field of a payment attempt`)
+  const unknownKey = Object.keys(body).find((key) => !START_KEYS.includes(key))
+  if (unknownKey !== undefined) fail('UNKNOWN_FIELD', `${unknownKey} is not a field of a payment attempt`)
   if (!isAttemptId(body.id)) fail('INVALID_ID', `id ${ATTEMPT_ID_TEXT}`)
-  const kind = ATTEMPT_KINDS.find((known) => known === (body.kind ?? 'payment'))
+  const kind = ATTEMPT_KINDS.find((allowed) => allowed === (body.kind ?? 'payment'))
   if (!kind) return fail('INVALID_ENUM', 'kind must be payment or refund')
-  if (!isWhole(body.amount, 1)) fail('INVALID_MONEY', 'amount must be a positive whole amount')
+  if (!isWholeNumber(body.amount, 1)) fail('INVALID_MONEY', 'amount must be a positive whole amount')
   assertId(body.methodId, 'methodId')
   for (const key of START_IDS) if (body[key] != null) assertId(body[key], key)
-  if (body.ticketRevision != null && !isWhole(body.ticketRevision, 0)) {
+  if (body.ticketRevision != null && !isWholeNumber(body.ticketRevision, 0)) {
     fail('INVALID_INTEGER', 'ticketRevision must be a whole number')
   }
   if (body.knows != null && !(Array.isArray(body.knows) && body.knows.every(isAttemptId))) {
@@ -182,17 +188,14 @@ export function assertStartBody(body: unknown): AttemptStart & { kind: PaymentAt
   return { ...(body as unknown as AttemptStart), kind }
 }
 
-// ---------- what may be done, and how sure a payment is ----------
+// ---------- next actions and confirmation ----------
 
-/**
- * What the provider says it settled for an attempt; in what it doesn't add up.
- * @public
- */
+/** Lists the amounts of a provider's settlement that are invalid or don't add up. @public */
 export function settlementCheck(
   { amount }: Pick<PaymentAttempt, 'amount'>,
   settled: { gross?: unknown; fee?: unknown; net?: unknown },
 ): string[] {
-  const invalid = (['gross', 'fee', 'net'] as const).filter((key) => !isWhole(settled[key], 0))
+  const invalid = (['gross', 'fee', 'net'] as const).filter((key) => !isWholeNumber(settled[key], 0))
   if (invalid.length) return invalid
   const { gross, fee, net } = settled as Record<'gross' | 'fee' | 'net', number>
   return [...(gross === amount ? [] : ['gross']), ...(net === gross - fee ? [] : ['net'])]
@@ -202,21 +205,21 @@ export function nextActions({ state, exception, allocatedTo }: Partial<PaymentAt
   return {
     consult: !isTerminal(state) || Boolean(exception),
     cancel: state === 'created' || state === 'awaiting_customer' || state === 'processing',
-    /** Always a new attempt, and only once this one took no money for certain. */
+    /** Starts a new attempt: only possible if this one certainly took no money. */
     retry: isTerminal(state) && state !== 'succeeded',
     use: state === 'succeeded' && !allocatedTo,
   }
 }
 
 type Confirmation = 'provider' | 'manual' | 'declared'
-type Confirmed = Partial<Pick<PaymentRow, 'attemptId' | 'verified' | 'amount'>>
+type ConfirmedPayment = Partial<Pick<PaymentRow, 'attemptId' | 'verified' | 'amount'>>
 
-/** Who says that the money came: the provider, a cashier who looked, or nobody. */
-export const confirmationOf = ({ attemptId, verified }: Confirmed): Confirmation =>
+/** By whom the payment was confirmed: the provider, a cashier (`manual`), or nobody (`declared`). */
+export const confirmationOf = ({ attemptId, verified }: ConfirmedPayment): Confirmation =>
   attemptId ? 'provider' : verified ? 'manual' : 'declared'
 
 /** @public */
-export function confirmationTotals(rows: readonly Confirmed[] = []): Record<Confirmation, number> {
+export function confirmationTotals(rows: readonly ConfirmedPayment[] = []): Record<Confirmation, number> {
   const total = (kind: Confirmation) =>
     sum(rows, (row) => (confirmationOf(row) === kind && Number.isFinite(row.amount) ? row.amount : 0))
   return { provider: total('provider'), manual: total('manual'), declared: total('declared') }

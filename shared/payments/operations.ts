@@ -1,7 +1,7 @@
 import type { AccessSpec } from '../state/command-table.ts'
 import { anyShop, ofDataAnd } from '../state/shops.ts'
 
-/** What the shop server does itself, and judges by the same rules as a command: payments at a provider, and the relay. */
+/** Operations of the shop server that follow the access rules of commands: payments at a provider, and the relay. */
 
 const ofTicket = ofDataAnd('tickets', 'ticketId')
 

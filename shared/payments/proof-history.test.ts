@@ -12,21 +12,21 @@ const methods = [
   { id: 'slip', name: 'Slip', type: 'card', active: true, proofPhoto: 'required' },
   { id: 'bank', name: 'Bank', type: 'transfer', active: true },
 ] as PaymentMethod[]
-const sale = (id: string, payments: object[], more = {}) =>
-  command('sale.complete', { id, number: `A1-${id}`, lines: [{ itemId: 'coffee', quantity: 2 }], payments, ...more })
+const sale = (id: string, payments: object[], options = {}) =>
+  command('sale.complete', { id, number: `A1-${id}`, lines: [{ itemId: 'coffee', quantity: 2 }], payments, ...options })
 const mixed = [
   { methodId: 'bank', amount: 20_000 },
   { methodId: 'slip', amount: 30_000, proof: { photos: [photo('A'), photo('B')], label: ' TRX 1 ', tags: ['BCA'] } },
 ]
 const sold = run({ ...state, paymentMethods: [...state.paymentMethods, ...methods] }, sale('1', mixed))
 
-const proof = (action: string, more: object, id?: string) =>
-  command('sale.paymentProof', { saleId: '1', payment: 1, action, ...more, ...(id && { id }) })
-const proofs = (now: State) => paymentProofsOf(now, now.sales[0] as SaleRow)
+const proof = (action: string, fields: object, id?: string) =>
+  command('sale.paymentProof', { saleId: '1', payment: 1, action, ...fields, ...(id && { id }) })
+const proofs = (shopState: State) => paymentProofsOf(shopState, shopState.sales[0] as SaleRow)
 
 describe('the proof of a payment', () => {
   it('is what was taken with it, less what was removed, and what came since', () => {
-    const later = run(
+    const changed = run(
       sold,
       proof('remove', { photoRef: 'sale:0' }),
       proof('add', { photos: [photo('C')] }, 'c'),
@@ -34,8 +34,8 @@ describe('the proof of a payment', () => {
       proof('add', { photos: [photo('C')] }, 'c'),
       proof('label', { label: '', tags: ['Slip'] }),
     )
-    expect(later.paymentProofs).toHaveLength(3)
-    expect(proofs(later)).toEqual([
+    expect(changed.paymentProofs).toHaveLength(3)
+    expect(proofs(changed)).toEqual([
       { photos: [], refs: [], label: null, tags: [], required: false, missing: true },
       {
         photos: [photo('B'), photo('C')],
@@ -46,7 +46,7 @@ describe('the proof of a payment', () => {
         missing: false,
       },
     ])
-    expect(proofCells(later, later.sales[0] as SaleRow)).toEqual(['Bank 0 + Slip 2', '', 'Slip Slip'])
+    expect(proofCells(changed, changed.sales[0] as SaleRow)).toEqual(['Bank 0 + Slip 2', '', 'Slip Slip'])
   })
 
   it.each([

@@ -11,42 +11,42 @@ import { type Settlement, settlementById } from '../value/ledger.ts'
 import { PROOF_LABEL_MAX, proofRequiredOf, proofTags } from './proofs.ts'
 import type { PaymentProofRow } from './rows.ts'
 
-/** What proves a payment now: the proof that was taken with it, and what was added, removed or renamed since. */
+/** The current proof of a payment: the one taken with it, and later additions, removals and labels. */
 
 export const PROOF_PHOTOS_ACTIVE_MAX = 6
 export const PROOF_ACTIONS = ['add', 'remove', 'label'] as const
 const MAX_PHOTO_REF = 200
 
-/** The server keeps photos apart, and gives their place instead. */
+/** The server stores photos separately, and replaces them by a reference. */
 const MEDIA = /^media:[0-9a-f]{64}$/
 
 const PROOF_KEYS = ['id', 'saleId', 'payment', 'action', 'photos', 'photoRef', 'label', 'tags'] as const
 
 export interface EffectiveProof {
   photos: string[]
-  /** By which a removal names each of them. */
+  /** References of the photos, by which they can be removed. */
   refs: string[]
   label: string | null
   tags: string[]
   required: boolean
-  /** It lacks the photo that it should have. */
+  /** The payment should have a photo, and has none. */
   missing: boolean
 }
 
-/** What a proof is read of: a sale, or money received for what a customer owed. */
+/** A sale or a settlement. */
 type ProvenReceipt = { id: string; payments?: readonly PaymentRow[] }
 
 type ProofState = Pick<State, 'paymentProofs'>
 
-const inOrder = (one: PaymentProofRow, other: PaymentProofRow): number => {
-  const [a, b] = [`${one.at} ${one.id}`, `${other.at} ${other.id}`]
-  return a < b ? -1 : Number(a > b)
+const compareByTime = (a: PaymentProofRow, b: PaymentProofRow): number => {
+  const [keyA, keyB] = [`${a.at} ${a.id}`, `${b.at} ${b.id}`]
+  return keyA < keyB ? -1 : Number(keyA > keyB)
 }
 
 const expectsProof = ({ proofRequired, type, amount }: PaymentRow): boolean =>
   proofRequired === true || (type === 'transfer' && amount > 0)
 
-/** Nearly every payment of years. */
+/** A fast path for nearly all payments. */
 const withoutProof = (row: PaymentRow): EffectiveProof => ({
   photos: [],
   refs: [],
@@ -56,14 +56,14 @@ const withoutProof = (row: PaymentRow): EffectiveProof => ({
   missing: expectsProof(row),
 })
 
-/** Tills that were offline may tell in any order: what counts is when they did it. */
-function proofOfRow(row: PaymentRow, changes: readonly PaymentProofRow[]): EffectiveProof {
+/** Expects `changes` in the order of their own time: offline tills may send them late. */
+function effectiveProof(row: PaymentRow, changes: readonly PaymentProofRow[]): EffectiveProof {
   if (!changes.length && !row.proof) return withoutProof(row)
   const removed = new Set(changes.flatMap(({ photoRef }) => photoRef ?? []))
   const attached = [
-    ...(row.proof?.photos ?? []).map((photo, at) => ({ photo, ref: `sale:${at}` })),
+    ...(row.proof?.photos ?? []).map((photo, index) => ({ photo, ref: `sale:${index}` })),
     ...changes.flatMap(({ id, action, photos }) =>
-      action === 'add' ? photos.map((photo, at) => ({ photo, ref: `${id}:${at}` })) : [],
+      action === 'add' ? photos.map((photo, index) => ({ photo, ref: `${id}:${index}` })) : [],
     ),
   ].filter(({ ref }) => !removed.has(ref))
   const label = changes.findLast((change) => change.label !== null)?.label ?? row.proof?.label
@@ -80,10 +80,10 @@ function proofOfRow(row: PaymentRow, changes: readonly PaymentProofRow[]): Effec
 
 export function paymentProofsOf(state: ProofState, sale: ProvenReceipt | undefined): EffectiveProof[] {
   const { payments = [] } = sale ?? {}
-  const changes = rowsWith(state.paymentProofs, 'saleId', sale?.id ?? '').sort(inOrder)
-  if (!changes.length) return payments.map((row) => proofOfRow(row, changes))
+  const changes = rowsWith(state.paymentProofs, 'saleId', sale?.id ?? '').sort(compareByTime)
+  if (!changes.length) return payments.map((row) => effectiveProof(row, changes))
   return payments.map((row, index) =>
-    proofOfRow(
+    effectiveProof(
       row,
       changes.filter(({ payment }) => payment === index),
     ),
@@ -98,10 +98,7 @@ export const proofMissing = (state: ProofState, sale: ProvenReceipt, index: numb
 export const saleProofMissing = (state: ProofState, sale: ProvenReceipt): boolean =>
   paymentProofsOf(state, sale).some(({ missing }) => missing)
 
-/**
- * Which of the payments that a till is about to send lack the photo that their method asks for.
- * @public
- */
+/** Indexes of the payments that lack the photo required by their method, before a till sends them. @public */
 export function missingProofPhotos(
   { paymentMethods }: Pick<State, 'paymentMethods'>,
   payments: readonly Pick<PaymentInput, 'methodId' | 'proof'>[],
@@ -113,7 +110,7 @@ export function missingProofPhotos(
 
 // ---------- a change ----------
 
-function provenReceipt(state: State, value: unknown): SaleRow | Settlement {
+function requireReceipt(state: State, value: unknown): SaleRow | Settlement {
   const saleId = assertId(value, 'data.saleId')
   const receipt = rowById(state.sales, saleId) ?? settlementById(state, saleId)
   if (!receipt) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
@@ -124,25 +121,30 @@ function provenReceipt(state: State, value: unknown): SaleRow | Settlement {
   return receipt
 }
 
-const without = (data: PlainObject, ...keys: string[]): boolean => keys.every((key) => data[key] == null)
+const hasNoneOf = (data: PlainObject, ...keys: string[]): boolean => keys.every((key) => data[key] == null)
 
-type Change = Pick<PaymentProofRow, 'photos' | 'label' | 'tags' | 'photoRef'>
+type ChangedFields = Pick<PaymentProofRow, 'photos' | 'label' | 'tags' | 'photoRef'>
 
-/** A photo is named by its reference, by itself, or by the place where the server keeps it. */
-function removal(data: PlainObject, { photos, refs }: EffectiveProof): Change {
-  if (!without(data, 'photos', 'label', 'tags')) {
+/** The photo may be named by its reference, by its content, or by its hash on the server. */
+function parseRemoval(data: PlainObject, { photos, refs }: EffectiveProof): ChangedFields {
+  if (!hasNoneOf(data, 'photos', 'label', 'tags')) {
     fail('PROOF_INVALID', 'a remove names its photo (data.photoRef) and nothing else')
   }
-  const named = assertString(data.photoRef, 'data.photoRef', { min: 1, max: MAX_PHOTO_REF })
-  const isIt = (photo: string) => photo === named || photo === `media:${named}`
-  const photoRef = refs.includes(named) ? named : refs[photos.findIndex(isIt)]
+  const reference = assertString(data.photoRef, 'data.photoRef', { min: 1, max: MAX_PHOTO_REF })
+  const isNamedPhoto = (photo: string) => photo === reference || photo === `media:${reference}`
+  const photoRef = refs.includes(reference) ? reference : refs[photos.findIndex(isNamedPhoto)]
   if (!photoRef) return fail('PROOF_PHOTO_UNKNOWN', 'data.photoRef names no active photo of this payment')
   return { photos: [], label: null, tags: null, photoRef }
 }
 
-function addition(state: State, data: PlainObject, action: 'add' | 'label', storeId: string | null): Change {
-  if (!without(data, 'photoRef')) fail('PROOF_INVALID', 'data.photoRef is for a remove')
-  if (action === 'label' && !without(data, 'photos')) fail('PROOF_INVALID', 'a label row holds no photo')
+function parseAddition(
+  state: State,
+  data: PlainObject,
+  action: 'add' | 'label',
+  storeId: string | null,
+): ChangedFields {
+  if (!hasNoneOf(data, 'photoRef')) fail('PROOF_INVALID', 'data.photoRef is for a remove')
+  if (action === 'label' && !hasNoneOf(data, 'photos')) fail('PROOF_INVALID', 'a label row holds no photo')
   const photos = cashPhotos(data.photos)
   if (action === 'add' && !photos.length) fail('PHOTO_REQUIRED', 'data.photos: an add holds at least one photo')
   const label = data.label == null ? null : assertString(data.label, 'data.label', { max: PROOF_LABEL_MAX }).trim()
@@ -153,21 +155,27 @@ function addition(state: State, data: PlainObject, action: 'add' | 'label', stor
   return { photos, label, tags }
 }
 
-/** The answer to the first try was lost: by now the server may have put its photos in a place of their own. */
-function isSame(known: PaymentProofRow, row: PaymentProofRow): boolean {
-  const what = ({ saleId, payment, action, label, photoRef, tags, photos }: PaymentProofRow) =>
+/**
+ * True if the command was sent again because its answer was lost. Meanwhile, the server may have replaced photos by
+ * references.
+ */
+function isRetry(existing: PaymentProofRow, row: PaymentProofRow): boolean {
+  const comparedFields = ({ saleId, payment, action, label, photoRef, tags, photos }: PaymentProofRow) =>
     JSON.stringify([saleId, payment, action, label, photoRef ?? null, tags, photos.length])
-  return what(known) === what(row) && known.photos.every((photo, at) => photo === row.photos[at] || MEDIA.test(photo))
+  return (
+    comparedFields(existing) === comparedFields(row) &&
+    existing.photos.every((photo, index) => photo === row.photos[index] || MEDIA.test(photo))
+  )
 }
 
 type ProofChange = Pick<PaymentProofRow, 'saleId' | 'payment' | 'action'> &
   Partial<Omit<PaymentProofRow, 'storeId' | 'at' | 'by'>>
 
-/** `sale.paymentProof`: a photo added or taken away, or other words for it. */
+/** `sale.paymentProof`: adds or removes photos, or changes the label and tags. */
 export function paymentProofCommand(state: State, command: Command<ProofChange>): PaymentProofRow {
   const data = allowKeys(command.data, PROOF_KEYS, 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
-  const receipt = provenReceipt(state, data.saleId)
+  const receipt = requireReceipt(state, data.saleId)
   const payment = assertInteger(data.payment, 'data.payment', { min: 0 })
   const proof = paymentProofsOf(state, receipt)[payment]
   if (!proof) {
@@ -176,7 +184,7 @@ export function paymentProofCommand(state: State, command: Command<ProofChange>)
   }
   const action = assertEnum(data.action, PROOF_ACTIONS, 'data.action')
   const { storeId } = receipt
-  const change = action === 'remove' ? removal(data, proof) : addition(state, data, action, storeId)
+  const change = action === 'remove' ? parseRemoval(data, proof) : parseAddition(state, data, action, storeId)
   const row: PaymentProofRow = {
     id,
     saleId: receipt.id,
@@ -187,12 +195,12 @@ export function paymentProofCommand(state: State, command: Command<ProofChange>)
     at: command.at,
     by: command.actor,
   }
-  const known = rowById(state.paymentProofs, id)
-  if (known) return isSame(known, row) ? known : fail('PROOF_EXISTS', `data.id: proof "${id}" already exists`)
+  const existing = rowById(state.paymentProofs, id)
+  if (existing) return isRetry(existing, row) ? existing : fail('PROOF_EXISTS', `data.id: proof "${id}" already exists`)
   const active = proof.photos.length
   if (action === 'add' && active + row.photos.length > PROOF_PHOTOS_ACTIVE_MAX) {
-    const most = PROOF_PHOTOS_ACTIVE_MAX
-    fail('PROOF_PHOTO_LIMIT', `a payment holds at most ${most} active photos (${active} already)`)
+    const limit = PROOF_PHOTOS_ACTIVE_MAX
+    fail('PROOF_PHOTO_LIMIT', `a payment holds at most ${limit} active photos (${active} already)`)
   }
   state.paymentProofs ??= []
   state.paymentProofs.push(row)

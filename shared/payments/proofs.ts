@@ -18,25 +18,25 @@ import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { ATTEMPT_ID, ATTEMPT_ID_TEXT } from './attempts.ts'
 
-/** The evidence of a payment: photos, a label and the shop's own tags, frozen on the row it belongs to. */
+/** The proof of a payment: photos, a label and the shop's own tags, stored with the payment. */
 
 export const PROOF_LABEL_MAX = 120
 export const PROOF_TAGS_MAX = 10
 export const PROOF_TAG_LENGTH_MAX = 40
 
-/** An integrated method needs the attempt that took the money; a manual one has none. */
+/** Payments by an integrated method need the attempt that took the money; manual ones have none. */
 export function paymentProof(
   method: Pick<PaymentMethod, 'name' | 'provider'>,
   payment: Pick<PaymentInput, 'attemptId'>,
   path: string,
 ): { attemptId?: string; provider?: string } {
   const provider = paymentProvider(method)
-  const given = payment.attemptId != null
+  const hasAttempt = payment.attemptId != null
   if (provider === 'manual') {
-    if (given) fail('PAYMENT_ATTEMPT_UNEXPECTED', `${path}.attemptId: ${method.name} is not an integrated method`)
+    if (hasAttempt) fail('PAYMENT_ATTEMPT_UNEXPECTED', `${path}.attemptId: ${method.name} is not an integrated method`)
     return {}
   }
-  if (!given) {
+  if (!hasAttempt) {
     fail(
       'PAYMENT_ATTEMPT_REQUIRED',
       `${path}: ${method.name} is an integrated method (${provider}); its payment needs a succeeded attempt (attemptId), never verified:true alone`,
@@ -57,45 +57,45 @@ export function storeProofTags(state: Pick<State, 'stores'>, storeId: string | n
   return findById(state.stores, storeId || MAIN_STORE)?.proofTags ?? []
 }
 
-/** Tags as a command gives them: only those that the store of the receipt defines. */
+/** Accepts only tags that the receipt's store defines. */
 export function proofTags(state: State, value: unknown, storeId: string | null, path: string): string[] {
-  const known = storeProofTags(state, storeId)
-  const tags = assertEach(value, path, { max: PROOF_TAGS_MAX }, (entry, at) => {
-    const tag = assertString(entry, at, { min: 1, max: PROOF_TAG_LENGTH_MAX })
-    if (!known.includes(tag)) fail('PROOF_TAG_UNKNOWN', `${at}: "${tag}" is not a proof tag of this store`)
+  const storeTags = storeProofTags(state, storeId)
+  const tags = assertEach(value, path, { max: PROOF_TAGS_MAX }, (entry, entryPath) => {
+    const tag = assertString(entry, entryPath, { min: 1, max: PROOF_TAG_LENGTH_MAX })
+    if (!storeTags.includes(tag)) fail('PROOF_TAG_UNKNOWN', `${entryPath}: "${tag}" is not a proof tag of this store`)
     return tag
   })
   return assertUnique(tags, path, 'tag')
 }
 
-/** What a row keeps of its proof, with the demand for a photo that was in force when it was paid. */
+/** The proof to store with a payment. `proofRequired` records that a photo was required at that time. */
 export function settleProof(
   state: State,
-  { proof: given }: { proof?: unknown },
+  { proof: input }: { proof?: unknown },
   method: Pick<PaymentMethod, 'proofPhoto'>,
   path: string,
   { storeId, proofs = false }: { storeId: string | null; proofs?: boolean },
 ): { proof?: PaymentProof; proofRequired?: true } {
   const required = proofs && proofRequiredOf(method) ? { proofRequired: true as const } : {}
-  if (given === undefined || given === null) return required
-  const at = `${path}.proof`
-  if (!proofs) fail('PROOF_INVALID', `${at}: a proof is taken with a sale or afterwards (sale.paymentProof)`)
-  if (!isPlainObject(given)) fail('PROOF_INVALID', `${at} must be { photos?, label?, tags? }`)
-  const data = allowKeys(given, ['photos', 'label', 'tags'], at)
-  const photos = cashPhotos(data.photos, `${at}.photos`)
-  const text = optionalText(data.label, `${at}.label`, { max: PROOF_LABEL_MAX })
+  if (input === undefined || input === null) return required
+  const proofPath = `${path}.proof`
+  if (!proofs) fail('PROOF_INVALID', `${proofPath}: a proof is taken with a sale or afterwards (sale.paymentProof)`)
+  if (!isPlainObject(input)) fail('PROOF_INVALID', `${proofPath} must be { photos?, label?, tags? }`)
+  const data = allowKeys(input, ['photos', 'label', 'tags'], proofPath)
+  const photos = cashPhotos(data.photos, `${proofPath}.photos`)
+  const text = optionalText(data.label, `${proofPath}.label`, { max: PROOF_LABEL_MAX })
   const label = text.trim() || null
-  const tags = data.tags == null ? [] : proofTags(state, data.tags, storeId, `${at}.tags`)
-  const kept = photos.length > 0 || label !== null || tags.length > 0
-  return { ...(kept && { proof: { photos, label, tags } }), ...required }
+  const tags = data.tags == null ? [] : proofTags(state, data.tags, storeId, `${proofPath}.tags`)
+  const hasContent = photos.length > 0 || label !== null || tags.length > 0
+  return { ...(hasContent && { proof: { photos, label, tags } }), ...required }
 }
 
-/** The settled rows that lack the photo their method demands. */
+/** Indexes of payments that lack a required photo. */
 export function proofGaps(rows: readonly PaymentRow[]): number[] {
   return [...rows.keys()].filter((index) => rows[index]?.proofRequired && !rows[index]?.proof?.photos?.length)
 }
 
-/** A till that was offline may not have known of the demand: its sale is kept and reads as missing its proof. */
+/** Sales of offline tills, which may not have known that a photo is required, are accepted and listed as lacking it. */
 export function assertSaleProofs(rows: readonly PaymentRow[], offlineAt: string | null): void {
   const [index] = proofGaps(rows)
   if (index === undefined || offlineAt !== null) return

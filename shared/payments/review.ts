@@ -7,7 +7,7 @@ import type { State } from '../state/model.ts'
 import { type Settlement, settlementPieces, settlementRefunds } from '../value/ledger.ts'
 import { type EffectiveProof, paymentProofsOf } from './proof-history.ts'
 
-/** Every payment with its proof, as its receipt froze it: a row each, the newest first. */
+/** Lists all payments with their proofs, the newest first. */
 
 type ReviewStatus = 'ok' | 'refunded' | 'voided'
 
@@ -22,11 +22,11 @@ export interface ReviewRow extends Pick<EffectiveProof, 'label' | 'tags' | 'requ
   methodId: string
   name: string
   type: string | null
-  /** Its share of the receipt, without what was handed over beyond it. Of a payment that was taken back in part, the rest. */
+  /** The paid amount without change. If the payment was taken back in part, the remaining amount. */
   amount: number
   photos: number
   status: ReviewStatus
-  /** Who paid off what they owed: that has no number of its own. */
+  /** The debtor's name on a settlement, which has no receipt number. */
   payer?: string
 }
 
@@ -43,12 +43,12 @@ export interface ReviewFilter {
 type ReviewState = Pick<State, 'sales' | 'accountPayments' | 'valueReceipts' | 'paymentProofs' | 'saleCustomers'>
 type Receipt = SaleRow | Settlement
 
-const timeOf = ({ createdAt, at, date }: { createdAt?: string; at?: string; date?: string }) =>
+const rowTime = ({ createdAt, at, date }: { createdAt?: string; at?: string; date?: string }) =>
   createdAt ?? at ?? date ?? ''
 
-const whoSettled = (row: Settlement): string => ('accountName' in row && row.accountName) || row.customerName
+const debtorName = (row: Settlement): string => ('accountName' in row && row.accountName) || row.customerName
 
-function rowsOfReceipt(
+function createReviewRows(
   state: Pick<ReviewState, 'paymentProofs' | 'saleCustomers'>,
   receipt: Receipt,
   status: ReviewStatus,
@@ -57,18 +57,18 @@ function rowsOfReceipt(
   const proofs = paymentProofsOf(state, receipt)
   const { customerId } = saleCustomerOf(state, receipt)
   const { id, storeId } = receipt
-  const at = timeOf(receipt)
+  const at = rowTime(receipt)
   const number = ('number' in receipt && receipt.number) || id.slice(-8)
-  const payer = receipt.type === 'SETTLEMENT' ? whoSettled(receipt) : ''
-  // The last of its payments go back first.
-  let kept = takenBack ? sum(receipt.payments, (row) => row.amount) - takenBack : Number.POSITIVE_INFINITY
+  const payer = receipt.type === 'SETTLEMENT' ? debtorName(receipt) : ''
+  // Money that was taken back is deducted from the last payments first.
+  let remaining = takenBack ? sum(receipt.payments, (row) => row.amount) - takenBack : Number.POSITIVE_INFINITY
   return (receipt.payments ?? []).map(({ methodId, name, type, amount }, index): ReviewRow => {
     const { photos, label, tags, required, missing } = proofs[index] as EffectiveProof
     const paid = Number(amount) || 0
-    const left = Math.min(paid, kept)
-    kept -= left
-    const gone = paid > 0 && left === 0
-    // Written out: copying parts together takes longer than all the rest.
+    const keptAmount = Math.min(paid, remaining)
+    remaining -= keptAmount
+    const isTakenBack = paid > 0 && keptAmount === 0
+    // No object spreads here: they would take longer than everything else.
     const row: ReviewRow = {
       key: `${id}:${index}`,
       saleId: id,
@@ -80,29 +80,29 @@ function rowsOfReceipt(
       methodId,
       name: name || methodId,
       type: type ?? null,
-      amount: gone ? paid : left,
+      amount: isTakenBack ? paid : keptAmount,
       photos: photos.length,
       label,
       tags,
       required,
       missing,
-      status: gone ? 'voided' : status,
+      status: isTakenBack ? 'voided' : status,
     }
     if (payer) row.payer = payer
     return row
   })
 }
 
-/** Those of receipts as they were written. */
-const asWritten = new WeakMap<Receipt, ReviewRow[]>()
+/** Rows of receipts without later changes. */
+const unchangedRowsCache = new WeakMap<Receipt, ReviewRow[]>()
 const UNCHANGED = { paymentProofs: [], saleCustomers: [] }
 
-/** Nearly no receipt was touched afterwards: its rows are made once, however many were sold since. */
-function writtenRows(receipt: Receipt): ReviewRow[] {
-  const known = asWritten.get(receipt)
-  if (known) return known
-  const rows = rowsOfReceipt(UNCHANGED, receipt, 'ok')
-  asWritten.set(receipt, rows)
+/** Nearly all receipts are never changed afterwards, so their rows are created once. */
+function unchangedReceiptRows(receipt: Receipt): ReviewRow[] {
+  const cached = unchangedRowsCache.get(receipt)
+  if (cached) return cached
+  const rows = createReviewRows(UNCHANGED, receipt, 'ok')
+  unchangedRowsCache.set(receipt, rows)
   return rows
 }
 
@@ -112,19 +112,23 @@ const newestFirst = (a: ReviewRow, b: ReviewRow): number => {
 }
 
 export function paymentReviewRows(state: ReviewState, { storeId }: { storeId?: string | null } = {}): ReviewRow[] {
-  const refunded = new Map<string, ReviewStatus>()
+  const refundStatuses = new Map<string, ReviewStatus>()
   for (const row of state.sales) {
     if (row.type !== 'REFUND' || !row.originalSaleId) continue
-    if (row.void || !refunded.has(row.originalSaleId)) {
-      refunded.set(row.originalSaleId, row.void ? 'voided' : 'refunded')
+    if (row.void || !refundStatuses.has(row.originalSaleId)) {
+      refundStatuses.set(row.originalSaleId, row.void ? 'voided' : 'refunded')
     }
   }
   const takenBack = sumsBy(settlementRefunds(state), ({ settlementId, amount }) => [settlementId, amount])
-  const touched = new Set([...(state.paymentProofs ?? []), ...(state.saleCustomers ?? [])].map(({ saleId }) => saleId))
-  const rowsOf = (row: Receipt) => {
-    const status = refunded.get(row.id) ?? 'ok'
-    const back = takenBack.get(row.id)
-    return status === 'ok' && !back && !touched.has(row.id) ? writtenRows(row) : rowsOfReceipt(state, row, status, back)
+  const changedIds = new Set(
+    [...(state.paymentProofs ?? []), ...(state.saleCustomers ?? [])].map(({ saleId }) => saleId),
+  )
+  const receiptRows = (row: Receipt) => {
+    const status = refundStatuses.get(row.id) ?? 'ok'
+    const takenBackAmount = takenBack.get(row.id)
+    return status === 'ok' && !takenBackAmount && !changedIds.has(row.id)
+      ? unchangedReceiptRows(row)
+      : createReviewRows(state, row, status, takenBackAmount)
   }
   const isListed = (row: ReceiptRow | Settlement): row is Receipt =>
     row.type !== 'REFUND' &&
@@ -133,46 +137,51 @@ export function paymentReviewRows(state: ReviewState, { storeId }: { storeId?: s
   return (
     [...state.sales, ...(state.accountPayments ?? []), ...settlementPieces(state)]
       .filter(isListed)
-      .flatMap(rowsOf)
-      // They come by their time: nearly sorted, the other way round.
+      .flatMap(receiptRows)
+      // The rows are nearly sorted, the oldest first: reversed, they sort faster.
       .reverse()
       .sort(newestFirst)
   )
 }
 
-/** The day on which it counts, in the time of Bali whatever the shop's own. */
+/** The day in Bali's time zone, whatever the shop's own. */
 export const proofBusinessDay = (instant: string): string => (instant ? zonedDay(instant, DEFAULT_TIME_ZONE) : '')
 
-/** Money that somebody says they sent, and nobody has seen. */
-export const missesTransfer = ({ type, missing, status }: ReviewRow): boolean =>
+/** A transfer that the customer claims to have made, without a photo as proof. */
+export const isUnprovenTransfer = ({ type, missing, status }: ReviewRow): boolean =>
   type === 'transfer' && missing && status !== 'voided'
 
-function finds({ label, number, payer = '', name, tags }: ReviewRow, wanted: string): boolean {
-  return [label ?? '', number, payer, name, ...tags].some((text) => text.toLowerCase().includes(wanted))
+function matchesText({ label, number, payer = '', name, tags }: ReviewRow, searchText: string): boolean {
+  return [label ?? '', number, payer, name, ...tags].some((text) => text.toLowerCase().includes(searchText))
 }
 
 export function filterPaymentRows(rows: readonly ReviewRow[], filter: ReviewFilter): ReviewRow[] {
   const { missing, missingTransfers, methodId, from, to, tag, query = '' } = filter
-  const wanted = query.trim().toLowerCase()
+  const searchText = query.trim().toLowerCase()
   return rows.filter((row) => {
     const day = from || to ? proofBusinessDay(row.at) : ''
     return (
       (!missing || row.missing) &&
-      (!missingTransfers || missesTransfer(row)) &&
+      (!missingTransfers || isUnprovenTransfer(row)) &&
       (!methodId || row.methodId === methodId) &&
       (!tag || row.tags.includes(tag)) &&
       (!from || day >= from) &&
       (!to || day <= to) &&
-      (!wanted || finds(row, wanted))
+      (!searchText || matchesText(row, searchText))
     )
   })
 }
 
-/** What a voided sale or a payment that was taken back had brought is no money of the shop. */
+/** Leaves out voided sales and payments that were taken back. */
 export function paymentTotalsByMethod(rows: readonly ReviewRow[]) {
-  const kept = rows.filter(({ status }) => status !== 'voided')
-  const totals = [...groupBy(kept, ({ methodId }) => methodId)].map(([methodId, own]) => {
-    return { methodId, name: own[0].name, count: own.length, total: sum(own, ({ amount }) => amount) }
+  const countedRows = rows.filter(({ status }) => status !== 'voided')
+  const totals = [...groupBy(countedRows, ({ methodId }) => methodId)].map(([methodId, methodRows]) => {
+    return {
+      methodId,
+      name: methodRows[0].name,
+      count: methodRows.length,
+      total: sum(methodRows, ({ amount }) => amount),
+    }
   })
   return totals.sort((a, b) => b.total - a.total || (a.name < b.name ? -1 : 1))
 }
@@ -189,20 +198,20 @@ export function customerPaymentReview(state: ReviewState, customerId: string) {
 
 export const PROOF_EXPORT_COLUMNS = ['proof_photos', 'proof_label', 'proof_tags'] as const
 
-const provenSale = (state: ReviewState, sale: ReceiptRow): EffectiveProof[] =>
+const saleProofs = (state: ReviewState, sale: ReceiptRow): EffectiveProof[] =>
   sale.type === 'SALE' ? paymentProofsOf(state, sale) : []
 
 export const saleHasProof = (state: ReviewState, sale: ReceiptRow): boolean =>
-  provenSale(state, sale).some(({ photos, label, tags, required }) => photos.length || label || tags.length || required)
+  saleProofs(state, sale).some(({ photos, label, tags, required }) => photos.length || label || tags.length || required)
 
-/** One cell for each column, naming the payments that it is about. */
+/** The cells for `PROOF_EXPORT_COLUMNS`. Each value follows the name of its payment. */
 export function proofCells(state: ReviewState, sale: ReceiptRow): string[] {
-  const proofs = provenSale(state, sale)
-  const cell = (about: (proof: EffectiveProof) => string | number | null) =>
+  const proofs = saleProofs(state, sale)
+  const cell = (describe: (proof: EffectiveProof) => string | number | null) =>
     proofs
       .flatMap((proof, index) => {
         const { name, methodId } = sale.payments[index] ?? {}
-        const text = about(proof)
+        const text = describe(proof)
         return text === null || text === '' ? [] : `${name || methodId || ''} ${text}`
       })
       .join(' + ')

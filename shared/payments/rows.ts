@@ -1,7 +1,7 @@
-/** What is written down about payments beside the receipts. Receipts are never edited; key order is part of the format. */
+/** Records about payments beside the receipts, which are never edited. The order of keys is part of the format. */
 
-/** What came by one way to pay. */
-export interface Came {
+/** An amount received by one payment method. */
+export interface MethodAmount {
   methodId: string
   amount: number
 }
@@ -12,14 +12,14 @@ export interface PaymentProofRow {
   /** A sale, or a customer's settlement. */
   saleId: string
   storeId?: string
-  /** The payment's place among those of the receipt, whatever was corrected since. */
+  /** The index of the payment on its receipt. Corrections don't change it. */
   payment: number
   action: 'add' | 'remove' | 'label'
   photos: string[]
-  /** Null leaves the label as it is, and an empty text clears it. So it is with the tags. */
+  /** Null keeps the label, and an empty text clears it. The same goes for the tags. */
   label: string | null
   tags: string[] | null
-  /** The photo that a removal takes away. */
+  /** The removed photo. */
   photoRef?: string
   at: string
   by: string
@@ -38,7 +38,7 @@ export const ATTEMPT_STATES = [
 ] as const
 export type AttemptState = (typeof ATTEMPT_STATES)[number]
 
-/** One request to a provider to take or return money, as the shop server tells of it. */
+/** A request to a provider to take or return money, as the shop server reports it. */
 export interface PaymentAttempt {
   id: string
   kind: 'payment' | 'refund'
@@ -52,21 +52,24 @@ export interface PaymentAttempt {
   /** Why the attempt must be reconciled. */
   exception?: string
   code?: string
-  /** The sale that used the money, or what else became of it. */
+  /** The sale that the money was used for, or another use of it. */
   allocatedTo?: string
 }
 
-/** Two slips of one table that may be the same, by what was typed of each. */
-export interface LikeSlip {
+/** Two slips of the same table that may be one, with the typed number of each. */
+export interface SimilarSlip {
   here?: string
   there?: string
   /** The number of the receipt on which the other slip stands. */
   number?: string
-  /** How much of the other slip counts: the table may have owed less there. Nothing does where that was refused too. */
-  booked?: Came
+  /**
+   * The part of the other slip's amount that was booked: the table may have owed less at that till. Missing if it was
+   * refused there, too.
+   */
+  booked?: MethodAmount
 }
 
-/** Money that came or went without a receipt, and that waits for somebody to say where it belongs. */
+/** Money that was received or paid out without a receipt. Somebody has to decide where it belongs. */
 export interface PaymentException {
   id: string
   code: string
@@ -75,19 +78,19 @@ export interface PaymentException {
   detail?: { code?: string; amount?: number; reference?: string; saleId?: string; methodId?: string }
   storeId?: string
   shiftId?: string
-  /** What the guests' table was called, who took the money, and when it was listed. */
+  /** The name of the guests' table, who took the money, and when it was listed. */
   table?: string
   by?: string
   at?: string
-  /** No provider can return it: it was paid at the counter. */
+  /** The money was paid at the counter, so no provider can return it. */
   atCounter?: true
-  /** The money of a refused command, which no receipt counts: what came beside cash, and the cash. */
-  came?: readonly Came[]
-  /** Another slip of the same table, which may be this one. */
-  like?: LikeSlip
+  /** The money of a refused command, which is on no receipt: cash and other methods. */
+  came?: readonly MethodAmount[]
+  /** Another slip of the same table that may be the same one. */
+  like?: SimilarSlip
 }
 
-/** What the customer is asked to scan, as the provider tells of it. */
+/** The code that the customer has to scan, as reported by the provider. */
 export interface PaymentIntent {
   qrContent?: string
   expiresAt?: string
@@ -96,14 +99,14 @@ export interface PaymentIntent {
   providerRef?: string
 }
 
-/** What a till knows of an attempt before the server's first answer. */
+/** An attempt as the till has it until the server answers. */
 interface LocalAttempt extends Pick<PaymentAttempt, 'id' | 'state' | 'amount' | 'methodId' | 'code'> {
   local: true
-  /** A cashier's word for money that no provider tells of: the server never hears of it as an attempt. */
+  /** The money was confirmed by a cashier and not by a provider: it is never sent to the server as an attempt. */
   seen?: true
 }
 
-/** What starts an attempt. It names the sale that it will complete, or the ticket as it stood. */
+/** The request that starts an attempt. It names the sale that it will complete, or the ticket with its revision. */
 export interface AttemptStart {
   id: string
   kind?: 'payment' | 'refund'
@@ -118,8 +121,8 @@ export interface AttemptStart {
   refundOf?: string
   terminalId?: string
   deviceId?: string
-  /** Payments of other tills for the same table, of which the cashier has read: they take this one all the same. */
+  /** Payments for the same table at other tills that the cashier has been told about, and accepts. */
   knows?: readonly string[]
 }
 
-export type KnownAttempt = PaymentAttempt | LocalAttempt
+export type AnyAttempt = PaymentAttempt | LocalAttempt

@@ -1,4 +1,4 @@
-import { fromOtherShop } from '../access/command-rules.ts'
+import { refuseOtherShop } from '../access/command-rules.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import {
@@ -271,6 +271,6 @@ export const PLUGIN_COMMANDS = {
       ),
     ...ownerOnly,
     // Settings of the whole shop name no store.
-    refuses: (sending) => (sending.base === 'owner' && sending.data.storeId != null ? fromOtherShop(sending) : null),
+    refuses: (sending) => (sending.base === 'owner' && sending.data.storeId != null ? refuseOtherShop(sending) : null),
   },
 } satisfies CommandTable

@@ -1,4 +1,4 @@
-import { discountLimit, measured } from '../access/ceilings.ts'
+import { discountLimit, tryMeasure } from '../access/ceilings.ts'
 import { sum } from '../core/money.ts'
 import { findById, objectsIn } from '../core/validate.ts'
 import type { ApprovedNeed } from '../state/command.ts'
@@ -32,7 +32,7 @@ function manualDiscounts(basket: PricedBasket, pointsValue: number) {
 export function discountNeeds(state: State, { role, base, data, at }: Parameters<ApprovalRule>[1]): ApprovedNeed[] {
   const lines = objectsIn(data.lines)
   if (!data.discount && !lines.some((line) => line.discount)) return []
-  const basket = measured(() => computeBasket(state, data, { value: true, at }))
+  const basket = tryMeasure(() => computeBasket(state, data, { value: true, at }))
   if (!basket) return []
 
   const details = [...basket.lines.map((line) => line.discountDetail), basket.ticketDiscountDetail].filter(isManual)

@@ -1,5 +1,5 @@
 import { writtenEntity } from '../access/command-permissions.ts'
-import { inOwnShops, nothingElse } from '../access/command-rules.ts'
+import { refuseAlways, requireOwnShops } from '../access/command-rules.ts'
 import { customerValueBlocker } from '../accounts/pockets.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
@@ -119,12 +119,12 @@ interface RowImport {
 
 type SettingsChange = Change<Omit<Settings, 'plugins'>>
 
-const refuseOtherShopsStock = inOwnShops(openingShops)
+const refuseOtherShopsStock = requireOwnShops(openingShops)
 
 /** Each collection has its own permission, so the commands need none. */
 const ENTITY_ACCESS = {
   needs: null,
-  cashier: nothingElse,
+  cashier: refuseAlways,
   shops: anyShop,
   refuses: (sending: Sending) => (sending.entity === 'items' ? refuseOtherShopsStock(sending) : null),
 } as const

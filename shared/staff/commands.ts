@@ -1,4 +1,4 @@
-import { fromOwnShop, ownTask } from '../access/command-rules.ts'
+import { requireOwnShop, requireOwnTask } from '../access/command-rules.ts'
 import { fail } from '../core/errors.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import { anyShop } from '../state/shops.ts'
@@ -12,8 +12,8 @@ import { approveTransfer, cancelTransfer, receiveTransfer, requestTransfer, ship
 
 const staffCommand = {
   needs: 'stock.submit',
-  cashier: fromOwnShop,
-  stock: fromOwnShop,
+  cashier: requireOwnShop,
+  stock: requireOwnShop,
   shops: anyShop,
   audit: 'staff',
 } as const
@@ -25,9 +25,9 @@ export const STAFF_COMMANDS = {
   'task.complete': {
     run: completeTask,
     needs: 'task.complete',
-    cashier: ownTask,
-    waiter: ownTask,
-    stock: ownTask,
+    cashier: requireOwnTask,
+    waiter: requireOwnTask,
+    stock: requireOwnTask,
     shops: anyShop,
   },
   'staff.count.submit': { run: submitCount, ...staffCommand },

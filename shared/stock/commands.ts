@@ -1,4 +1,4 @@
-import { inOwnShops } from '../access/command-rules.ts'
+import { requireOwnShops } from '../access/command-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import { anyShop, ofData } from '../state/shops.ts'
 import { adjustStock, transferStock } from './adjustments.ts'
@@ -8,13 +8,23 @@ import { reorderRulesCommand } from './reorder-rules.ts'
 import { documentShops, transferShops } from './stock-shops.ts'
 
 const stockWrite = { needs: 'stock.write', stock: 'reviewed', shops: anyShop } as const
-const documentWrite = { run: documentCommand, ...stockWrite, refuses: inOwnShops(documentShops) }
+const documentWrite = { run: documentCommand, ...stockWrite, refuses: requireOwnShops(documentShops) }
 
 export const STOCK_COMMANDS = {
-  'stock.adjust': { run: adjustStock, ...stockWrite, refuses: inOwnShops(ofData) },
-  'stock.transfer': { run: transferStock, ...stockWrite, refuses: inOwnShops(transferShops) },
-  'stock.rules.set': { run: reorderRulesCommand, needs: 'stock.write', shops: ofData, refuses: inOwnShops(ofData) },
+  'stock.adjust': { run: adjustStock, ...stockWrite, refuses: requireOwnShops(ofData) },
+  'stock.transfer': { run: transferStock, ...stockWrite, refuses: requireOwnShops(transferShops) },
+  'stock.rules.set': {
+    run: reorderRulesCommand,
+    needs: 'stock.write',
+    shops: ofData,
+    refuses: requireOwnShops(ofData),
+  },
   'document.save': documentWrite,
   'document.update': documentWrite,
-  'stock.cost.correct': { run: costCorrectCommand, needs: 'stock.write', shops: anyShop, refuses: inOwnShops(ofData) },
+  'stock.cost.correct': {
+    run: costCorrectCommand,
+    needs: 'stock.write',
+    shops: anyShop,
+    refuses: requireOwnShops(ofData),
+  },
 } satisfies CommandTable

@@ -11,7 +11,7 @@ import {
   optionalText,
   type PlainObject,
 } from '../core/validate.ts'
-import { isOnWord } from '../payments/came.ts'
+import { isConfirmedByCashier } from '../payments/came.ts'
 import { paymentProof, settleProof } from '../payments/proofs.ts'
 import { findOpenTicket, ticketPaid, ticketParts } from '../receipts/held-parts.ts'
 import { drawerFields, isDrawerOpen, resolveRefundShift, resolveShift } from '../receipts/shift.ts'
@@ -280,7 +280,8 @@ type PartUndoing = Pick<PartReturn, 'paymentId' | 'reason' | 'shiftId' | 'storeI
 export function unseeTicketPayment(state: State, command: Command<PartUndoing>): TicketPartRefund {
   const data = allowKeys(command.data, ['paymentId', 'reason', 'shiftId', 'storeId'], 'data')
   const part = assertReturnablePart(state, data.paymentId, (share) => isOrphanedShare(state, share))
-  if (!isOnWord(part)) fail('REFUND_METHOD_NOT_REFUNDABLE', `part "${part.id}" stands on nobody's word alone`)
+  if (!isConfirmedByCashier(part))
+    fail('REFUND_METHOD_NOT_REFUNDABLE', `part "${part.id}" stands on nobody's word alone`)
   // The share is subtracted from the shift that counted it, whoever corrects the mistake.
   const isUncounted = isDrawerOpen(state, part, command.at)
   const shift = resolveRefundShift(state, part, isUncounted, data.shiftId, command.deviceId)

@@ -1,6 +1,6 @@
 import { omitEmpty } from '../core/json.ts'
 import { rowById } from '../core/row-index.ts'
-import type { LikeSlip } from '../payments/rows.ts'
+import type { SimilarSlip } from '../payments/rows.ts'
 import { findOpenTicket, returnedParts, ticketParts } from '../receipts/held-parts.ts'
 import { amountWithExtras } from '../receipts/records.ts'
 import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
@@ -60,7 +60,7 @@ export const paymentSlips = ({ type, data }: Pick<ClientCommand, 'type' | 'data'
  * Another payment for the table by the same method, which may be the same slip with a typing error. People compare the
  * two numbers. Includes refunded payments.
  */
-export function similarSlip(state: State, command: PaymentCommand): (LikeSlip & { at: string }) | null {
+export function similarSlip(state: State, command: PaymentCommand): (SimilarSlip & { at: string }) | null {
   const { data, deviceId } = command
   const returned: BookedSlip[] = returnedParts(state, data.ticketId).filter((part) => part.deviceId !== deviceId)
   const booked = [...otherPayments(state, command), ...returned].filter(({ type }) => type !== 'cash')

@@ -1,4 +1,4 @@
-import { measured } from '../access/ceilings.ts'
+import { tryMeasure } from '../access/ceilings.ts'
 import { sum } from '../core/money.ts'
 import { findById, type PlainObject } from '../core/validate.ts'
 import { findOpenTicket } from '../receipts/held-parts.ts'
@@ -18,20 +18,22 @@ export function voidNeeds(state: State, ticketId: unknown, data: PlainObject): A
   if (!ticket || !Array.isArray(data.lines)) return []
   const sold = data as unknown as SalePayload
   const isCurrent = ticket.id === ticketId && isVersion(ticket, data.expectedVersion)
-  const lost = measured(() => kitchenVoids(state, ticket, isCurrent ? sold.lines : linesAfterSale(state, ticket, sold)))
+  const lost = tryMeasure(() =>
+    kitchenVoids(state, ticket, isCurrent ? sold.lines : linesAfterSale(state, ticket, sold)),
+  )
   if (!lost?.length) return []
   return [{ action: 'void', amount: sum(lost, (line) => line.amount) }]
 }
 
 export const voidApproval: ApprovalRule = (state, { data }) => {
   if (data.changedFrom === undefined) return voidNeeds(state, data.id, data)
-  const saved = measured(() => rebaseSave(state, findById(state.tickets, data.id), data))
+  const saved = tryMeasure(() => rebaseSave(state, findById(state.tickets, data.id), data))
   return saved ? voidNeeds(state, data.id, { lines: saved.lines }) : []
 }
 
 export const deletionApproval: ApprovalRule = (state, { data }) => {
   const ticket = findById(state.tickets, data.id)
   if (!ticket?.lines.length) return []
-  const amount = sum(measured(() => dishLines(state, ticket)) ?? [], (line) => line.amount)
+  const amount = sum(tryMeasure(() => dishLines(state, ticket)) ?? [], (line) => line.amount)
   return [{ action: 'ticket.delete', lines: ticket.lines.length, amount }]
 }

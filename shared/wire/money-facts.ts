@@ -2,7 +2,7 @@ import { stateAsSeen } from '../checkout/as-seen.ts'
 import { refundableSale, refundMoney, refundPreview } from '../checkout/refund-preview.ts'
 import { sum, sumsBy } from '../core/money.ts'
 import { findById, isPlainObject } from '../core/validate.ts'
-import type { Came } from '../payments/rows.ts'
+import type { MethodAmount } from '../payments/rows.ts'
 import { heldPart } from '../receipts/held-parts.ts'
 import { amountWithExtras, effectivePayments, isCredit } from '../receipts/records.ts'
 import { calculateSale } from '../sale/basket.ts'
@@ -67,7 +67,7 @@ export function providerPayments({ data }: Pick<ClientCommand, 'data'>): Payment
 }
 
 /** Amounts other than cash by payment method, with fees and tips. Any drawer may return them to the guest. */
-export function cashlessAmounts({ paymentMethods }: State, { type, data }: ClientCommand): Came[] {
+export function cashlessAmounts({ paymentMethods }: State, { type, data }: ClientCommand): MethodAmount[] {
   if (accessSpec(type)?.needs === 'sale.refund') return []
   const { payments = [data] } = (isPlainObject(data.deposit) ? data.deposit : data) as { payments?: unknown }
   const rows = (Array.isArray(payments) ? payments : []) as Array<PaymentInput & { heldTip?: number }>
@@ -82,7 +82,7 @@ export function cashlessAmounts({ paymentMethods }: State, { type, data }: Clien
 }
 
 /** Adds the cash in the drawer, or a negative amount if it was already returned. */
-export function withCashAmount({ paymentMethods }: State, came: readonly Came[], cash: number): Came[] {
+export function withCashAmount({ paymentMethods }: State, came: readonly MethodAmount[], cash: number): MethodAmount[] {
   const cashMethod = paymentMethods.find((method) => method.type === 'cash')
   return cash && cashMethod ? [...came, { methodId: cashMethod.id, amount: cash }] : [...came]
 }

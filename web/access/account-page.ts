@@ -1,5 +1,5 @@
 import '../ui/styles/index.css'
-import { deviceLanguage, isLanguage, setLanguage, textsComing } from '../i18n.ts'
+import { deviceLanguage, isLanguage, loadMissingTexts, setLanguage } from '../i18n.ts'
 import { createAccountPage, createPost } from './account-pages.ts'
 
 /** Starts the public account page that the root element's `data-account-page` names. */
@@ -10,7 +10,7 @@ const requestedLanguage = url.searchParams.get('lang')
 const language = isLanguage(requestedLanguage) ? requestedLanguage : null
 // The token opens an account, so it must not stay in the address or the history, where others can read it.
 if (token) history.replaceState(null, '', `${url.pathname}${language ? `?lang=${language}` : ''}`)
-const loadingTexts = textsComing(setLanguage(language ?? deviceLanguage()))
+const loadingTexts = loadMissingTexts(setLanguage(language ?? deviceLanguage()))
 
 const root = document.getElementById('app') as HTMLElement
 const post = createPost(location.href, (...request) => fetch(...request))

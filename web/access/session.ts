@@ -11,7 +11,7 @@ import type { Envelope } from '../device/envelope.ts'
 import { failure } from '../device/failure.ts'
 import { clearMediaCache } from '../device/media.ts'
 import { assertNothingPending } from '../device/refused/quarantine.ts'
-import { getLanguage, t, textsComing } from '../i18n.ts'
+import { getLanguage, loadMissingTexts, t } from '../i18n.ts'
 import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { focusWorkField } from '../ui/page-focus.ts'
@@ -99,7 +99,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
 
   /** Connects to a server and opens its workspace. The previous one is replaced, never merged. */
   async function connect(connection: Connection): Promise<void> {
-    await textsComing(getLanguage())
+    await loadMissingTexts(getLanguage())
     const previousUrl = access.serverUrl()
     const { state, principal } = await replaceWorkspace(connection, previousUrl).catch((error) => {
       // The previous workspace stays, and its sales must never go to the new server.
@@ -124,7 +124,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
 
   async function startDemo(): Promise<void> {
     // The demo's data contains texts, which may still be loading on a slow network.
-    await textsComing(getLanguage())
+    await loadMissingTexts(getLanguage())
     const { demoShop } = await deps.loadShop()
     // Somebody may have signed in meanwhile.
     if (client.envelope && !client.envelope.demo) throw failure('demo.disconnectFirst')

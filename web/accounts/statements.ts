@@ -1,10 +1,15 @@
 import { accountHolder } from '../../shared/accounts/folios.ts'
 import type { AccountStatement } from '../../shared/accounts/statement.ts'
 import { sum } from '../../shared/core/money.ts'
-import { isAddress } from '../../shared/documents/emails.ts'
+import { isEmailAddress } from '../../shared/documents/emails.ts'
 import { PAPER_CSS } from '../../shared/documents/paper.ts'
-import { lastLines, type StatementDocument, statementModel, statementText } from '../../shared/documents/statement.ts'
-import { fittingMessage } from '../../shared/documents/whatsapp.ts'
+import {
+  type StatementDocument,
+  statementModel,
+  statementText,
+  withLastLines,
+} from '../../shared/documents/statement.ts'
+import { fitMessage } from '../../shared/documents/whatsapp.ts'
 import { findAccount } from '../../shared/value/account.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { watchPresses } from '../client/watch-presses.ts'
@@ -46,8 +51,8 @@ export const textPaper = (text: string): Markup =>
   html`<div class="receipt-paper statement"><article class="receipt">${inColumns(text)}</article></div>`
 
 export function createStatements(client: StatementClient, { dispatch, chatSheet, statementOf }: StatementDeps) {
-  const modelFrom = (id: string, read: AccountStatement, month = ''): StatementDocument =>
-    statementModel(client.state, id, { ...monthPeriod(month, client.now()), at: client.now(), read })
+  const modelFrom = (id: string, serverStatement: AccountStatement, month = ''): StatementDocument =>
+    statementModel(client.state, id, { ...monthPeriod(month, client.now()), at: client.now(), serverStatement })
 
   /** As it stands now. */
   const modelOf = async (id: string, month = ''): Promise<StatementDocument> =>
@@ -69,9 +74,9 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
   /** As much of it as a message carries, after what else it says. */
   function chatText(model: StatementDocument, before = ''): string {
     const { t: word } = receiptWords(client.state.settings)
-    return fittingMessage(model.lines.length, (count) => {
+    return fitMessage(model.lines.length, (count) => {
       const whole = count === model.lines.length
-      const text = textOf(whole ? model : lastLines(model, count), 0)
+      const text = textOf(whole ? model : withLastLines(model, count), 0)
       return `${before}${text}${whole ? '' : `\n${word('statement.shortened')}`}`
     })
   }
@@ -82,7 +87,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
   }
 
   /** A message is read before it is sent. */
-  function message(id: string, text: string, opened: () => void): void {
+  function message(id: string, text: string, onOpened: () => void): void {
     const account = findAccount(client.state, id)
     chatSheet({
       title: t('statement.whatsapp'),
@@ -90,7 +95,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
       mark: 'data-statement-preview',
       customerId: account?.customerId,
       record: async () => undefined,
-      opened,
+      onOpened,
     })
   }
 
@@ -138,7 +143,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     })
     async function submit(form: HTMLFormElement): Promise<void> {
       const recipient = formText(form, 'to')
-      if (!isAddress(recipient)) throw new FieldError('to', t('receipt.emailInvalid'))
+      if (!isEmailAddress(recipient)) throw new FieldError('to', t('receipt.emailInvalid'))
       await client.command('statement.email', { accountId: id, ...monthPeriod(month, client.now()), recipient })
       await withRead(id, (read) => statementSheet(id, read, month))
       client.toast(t(client.networkDown() ? 'statement.emailOffline' : 'statement.emailQueued'))

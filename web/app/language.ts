@@ -1,7 +1,15 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Client } from '../client/client.ts'
 import type { FieldListener } from '../client/screen.ts'
-import { deviceLanguage, isLanguage, type Language, saveDeviceLanguage, setLanguage, t, textsComing } from '../i18n.ts'
+import {
+  deviceLanguage,
+  isLanguage,
+  type Language,
+  loadMissingTexts,
+  saveDeviceLanguage,
+  setLanguage,
+  t,
+} from '../i18n.ts'
 
 /** Uses the language of the signed-in member, or else the device's. */
 
@@ -21,7 +29,7 @@ export function createLanguage(client: Pick<Client, 'envelope' | 'persist' | 're
 
   function applyLanguage(): Language {
     const language = setLanguage(effectiveLanguage())
-    textsComing(language)?.then(client.render, console.error)
+    loadMissingTexts(language)?.then(client.render, console.error)
     const title = t('app.title')
     if (deps.page.title !== title) deps.page.title = title
     return language

@@ -7,7 +7,7 @@ import { enterWorkspace } from '../client/page-memory.ts'
 import { setActiveStore } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
 import type { Failure } from '../device/failure.ts'
-import { firstTexts, getLanguage, LANGUAGES, t, textsComing } from '../i18n.ts'
+import { firstTexts, getLanguage, LANGUAGES, loadMissingTexts, t } from '../i18n.ts'
 import { navigationKeys } from '../shell/pages.ts'
 import { fill, html } from '../ui/html.ts'
 import { ghost, primary, statusLine } from '../ui/kit.ts'
@@ -121,7 +121,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
 
   /** Members and receipts may have languages of their own. */
   async function loadTexts(...languages: readonly unknown[]): Promise<void> {
-    await Promise.all(languages.map(textsComing)).catch(console.error)
+    await Promise.all(languages.map(loadMissingTexts)).catch(console.error)
   }
 
   /** Loads the remaining parts, with retries. */

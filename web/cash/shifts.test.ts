@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
-import { moneyBack } from '../../shared/access/approval-needs.ts'
+import { refundedAmount } from '../../shared/access/approval-needs.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -422,7 +422,7 @@ describe('petty cash', () => {
     const sums: unknown[] = []
     const command: typeof client.command = (type, data, options) => {
       if (options?.rehearse) agreed.push([data, options.word])
-      sums.push(moneyBack(state, { type, data, at: '' }))
+      sums.push(refundedAmount(state, { type, data, at: '' }))
       return client.command(type, data, options)
     }
     const money = { amount, reason: 'Refused', moneyId: 'sale', came, cameIn, afterPayout() {} }

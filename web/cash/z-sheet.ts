@@ -2,7 +2,7 @@ import type { Shift } from '../../shared/cash/rows.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import type { PrintJob, Route } from '../documents/dispatch.ts'
+import type { PrintJob, PrintRoute } from '../documents/dispatch.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
 import type { ShareText } from '../documents/share-text.ts'
 import { t } from '../i18n.ts'
@@ -23,7 +23,7 @@ export interface ZSheetDeps {
   reasonLabel(id: string | null | undefined, text: string | undefined, t: ReturnType<typeof receiptWords>['t']): string
   /** Reads the receipts of a shift that began before what this device keeps. */
   ensureShift(shiftId: string): Promise<unknown>
-  dispatch(job: PrintJob): Promise<Route>
+  dispatch(job: PrintJob): Promise<PrintRoute>
   shareText: ShareText
   cashOutList(shift: Shift): Content
   openMoney(shiftId: string): readonly OpenMoney[]

@@ -2,7 +2,7 @@ import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
 import { offeredOrderTypes } from '../../shared/catalogue/order-types.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
-import { isOnWord } from '../../shared/payments/came.ts'
+import { isConfirmedByCashier } from '../../shared/payments/came.ts'
 import { ticketParts } from '../../shared/receipts/held-parts.ts'
 import { typeNeedsRef } from '../../shared/sale/payment-rules.ts'
 import { surchargeRate } from '../../shared/sale/settlement.ts'
@@ -54,7 +54,7 @@ function ticketPartsHTML(client: PartsClient): Markup | false {
       title: [methodName(state, part), part.payer].filter(Boolean).join(' · '),
       subtitle: [formatDate(part.at), part.tip && `${t('tip.label')} ${money(part.tip)}`].filter(Boolean).join(' · '),
       trailing: html`<b class="amount">${money(part.amount)}</b>${
-        isOnWord(part) &&
+        isConfirmedByCashier(part) &&
         isOwnServer(client.envelope) &&
         textButton(t('ticketPay.neverCame'), 'ticket-part-unseen', { id: part.id, small: true })
       }${canRefund(client) && textButton(t('ticketPay.refund'), 'ticket-part-refund', { id: part.id, small: true })}`,

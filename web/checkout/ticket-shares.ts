@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { isOnWord } from '../../shared/payments/came.ts'
+import { isConfirmedByCashier } from '../../shared/payments/came.ts'
 import { canPayOut, partCommands, type ShareRow } from '../../shared/sale/payment-rules.ts'
 import type { ReasonSpec } from '../../shared/sale/rows.ts'
 import { partRefund } from '../../shared/sale/shares-back.ts'
@@ -160,7 +160,7 @@ export function createTicketShares(client: SharesClient, { askReason, releaseCla
     // If the share was confirmed by mistake, no money leaves the drawer.
     const label = t('ticketPay.neverCame')
     const unseen =
-      isOnWord(share) &&
+      isConfirmedByCashier(share) &&
       isOwnServer(client.envelope) &&
       switchRow({ label, name: 'unseen', help: neverCameText(share) })
     const content = html`${unseen}<div class="refund-back">${moneyBackRows(client, refund, client.currentShift())}</div>`

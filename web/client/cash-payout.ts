@@ -1,4 +1,4 @@
-import type { Came } from '../../shared/payments/rows.ts'
+import type { MethodAmount } from '../../shared/payments/rows.ts'
 
 /** A payment from the drawer whose reason the till knows. */
 export interface CashPayout {
@@ -7,7 +7,7 @@ export interface CashPayout {
   /** Id of received money that has no valid receipt. It is returned as a whole, and by one till only. */
   moneyId?: string
   /** How that money was paid, and the shift it was paid in, if another one. */
-  came?: readonly Came[] | undefined
+  came?: readonly MethodAmount[] | undefined
   cameIn?: string | undefined
   /** Says who confirmed that the money came. The approving manager reads it. */
   word?: string

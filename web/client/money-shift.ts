@@ -1,4 +1,4 @@
-import { keeper } from '../../shared/access/predicates.ts'
+import { shiftKeeper } from '../../shared/access/predicates.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { fail } from '../../shared/core/errors.ts'
 import { type TextKey, t } from '../i18n.ts'
@@ -31,4 +31,4 @@ export async function requireSyncedShift(
 
 /** Cashiers close only their own shift; managers close any. */
 export const canCloseShift = ({ actor, role }: Pick<Client, 'actor' | 'role'>, shift: Shift): boolean =>
-  role() !== 'cashier' || keeper(shift) === actor()
+  role() !== 'cashier' || shiftKeeper(shift) === actor()

@@ -1,4 +1,4 @@
-import type { AttemptStart, KnownAttempt, PaymentAttempt, PaymentIntent } from '../../shared/payments/rows.ts'
+import type { AnyAttempt, AttemptStart, PaymentAttempt, PaymentIntent } from '../../shared/payments/rows.ts'
 import { type AttemptStore, placeholder } from './store/attempt-store.ts'
 import type { ServerError, ServerRequest } from './transport.ts'
 
@@ -8,7 +8,7 @@ import type { ServerError, ServerRequest } from './transport.ts'
  */
 
 export interface PayAnswer {
-  attempt: KnownAttempt
+  attempt: AnyAttempt
   intent?: PaymentIntent
   /** The server didn't answer, so this is the last known state. */
   silent?: true
@@ -34,7 +34,7 @@ export function createAttemptRequests(
   const pathOf = (id: string) => `${path}/${encodeURIComponent(id)}`
 
   /** Ignores late answers about payments that were forgotten meanwhile. */
-  function updateStored(attempt: KnownAttempt): void {
+  function updateStored(attempt: AnyAttempt): void {
     if (store.get(attempt.id)) store.put(attempt.id, { attempt })
   }
 
@@ -47,7 +47,7 @@ export function createAttemptRequests(
   /** The request may or may not have arrived. */
   function withUnknownOutcome(body: AttemptStart, error: unknown): PayAnswer {
     const { code = 'NETWORK' } = error as ServerError
-    const attempt: KnownAttempt = {
+    const attempt: AnyAttempt = {
       ...(store.get(body.id)?.attempt ?? placeholder(body)),
       state: 'outcome_unknown',
       code,

@@ -1,4 +1,4 @@
-import { isDrawerOf, isOpenShift, keeper } from '../../shared/access/predicates.ts'
+import { canUseDrawer, isOpenShift, shiftKeeper } from '../../shared/access/predicates.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
 import { rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -29,9 +29,10 @@ export function drawerOf(
   const state = drawerRules(envelope)
   const isOwn = isCashier(state, actor, storeId) || state.settings.personalShifts === true
   const openShifts = state.shifts.filter(
-    (shift) => shift.storeId === storeId && isOpenShift(shift) && (!isOwn || isDrawerOf(state, shift, actor, deviceId)),
+    (shift) =>
+      shift.storeId === storeId && isOpenShift(shift) && (!isOwn || canUseDrawer(state, shift, actor, deviceId)),
   )
   const isKeeperHere = (shift: Shift) =>
-    rowsWith(state.sales, 'shiftId', shift.id).find((sale) => sale.actor === keeper(shift))?.deviceId === deviceId
+    rowsWith(state.sales, 'shiftId', shift.id).find((sale) => sale.actor === shiftKeeper(shift))?.deviceId === deviceId
   return openShifts.find((shift) => shift.deviceId === deviceId) ?? openShifts.find(isKeeperHere) ?? openShifts[0]
 }

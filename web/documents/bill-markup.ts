@@ -5,11 +5,11 @@ import { attributes, type Content, html, type Markup } from '../ui/html.ts'
 import type { Paper } from './paper.ts'
 import { paperRow } from './side-rows.ts'
 
-/** The bill as the guests hold it before they pay. It says that it is no receipt. */
+/** The printed bill that guests get before they pay. It says that it is no receipt. */
 
-const centred = (text: Content) => text && html`<div>${text}</div>`
+const headerLine = (text: Content) => text && html`<div>${text}</div>`
 
-function band({ bill }: SaleDocument, { words: { t } }: Paper): Markup | undefined {
+function billBanner({ bill }: SaleDocument, { words: { t } }: Paper): Markup | undefined {
   if (!bill) return undefined
   const { version, copyIndex } = bill
   return html`<div class="receipt-bill"><b>${t('documents.billTitle', { version })}</b><br>${t('documents.billNotReceipt')}${
@@ -17,46 +17,46 @@ function band({ bill }: SaleDocument, { words: { t } }: Paper): Markup | undefin
   }</div>`
 }
 
-function header({ header: shop, refs }: SaleDocument, { t, date }: DocumentFormat): Markup {
+function shopHeader({ header: shop, refs }: SaleDocument, { t, date }: DocumentFormat): Markup {
   const { businessName, address, phone, npwpd, nitku } = shop
-  const numbers = [
+  const taxNumbers = [
     npwpd && html`<div data-registration="npwpd">${t('documents.npwpd', { number: npwpd })}</div>`,
     nitku && html`<div data-registration="nitku">${t('documents.nitku', { number: nitku })}</div>`,
   ]
-  return html`<header class="receipt-center"><h2>${businessName}</h2>${centred(address)}${centred(phone)}${numbers}${
+  return html`<header class="receipt-center"><h2>${businessName}</h2>${headerLine(address)}${headerLine(phone)}${taxNumbers}${
     refs.ticketName && html`<div><b>${refs.ticketName}</b></div>`
   }<div>${date(refs.at)}</div></header>`
 }
 
-function line(entry: SaleDocument['lines'][number], fmt: DocumentFormat) {
+function billLine(entry: SaleDocument['lines'][number], fmt: DocumentFormat) {
   const { quantity, name, variantName, options, note, amount, each } = entry
   const price = each && `@ ${fmt.money(each)}`
   const notes = [price, variantName, ...options.map((option) => `+ ${option}`), note, paidNote(entry, fmt)].filter(
     Boolean,
   )
-  const small = notes.map((text) => html`<small class="receipt-line-note">${text}</small>`)
-  return paperRow(html`${fmt.number(quantity)} × ${name}${small}`, fmt.money(amount), 'receipt-line')
+  const noteMarkup = notes.map((text) => html`<small class="receipt-line-note">${text}</small>`)
+  return paperRow(html`${fmt.number(quantity)} × ${name}${noteMarkup}`, fmt.money(amount), 'receipt-line')
 }
 
-function total(entry: SaleDocument['totals'][number], fmt: DocumentFormat): Markup {
+function totalRow(entry: SaleDocument['totals'][number], fmt: DocumentFormat): Markup {
   const amount = entry.amount === null ? '' : fmt.money(entry.amount)
-  const asked = entry.key === 'total' || entry.key === 'due'
-  return paperRow(totalLabel(entry, fmt), amount, asked ? 'receipt-total' : '')
+  const isAmountDue = entry.key === 'total' || entry.key === 'due'
+  return paperRow(totalLabel(entry, fmt), amount, isAmountDue ? 'receipt-total' : '')
 }
 
 export function billMarkup(model: SaleDocument, paper: Paper): Markup {
   const fmt = documentFormat(paper)
   const { bill, orderType } = model
-  const marks = { 'data-document': 'bill', 'data-bill-version': bill?.version, 'data-bill-revision': bill?.revision }
-  // A narrow paper breaks after the dot between two shares, never inside one.
+  const attrs = { 'data-document': 'bill', 'data-bill-version': bill?.version, 'data-bill-revision': bill?.revision }
+  // On narrow paper, the text may break between two shares, but not inside one.
   const split = splitText(model, fmt).replace(/÷ | = | ·/g, (part) => part.replaceAll(' ', '\u00a0'))
-  const kind = orderTypeLine(orderType, fmt)
-  return html`<article class="receipt" ${attributes(marks)}>${band(model, paper)}${header(model, fmt)}<hr>${model.lines.map(
-    (entry) => line(entry, fmt),
-  )}<hr>${model.totals.map((entry) => total(entry, fmt))}${
+  const orderTypeText = orderTypeLine(orderType, fmt)
+  return html`<article class="receipt" ${attributes(attrs)}>${billBanner(model, paper)}${shopHeader(model, fmt)}<hr>${model.lines.map(
+    (entry) => billLine(entry, fmt),
+  )}<hr>${model.totals.map((entry) => totalRow(entry, fmt))}${
     split && html`<p class="receipt-center" data-bill-split>${split}</p>`
   }${
-    kind &&
-    html`<div class="receipt-row receipt-line-note" data-receipt-order-type="${orderType?.id}"><span>${kind}</span></div>`
+    orderTypeText &&
+    html`<div class="receipt-row receipt-line-note" data-receipt-order-type="${orderType?.id}"><span>${orderTypeText}</span></div>`
   }</article>`
 }

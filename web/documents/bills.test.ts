@@ -10,7 +10,7 @@ import type { ChatMessage } from './whatsapp.ts'
 const lines = [{ itemId: 'coffee', quantity: 2 }]
 const table = run(shop(), command('ticket.save', { id: 't1', name: 'Table 7', lines }))
 
-function till(state: State, more: Partial<BillsDeps> = {}) {
+function till(state: State, overrides: Partial<BillsDeps> = {}) {
   const log: string[] = []
   const messages: ChatMessage[] = []
   const client = {
@@ -28,7 +28,7 @@ function till(state: State, more: Partial<BillsDeps> = {}) {
     chatSheet: (message) => messages.push(message),
     ticketTotal: createOpenTotals(client as unknown as BillsClient),
     onBill: () => log.push('displayed'),
-    ...more,
+    ...overrides,
   })
   const tap = async (action: string) => bills.actions[action]?.({ dataset: { id: 't1' } } as unknown as HTMLElement)
   return { ...bills, client, log, messages, tap }

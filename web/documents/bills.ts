@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { documentModel, type SaleDocument } from '../../shared/documents/document.ts'
 import { PAPER_CSS } from '../../shared/documents/paper.ts'
-import { ofShop } from '../../shared/documents/presentation.ts'
+import { withShopDetails } from '../../shared/documents/presentation.ts'
 import { documentFormat, documentText } from '../../shared/documents/text.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
 import { findUnpricedLine } from '../../shared/sale/open-price.ts'
@@ -23,11 +23,11 @@ import type { PrintJob } from './dispatch.ts'
 import { withPresentation } from './paper.ts'
 import type { ChatMessage } from './whatsapp.ts'
 
-/** The bill of a table: printed before the guests pay, and what that binds until they do. */
+/** Bills that guests get before they pay, and what a ticket with such a bill doesn't allow. */
 
 export type BillsClient = Pick<Client, 'state' | 'page' | 'command' | 'now' | 'actor' | 'role' | OpensSheets>
 
-/** What the customer display shows of a bill that was just printed. */
+/** A bill that was just printed, for the customer display. */
 export interface PrintedBill extends Pick<NextBill, 'ticketId' | 'version' | 'copyIndex'> {
   split: NonNullable<SaleDocument['split']>
 }
@@ -35,7 +35,7 @@ export interface PrintedBill extends Pick<NextBill, 'ticketId' | 'version' | 'co
 export interface BillsDeps {
   dispatch(job: PrintJob): Promise<unknown>
   chatSheet(message: ChatMessage): void
-  /** What an open ticket costs now, worked out once for all that show it. */
+  /** The current price of an open ticket, cached for all screens. */
   ticketTotal(ticket: Ticket): number
   onBill(bill: PrintedBill): void
 }
@@ -47,36 +47,39 @@ interface BillPreview {
   model: SaleDocument
 }
 
-const ID_TAIL = 6
-const MAX_REASON = 200
-const nameOf = ({ name, id }: Ticket) => name || id.slice(-ID_TAIL)
+const ID_TAIL_LENGTH = 6
+const MAX_REASON_LENGTH = 200
+const ticketLabel = ({ name, id }: Ticket) => name || id.slice(-ID_TAIL_LENGTH)
 
 export function createBills(client: BillsClient, deps: BillsDeps) {
-  function ticketOf(id: string): Ticket {
+  function requireTicket(id: string): Ticket {
     const ticket = findById(client.state.tickets, id)
     if (!ticket) throw new Error(t('error.UNKNOWN_TICKET'))
     return ticket
   }
 
-  /** The bill as it would be printed now. A ticket that can't be priced has none: guests never get a bill of 0 for it. @public */
+  /**
+   * The bill as it would be printed now. Throws if a line can't be priced: guests never get a bill of 0 for it. @public
+   */
   function billPreview(ticketId: string, at = client.now()): BillPreview {
     const { state, page } = client
-    const ticket = ticketOf(ticketId)
-    const unnamed = findUnpricedLine(state, ticket.lines)
-    if (unnamed) throw new Error(t('line.priceUnnamed', { item: findById(state.items, unnamed.itemId)?.name ?? '' }))
+    const ticket = requireTicket(ticketId)
+    const unpricedLine = findUnpricedLine(state, ticket.lines)
+    if (unpricedLine)
+      throw new Error(t('line.priceUnnamed', { item: findById(state.items, unpricedLine.itemId)?.name ?? '' }))
     const priced = priceTicket(state, ticket, page.activeStore, at)
     const next = nextBill(state, ticketId)
     const { held, paidShares } = paidSoFar(state, ticketId, ticket.lines, priced.lines)
-    const dishes = new Map(paidShares.map(({ lineId, quantity }) => [lineId, quantity]))
+    const paidQuantities = new Map(paidShares.map(({ lineId, quantity }) => [lineId, quantity]))
     const model = withPresentation(state, null, ({ words }) =>
       documentModel(
         'bill',
         { ...priced, ticketId, at },
         {
-          settings: ofShop(state, ticket.storeId ?? page.activeStore).settings,
+          settings: withShopDetails(state, ticket.storeId ?? page.activeStore).settings,
           taxState: state,
           language: words.language,
-          bill: { ...next, held: { amount: held, dishes } },
+          bill: { ...next, held: { amount: held, dishes: paidQuantities } },
         },
       ),
     )
@@ -99,7 +102,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
       id: ticketId,
       revision,
       documentKind: 'bill',
-      label: t('documents.billLabel', { name: nameOf(ticket), version }),
+      label: t('documents.billLabel', { name: ticketLabel(ticket), version }),
       payload: { text: billText(model), html: billHTML(model).text, css: PAPER_CSS },
       requestId: `bill.${ticketId}.r${revision}.${copyIndex + 1}`,
       quiet: true,
@@ -111,19 +114,19 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     return preview
   }
 
-  /** What the guests read before they pay, with what they paid already. */
+  /** The bill as a message, with the amounts paid and due. */
   function billShareText({ ticket, priced, model }: BillPreview): string {
     const { state } = client
     const paid = ticketPaid(state, ticket.id)
-    // What is paid and what is left stand below, as on every bill that is sent.
+    // These two amounts follow below, since every message has them.
     const totals = model.totals.filter(({ key }) => key !== 'held' && key !== 'due')
-    return withPresentation(state, null, ({ words: { t: word, money } }) => {
+    return withPresentation(state, null, ({ words: { t: translate, money } }) => {
       const customer = findById(state.customers, ticket.customerId)
       const rows = [
-        word('documents.billReference', { number: ticket.id }),
-        ...(customer ? [`${word('common.customer')}: ${customer.name}`] : []),
-        word('documents.billPaid', { amount: money(paid) }),
-        word('documents.billDue', { amount: money(Math.max(0, priced.total - paid)) }),
+        translate('documents.billReference', { number: ticket.id }),
+        ...(customer ? [`${translate('common.customer')}: ${customer.name}`] : []),
+        translate('documents.billPaid', { amount: money(paid) }),
+        translate('documents.billDue', { amount: money(Math.max(0, priced.total - paid)) }),
       ]
       return `${billText({ ...model, totals })}${rows.join('\n')}\n`
     })
@@ -133,11 +136,11 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     const at = client.now()
     const { ticket, priced, next, model } = billPreview(ticketId, at)
     const text = billShareText({ ticket, priced, next, model })
-    /** Guests never get another bill than the one on record: dishes or a payment may have come since. */
+    /** Refuses if dishes or payments were added since: guests must get the bill that is recorded. */
     async function record(): Promise<void> {
       const latest = billPreview(ticketId, at)
-      const isSame = JSON.stringify(latest.next) === JSON.stringify(next) && billShareText(latest) === text
-      if (!isSame) throw new Error(t('documents.billChanged'))
+      const isUnchanged = JSON.stringify(latest.next) === JSON.stringify(next) && billShareText(latest) === text
+      if (!isUnchanged) throw new Error(t('documents.billChanged'))
       await client.command('ticket.bill', { ticketId, revision: next.revision, total: priced.total })
     }
     deps.chatSheet({
@@ -147,7 +150,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
       mark: 'data-whatsapp-bill-preview',
       customerId: ticket.customerId,
       record,
-      opened() {
+      onOpened() {
         client.closeModal()
         client.render()
       },
@@ -156,15 +159,15 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
 
   // ---------- on the ticket ----------
 
-  /** The bill that guests hold. A price that changed since makes their paper untrue, too. */
-  function billInHand(ticket: Ticket) {
+  /** The bill that the guests have, if it wasn't released. A changed price makes it stale, too. */
+  function activeBill(ticket: Ticket) {
     const bill = billStatus(client.state, ticket.id)
     if (!bill || bill.released) return null
     return { ...bill, stale: bill.stale || deps.ticketTotal(ticket) !== bill.total }
   }
 
   function billChip(ticket: Ticket): Markup | '' {
-    const bill = billInHand(ticket)
+    const bill = activeBill(ticket)
     if (!bill) return ''
     const { version, stale } = bill
     const text = t(stale ? 'documents.billStale' : 'documents.billCurrent', { version })
@@ -185,18 +188,18 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
   const billActions = (ticket: Ticket): Content =>
     html`${billButton(ticket)}${ghost(t('documents.whatsappBill'), 'whatsapp-bill', { id: ticket.id })}`
 
-  // ---------- what a bill binds ----------
+  // ---------- tickets with a bill ----------
 
-  function askUnbill(ticketId: string, then?: () => unknown): void {
-    const ticket = ticketOf(ticketId)
-    const optional = { placeholder: t('documents.unbillReasonHint') }
-    const why = textField('reason', t('documents.unbillReason'), '', MAX_REASON, optional)
-    const body = html`<p>${t('documents.unbillBody', { name: nameOf(ticket) })}</p>${why}`
+  function askUnbill(ticketId: string, onReleased?: () => unknown): void {
+    const ticket = requireTicket(ticketId)
+    const fieldOptions = { placeholder: t('documents.unbillReasonHint') }
+    const reasonField = textField('reason', t('documents.unbillReason'), '', MAX_REASON_LENGTH, fieldOptions)
+    const body = html`<p>${t('documents.unbillBody', { name: ticketLabel(ticket) })}</p>${reasonField}`
     async function submit(form: HTMLFormElement): Promise<void> {
       const reason = formText(form, 'reason')
       await client.command('ticket.unbill', { ticketId, ...(reason && { reason }) })
       finishSheet(client, t('documents.unbillDone'))
-      await then?.()
+      await onReleased?.()
     }
     client.showModal(t('documents.unbillTitle'), body, submit, {
       kind: 'sheet',
@@ -205,17 +208,21 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     })
   }
 
-  /** The guests' paper must stay true: their tables are neither merged nor split until it is released. */
-  function billedGuard(tickets: readonly Ticket[], then: () => unknown): boolean {
+  /** Returns true, and asks the user to release the bill, if a ticket has one: it can't be merged or split before. */
+  function billedGuard(tickets: readonly Ticket[], onReleased: () => unknown): boolean {
     const billed = tickets.filter(({ id }) => findById(client.state.tickets, id) && billHeld(client.state, id))
     const [first] = billed
     if (!first) return false
-    const names = billed.map(nameOf).join(', ')
-    const one = billed.length === 1
+    const names = billed.map(ticketLabel).join(', ')
+    const isSingle = billed.length === 1
     const body = html`<p data-bill-refusal>${t('documents.billedRefusal', { names })}</p>`
-    const submit = t(one ? 'documents.unbill' : 'common.close')
-    const next = () => (one ? askUnbill(first.id, then) : client.closeModal())
-    client.showModal(t('documents.billedTitle'), body, next, { kind: 'dialog', submit, name: 'ticket-billed' })
+    const submitLabel = t(isSingle ? 'documents.unbill' : 'common.close')
+    const submit = () => (isSingle ? askUnbill(first.id, onReleased) : client.closeModal())
+    client.showModal(t('documents.billedTitle'), body, submit, {
+      kind: 'dialog',
+      submit: submitLabel,
+      name: 'ticket-billed',
+    })
     return true
   }
 
@@ -223,10 +230,13 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     const { state } = client
     const ticket = findById(state.tickets, ticketId)
     if (!ticket || !billRequiredInStore(state, ticket.storeId) || ticketDiningOption(ticket) !== 'dine_in') return false
-    return billInHand(ticket)?.stale ?? true
+    return activeBill(ticket)?.stale ?? true
   }
 
-  /** Some shops let nobody pay at the table before the bill is on it. True when it stopped the payment. */
+  /**
+   * In some shops, dine-in tickets can be paid only after their bill. Returns true, and offers to print it, if it is
+   * missing.
+   */
   function requireBill(ticketId: string): boolean {
     if (!billMissing(ticketId)) return false
     async function submit(): Promise<void> {
@@ -243,7 +253,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
   }
 
   const actions: ActionTable = {
-    // The guests' bill binds from when it is noted, also if its paper never came out.
+    // The bill counts once it is recorded, even if printing failed.
     'print-bill': ({ dataset }) => printBill(dataset.id ?? '').finally(client.render),
     'whatsapp-bill': ({ dataset }) => whatsappBill(dataset.id ?? ''),
     'unbill-ticket': ({ dataset }) => askUnbill(dataset.id ?? ''),

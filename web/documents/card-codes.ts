@@ -1,5 +1,5 @@
 /**
- * The codes of the cards that this till has drawn, by their reference. A code is money to whoever reads it: it is stored
- * nowhere but in a paper that waits for its printer, and is gone with the page.
+ * Codes of the cards that this till has created, by card reference. Whoever reads a code can spend the card: it is
+ * stored only in print jobs that wait for their printer, and is gone when the page is closed.
  */
 export const cardCodes = new Map<string, string>()

@@ -1,31 +1,34 @@
-import { forPrinter, type PrintPayload, printerConfig } from '../../shared/documents/paper.ts'
+import { type PrintPayload, printerConfig, withPrinterText } from '../../shared/documents/paper.ts'
 import type { Client } from '../client/client.ts'
 import { type Bridge, callApp } from '../device/hardware/bridge.ts'
 import type { TextKey } from '../i18n.ts'
 import { fill, raw } from '../ui/html.ts'
 
-/** A paper on its way to the cashier's printer, unless it names another. No route opens the cash drawer. */
+/**
+ * A document to print, on the cashier's printer unless `destination` names another. Printing never opens the cash
+ * drawer.
+ */
 export interface PrintJob {
   kind: 'receipt' | 'test' | 'bill' | 'order' | 'zreport' | 'kitchen' | 'statement' | 'settlement'
-  /** Of the sale, the ticket or the order. */
+  /** The id of the sale, ticket or order. */
   id: string
   revision?: number
   documentKind?: string
   label: string
   payload: PrintPayload
-  /** The same paper asked for twice under one id comes out once. */
+  /** Jobs with the same request id are printed once. */
   requestId?: string
   /** The printer of a preparation station. */
   destination?: string
   quiet?: boolean
-  /** What the app's own print says of it. */
+  /** Messages for the app's own print function. */
   words?: { sent: TextKey; failed: TextKey }
 }
 
-/** The app's queue of printers, which remembers each job until it is out. */
+/** The app's print queue, which stores each job until it is printed. */
 export interface PrintQueue {
   available(): boolean
-  /** Fails when the job wasn't taken. */
+  /** Rejects if the job wasn't accepted. */
   submit(job: Omit<PrintJob, 'quiet' | 'words'> & { destination: string }): Promise<unknown>
 }
 
@@ -35,33 +38,33 @@ export interface DispatchDeps {
   queue: PrintQueue
 }
 
-export type Route = 'queued' | 'native' | 'browser'
+export type PrintRoute = 'queued' | 'native' | 'browser'
 
-const PRINT_ID = 'print-receipt'
-const ROLL_MM = 80
-/** What a printer leaves blank on both sides of a roll. */
-const EDGES_MM = 4
+const PRINT_ELEMENT_ID = 'print-receipt'
+const ROLL_WIDTH_MM = 80
+/** Blank margins of a printer, both sides together. */
+const MARGINS_MM = 4
 const PX_PER_MM = 96 / 25.4
 
-/** Paper from a roll is as long as what is on it; a style sheet alone can only name fixed lengths. */
-function fitPage(paper: HTMLElement, widthMm: number): void {
+/** Makes the page as long as its content, for paper from a roll. A style sheet alone can only set fixed lengths. */
+function setPageSize(paper: HTMLElement, widthMm: number): void {
   const rule = paper.ownerDocument.createElement('style')
   rule.textContent = `@page { size: ${widthMm}mm ${Math.ceil(paper.offsetHeight / PX_PER_MM) + 1}mm }`
   paper.append(rule)
 }
 
-/** Shows the browser's print dialog for one paper; the print styles hide the rest of the page. */
-export async function printBrowser(page: Document, markup: string, widthMm = ROLL_MM): Promise<void> {
-  for (const id of [PRINT_ID, 'print-labels']) page.getElementById(id)?.remove()
+/** Opens the browser's print dialog for one document; the print styles hide the rest of the page. */
+export async function printBrowser(page: Document, markup: string, widthMm = ROLL_WIDTH_MM): Promise<void> {
+  for (const id of [PRINT_ELEMENT_ID, 'print-labels']) page.getElementById(id)?.remove()
   const paper = page.createElement('div')
-  paper.id = PRINT_ID
+  paper.id = PRINT_ELEMENT_ID
   paper.setAttribute('aria-hidden', 'true')
-  if (widthMm !== ROLL_MM) paper.style.width = `${widthMm - EDGES_MM}mm`
+  if (widthMm !== ROLL_WIDTH_MM) paper.style.width = `${widthMm - MARGINS_MM}mm`
   fill(paper, raw(markup))
   page.body.append(paper)
   // A logo that is not decoded yet would be missing on the paper.
   await Promise.allSettled([...paper.querySelectorAll('img')].map((image) => image.decode()))
-  fitPage(paper, widthMm)
+  setPageSize(paper, widthMm)
   page.defaultView?.print()
 }
 
@@ -75,16 +78,16 @@ export function createDispatch(client: Pick<Client, 'state' | 't' | 'toast'>, de
     else toast(t(pending ? 'printer.dialogOpen' : (words?.sent ?? 'printer.sent')))
   }
 
-  /** The queue where the app has one, else the app's own print, else the browser's dialog. */
-  return async function dispatch(asked: PrintJob): Promise<Route> {
-    const { quiet, words: _words, ...job } = { ...asked, payload: forPrinter(asked.payload) }
+  /** Prints by the app's queue if it has one, else by the app's print function, else by the browser's dialog. */
+  return async function dispatch(request: PrintJob): Promise<PrintRoute> {
+    const { quiet, words: _words, ...job } = { ...request, payload: withPrinterText(request.payload) }
     if (deps.queue.available()) {
       await deps.queue.submit({ destination: 'cashier', ...job })
       if (!quiet) toast(t('hw.toast.queued'))
       return 'queued'
     }
     if (deps.bridge.native()) {
-      printNative({ ...asked, ...job })
+      printNative({ ...request, ...job })
       return 'native'
     }
     await deps.printBrowser(job.payload.html)

@@ -1,6 +1,6 @@
 import { rowsWith } from '../../shared/core/row-index.ts'
 import { frozenPresentation, receiptCopies, receiptOriginal } from '../../shared/documents/issues.ts'
-import { ofShop, receiptPresentation } from '../../shared/documents/presentation.ts'
+import { receiptPresentation, withShopDetails } from '../../shared/documents/presentation.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptTime } from '../../shared/documents/source.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
@@ -8,93 +8,96 @@ import type { Client } from '../client/client.ts'
 import { createNotes } from '../device/notes.ts'
 import { receiptWords } from './receipt-words.ts'
 
-/** Which print of a receipt is its original: the first one, on the till that made the sale, soon after it. */
+/**
+ * The original of a receipt is its first print, on the till that made the sale and soon after it. All others are
+ * copies.
+ */
 
 const ISSUE_WINDOW_MS = 30 * 60_000
-const PRINTED = 'tobrena-printed-receipts'
+const PRINTED_IDS_KEY = 'tobrena-printed-receipts'
 const KEEP_PRINTED = 300
-/** Long enough for the drawer and the printer, and for a cashier who goes straight on. */
-const PAUSE_MS = 1500
+/** Leaves time for the drawer, the printer and the cashier's next step. */
+const ISSUE_DELAY_MS = 1500
 
-type IssuedClient = Pick<Client, 'state' | 'envelope' | 'command' | 'now'>
+type OriginalsClient = Pick<Client, 'state' | 'envelope' | 'command' | 'now'>
 
-export interface IssuedDeps {
-  /** Choices and memories of this device alone. */
+export interface OriginalsDeps {
+  /** The local storage of this device. */
   preferences: Storage | undefined
-  /** Somebody's own command comes first. */
+  /** Commands of the user go first. */
   isBusy(): boolean
 }
 
-export function createIssued(client: IssuedClient, { preferences, isBusy }: IssuedDeps) {
-  const tried = new Set<string>()
+export function createReceiptOriginals(client: OriginalsClient, { preferences, isBusy }: OriginalsDeps) {
+  const triedIds = new Set<string>()
   const notes = createNotes(preferences)
-  let waiting = false
+  let isScheduled = false
 
   const isRecent = (time: string | null) => Date.parse(client.now()) - Date.parse(time ?? '') <= ISSUE_WINDOW_MS
 
-  // ---------- what this device printed ----------
+  // ---------- prints of this device ----------
 
-  function printed(): string[] {
-    const ids = notes.readJson(PRINTED)
+  function printedIds(): string[] {
+    const ids = notes.readJson(PRINTED_IDS_KEY)
     return Array.isArray(ids) ? ids : []
   }
 
   function markPrinted(id: string): void {
-    const others = printed().filter((other) => other !== id)
-    notes.write(PRINTED, JSON.stringify([...others, id].slice(-KEEP_PRINTED)))
+    const otherIds = printedIds().filter((printedId) => printedId !== id)
+    notes.write(PRINTED_IDS_KEY, JSON.stringify([...otherIds, id].slice(-KEEP_PRINTED)))
   }
 
-  const isQueued = (saleId: string) =>
+  const isPrintQueued = (saleId: string) =>
     (client.envelope?.hwIntents ?? []).some(({ source }) => source.kind === 'receipt' && source.id === saleId)
 
-  /** Whether one more print of it is a copy. */
+  /** True if the next print of this receipt is a copy. */
   function isCopy(sale: ReceiptRecord & { deviceId?: string }): boolean {
     const { state, envelope } = client
-    if (receiptCopies(state, sale.id).length || printed().includes(sale.id) || isQueued(sale.id)) return true
+    if (receiptCopies(state, sale.id).length || printedIds().includes(sale.id) || isPrintQueued(sale.id)) return true
     return sale.deviceId !== envelope?.deviceId || !isRecent(receiptTime(sale))
   }
 
-  // ---------- the looks an original keeps ----------
+  // ---------- the presentation of originals ----------
 
   const presentationFor = ({ id }: Pick<ReceiptRecord, 'id'>): Presentation | null =>
     frozenPresentation(client.state, id)
 
   function pendingOriginals(): ReceiptRow[] {
     const { envelope } = client
-    // Somebody may have signed out since the sale.
+    // The user may have signed out since the sale.
     if (!envelope?.deviceId) return []
     const { state } = envelope
-    const isSent = (saleId: string) =>
+    const isIssueQueued = (saleId: string) =>
       envelope.outbox.some(({ type, data }) => type === 'receipt.issue' && 'saleId' in data && data.saleId === saleId)
     return rowsWith(state.sales, 'deviceId', envelope.deviceId).filter(
-      ({ id, at }) => isRecent(at) && !tried.has(id) && !receiptOriginal(state, id) && !isSent(id),
+      ({ id, at }) => isRecent(at) && !triedIds.has(id) && !receiptOriginal(state, id) && !isIssueQueued(id),
     )
   }
 
   async function issueNext(): Promise<void> {
-    waiting = false
+    isScheduled = false
     const [sale] = pendingOriginals()
     if (!sale) return
     if (!isBusy()) {
-      tried.add(sale.id)
-      const { settings } = ofShop(client.state, sale.storeId)
+      triedIds.add(sale.id)
+      const { settings } = withShopDetails(client.state, sale.storeId)
       const presentation = receiptPresentation(settings, { language: receiptWords(settings).language })
-      // The receipt is good without it: a later one is then drawn with the looks of its day.
+      // Receipts are valid without it: copies then have the shop's presentation of their own day.
       await client
         .command('receipt.issue', { saleId: sale.id, presentation }, { background: true })
         .catch(console.error)
     }
-    issueSoon()
+    scheduleIssue()
   }
 
-  /** Keeps the looks of the receipts just made, one at a time, when nobody waits for the till. */
-  function issueSoon(): void {
-    if (waiting) return
-    waiting = true
-    setTimeout(issueNext, PAUSE_MS)
+  /** Stores the presentation of new receipts in the background, one at a time. */
+  function scheduleIssue(): void {
+    if (isScheduled) return
+    isScheduled = true
+    setTimeout(issueNext, ISSUE_DELAY_MS)
   }
 
-  return { presentationFor, markPrinted, isCopy, issueSoon }
+  return { presentationFor, markPrinted, isCopy, scheduleIssue }
 }
 
-export type Issued = ReturnType<typeof createIssued>
+export type ReceiptOriginals = ReturnType<typeof createReceiptOriginals>

@@ -6,10 +6,10 @@ import {
   orderCustomer,
   orderDocument,
   orderText,
-  refundPolicy,
+  refundPolicyText,
 } from '../../shared/documents/order-document.ts'
 import { PAPER_CSS } from '../../shared/documents/paper.ts'
-import { ofShop } from '../../shared/documents/presentation.ts'
+import { withShopDetails } from '../../shared/documents/presentation.ts'
 import { type DocumentFormat, documentFormat } from '../../shared/documents/text.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
@@ -20,9 +20,12 @@ import { paperRow as row } from './side-rows.ts'
 
 /** The voucher and the deposit receipt of a customer's order, on paper and as a message. */
 
-const note = (text: string) => text && row(text, '', 'receipt-line-note')
+const noteRow = (text: string) => text && row(text, '', 'receipt-line-note')
 
-function line({ quantity, name, variantName, options, amount }: OrderDocument['lines'][number], fmt: DocumentFormat) {
+function lineRow(
+  { quantity, name, variantName, options, amount }: OrderDocument['lines'][number],
+  fmt: DocumentFormat,
+) {
   const details = options.length ? ` (${options.join(', ')})` : ''
   return row(
     `${fmt.number(quantity)} × ${[name, variantName].filter(Boolean).join(' ')}${details}`,
@@ -32,25 +35,25 @@ function line({ quantity, name, variantName, options, amount }: OrderDocument['l
 }
 
 function orderMarkup(model: OrderDocument, fmt: DocumentFormat): Markup {
-  const { t: word, money, date } = fmt
+  const { t: translate, money, date } = fmt
   const { header, order, refs, texts, status } = model
   const { variant } = status
-  const marks = { 'data-document': 'order', 'data-order-variant': variant, 'data-order-number': order.number }
+  const attrs = { 'data-document': 'order', 'data-order-variant': variant, 'data-order-number': order.number }
   const customer = orderCustomer(model, fmt)
   const shop = [header.address, header.phone].map((text) => text && html`<div>${text}</div>`)
-  const title = word(variant === 'deposit' ? 'order.doc.depositTitle' : 'order.doc.voucherTitle')
-  return html`<article class="receipt" ${attributes(marks)}><header class="receipt-center"><h2>${header.businessName}</h2>${shop}<div><b>${title}</b></div></header>${row(
-    word('order.doc.number', { number: order.number }),
+  const title = translate(variant === 'deposit' ? 'order.doc.depositTitle' : 'order.doc.voucherTitle')
+  return html`<article class="receipt" ${attributes(attrs)}><header class="receipt-center"><h2>${header.businessName}</h2>${shop}<div><b>${title}</b></div></header>${row(
+    translate('order.doc.number', { number: order.number }),
     '',
     'receipt-number',
-  )}${row(date(refs.at))}${row(word('order.doc.due', { date: date(order.dueAt) }))}${customer && row(word('common.customer'), customer)}<hr>${model.lines.map(
-    (entry) => line(entry, fmt),
-  )}<hr>${row(word('receipt.totalCaps'), money(order.total), 'receipt-total')}${depositRows(model, fmt).map(note)}${
-    variant === 'voucher' && row(word('order.doc.received'), money(order.received))
-  }${row(word('order.doc.remainingLabel'), money(order.remaining), 'receipt-total')}${note(refundPolicy(model, fmt))}${note(
+  )}${row(date(refs.at))}${row(translate('order.doc.due', { date: date(order.dueAt) }))}${customer && row(translate('common.customer'), customer)}<hr>${model.lines.map(
+    (entry) => lineRow(entry, fmt),
+  )}<hr>${row(translate('receipt.totalCaps'), money(order.total), 'receipt-total')}${depositRows(model, fmt).map(noteRow)}${
+    variant === 'voucher' && row(translate('order.doc.received'), money(order.received))
+  }${row(translate('order.doc.remainingLabel'), money(order.remaining), 'receipt-total')}${noteRow(refundPolicyText(model, fmt))}${noteRow(
     texts.note,
   )}<div class="receipt-center" data-order-qr>${order.qr}</div><footer class="receipt-center"><div>${
-    texts.footer || word('receipt.footerDefault')
+    texts.footer || translate('receipt.footerDefault')
   }</div></footer></article>`
 }
 
@@ -58,16 +61,16 @@ export function createOrderPapers(
   client: Pick<Client, 'state' | 'now'>,
   dispatch: (job: PrintJob) => Promise<unknown>,
 ) {
-  /** The document with its renderers, all in the language of the receipts. */
+  /** The document as data, text and markup, in the language of the receipts. */
   function orderPaper(order: Order, variant: OrderVariant) {
-    return withPresentation(ofShop(client.state, order.storeId), null, (paper) => {
+    return withPresentation(withShopDetails(client.state, order.storeId), null, (paper) => {
       const model = orderDocument(paper.state, order, { variant, language: paper.words.language, at: client.now() })
       const fmt = documentFormat(paper)
       return { model, text: orderText(model, fmt), html: orderMarkup(model, fmt) }
     })
   }
 
-  /** Each print is a paper of its own: nobody is charged by a voucher, and none is counted. */
+  /** Prints aren't recorded or marked as copies, since nobody is charged by a voucher. */
   function printOrder(order: Order, variant: OrderVariant = 'voucher'): Promise<unknown> {
     const { model, text, html: markup } = orderPaper(order, variant)
     const { number } = model.order

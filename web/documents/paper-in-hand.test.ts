@@ -3,7 +3,7 @@ import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { PaySession } from '../checkout/pay-session.ts'
 import { openTicket } from '../client/basket.ts'
 import { createPageMemory } from '../client/page-memory.ts'
-import { createPaperInHand } from './paper-in-hand.ts'
+import { createBillMismatch } from './paper-in-hand.ts'
 
 const saved = command('ticket.save', {
   id: 't1',
@@ -19,7 +19,7 @@ function payment(total: number, commands = [saved, billed]) {
   const log: string[] = []
   const session = { priced: { sale: { total } } } as PaySession
   const client = { state, page, money: String, showError: (error: unknown) => log.push(String(error)) }
-  const paper = createPaperInHand(client, {
+  const paper = createBillMismatch(client, {
     sheet: { session: () => session, redraw: () => log.push('drawn') },
     ticketTotal: () => 50_000,
     printBill: async (id) => log.push(`printed ${id}`) as never,

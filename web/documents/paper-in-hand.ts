@@ -10,35 +10,35 @@ import { html } from '../ui/html.ts'
 import { statusLine, textButton } from '../ui/kit.ts'
 import type { Bills } from './bills.ts'
 
-/** Guests who read another sum on their paper hear of it before they are asked for money. */
+/** Warns on the payment page if the guests' printed bill has another total. */
 
-interface PaperDeps extends Pick<Bills, 'printBill'> {
+interface BillMismatchDeps extends Pick<Bills, 'printBill'> {
   sheet: Pick<OpenSheet, 'session' | 'redraw'>
   ticketTotal(ticket: Ticket): number
-  saveTicket(then: (ticketId: string) => unknown): void
+  saveTicket(onSaved: (ticketId: string) => unknown): void
   loadTicket(id: string): void
 }
 
-export function createPaperInHand(
+export function createBillMismatch(
   client: Pick<Client, 'state' | 'page' | 'money' | 'showError'>,
-  deps: PaperDeps,
+  deps: BillMismatchDeps,
 ): PayExtra & Screen {
   const { page } = client
 
-  const print = (id: string) => deps.printBill(id).catch(client.showError)
+  const printBill = (id: string) => deps.printBill(id).catch(client.showError)
 
-  /** A bill is of the order that everybody sees: what was only changed at this till is saved first. */
-  async function printAnew(): Promise<void> {
+  /** Saves unsaved changes of this till first, since a bill is printed from the saved ticket. */
+  async function reprintBill(): Promise<void> {
     const ticket = findById(client.state.tickets, page.currentTicket)
-    const asked = deps.sheet.session()?.priced.sale.total
-    if (ticket && isBasketUnchanged(page) && deps.ticketTotal(ticket) === asked) {
-      await print(ticket.id)
+    const requestedTotal = deps.sheet.session()?.priced.sale.total
+    if (ticket && isBasketUnchanged(page) && deps.ticketTotal(ticket) === requestedTotal) {
+      await printBill(ticket.id)
       deps.sheet.redraw()
       return
     }
     deps.saveTicket((id) => {
       deps.loadTicket(id)
-      return print(id)
+      return printBill(id)
     })
   }
 
@@ -49,9 +49,9 @@ export function createPaperInHand(
       const ticket = findById(state.tickets, page.currentTicket)
       const bill = ticket && billHeld(state, ticket.id) && latestBill(state, ticket.id)
       if (!bill || bill.total === priced.sale.total) return false
-      const says = statusLine(t('documents.billSays', { amount: money(bill.total) }), 'warn')
-      return html`<p class="pay-said">${says}${textButton(t('documents.billAnew'), 'bill-anew')}</p>`
+      const warning = statusLine(t('documents.billSays', { amount: money(bill.total) }), 'warn')
+      return html`<p class="pay-said">${warning}${textButton(t('documents.billAnew'), 'bill-anew')}</p>`
     },
-    actions: { 'bill-anew': printAnew },
+    actions: { 'bill-anew': reprintBill },
   }
 }

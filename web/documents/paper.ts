@@ -1,8 +1,8 @@
 import { promotionLabel } from '../../shared/catalogue/promotions.ts'
-import { reversalOf, reversalRows } from '../../shared/documents/marks.ts'
-import { presentationSettings, shopPlace } from '../../shared/documents/presentation.ts'
+import { findReversal, reversalRows } from '../../shared/documents/marks.ts'
+import { presentationSettings, shopAddress } from '../../shared/documents/presentation.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
-import { menuPartLabel, priceOfOne } from '../../shared/documents/sale-body.ts'
+import { menuPartLabel, shownUnitPrice } from '../../shared/documents/sale-body.ts'
 import type { ReceiptLine, ReceiptRecord } from '../../shared/documents/source.ts'
 import { receiptTaxRows, taxRowLabel } from '../../shared/documents/tax-rows.ts'
 import type * as drawn from '../../shared/documents/words.ts'
@@ -10,48 +10,48 @@ import type { State } from '../../shared/state/model.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import { type ReceiptWords, receiptWords } from './receipt-words.ts'
 
-/** A paper of this device, which has all words of its screens. */
+/** A paper of this device, with all texts of the client. */
 export interface Paper extends drawn.Paper {
   words: ReceiptWords
 }
 
-/** Runs `render` with the looks that a receipt was issued with; without any, with those of today. */
+/** Runs `render` with the presentation that a receipt was issued with, or with the current one if that is null. */
 export function withPresentation<T>(
   state: State,
   presentation: Presentation | null | undefined,
   render: (paper: Paper) => T,
 ): T {
-  const looks = presentationSettings(presentation, state.settings)
-  const words = receiptWords(looks)
-  // Lines that come in words, as that of the tip, ask the settings for their language.
-  const settings = { ...looks, receiptLanguage: words.language }
+  const issuedSettings = presentationSettings(presentation, state.settings)
+  const words = receiptWords(issuedSettings)
+  // Some lines, such as the tip, read their language from the settings.
+  const settings = { ...issuedSettings, receiptLanguage: words.language }
   return render({ state: { ...state, settings }, words })
 }
 
-/** Where the shop is, by the name that its store had when it sold. */
+/** The shop's address, or the name that its store had at the time of the sale. */
 export function shopLine({ settings, stores }: State, sale: Pick<ReceiptRecord, 'storeId' | 'storeName'>): string {
-  return shopPlace(settings, sale.storeName || nameOfStore({ stores }, sale.storeId))
+  return shopAddress(settings, sale.storeName || nameOfStore({ stores }, sale.storeId))
 }
 
-/** Says that a receipt gives money back, or no longer counts. */
+/** Marks a refund or a voided sale. */
 export const reversalLines = ({ state, words }: Paper, sale: ReceiptRecord): string[] =>
-  reversalRows(reversalOf(state, sale), words)
+  reversalRows(findReversal(state, sale), words)
 
-/** Below the name of a line: the price of one piece, the picks of its menu, then its options with what they cost. */
+/** Texts below a line's name: unit price, dishes of a set menu, and options with their prices. */
 export function optionLines(line: ReceiptLine, money: (amount: number) => string): string[] {
-  const picks = (line.menu?.parts ?? []).map((part) => menuPartLabel(part, line))
+  const menuParts = (line.menu?.parts ?? []).map((part) => menuPartLabel(part, line))
   const options = (line.modifiers ?? []).map(({ name, groupName, price }) => {
     const group = groupName ? `${groupName}: ` : ''
     return `+ ${group}${name}${price ? ` · ${money(price)}` : ''}`
   })
-  const each = priceOfOne(line)
-  return [...(each ? [`@ ${money(each)}`] : []), ...picks, ...options]
+  const unitPrice = shownUnitPrice(line)
+  return [...(unitPrice ? [`@ ${money(unitPrice)}`] : []), ...menuParts, ...options]
 }
 
-/** The note of an order, and the points that it was paid with. */
+/** The sale's note, and the points that were redeemed. */
 export function orderNotes({ words: { t } }: Paper, { note, redeemedPoints = 0 }: ReceiptRecord): string[] {
   const points = redeemedPoints > 0 ? t('points.note', { count: redeemedPoints }) : ''
-  // Older receipts carry these words in their note.
+  // Older receipts have this text in their note.
   const isNoted = note?.includes(t('points.note', { count: String(redeemedPoints) }))
   return [note ?? '', isNoted ? '' : points].filter(Boolean)
 }
@@ -64,7 +64,7 @@ export function promotionNotes(line: ReceiptLine, money: (amount: number) => str
   }))
 }
 
-/** Service and taxes under the subtotal; a sum of other taxes that is zero says nothing. */
+/** Service and taxes below the subtotal, without the sum of other taxes if that is zero. */
 export function chargeLines({ state, words }: Paper, sale: ReceiptRecord) {
   return receiptTaxRows(state, sale)
     .filter(({ kind, taxId, amount }) => kind !== 'tax' || taxId || amount)

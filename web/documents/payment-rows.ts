@@ -6,41 +6,44 @@ import { heldPart } from '../../shared/receipts/held-parts.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import type { Paper } from './paper.ts'
 
-/** One line under the total; `rule` divides what is owed from how it was paid. */
+/** A line below the total. `rule` separates the amounts due from the payments. */
 type ReceiptPaymentRow = { label: string; amount?: string; bold?: true } | 'rule'
 
-/** What was handed over, where it was more than the share; a guest who paid earlier at the table got the change then. */
-export const notesHandedOver = (row: PaymentRow): number =>
+/**
+ * The cash that was handed over, if it was more than the amount; else 0. Also 0 for shares, whose guests got their
+ * change when they paid.
+ */
+export const overpaidCash = (row: PaymentRow): number =>
   row.tendered && row.tendered > row.amount && !heldPart(row) ? row.tendered : 0
 
-/** Of several guests who hand over notes, each gets their own change. */
+/** The change of each guest; empty unless several guests get change. */
 export function guestChanges(payments: readonly PaymentRow[]) {
   const guests = payments.flatMap((row) => {
-    const note = notesHandedOver(row)
-    const change = note - row.amount - (row.rounding ?? 0) - (row.tip ?? 0)
-    return change > 0 ? [{ name: row.part?.label ?? '', note, change }] : []
+    const cash = overpaidCash(row)
+    const change = cash - row.amount - (row.rounding ?? 0) - (row.tip ?? 0)
+    return change > 0 ? [{ name: row.part?.label ?? '', note: cash, change }] : []
   })
   return guests.length > 1 ? guests : []
 }
 
-/** What the till collected beyond the total. */
-export function beyondTotal(paper: Paper, sale: ReceiptRecord) {
+/** Rows for prepaid value, fees and rounding, which the till collected beyond the sale's total. */
+export function rowsBeyondTotal(paper: Paper, sale: ReceiptRecord) {
   const { payments } = withPaymentNames(paper, sale)
   const { surcharge = sum(payments, (row) => row.surcharge), rounding = 0, total = 0, valueTotal: value = 0 } = sale
-  const refund = sale.type === 'REFUND'
-  const collected = { value, surcharge, rounding, refund, total: total + value + surcharge + rounding }
+  const isRefund = sale.type === 'REFUND'
+  const collected = { value, surcharge, rounding, refund: isRefund, total: total + value + surcharge + rounding }
   return collectedRows(payments, collected, documentFormat(paper))
 }
 
-/** The same, then each payment with what was handed over. */
+/** The amounts beyond the total, then each payment with the cash that was handed over. */
 export function receiptPaymentRows(paper: Paper, sale: ReceiptRecord): ReceiptPaymentRow[] {
   const { t, money } = paper.words
   return [
-    ...beyondTotal(paper, sale),
+    ...rowsBeyondTotal(paper, sale),
     'rule',
     ...withPaymentNames(paper, sale).payments.flatMap((row) => {
       const { name, amount, reference } = row
-      const tendered = notesHandedOver(row)
+      const tendered = overpaidCash(row)
       return [
         { label: name, amount: money(amount + (row.surcharge ?? 0) + (row.rounding ?? 0)) },
         ...(tendered ? [{ label: t('receipt.tendered', { name }), amount: money(tendered) }] : []),

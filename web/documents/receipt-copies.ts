@@ -2,7 +2,7 @@ import { type CopyMark, documentModel, withoutHiddenApprover } from '../../share
 import { receiptCopies } from '../../shared/documents/issues.ts'
 import { correctionHistory } from '../../shared/documents/marks.ts'
 import { withPaymentNames } from '../../shared/documents/payment-names.ts'
-import { ofShop } from '../../shared/documents/presentation.ts'
+import { withShopDetails } from '../../shared/documents/presentation.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { documentFormat, documentText } from '../../shared/documents/text.ts'
@@ -14,24 +14,24 @@ import { listGroup, listRow } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { withPresentation } from './paper.ts'
 
-/** A copy says on top that it is one, so that nobody takes it for a second sale. */
+/** Copies are marked at the top, so that nobody takes them for a second sale. */
 
 export const copyBanner = (state: State, presentation: Presentation | null, { index, actor, at }: CopyMark): Markup =>
   withPresentation(
     state,
     presentation,
-    ({ words: { t: word, date } }) =>
-      html`<div class="receipt-copy" data-receipt-copy="${index}"><b>${word('documents.copyTitle', { n: index })}</b><br>${word(
+    ({ words: { t: translate, date } }) =>
+      html`<div class="receipt-copy" data-receipt-copy="${index}"><b>${translate('documents.copyTitle', { n: index })}</b><br>${translate(
         'documents.copyMeta',
-        { name: staffName(state, actor, word), date: date(at) },
+        { name: staffName(state, actor, translate), date: date(at) },
       )}</div>`,
   )
 
-/** The copy for printers that print text, in the words of the original. */
+/** The copy as text, in the language of the original. */
 export function copyText(state: State, sale: ReceiptRecord, presentation: Presentation | null, copy: CopyMark): string {
-  const own = ofShop(state, sale.storeId)
-  return withPresentation(own, presentation, (paper) => {
-    const { settings } = own
+  const shopState = withShopDetails(state, sale.storeId)
+  return withPresentation(shopState, presentation, (paper) => {
+    const { settings } = shopState
     const options = { settings, taxState: state, presentation, copy, language: paper.words.language }
     const model = documentModel('receipt', withPaymentNames(paper, sale), options)
     return documentText(withoutHiddenApprover(model, sale, state), documentFormat(paper))
@@ -41,13 +41,13 @@ export function copyText(state: State, sale: ReceiptRecord, presentation: Presen
 const section = (title: string, mark: Markup, rows: readonly Markup[]): Markup | '' =>
   rows.length ? html`<section class="stack tight" ${mark}><h3>${title}</h3>${listGroup(rows)}</section>` : ''
 
-/** What became of a receipt since: payments put right, and copies printed. */
+/** Lists later corrections of the payments, and printed copies. */
 export function copiesSection(state: State, saleId: string): Markup {
-  const names = (rows: ReadonlyArray<{ name: string }>) => rows.map(({ name }) => name).join(' + ')
+  const joinNames = (rows: ReadonlyArray<{ name: string }>) => rows.map(({ name }) => name).join(' + ')
   const corrections = correctionHistory(state, saleId).map(({ from, to, actor, reason, at }) => {
     const approver = actor && approverOf(state, actor, at)
     return listRow({
-      title: t('repay.historyRow', { from: names(from), to: names(to), name: staffName(state, actor), reason }),
+      title: t('repay.historyRow', { from: joinNames(from), to: joinNames(to), name: staffName(state, actor), reason }),
       subtitle: approver && t('receipt.approvedBy', { name: staffName(state, approver) }),
       trailing: formatDate(at),
     })

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { saleCustomerOf } from '../../shared/customers/sale-customer.ts'
-import { isAddress } from '../../shared/documents/emails.ts'
+import { isEmailAddress } from '../../shared/documents/emails.ts'
 import type { EmailRequest } from '../../shared/documents/rows.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import type { Client } from '../client/client.ts'
@@ -12,42 +12,42 @@ import { listGroup, listRow } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
 import { receiptStatusNames } from './receipt-words.ts'
 
-/** A receipt by e-mail: this device only asks for it, the shop server sends it and tells how that went. */
+/** Receipts by e-mail. This device only sends the request; the shop server sends the e-mail and reports its status. */
 
-/** What is still on this device has no status. */
-type Sent = Pick<EmailRequest, 'id' | 'to'> & Partial<Pick<EmailRequest, 'status' | 'error'>>
+/** Requests in this device's queue have no status yet. */
+type EmailStatusRow = Pick<EmailRequest, 'id' | 'to'> & Partial<Pick<EmailRequest, 'status' | 'error'>>
 
 export type EmailClient = Pick<Client, 'state' | 'envelope' | 't' | 'command' | 'showModal' | 'toast' | 'networkDown'>
 
 export function createReceiptEmail(client: EmailClient, showReceipt: (id: string) => void) {
   const { t } = client
 
-  function statusTag({ id, status = 'queued', error }: Sent, waiting: ReadonlySet<string>): Markup {
-    if (waiting.has(id)) return tag(t('receipt.pendingSync'), 'orange')
+  function statusTag({ id, status = 'queued', error }: EmailStatusRow, queuedIds: ReadonlySet<string>): Markup {
+    if (queuedIds.has(id)) return tag(t('receipt.pendingSync'), 'orange')
     const key = receiptStatusNames[status]
     const colour = status === 'failed' || error ? 'red' : status === 'queued' ? 'orange' : undefined
     return tag(key ? t(key) : status, colour)
   }
 
-  /** Where the receipt was sent, and how far each got. */
+  /** Lists the e-mails of a receipt with their status. */
   function receiptEmailStatus(sale: Pick<ReceiptRecord, 'id'>): Markup | '' {
     const queued = (client.envelope?.outbox ?? []).filter(
       ({ type, data }) => type === 'receipt.email' && (data as { saleId?: unknown }).saleId === sale.id,
     )
     const stored = client.state.receiptRequests.filter((row) => row.saleId === sale.id)
-    const known = new Set(stored.map((row) => row.id))
-    const fresh = queued
-      .filter(({ id }) => !known.has(id))
+    const storedIds = new Set(stored.map((row) => row.id))
+    const unsent = queued
+      .filter(({ id }) => !storedIds.has(id))
       .map(({ id, data }) => ({ id, to: String((data as { to?: unknown }).to) }))
-    const rows: Sent[] = [...stored, ...fresh]
+    const rows: EmailStatusRow[] = [...stored, ...unsent]
     if (!rows.length) return ''
-    const waiting = new Set(queued.map(({ id }) => id))
+    const queuedIds = new Set(queued.map(({ id }) => id))
     return html`<section class="stack tight"><h3>${t('receipt.emails')}</h3>${listGroup(
-      rows.map((row) => listRow({ title: row.to, trailing: statusTag(row, waiting) })),
+      rows.map((row) => listRow({ title: row.to, trailing: statusTag(row, queuedIds) })),
     )}<p class="muted">${t('receipt.emailDisclaimer')}</p></section>`
   }
 
-  function doneText(): string {
+  function confirmationText(): string {
     if (client.envelope?.demo) return t('receipt.emailDemo')
     return t(client.networkDown() ? 'receipt.emailOffline' : 'receipt.emailQueued')
   }
@@ -66,10 +66,10 @@ export function createReceiptEmail(client: EmailClient, showReceipt: (id: string
     const title = t(sale.type === 'REFUND' ? 'receipt.emailRefundTitle' : 'receipt.emailTitle')
     async function submit(form: HTMLFormElement): Promise<void> {
       const to = formText(form, 'to')
-      if (!isAddress(to)) throw new FieldError('to', t('receipt.emailInvalid'))
+      if (!isEmailAddress(to)) throw new FieldError('to', t('receipt.emailInvalid'))
       await client.command('receipt.email', { saleId, to })
       showReceipt(saleId)
-      client.toast(doneText())
+      client.toast(confirmationText())
     }
     client.showModal(title, body, submit, { kind: 'sheet', submit: t('receipt.emailSubmit'), name: 'receipt-email' })
   }

@@ -18,16 +18,16 @@ import { renderReceiptTemplate, reviewHTML } from './receipt-template.ts'
 import type { ReceiptWords } from './receipt-words.ts'
 import { proofRows, paperRow as row } from './side-rows.ts'
 
-/** The receipt as the customer holds it: the same on the screen and on paper. */
+/** The receipt as markup, the same on the screen and on paper. */
 
 export interface MarkupDeps {
-  /** The words of a stored reason, in the language of the receipt. */
+  /** Describes a stored reason in the language of the receipt. */
   reasonLabel(id: string | null | undefined, text: string | undefined, t: ReceiptWords['t']): string
 }
 
-const small = (text: Content) => text && html`<small class="receipt-line-note">${text}</small>`
+const lineNote = (text: Content) => text && html`<small class="receipt-line-note">${text}</small>`
 
-/** The tax numbers, one a line, in the order in which receipts show them. */
+/** The tax numbers in their printed order, one per line. */
 export function registrationRows({ state, words: { t } }: Paper, sale: ReceiptRecord): string[] {
   const { taxNumber } = state.settings
   const { npwpd, nitku } = storeRegistration(state, sale)
@@ -42,14 +42,14 @@ const logo = ({ state: { settings } }: Paper): Markup | '' | undefined =>
   settings.logoDataUrl && html`<img class="receipt-logo" src="${settings.logoDataUrl}" alt="Logo">`
 
 export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
-  /** Says at a glance that this paper gives money back, or that its sale no longer counts. */
-  function stateBlock(paper: Paper, sale: ReceiptRecord): Markup | false {
+  /** Marks a refund or a voided sale. False for other receipts. */
+  function reversalBlock(paper: Paper, sale: ReceiptRecord): Markup | false {
     const { t } = paper.words
     const [title, original] = reversalLines(paper, sale)
-    const about = [sale.void && reasonLabel(sale.reasonId, sale.reason, t), original].filter(Boolean)
+    const details = [sale.void && reasonLabel(sale.reasonId, sale.reason, t), original].filter(Boolean)
     return (
       title !== undefined &&
-      html`<div class="receipt-state"><b>${sale.void ? t('receipt.voidTitle') : title.toUpperCase()}</b>${about.map(
+      html`<div class="receipt-state"><b>${sale.void ? t('receipt.voidTitle') : title.toUpperCase()}</b>${details.map(
         (text) => html`<br>${text}`,
       )}</div>`
     )
@@ -65,7 +65,7 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
       words.t('receipt.number', { number: receiptNumber(sale) }),
       words.date(receiptTime(sale)),
       'receipt-number',
-    )}${stateBlock(paper, sale)}`
+    )}${reversalBlock(paper, sale)}`
   }
 
   function saleLine({ state, words: { t, money, number } }: Paper, line: ReceiptLine): Markup {
@@ -78,7 +78,11 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
       ...promotionNotes(line, money).map((note) => `${note.name} ${note.label} · − ${money(note.amount)}`),
       comp && compText(t('receipt.comp'), comp, t),
     ]
-    return row(html`${number(line.quantity)} × ${name}${notes.map(small)}`, money(lineSubtotal(line)), 'receipt-line')
+    return row(
+      html`${number(line.quantity)} × ${name}${notes.map(lineNote)}`,
+      money(lineSubtotal(line)),
+      'receipt-line',
+    )
   }
 
   function compText(title: string, comp: { reasonId?: string | null; name?: string }, t: ReceiptWords['t']): string {
@@ -96,14 +100,14 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
     )}${row(t('receipt.totalCaps'), money(total), 'receipt-total')}`
   }
 
-  function payments(paper: Paper, sale: ReceiptRecord, copy: boolean): Markup {
+  function payments(paper: Paper, sale: ReceiptRecord, isCopy: boolean): Markup {
     const { state, words } = paper
     const refunded = sale.type === 'SALE' ? sum(refundedSoFar(state, sale.id), refundedMoney) : 0
-    const sumLook = sellsValueOnly(sale) ? 'receipt-total' : 'receipt-strong'
+    const totalClass = sellsValueOnly(sale) ? 'receipt-total' : 'receipt-strong'
     const rows = receiptPaymentRows(paper, sale).map((entry) =>
-      entry === 'rule' ? html`<hr>` : row(entry.label, entry.amount, entry.bold ? sumLook : ''),
+      entry === 'rule' ? html`<hr>` : row(entry.label, entry.amount, entry.bold ? totalClass : ''),
     )
-    return html`${rows}${proofRows(paper, sale, copy)}${
+    return html`${rows}${proofRows(paper, sale, isCopy)}${
       sale.change ? row(words.t('receipt.changeGiven'), words.money(sale.change), 'receipt-strong') : ''
     }${refunded ? row(words.t('receipt.refunded'), words.money(refunded)) : ''}`
   }
@@ -120,8 +124,8 @@ export function createReceiptMarkup({ reasonLabel }: MarkupDeps) {
   /** `banner` marks a copy. */
   function receiptMarkup(paper: Paper, sale: ReceiptRecord, banner: Content = ''): Markup {
     if (paper.state.settings.receiptTemplate) {
-      const picture = logo(paper)
-      return html`<article class="receipt">${banner}${picture && html`<div class="receipt-center">${picture}</div>`}${stateBlock(paper, sale)}<pre class="paper-columns">${renderReceiptTemplate(
+      const logoMarkup = logo(paper)
+      return html`<article class="receipt">${banner}${logoMarkup && html`<div class="receipt-center">${logoMarkup}</div>`}${reversalBlock(paper, sale)}<pre class="paper-columns">${renderReceiptTemplate(
         paper,
         sale,
       )}</pre>${proofRows(paper, sale, Boolean(banner))}${reviewHTML(paper)}</article>`

@@ -8,7 +8,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { parsedAddress } from '../ui/web-address.ts'
 import { type ChargeLine, chargeLines, optionLines, type Paper, promotionNotes } from './paper.ts'
 
-/** A shop's own receipt: its text with the sale filled in. */
+/** Receipts from a shop's own template. */
 
 const PLACEHOLDER = /\{\{\s*([A-Za-z0-9]+)\s*\}\}/g
 
@@ -22,19 +22,19 @@ function linesBlock({ words: { money, number } }: Paper, sale: ReceiptRecord): s
   return blocks.flat().join('\n')
 }
 
-function variables(paper: Paper, sale: ReceiptRecord): Record<string, string> {
+function templateValues(paper: Paper, sale: ReceiptRecord): Record<string, string> {
   const { state, words } = paper
   const { money } = words
   const { settings } = state
   const charges = chargeLines(paper, sale)
-  const listed = (rows: readonly ChargeLine[]) =>
+  const chargeText = (rows: readonly ChargeLine[]) =>
     rows.map(({ label, amount }) => `${label} : ${money(amount)}`).join('\n')
   const { total = 0, valueTotal = 0, surcharge = 0, rounding = 0 } = sale
   const payments = (sale.payments ?? []).map((row) => {
     const reference = row.reference ? ` (${row.reference})` : ''
     return `${paymentName(paper, row)} : ${money(row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0))}${reference}`
   })
-  // Without it, the change would seem to be wrong by some coins.
+  // Without the rounding, the change would seem wrong by some coins.
   if (rounding) payments.unshift(`${words.t('receipt.rounding')} : ${signedMoney(rounding, money)}`)
   const { serviceCharge, pb1Total } = saleCharges(sale)
   const { npwpd = '', nitku = '' } = storeRegistration(state, sale)
@@ -48,36 +48,36 @@ function variables(paper: Paper, sale: ReceiptRecord): Record<string, string> {
     tax: money(sale.tax ?? 0),
     serviceCharge: money(serviceCharge),
     pb1: money(pb1Total),
-    charges: listed(charges),
+    charges: chargeText(charges),
     total: money(sellsValueOnly(sale) ? valueTotal : total),
     payments: payments.join('\n'),
     surcharge: money(surcharge),
     totalCharged: money(total + valueTotal + surcharge + rounding),
     change: money(sale.change ?? 0),
     footer: settings.receiptFooter ?? '',
-    taxLines: listed(charges.filter(({ kind }) => kind !== 'service')),
+    taxLines: chargeText(charges.filter(({ kind }) => kind !== 'service')),
     taxNumber: settings.taxNumber ?? '',
     npwpd,
     nitku,
   }
 }
 
-/** Filled in one pass, so that a shop text that looks like a placeholder prints as written. */
+/** Replaces all placeholders in one pass, so that values that look like placeholders are printed unchanged. */
 export function renderReceiptTemplate(paper: Paper, sale: ReceiptRecord): string {
-  const values = variables(paper, sale)
+  const values = templateValues(paper, sale)
   return withTaxLines(paper.state.settings.receiptTemplate ?? '').replace(PLACEHOLDER, (_written, name: string) =>
     Object.hasOwn(values, name) ? (values[name] as string) : `{{${name}}}`,
   )
 }
 
-function webAddress(text: string | undefined): string {
+function parseWebAddress(text: string | undefined): string {
   const url = parsedAddress(text ?? '')
   return url && /^https?:$/.test(url.protocol) ? url.href : ''
 }
 
-export const reviewAddress = ({ reviewUrl }: Partial<Settings>): string => webAddress(reviewUrl)
+export const reviewAddress = ({ reviewUrl }: Partial<Settings>): string => parseWebAddress(reviewUrl)
 
-/** Where guests may leave a review; nothing when the address is none. */
+/** Empty unless the shop's review address is a valid web address. */
 export function reviewHTML({ state: { settings }, words }: Paper): Markup | '' {
   const address = reviewAddress(settings)
   if (!address) return ''

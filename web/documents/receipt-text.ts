@@ -16,7 +16,7 @@ import { registrationRows } from './receipt-markup.ts'
 import { renderReceiptTemplate } from './receipt-template.ts'
 import { markTexts, orderDeposits, valueLines } from './side-rows.ts'
 
-/** The original receipt for printers that print text, and the short one that is shared. */
+/** Receipts as text: the original for text printers, and a short one to share. */
 
 export function receiptPaymentText(paper: Paper, sale: ReceiptRecord): string[] {
   return receiptPaymentRows(paper, sale).map((entry) => {
@@ -48,10 +48,10 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
   const { t, money, date } = words
   const { businessName, receiptFooter } = state.settings
   const { orderType, approved } = markTexts(paper, sale)
-  const place = shopLine(state, sale)
+  const address = shopLine(state, sale)
   const rows = [
     businessName || DEFAULT_BUSINESS_NAME,
-    ...(place ? [place] : []),
+    ...(address ? [address] : []),
     ...registrationRows(paper, sale),
     ...reversalLines(paper, sale),
     t('receipt.number', { number: receiptNumber(sale) }),
@@ -71,11 +71,11 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
   return `${rows.join('\n')}\n`
 }
 
-/** The shop's own receipt, after what its template can't know. */
-export const ownReceiptText = (paper: Paper, sale: ReceiptRecord): string =>
+/** The receipt from the shop's template, below the marks of a refund or void, which templates can't have. */
+export const templateReceiptText = (paper: Paper, sale: ReceiptRecord): string =>
   [...reversalLines(paper, sale), renderReceiptTemplate(paper, sale)].join('\n')
 
-/** A few lines to pass on in any app. */
+/** A short receipt to share in any app. */
 export function shortReceiptText(paper: Paper, sale: ReceiptRecord): string {
   const { state, words } = paper
   const { t, money, number } = words

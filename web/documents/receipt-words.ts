@@ -2,7 +2,7 @@ import { paperWords } from '../../shared/documents/words.ts'
 import type { Settings } from '../../shared/schemas/settings.ts'
 import { getLanguage, isLanguage, type TextKey, translator } from '../i18n.ts'
 
-/** The same as a paper's, with all that screens say. */
+/** The words of a paper, with all texts of the client. */
 export type ReceiptWords = ReturnType<typeof receiptWords>
 
 export function receiptWords({ receiptLanguage, currency }: Pick<Settings, 'receiptLanguage' | 'currency'>) {
@@ -10,7 +10,7 @@ export function receiptWords({ receiptLanguage, currency }: Pick<Settings, 'rece
   return paperWords(language, currency, translator(language))
 }
 
-/** How far a document got on its way by e-mail. */
+/** Texts for the status of an e-mail. */
 export const receiptStatusNames: Readonly<Record<string, TextKey>> = {
   queued: 'receipt.status.queued',
   sending: 'receipt.status.sending',

@@ -9,7 +9,7 @@ import type { State } from '../../shared/state/model.ts'
 import { command, item, run, shop } from '../../shared/testing/shop.ts'
 import { giftCard, STUDIO, sell, studio } from '../../shared/testing/studio.ts'
 import { formatMoney, t } from '../i18n.ts'
-import { createIssued } from './issued.ts'
+import { createReceiptOriginals } from './issued.ts'
 import { withPresentation } from './paper.ts'
 import { renderReceiptTemplate } from './receipt-template.ts'
 import { createReceiptsUI, type ReceiptsClient, type ReceiptsDeps } from './receipts.ts'
@@ -63,10 +63,10 @@ function till(state: State, reply?: unknown, { deviceId = 'till-1', now = SOLD_A
     showModal: (title: string, body: unknown) => log.push(title, String(body)),
   } as unknown as ReceiptsClient
   const deps: ReceiptsDeps = {
-    issued: createIssued(client, { preferences: memory(), isBusy: () => false }),
+    originals: createReceiptOriginals(client, { preferences: memory(), isBusy: () => false }),
     document: { querySelector: () => null } as unknown as Document,
-    more: () => '',
-    moreActions: () => '',
+    extraContent: () => '',
+    extraActions: () => '',
     queue: { available: () => false, submit: async () => undefined },
     reasonLabel: (_id, text) => text ?? '',
     bridge: {
@@ -169,7 +169,7 @@ test('the end of a sale shows the change and the next sale, a receipt opened lat
   const { ui, log } = till(sold)
   ui.showReceipt('s1', { change: 10_000 })
   // Sent on to the customer, who still waits for the change.
-  ui.backToReceipt('s1')
+  ui.reopenReceipt('s1')
   ui.showReceipt('s1')
   const [, done = '', , sent, , opened = ''] = log
   expect(sent).toBe(done)

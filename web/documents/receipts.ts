@@ -4,7 +4,7 @@ import { findById } from '../../shared/core/validate.ts'
 import { chargeLine, chargeNotes } from '../../shared/documents/charge-notes.ts'
 import { nextCopyIndex } from '../../shared/documents/issues.ts'
 import { ORIGINAL_CSS, PAPER_CSS } from '../../shared/documents/paper.ts'
-import { ofShop } from '../../shared/documents/presentation.ts'
+import { withShopDetails } from '../../shared/documents/presentation.ts'
 import { receiptRecord } from '../../shared/documents/record.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source.ts'
@@ -24,13 +24,13 @@ import { ghost, primary, textButton, tile } from '../ui/kit.ts'
 import { amountsByMethodText, loweredBills, moneyBackRows } from '../ui/money-back.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { createDispatch, type DispatchDeps } from './dispatch.ts'
-import type { Issued } from './issued.ts'
+import type { ReceiptOriginals } from './issued.ts'
 import { withPresentation } from './paper.ts'
 import { guestChanges } from './payment-rows.ts'
 import { copiesSection, copyBanner, copyText } from './receipt-copies.ts'
 import { createReceiptEmail, type EmailClient } from './receipt-email.ts'
 import { createReceiptMarkup, type MarkupDeps } from './receipt-markup.ts'
-import { ownReceiptText, receiptText, shortReceiptText } from './receipt-text.ts'
+import { receiptText, shortReceiptText, templateReceiptText } from './receipt-text.ts'
 import { receiptWords } from './receipt-words.ts'
 import type { ShareText } from './share-text.ts'
 import { receiptShareStatus } from './whatsapp.ts'
@@ -41,91 +41,98 @@ export interface ReceiptsDeps extends MarkupDeps, DispatchDeps {
   canVoid(sale: ReceiptRow): boolean
   canRepay(sale: ReceiptRow): boolean
   shareText: ShareText
-  issued: Issued
-  /** What other subjects add below an open receipt, and to what can be done with it. */
-  more(sale: ReceiptRecord): Content
-  moreActions(sale: ReceiptRecord): Content
-  /** Where a receipt that is open shows that it was printed. */
+  originals: ReceiptOriginals
+  /** Content and buttons that other subjects add to an open receipt. */
+  extraContent(sale: ReceiptRecord): Content
+  extraActions(sale: ReceiptRecord): Content
+  /** The page, to update an open receipt after a print. */
   document: Document
 }
 
-/** How a sale ended, for the sheet that closes it. */
-interface DoneSale {
+/** The result of a sale that was just completed. */
+interface CompletedSale {
   change: number
 }
 
-/** The end of a command's id tells two copies with the same number apart, which two tills may print. */
-const REQUEST_TAIL = 6
+/** Two tills may print copies with the same number: the end of the command's id makes their request ids differ. */
+const REQUEST_SUFFIX_LENGTH = 6
 
 export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   const { t, money } = client
   const markup = createReceiptMarkup(deps)
   const dispatch = createDispatch(client, deps)
-  const { receiptEmailStatus, emailReceipt } = createReceiptEmail(client, backToReceipt)
+  const { receiptEmailStatus, emailReceipt } = createReceiptEmail(client, reopenReceipt)
 
-  function recordOf(id: string) {
+  function requireReceipt(id: string) {
     const sale = receiptRecord(client.state, id, receiptWords(client.state.settings))
     if (!sale) throw new Error(t('receipt.notFound'))
     return sale
   }
 
-  /** The receipt as markup, with the looks it was issued with; `null` draws it with those of today. */
+  /** The receipt as markup, with the presentation that it was issued with; `null` uses the current one. */
   function receiptHTML(
     sale: ReceiptRecord,
     {
       banner = '',
-      presentation = deps.issued.presentationFor(sale),
+      presentation = deps.originals.presentationFor(sale),
     }: { banner?: Markup | ''; presentation?: Presentation | null } = {},
   ): Markup {
-    return withPresentation(ofShop(client.state, sale.storeId), presentation, (paper) => markup(paper, sale, banner))
+    return withPresentation(withShopDetails(client.state, sale.storeId), presentation, (paper) =>
+      markup(paper, sale, banner),
+    )
   }
 
   // ---------- the sheet ----------
 
-  function doneBlock(sale: ReceiptRecord, { change }: DoneSale): Markup {
+  function completionBlock(sale: ReceiptRecord, { change }: CompletedSale): Markup {
     const { payments = [], valueTotal = 0, surcharge = 0, rounding = 0 } = sale
-    const collected = (row: PaymentRow) => row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0)
-    const before = sum(payments.filter(heldPart), collected)
+    const collectedAmount = (row: PaymentRow) => row.amount + (row.surcharge ?? 0) + (row.rounding ?? 0)
+    const paidEarlier = sum(payments.filter(heldPart), collectedAmount)
     const tip = sum(payments, (row) => (heldPart(row) ? 0 : row.tip))
-    const total = (sale.total ?? 0) + valueTotal + surcharge + rounding - before
-    // No money came for what goes on an account, or was left with the shop before.
-    const aside = payments.filter((row) => !heldPart(row) && isCredit(row))
-    const paid = money(total + tip + change - sum(aside, collected))
+    const total = (sale.total ?? 0) + valueTotal + surcharge + rounding - paidEarlier
+    // Charges to an account and prepaid value bring in no money now.
+    const creditPayments = payments.filter((row) => !heldPart(row) && isCredit(row))
+    const paid = money(total + tip + change - sum(creditPayments, collectedAmount))
     const title = t(change > 0 ? 'checkout.change' : 'checkout.doneTitle')
     const guests = guestChanges(payments).map(
-      ({ name, note, change: own }) =>
-        html`<li><b class="amount">${money(own)}</b> ${t('checkout.changeOf', { note: money(note) })}${name && ` · ${name}`}</li>`,
+      ({ name, note: cash, change: guestChange }) =>
+        html`<li><b class="amount">${money(guestChange)}</b> ${t('checkout.changeOf', { note: money(cash) })}${name && ` · ${name}`}</li>`,
     )
     return html`<div class="receipt-done" role="status"><div class="done">${uiIcon('check')}<div>${title}<small>${t(
-      before > 0 ? 'checkout.doneRest' : 'checkout.doneMeta',
+      paidEarlier > 0 ? 'checkout.doneRest' : 'checkout.doneMeta',
       { total: money(total), paid },
-    )}${aside.length > 0 && ` · ${amountsByMethodText(client, aside)}`}${tip > 0 && ` · ${t('tip.label')} ${money(tip)}`}</small></div></div>${change > 0 && html`<div class="change-due amount">${money(change)}</div>`}${guests.length > 0 && html`<ul class="change-guests">${guests}</ul>`}</div>`
+    )}${creditPayments.length > 0 && ` · ${amountsByMethodText(client, creditPayments)}`}${tip > 0 && ` · ${t('tip.label')} ${money(tip)}`}</small></div></div>${change > 0 && html`<div class="change-due amount">${money(change)}</div>`}${guests.length > 0 && html`<ul class="change-guests">${guests}</ul>`}</div>`
   }
 
   const printLabel = (sale: ReceiptRecord): Markup =>
-    html`${payIcon('print')}<span>${t(deps.issued.isCopy(sale) ? 'documents.reprintShort' : 'common.print')}</span>`
+    html`${payIcon('print')}<span>${t(deps.originals.isCopy(sale) ? 'documents.reprintShort' : 'common.print')}</span>`
 
-  const mayPrint = (sale: ReceiptRecord): boolean => !deps.issued.isCopy(sale) || client.can('print.reprint')
+  const canPrint = (sale: ReceiptRecord): boolean => !deps.originals.isCopy(sale) || client.can('print.reprint')
 
   function printTitle(sale: ReceiptRecord): string {
-    if (!deps.issued.isCopy(sale)) return t('common.print')
+    if (!deps.originals.isCopy(sale)) return t('common.print')
     return t('documents.reprint', { n: nextCopyIndex(client.state, sale.id) })
   }
 
-  /** The ways to hand the receipt over; printing is the next step unless a new sale is. */
-  function tiles(sale: ReceiptRecord, done: boolean): Markup {
+  /** Buttons to print or send the receipt. Printing is the primary one, unless a sale was just completed. */
+  function shareTiles(sale: ReceiptRecord, isNewSale: boolean): Markup {
     const { id } = sale
-    const print = printLabel(sale)
-    const attrs = { title: printTitle(sale), hidden: !mayPrint(sale) }
-    const next = done ? ghost(print, 'print-sale', { id, attrs }) : primary(print, 'print-sale', id, { attrs })
-    const sends = client.can('receipt.send')
-    const chat = sends && tile('whatsapp', t('whatsapp.button'), 'whatsapp-receipt', id)
+    const label = printLabel(sale)
+    const attrs = { title: printTitle(sale), hidden: !canPrint(sale) }
+    const printButton = isNewSale
+      ? ghost(label, 'print-sale', { id, attrs })
+      : primary(label, 'print-sale', id, { attrs })
+    const canSend = client.can('receipt.send')
+    const chat = canSend && tile('whatsapp', t('whatsapp.button'), 'whatsapp-receipt', id)
     // The shop server mails sales and refunds only.
-    const mail = sends && sale.type !== 'SETTLEMENT' && tile('mail', t('receipt.emailShort'), 'email-receipt', id)
-    return html`<div class="action-tiles">${next}${chat}${tile('share', t('receipt.share'), 'share-sale', id)}${mail}</div>`
+    const mail = canSend && sale.type !== 'SETTLEMENT' && tile('mail', t('receipt.emailShort'), 'email-receipt', id)
+    return html`<div class="action-tiles">${printButton}${chat}${tile('share', t('receipt.share'), 'share-sale', id)}${mail}</div>`
   }
 
-  /** Buttons that move money. In another shop, its name instead: money leaves the drawer of the shop that took it. */
+  /**
+   * Buttons that move money. In another shop, a hint replaces them: the money has to leave a drawer of the shop that
+   * took it.
+   */
   function actionRow(sale: ReceiptRecord, buttons: Markup): Markup | false {
     if (!buttons.text) return false
     const shop = otherShop(client, sale)
@@ -133,73 +140,73 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     return html`<div class="money-actions wrap">${buttons}</div>`
   }
 
-  /** What undoes or mends the sale; never offered in the rush after one. */
-  function corrections(record: ReceiptRecord): Markup | false {
+  /** Buttons that refund, void or correct the sale. They aren't shown right after a sale. */
+  function correctionButtons(record: ReceiptRecord): Markup | false {
     const row = findById(client.state.sales, record.id)
-    if (!row) return actionRow(record, html`${deps.moreActions(record)}`)
+    if (!row) return actionRow(record, html`${deps.extraActions(record)}`)
     const sale = effectiveSale(client.state, row)
-    const mayRefund = client.can('sale.refund') && sale.type === 'SALE'
-    const refundable = mayRefund && remainingLines(client.state, sale, client.now()).length > 0
+    const canRefund = client.can('sale.refund') && sale.type === 'SALE'
+    const isRefundable = canRefund && remainingLines(client.state, sale, client.now()).length > 0
     const { id } = sale
     const repay = deps.canRepay(sale) && textButton(t('repay.action'), 'repay-sale', { id })
     const cancel = deps.canVoid(sale) && textButton(t('voids.saleButton'), 'void-sale', { id, danger: true })
-    const refund = refundable && textButton(t('receipt.refund'), 'refund-sale', { id, danger: true })
-    return actionRow(record, html`${deps.moreActions(record)}${repay}${cancel}${refund}`)
+    const refund = isRefundable && textButton(t('receipt.refund'), 'refund-sale', { id, danger: true })
+    return actionRow(record, html`${deps.extraActions(record)}${repay}${cancel}${refund}`)
   }
 
-  /** What the accounts owe that this receipt was charged to. */
+  /** Balances of the accounts that this receipt was charged to. */
   const accountNotes = (sale: ReceiptRecord) =>
     chargeNotes(client.state, sale).map(
       (note) => html`<p class="muted" data-account-note="${note.accountId}">${chargeLine(note, { t, money })}</p>`,
     )
 
-  /** What was handed back of this sale: by whom, who let them, by which way and out of whose drawer. */
-  function givenBack({ id, type }: ReceiptRecord) {
+  /** Refunds of this sale: who made and approved them, by which method, and from whose drawer. */
+  function refundSections({ id, type }: ReceiptRecord) {
     const { state } = client
     const refunds = type === 'SALE' ? refundedSoFar(state, id) : []
     return refunds.map((refund) => {
       const { id: refundId, void: isVoid, at, approval, payments, shiftId } = refund
-      const doer = doerOf(refund)
-      const done = [t(isVoid ? 'voids.saleDone' : 'receipt.refunded'), formatDate(at), staffName(state, doer)]
-      const allowed = approval && approval.staffId !== doer && staffName(state, approval.staffId)
-      return html`<section class="given-back" role="status"><h3>${done.join(' · ')}</h3>${
-        allowed && html`<p>${t('receipt.approvedBy', { name: allowed })}</p>`
+      const actorId = doerOf(refund)
+      const titleParts = [t(isVoid ? 'voids.saleDone' : 'receipt.refunded'), formatDate(at), staffName(state, actorId)]
+      const approver = approval && approval.staffId !== actorId && staffName(state, approval.staffId)
+      return html`<section class="given-back" role="status"><h3>${titleParts.join(' · ')}</h3>${
+        approver && html`<p>${t('receipt.approvedBy', { name: approver })}</p>`
       }${moneyBackRows(client, payments, findById(state.shifts, shiftId))}${loweredBills(client, reducedDebts(state, refundId))}</section>`
     })
   }
 
-  function titleOf(sale: ReceiptRecord): string {
+  function sheetTitle(sale: ReceiptRecord): string {
     if (sale.type === 'SETTLEMENT') return t('account.settlementReceipt')
     if (sale.type !== 'REFUND') return t('receipt.saleReceipt')
     return t(sale.void ? 'receipt.voidReceipt' : 'receipt.refundReceipt')
   }
 
-  /** The receipt that was opened last, and how its sale ended. */
-  let last: { id: string; done: DoneSale | undefined } | undefined
+  /** The receipt that was opened last. `completed` is set if its sale had just been made. */
+  let lastShown: { id: string; completed: CompletedSale | undefined } | undefined
 
-  /** Shows a receipt again once it was sent, with the change that the customer still waits for. */
-  function backToReceipt(id: string): void {
-    showReceipt(id, last?.id === id ? last.done : undefined)
+  /** Shows the receipt again after it was sent, with the change if the customer still waits for it. */
+  function reopenReceipt(id: string): void {
+    showReceipt(id, lastShown?.id === id ? lastShown.completed : undefined)
   }
 
-  /** Opens a receipt; `done` at the end of a sale, when the change and the next sale come first. */
-  function showReceipt(id: string, done?: DoneSale): void {
-    const sale = recordOf(id)
-    last = { id, done }
+  /** Opens a receipt. Right after a sale (`completed`), it begins with the change and offers the next sale. */
+  function showReceipt(id: string, completed?: CompletedSale): void {
+    const sale = requireReceipt(id)
+    lastShown = { id, completed }
     const body = html`<div class="receipt-sheet" data-receipt="${id}">
       <div class="receipt-paper">${receiptHTML(sale)}</div>
-      <div class="receipt-side">${done && doneBlock(sale, done)}${givenBack(sale)}<div data-receipt-news></div>
-        <div class="receipt-actions">${tiles(sale, Boolean(done))}${!done && corrections(sale)}${
-          done && primary(t('receipt.newSale'), 'new-sale')
-        }</div>${deps.more(sale)}${accountNotes(sale)}${receiptEmailStatus(sale)}${receiptShareStatus(client.state, id)}<div data-receipt-papers>${copiesSection(client.state, id)}</div></div></div>`
-    client.showModal(titleOf(sale), body, null, {
+      <div class="receipt-side">${completed && completionBlock(sale, completed)}${refundSections(sale)}<div data-receipt-news></div>
+        <div class="receipt-actions">${shareTiles(sale, Boolean(completed))}${!completed && correctionButtons(sale)}${
+          completed && primary(t('receipt.newSale'), 'new-sale')
+        }</div>${deps.extraContent(sale)}${accountNotes(sale)}${receiptEmailStatus(sale)}${receiptShareStatus(client.state, id)}<div data-receipt-papers>${copiesSection(client.state, id)}</div></div></div>`
+    client.showModal(sheetTitle(sale), body, null, {
       footer: false,
       wide: true,
       name: 'receipt',
-      // Enter goes on to the next customer, and so does their first item.
-      ...(done && { autofocus: '[data-action="new-sale"]', nonModal: client.page.view === 'pos' }),
+      // Enter starts the next sale, and so does tapping its first item.
+      ...(completed && { autofocus: '[data-action="new-sale"]', nonModal: client.page.view === 'pos' }),
     })
-    deps.issued.issueSoon()
+    deps.originals.scheduleIssue()
   }
 
   /** After a print, shows in the open receipt that the next one is a copy. */
@@ -209,7 +216,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const papers = sheet?.querySelector('[data-receipt-papers]')
     if (!button || !papers) return
     button.title = printTitle(sale)
-    button.hidden = !mayPrint(sale)
+    button.hidden = !canPrint(sale)
     fill(button, printLabel(sale))
     fill(papers, copiesSection(client.state, sale.id))
   }
@@ -217,11 +224,11 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   // ---------- on paper ----------
 
   async function printSale(sale: ReceiptRecord, { test = false } = {}): Promise<void> {
-    if (!test) deps.issued.markPrinted(sale.id)
+    if (!test) deps.originals.markPrinted(sale.id)
     const { state } = client
     const { receiptTemplate, reviewUrl } = state.settings
-    const text = withPresentation(ofShop(state, sale.storeId), null, (paper) =>
-      receiptTemplate ? ownReceiptText(paper, sale) : receiptText(paper, sale),
+    const text = withPresentation(withShopDetails(state, sale.storeId), null, (paper) =>
+      receiptTemplate ? templateReceiptText(paper, sale) : receiptText(paper, sale),
     )
     await dispatch({
       kind: test ? 'test' : 'receipt',
@@ -237,10 +244,10 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const index = nextCopyIndex(state, sale.id)
     const { id, actor, at } = await client.command('print.reprint', { saleId: sale.id, copyIndex: index })
     const copy = { index, actor, at }
-    const presentation = deps.issued.presentationFor(sale)
+    const presentation = deps.originals.presentationFor(sale)
     const { reviewUrl } = presentation ?? state.settings
     const banner = copyBanner(state, presentation, copy)
-    deps.issued.markPrinted(sale.id)
+    deps.originals.markPrinted(sale.id)
     await dispatch({
       kind: 'receipt',
       id: sale.id,
@@ -253,20 +260,20 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
         html: receiptHTML(sale, { banner, presentation }).text,
         css: PAPER_CSS,
       },
-      requestId: `receipt.${sale.id}.copy${index}.${id.slice(-REQUEST_TAIL)}`,
+      requestId: `receipt.${sale.id}.copy${index}.${id.slice(-REQUEST_SUFFIX_LENGTH)}`,
     })
   }
 
   async function printReceipt(id: string): Promise<void> {
-    const sale = recordOf(id)
+    const sale = requireReceipt(id)
     try {
-      await (deps.issued.isCopy(sale) ? printCopy(sale) : printSale(sale))
+      await (deps.originals.isCopy(sale) ? printCopy(sale) : printSale(sale))
     } finally {
       refreshReceipt(sale)
     }
   }
 
-  /** A page that shows whether the printer works; it is no sale and is stored nowhere. */
+  /** Prints a test page, which is no sale and isn't stored. */
   async function testPrint(): Promise<void> {
     const test = withPresentation(
       client.state,
@@ -290,22 +297,24 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   // ---------- as a message ----------
 
   async function shareSale(id: string): Promise<void> {
-    const sale: ReceiptRecord = recordOf(id)
-    const text = withPresentation(ofShop(client.state, sale.storeId), null, (paper) => shortReceiptText(paper, sale))
+    const sale: ReceiptRecord = requireReceipt(id)
+    const text = withPresentation(withShopDetails(client.state, sale.storeId), null, (paper) =>
+      shortReceiptText(paper, sale),
+    )
     const title = t('receipt.shareTitle')
     await deps.shareText({ title, text, copied: t('receipt.copied'), heading: title })
   }
 
-  const idOf = (element: HTMLElement) => element.dataset.id ?? ''
+  const dataId = (element: HTMLElement) => element.dataset.id ?? ''
   const actions: ActionTable = {
-    'print-sale': (element) => printReceipt(idOf(element)),
-    'share-sale': (element) => shareSale(idOf(element)),
-    'email-receipt': (element) => emailReceipt(idOf(element)),
+    'print-sale': (element) => printReceipt(dataId(element)),
+    'share-sale': (element) => shareSale(dataId(element)),
+    'email-receipt': (element) => emailReceipt(dataId(element)),
   }
 
   return {
     showReceipt,
-    backToReceipt,
+    reopenReceipt,
     receiptHTML,
     printSale,
     printReceipt,

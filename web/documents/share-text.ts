@@ -7,21 +7,24 @@ import { field } from '../ui/fields.ts'
 interface SharedText {
   title: string
   text: string
-  /** What the till says once the text is in the clipboard. */
+  /** The message after the text was copied. */
   copied: string
-  /** Over the text where it has to be copied by hand. */
+  /** The title above the text if it has to be copied by hand. */
   heading: string
 }
 
-/** Out of the till by whatever the device has. An address without encryption has neither a share sheet nor a clipboard. */
+/**
+ * Shares a text by the app, the browser's share sheet, the clipboard, or a sheet to copy it from. In browsers, pages
+ * without HTTPS have only the last.
+ */
 export function createShareText(
   { showModal, toast }: Pick<Client, 'showModal' | 'toast'>,
   bridge: Pick<Bridge, 'native' | 'bridgeCall'>,
   device: Partial<Pick<Navigator, 'share' | 'clipboard'>>,
   page: Document,
 ) {
-  /** A share sheet that is closed again is no failure. */
-  async function hasShared(title: string, text: string): Promise<boolean> {
+  /** Closing the share sheet counts as shared. */
+  async function tryShare(title: string, text: string): Promise<boolean> {
     try {
       await device.share?.({ title, text })
       return device.share !== undefined
@@ -30,7 +33,7 @@ export function createShareText(
     }
   }
 
-  async function hasCopied(text: string): Promise<boolean> {
+  async function tryCopy(text: string): Promise<boolean> {
     try {
       await device.clipboard?.writeText(text)
       return device.clipboard !== undefined
@@ -45,8 +48,8 @@ export function createShareText(
       bridge.bridgeCall('share', text)
       return
     }
-    if (await hasShared(title, text)) return
-    if (await hasCopied(text)) {
+    if (await tryShare(title, text)) return
+    if (await tryCopy(text)) {
       toast(copied)
       return
     }

@@ -12,18 +12,18 @@ import { paymentName } from '../../shared/documents/payment-names.ts'
 import { pluginSections } from '../../shared/documents/sections.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
 import { valueBlock, valueBlockLines } from '../../shared/documents/value-block.ts'
-import { nameOfMember } from '../../shared/documents/words.ts'
+import { staffDisplayName } from '../../shared/documents/words.ts'
 import { attributes, type Content, classes, html, type Markup } from '../ui/html.ts'
 import { cardCodes } from './card-codes.ts'
 import type { Paper } from './paper.ts'
 
-/** What it is on the left, how much on the right. */
+/** A label on the left and an amount on the right. */
 export const paperRow = (label: Content, amount: Content = '', className = ''): Markup =>
   html`<div class="${classes('receipt-row', className)}"><span>${label}</span><span>${amount}</span></div>`
 
-/** Of what kind an order was, and who changed or allowed something. */
+/** Texts for the order type, a changed payment method and the approver. */
 export function markTexts({ state, words: { t, date: time } }: Paper, sale: ReceiptRecord) {
-  const marks: MarkWords = { t, time, staffName: (id) => nameOfMember(state, id, t) }
+  const marks: MarkWords = { t, time, staffName: (id) => staffDisplayName(state, id, t) }
   return {
     orderType: orderTypeLine(orderTypeBlock(state, sale), marks),
     corrected: correctionMark(sale, marks),
@@ -31,26 +31,31 @@ export function markTexts({ state, words: { t, date: time } }: Paper, sale: Rece
   }
 }
 
-/** What cards and balances the receipt sold or used. Only the paper that hands a card over may read its code. */
+/**
+ * Cards and balances that the receipt sold or used. Pass `codes` only for the paper that the buyer gets with the card.
+ */
 export const valueLines = ({ state, words }: Paper, sale: ReceiptRecord, codes?: typeof cardCodes): string[] =>
   valueBlockLines(valueBlock(state, sale, codes && { codes }), words)
 
-/** The deposits that had paid for the order which the receipt handed over. */
+/** Lines about the deposits of the order that was handed over. */
 export function orderDeposits({ state, words }: Paper, sale: ReceiptRecord) {
   const order = orderBlock(state, sale)
   return order ? depositLines(order, words) : []
 }
 
-const sideRow = (text: string, mark: string, value: string): Markup | '' =>
+const sideRow = (text: string, attribute: string, value: string): Markup | '' =>
   text &&
-  html`<div class="receipt-row receipt-line-note" ${attributes({ [mark]: value })}><span>${text}</span><span></span></div>`
+  html`<div class="receipt-row receipt-line-note" ${attributes({ [attribute]: value })}><span>${text}</span><span></span></div>`
 
-/** Under the payments: what kind of order it was, how its payments were proved, and who changed or allowed something. */
-export function proofRows(paper: Paper, sale: ReceiptRecord, copy = false): Markup {
+/**
+ * Rows below the payments: order type, deposits, prepaid value, payment proofs, correction, approver and plugin
+ * sections.
+ */
+export function proofRows(paper: Paper, sale: ReceiptRecord, isCopy = false): Markup {
   const { state, words } = paper
   const { orderType, corrected, approved } = markTexts(paper, sale)
   const deposits = orderDeposits(paper, sale).map(({ id, text }) => sideRow(text, 'data-receipt-order-deposit', id))
-  const values = valueLines(paper, sale, copy ? undefined : cardCodes).map((text) =>
+  const values = valueLines(paper, sale, isCopy ? undefined : cardCodes).map((text) =>
     sideRow(text, 'data-receipt-value', ''),
   )
   const proofs = (sale.payments ?? []).map((row) => {
@@ -64,8 +69,8 @@ export function proofRows(paper: Paper, sale: ReceiptRecord, copy = false): Mark
         title && html`<div class="receipt-row"><b>${title}</b></div>`
       }${lines.map((line) => paperRow(line, '', 'receipt-line-note'))}</div>`,
   )
-  const kind = sideRow(orderType, 'data-receipt-order-type', sale.orderTypeId ?? '')
-  const changed = sideRow(corrected, 'data-receipt-corrected', '')
-  const allowed = sideRow(approved, 'data-receipt-approved', sale.approval?.staffId ?? '')
-  return html`${kind}${deposits}${values}${proofs}${changed}${allowed}${sections}`
+  const orderTypeRow = sideRow(orderType, 'data-receipt-order-type', sale.orderTypeId ?? '')
+  const correctionRow = sideRow(corrected, 'data-receipt-corrected', '')
+  const approvalRow = sideRow(approved, 'data-receipt-approved', sale.approval?.staffId ?? '')
+  return html`${orderTypeRow}${deposits}${values}${proofs}${correctionRow}${approvalRow}${sections}`
 }

@@ -2,8 +2,8 @@ import { optionLabels } from '../../shared/catalogue/modifiers.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { chargedLabel } from '../../shared/documents/payment-names.ts'
-import { DEFAULT_BUSINESS_NAME, shopPlace } from '../../shared/documents/presentation.ts'
-import { menuPartLabel, priceOfOne } from '../../shared/documents/sale-body.ts'
+import { DEFAULT_BUSINESS_NAME, shopAddress } from '../../shared/documents/presentation.ts'
+import { menuPartLabel, shownUnitPrice } from '../../shared/documents/sale-body.ts'
 import { pluginSections, pluginSectionText } from '../../shared/documents/sections.ts'
 import {
   type ReceiptLine,
@@ -20,21 +20,21 @@ import { refundedSoFar } from '../../shared/receipts/refund-status.ts'
 import { formatDate } from '../i18n.ts'
 import { methodName } from '../ui/method-name.ts'
 import { orderNotes, type Paper, promotionNotes, reversalLines } from './paper.ts'
-import { beyondTotal, notesHandedOver } from './payment-rows.ts'
+import { overpaidCash, rowsBeyondTotal } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { reviewAddress } from './receipt-template.ts'
 import { markTexts, orderDeposits, valueLines } from './side-rows.ts'
 
-/** The receipt as a message: the words of the paper, laid out for a chat. */
+/** The receipt as a chat message. */
 
 const RULE = '-'.repeat(30)
-const CHARGES: readonly ChargeKind[] = ['service', 'fee']
+const CHARGE_KINDS: readonly ChargeKind[] = ['service', 'fee']
 
 type Rows = Array<string | false | null | undefined>
 
 const bold = (text: string) => `*${text}*`
 
-function headRows(paper: Paper, sale: ReceiptRecord): Rows {
+function headerRows(paper: Paper, sale: ReceiptRecord): Rows {
   const { state, words } = paper
   const { businessName, phone } = state.settings
   const { t, language } = words
@@ -42,7 +42,7 @@ function headRows(paper: Paper, sale: ReceiptRecord): Rows {
   const [title, original] = sale.type === 'SETTLEMENT' ? [t('account.settlementReceipt')] : reversalLines(paper, sale)
   return [
     bold(businessName || DEFAULT_BUSINESS_NAME),
-    shopPlace(state.settings, sale.storeName),
+    shopAddress(state.settings, sale.storeName),
     phone,
     ...registrationRows(paper, sale),
     title && bold(title),
@@ -62,11 +62,11 @@ function lineRows({ words: { money, number } }: Paper, line: ReceiptLine): Rows 
     ({ name, label, amount }) => `    ${name} ${label}: − ${money(amount)}`,
   )
   const name = `${number(line.quantity)} × ${line.name ?? line.itemId}${details && ` (${details})`}`
-  const each = priceOfOne(line)
-  return [name, each !== null && `    @ ${money(each)}`, ...parts, ...promotions, money(lineSubtotal(line))]
+  const unitPrice = shownUnitPrice(line)
+  return [name, unitPrice !== null && `    @ ${money(unitPrice)}`, ...parts, ...promotions, money(lineSubtotal(line))]
 }
 
-/** Every tax by its name, where the paper may sum them up. */
+/** Lists each tax by name, while paper may sum them up. */
 function taxRows({ state, words: { t, money, number } }: Paper, sale: ReceiptRecord): Rows {
   const taxes = (sale.taxSummary ?? []).filter(({ amount }) => amount)
   if (!taxes.length) return [sale.tax ? `${t('common.taxes')}: ${money(sale.tax)}` : '']
@@ -81,12 +81,12 @@ function taxRows({ state, words: { t, money, number } }: Paper, sale: ReceiptRec
   })
 }
 
-/** What stands between the lines and the total; money received for an older debt has nothing there. */
+/** Rows between the items and the total. Settlements have none. */
 function chargeRows(paper: Paper, sale: ReceiptRecord): Rows {
   if (sale.type === 'SETTLEMENT') return []
   const { t, money, number } = paper.words
   const { subtotal = 0, discount } = sale
-  const charges = receiptTaxRows(paper.state, sale).filter(({ kind, amount }) => amount && CHARGES.includes(kind))
+  const charges = receiptTaxRows(paper.state, sale).filter(({ kind, amount }) => amount && CHARGE_KINDS.includes(kind))
   return [
     `${t('common.subtotal')}: ${money(subtotal)}`,
     discount ? `${t('receipt.discounts')}: − ${money(discount)}` : '',
@@ -100,8 +100,8 @@ function totalRows(paper: Paper, sale: ReceiptRecord): Rows {
   const total = bold(`${t('receipt.totalCaps')}: ${money(sale.total ?? 0)}`)
   return [
     ...(sellsValueOnly(sale) ? [] : [...chargeRows(paper, sale), total]),
-    ...beyondTotal(paper, sale).map(({ label, amount, bold: strong }) => {
-      return strong ? bold(`${label}: ${amount}`) : `${label}: ${amount}`
+    ...rowsBeyondTotal(paper, sale).map(({ label, amount, bold: isBold }) => {
+      return isBold ? bold(`${label}: ${amount}`) : `${label}: ${amount}`
     }),
   ]
 }
@@ -110,7 +110,7 @@ function totalRows(paper: Paper, sale: ReceiptRecord): Rows {
 function paymentRows({ state, words: { t, money } }: Paper, { payments = [] }: ReceiptRecord): Rows {
   return payments.flatMap((row) => {
     const { amount, surcharge = 0, rounding = 0 } = row
-    const tendered = notesHandedOver(row)
+    const tendered = overpaidCash(row)
     const name = [methodName(state, row, t), chargedLabel(state, row)].filter(Boolean).join(' · ')
     return [
       `${name}: ${money(amount + surcharge + rounding)}`,
@@ -131,7 +131,7 @@ export function whatsappText(paper: Paper, sale: ReceiptRecord): string {
   const refunds = sale.type === 'SALE' ? refundedSoFar(state, sale.id) : []
   const refunded = sum(refunds, refundedMoney)
   const rows: Rows = [
-    ...headRows(paper, sale),
+    ...headerRows(paper, sale),
     RULE,
     ...(sale.lines.length ? [...sale.lines.flatMap((line) => lineRows(paper, line)), RULE] : []),
     ...totalRows(paper, sale),
@@ -146,6 +146,6 @@ export function whatsappText(paper: Paper, sale: ReceiptRecord): string {
     ...pluginSectionText(pluginSections(state, sale, { storeId: sale.storeId ?? null })),
     ...orderNotes(paper, sale),
   ]
-  const foot: Rows = [state.settings.receiptFooter || t('receipt.footerDefault'), reviewRow(paper)]
-  return [...rows.filter(Boolean), '', ...foot.filter(Boolean)].join('\n')
+  const footerRows: Rows = [state.settings.receiptFooter || t('receipt.footerDefault'), reviewRow(paper)]
+  return [...rows.filter(Boolean), '', ...footerRows.filter(Boolean)].join('\n')
 }

@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import { ofShop } from '../../shared/documents/presentation.ts'
+import { withShopDetails } from '../../shared/documents/presentation.ts'
 import { receiptRecord } from '../../shared/documents/record.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
 import type { ActionTable, Client } from '../client/client.ts'
@@ -16,9 +16,12 @@ import { withPresentation } from './paper.ts'
 import { receiptWords } from './receipt-words.ts'
 import { whatsappText } from './whatsapp-text.ts'
 
-/** Hands a receipt to WhatsApp, where the cashier sends it: the till never learns whether it went. */
+/** Passes a receipt to WhatsApp, where the cashier sends it. The till can't tell if they did. */
 
-/** The app opens what its page goes to; a browser keeps the page. */
+/**
+ * The app opens the address elsewhere if its page navigates to it. A browser needs a new tab, or the till would be
+ * gone.
+ */
 export function createOpenExternal(page: Document, bridge: Pick<Bridge, 'native'>) {
   return function openExternal(address: string): void {
     assertNotTraining(page)
@@ -32,20 +35,27 @@ export interface ChatMessage {
   title: string
   notice?: string
   text: string
-  /** Names the preview of the text. */
+  /** Attribute that marks the preview of the text. */
   mark: string
   customerId: string | null | undefined
-  /** Notes the share; a refusal opens nothing. */
+  /** Records the share. If it is refused, WhatsApp isn't opened. */
   record(phone: string): Promise<unknown>
-  /** What the till shows once WhatsApp is open. */
-  opened(): void
+  onOpened(): void
 }
 
 type ShareClient = Pick<Client, 'state' | 'command' | 'showModal' | 'toast'>
 
-/** The sheet that shows a message and asks for the number it goes to. */
+/** Shows a message and asks for the phone number to send it to. */
 export function createChatSheet(client: ShareClient, page: Document, openExternal: (address: string) => void) {
-  return function chatSheet({ title, notice: words, text, mark, customerId, record, opened }: ChatMessage): void {
+  return function chatSheet({
+    title,
+    notice: noticeText,
+    text,
+    mark,
+    customerId,
+    record,
+    onOpened,
+  }: ChatMessage): void {
     const phone = findById(client.state.customers, customerId)?.phone ?? ''
     const body = html`${field('phone', t('whatsapp.phone'), phone, 'tel', {
       required: true,
@@ -53,14 +63,14 @@ export function createChatSheet(client: ShareClient, page: Document, openExterna
       placeholder: '0812 3456 7890',
       help: t('whatsapp.phoneHelp'),
       autocomplete: 'off',
-    })}${words && notice(words)}<h3>${t('whatsapp.preview')}</h3><pre class="message-preview" ${attributes({ [mark]: true })}>${text}</pre>`
+    })}${noticeText && notice(noticeText)}<h3>${t('whatsapp.preview')}</h3><pre class="message-preview" ${attributes({ [mark]: true })}>${text}</pre>`
     async function submit(form: HTMLFormElement): Promise<void> {
       const number = normalizeWhatsAppNumber(formValues(form).phone)
       if (!number) throw new FieldError('phone', t('whatsapp.invalid'))
       assertNotTraining(page)
       await record(number)
       openExternal(whatsappUrl(number, text))
-      opened()
+      onOpened()
       client.toast(t('whatsapp.opened'))
     }
     client.showModal(title, body, submit, {
@@ -85,11 +95,11 @@ export function createWhatsApp(client: ShareClient, deps: WhatsAppDeps) {
     deps.chatSheet({
       title: t('whatsapp.title'),
       notice: t('whatsapp.notice'),
-      text: withPresentation(ofShop(client.state, sale.storeId), null, (paper) => whatsappText(paper, sale)),
+      text: withPresentation(withShopDetails(client.state, sale.storeId), null, (paper) => whatsappText(paper, sale)),
       mark: 'data-whatsapp-preview',
       customerId: sale.customerId,
       record: (phone) => client.command('receipt.whatsapp', { saleId, phone }),
-      opened: () => deps.backToReceipt(saleId),
+      onOpened: () => deps.backToReceipt(saleId),
     })
   }
 
@@ -97,7 +107,7 @@ export function createWhatsApp(client: ShareClient, deps: WhatsAppDeps) {
   return { whatsappReceipt, actions }
 }
 
-/** To whom a receipt was offered on WhatsApp. */
+/** Lists the numbers that a receipt was offered to on WhatsApp. */
 export function receiptShareStatus({ receiptShares = [] }: Client['state'], saleId: string): Markup | '' {
   const rows = receiptShares.filter((row) => row.saleId === saleId)
   if (!rows.length) return ''

@@ -1,5 +1,5 @@
 import { findById } from '../../shared/core/validate.ts'
-import type { LikeSlip } from '../../shared/payments/rows.ts'
+import type { SimilarSlip } from '../../shared/payments/rows.ts'
 import { findOpenTicket } from '../../shared/receipts/held-parts.ts'
 import { withoutSurcharge } from '../../shared/sale/payment-rules.ts'
 import { surplusShare, ticketDue } from '../../shared/tickets/payments.ts'
@@ -47,12 +47,12 @@ export function createTableBooking(client: LeavingClient, places: MoneyPlaces, {
   }
 
   /** A similar slip that another till booked for this table while this one was off: it may be the same payment. */
-  function similarSlipSince(entry: InHand, share: Share): LikeSlip | null {
+  function similarSlipSince(entry: InHand, share: Share): SimilarSlip | null {
     const similar = isTakenOver(entry) ? similarSlip(client.state, payCommandOf(share)) : null
     return similar && similar.at > entry.sheet.pricedAt ? similar : null
   }
 
-  function similarSlipOf({ came }: PayRow): LikeSlip | null {
+  function similarSlipOf({ came }: PayRow): SimilarSlip | null {
     const entry = came && takenOver.has(came.id) && openPayments().find(({ attempt }) => attempt.id === came.id)
     const share = entry && shareDataOf(entry, entry.body.ticketId)
     return share ? similarSlipSince(entry, share) : null

@@ -1,6 +1,6 @@
 import { rowById } from '../../shared/core/row-index.ts'
-import { isOnWord } from '../../shared/payments/came.ts'
-import type { Came, KnownAttempt, PaymentException } from '../../shared/payments/rows.ts'
+import { isConfirmedByCashier } from '../../shared/payments/came.ts'
+import type { AnyAttempt, MethodAmount, PaymentException } from '../../shared/payments/rows.ts'
 import { isDrawerOpen } from '../../shared/receipts/shift.ts'
 import { shareOfOwedId } from '../../shared/tickets/payments.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
@@ -140,7 +140,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   }
 
   /** The provider must be asked before this can be settled. */
-  const unclearRow = ({ id, methodId, amount }: KnownAttempt) =>
+  const unclearRow = ({ id, methodId, amount }: AnyAttempt) =>
     row({
       title: nameOf(methodId),
       why: t('payStatus.state.outcome_unknown'),
@@ -193,7 +193,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
         await status.resolve(exception.id, chosen, note)
         const share = chosen === 'allocated' && uncountedShare(exception)
         // The slip was entered at two tills: the shift must expect it once.
-        if (share && isOnWord(share) && isDrawerOpen(client.state, share, client.now())) {
+        if (share && isConfirmedByCashier(share) && isDrawerOpen(client.state, share, client.now())) {
           await client.command('ticket.unseePayment', { paymentId: share.id, reason: note })
         }
         draw()
@@ -209,7 +209,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   }
 
   /** Returns money from the drawer, which then expects less. */
-  function payOut(exception: PaymentException, surplus?: readonly Came[]): void {
+  function payOut(exception: PaymentException, surplus?: readonly MethodAmount[]): void {
     const { attempt, table, by, detail } = exception
     const method = nameOf(attempt?.methodId)
     const reason = [t('payStatus.resolution.refunded'), method, table].filter(Boolean).join(' · ')

@@ -2,7 +2,7 @@ import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isAllocated, isTerminal } from '../../shared/payments/attempts.ts'
-import { bookedIn } from '../../shared/payments/came.ts'
+import { findBooking } from '../../shared/payments/came.ts'
 import { surchargeFor, withoutSurcharge } from '../../shared/sale/payment-rules.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -121,7 +121,7 @@ export function createMoneyPlaces(client: PlaceClient, savedStore: AttemptStore)
       return isRefused || envelope?.outbox.some(isNamed) ? 'refused' : 'page'
     }
     // If the shop refused the sale or share, a provider's payment returns to its page.
-    const booking = bookedIn(state, id)
+    const booking = findBooking(state, id)
     const isOpen = !booking || (isRefused && booking.deviceId === envelope?.deviceId)
     return isOpen && !isAllocated(entry.attempt) ? 'page' : 'counted'
   }

@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import type { KnownAttempt } from '../../shared/payments/rows.ts'
+import type { AnyAttempt } from '../../shared/payments/rows.ts'
 import { isPspMethod, QRIS_MAX } from '../../shared/plugins/psp/engine.ts'
 import { surchargeFor } from '../../shared/sale/payment-rules.ts'
 import { paymentProvider, pluginActive } from '../../shared/schemas/hooks.ts'
@@ -74,7 +74,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   const isOpen = (row: PayRow, session: PaySession) => sheet.session() === session && session.rows.includes(row)
 
-  function recordPayment(row: PayRow, { id, amount }: Pick<KnownAttempt, 'id' | 'amount'>, reference = ''): void {
+  function recordPayment(row: PayRow, { id, amount }: Pick<AnyAttempt, 'id' | 'amount'>, reference = ''): void {
     Object.assign(row, { amount, came: { id, amount }, reference: reference || row.reference })
   }
 

@@ -3,7 +3,7 @@ import { sum } from '../../shared/core/money.ts'
 import { storeProofTags } from '../../shared/payments/proofs.ts'
 import {
   filterPaymentRows,
-  missesTransfer,
+  isUnprovenTransfer,
   paymentReviewRows,
   paymentTotalsByMethod,
   type ReviewFilter,
@@ -128,7 +128,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     const loading = history.loadIfNeeded()
     const all = allRows()
     const rows = shownRows(all)
-    const transfers = all.filter(missesTransfer)
+    const transfers = all.filter(isUnprovenTransfer)
     const missing = { count: transfers.length, amount: money(sum(transfers, ({ amount }) => amount)) }
     const pagination = pages(rows.length)
     const start = filter.page * REVIEW_PAGE_SIZE

@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { bookedIn } from '../../shared/payments/came.ts'
+import { findBooking } from '../../shared/payments/came.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { TableMoney, TableNews } from '../../shared/wire/table-money.ts'
 import { payDue } from '../checkout/pay-amounts.ts'
@@ -61,7 +61,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   /** Payments for the order at hand at other tills, without those on a receipt. */
   const paymentsElsewhere = () =>
     tables.filter(
-      ({ id, tables: its }) => its.some((table) => table === currentOrderId(page)) && !bookedIn(client.state, id),
+      ({ id, tables: its }) => its.some((table) => table === currentOrderId(page)) && !findBooking(client.state, id),
     )
 
   // ---------- open payment page ----------

@@ -2,7 +2,7 @@ import { OWNER_KEYS } from '../../shared/access/owner-key.ts'
 import { orderTypeLabel } from '../../shared/catalogue/order-type-label.ts'
 import { toCSV } from '../../shared/core/csv.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { numberOf } from '../../shared/documents/source.ts'
+import { receiptNumberById } from '../../shared/documents/source.ts'
 import type { HourRow, RefundReportRow, SalesBreakdown } from '../../shared/reports/breakdown.ts'
 import { type StockReport, stockReport } from '../../shared/reports/stock-report.ts'
 import { UNCLASSIFIED } from '../../shared/reports/tax-classes.ts'
@@ -125,7 +125,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
         name ||
         (id && !findById(staff, id) && OWNER_KEYS.includes(id) ? t('reports.ownerKey') : staffName(client.state, id)),
       store: storeName,
-      receipt: (id) => (id ? `#${numberOf(client.state, id)}` : ''),
+      receipt: (id) => (id ? `#${receiptNumberById(client.state, id)}` : ''),
       shift(id) {
         const shift = findById(client.state.shifts, id)
         return shift ? `${staffName(client.state, shift.staffId)} · ${formatDate(shift.openedAt)}` : '—'

@@ -1,4 +1,4 @@
-import { ticketsAtHand } from '../../shared/access/visibility.ts'
+import { visibleTickets } from '../../shared/access/visibility.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
@@ -138,7 +138,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
 
   function renderTickets(): Markup {
     const viewer = { role: client.roleId(), actorId: client.actor() }
-    const tickets = groupTickets(ticketsAtHand(client.state, viewer, client.page.activeStore))
+    const tickets = groupTickets(visibleTickets(client.state, viewer, client.page.activeStore))
     const tools = [
       client.role() === 'owner' &&
         ghost(t('tickets.configure'), 'edit-entity', {

@@ -1,6 +1,6 @@
 import { PROFILE_PAGES } from '../../shared/access/device-profile.ts'
 import { staffActor } from '../../shared/access/owner-key.ts'
-import { ticketsAtHand } from '../../shared/access/visibility.ts'
+import { visibleTickets } from '../../shared/access/visibility.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { RoleBase } from '../../shared/schemas/permissions.ts'
 import { isShopManager, pendingApprovals, staffPendingCount } from '../../shared/staff/waiting.ts'
@@ -86,7 +86,7 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
     const { activeStore } = client.page
     if (family === 'printjobs') return prints.attentionCount()
     if (family !== 'tickets') return 0
-    return ticketsAtHand(client.state, { role: identity.roleId(), actorId: identity.actor() }, activeStore).length
+    return visibleTickets(client.state, { role: identity.roleId(), actorId: identity.actor() }, activeStore).length
   }
 
   function familyButton({ id, icon: picture, pages, label, short }: SidebarFamily): Markup {

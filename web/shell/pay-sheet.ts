@@ -1,5 +1,5 @@
 import { isAllocated } from '../../shared/payments/attempts.ts'
-import type { AttemptStart, KnownAttempt, PaymentIntent } from '../../shared/payments/rows.ts'
+import type { AnyAttempt, AttemptStart, PaymentIntent } from '../../shared/payments/rows.ts'
 import type { PayAnswer } from '../device/attempt-requests.ts'
 import { newAttemptId, placeholder } from '../device/store/attempt-store.ts'
 import { t } from '../i18n.ts'
@@ -13,7 +13,7 @@ const SERVER_SILENCE_MS = 30_000
 export interface FollowedPayment {
   body: AttemptStart
   /** Null before the first request. */
-  attempt: KnownAttempt | null
+  attempt: AnyAttempt | null
   intent: PaymentIntent
   /** The customer has seen its code, and may still pay. */
   shown: boolean

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { PAPER_CSS, type PrintPayload } from '../../shared/documents/paper.ts'
-import { ofShop } from '../../shared/documents/presentation.ts'
+import { withShopDetails } from '../../shared/documents/presentation.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
@@ -17,7 +17,7 @@ const orderDate = ({ orderedAt, createdAt }: PurchaseOrder) => formatDate(ordere
 
 /** Name, address and phone of the ordering shop. Suppliers serve many shops, some of them with the same name. */
 export function buyerLines(state: State, { storeId }: { storeId: string }): string[] {
-  const { businessName, address, phone } = ofShop(state, storeId).settings
+  const { businessName, address, phone } = withShopDetails(state, storeId).settings
   const shop = findById(state.stores, storeId)?.name ?? ''
   return [...new Set([businessName, shop, ...address.split('\n'), phone])].filter(Boolean)
 }

@@ -1,4 +1,4 @@
-import { nameOfMember } from '../../shared/documents/words.ts'
+import { staffDisplayName } from '../../shared/documents/words.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
 
@@ -7,4 +7,4 @@ export const staffName = (
   state: Pick<State, 'staff'>,
   id: string | null | undefined,
   translate: typeof t = t,
-): string => nameOfMember(state, id, translate)
+): string => staffDisplayName(state, id, translate)

@@ -4,7 +4,7 @@ import { sum } from '../../core/money.ts'
 import { rowById, rowsWhere } from '../../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, localDay, parseInstant } from '../../core/time.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
-import { missesTransfer, paymentReviewRows } from '../../payments/review.ts'
+import { isUnprovenTransfer, paymentReviewRows } from '../../payments/review.ts'
 import { unproven } from '../../payments/unproven.ts'
 import { getOrCreate } from '../../receipts/amounts.ts'
 import { netAmount, voidedSaleIds } from '../../receipts/figures.ts'
@@ -164,7 +164,7 @@ function transfersWithoutProof(state: State, storeId: string) {
   const unchanged = rowsWhere(state.sales, unproven, Boolean).filter(({ id }) => !changedIds.has(id))
   const candidates = [...unchanged, ...Array.from(changedIds).flatMap((id) => rowById(state.sales, id) ?? [])]
   const sales = candidates.filter(({ id }) => !voided.has(id))
-  return paymentReviewRows({ ...state, sales }, { storeId }).filter(missesTransfer)
+  return paymentReviewRows({ ...state, sales }, { storeId }).filter(isUnprovenTransfer)
 }
 
 /** Customers, companies and guests who owe money now, in any store; the largest debt first. */

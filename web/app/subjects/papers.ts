@@ -1,14 +1,15 @@
 import { createVoidRules } from '../../checkout/void-rules.ts'
 import { createBills } from '../../documents/bills.ts'
 import { createDispatch } from '../../documents/dispatch.ts'
-import { createIssued, type IssuedDeps } from '../../documents/issued.ts'
+import { createReceiptOriginals, type OriginalsDeps } from '../../documents/issued.ts'
 import { createReceiptsUI, type ReceiptsDeps } from '../../documents/receipts.ts'
 import { createShareText } from '../../documents/share-text.ts'
 import { createChatSheet, createOpenExternal, createWhatsApp } from '../../documents/whatsapp.ts'
 import { createOpenTotals } from '../../tickets/open-totals.ts'
 import type { Core } from '../core.ts'
 
-type PapersDeps = Pick<ReceiptsDeps, 'bridge' | 'queue' | 'printBrowser' | 'reasonLabel'> & Pick<IssuedDeps, 'isBusy'>
+type PapersDeps = Pick<ReceiptsDeps, 'bridge' | 'queue' | 'printBrowser' | 'reasonLabel'> &
+  Pick<OriginalsDeps, 'isBusy'>
 
 /** Wires bills and receipts, printed or sent to a phone. */
 export function createPapers({ client, platform, extensions }: Core, deps: PapersDeps) {
@@ -30,13 +31,13 @@ export function createPapers({ client, platform, extensions }: Core, deps: Paper
   const receipts = createReceiptsUI(client, {
     ...deps,
     ...voidRules,
-    issued: createIssued(client, { preferences, isBusy: deps.isBusy }),
+    originals: createReceiptOriginals(client, { preferences, isBusy: deps.isBusy }),
     document: page,
-    more: (sale) => extensions.at('receipt').map((draw) => draw(sale)),
-    moreActions: (sale) => extensions.at('receiptAction').map((draw) => draw(sale)),
+    extraContent: (sale) => extensions.at('receipt').map((draw) => draw(sale)),
+    extraActions: (sale) => extensions.at('receiptAction').map((draw) => draw(sale)),
     shareText,
   })
-  const parts = [bills, receipts, createWhatsApp(client, { chatSheet, backToReceipt: receipts.backToReceipt })]
+  const parts = [bills, receipts, createWhatsApp(client, { chatSheet, backToReceipt: receipts.reopenReceipt })]
   return { dispatch, shareText, openExternal, chatSheet, ticketTotal, bills, voidRules, receipts, parts }
 }
 

@@ -9,7 +9,7 @@ import { createSplitBill } from '../../checkout/split-bill.ts'
 import { createTicketShares, type SharesDeps } from '../../checkout/ticket-shares.ts'
 import { createCustomerPicker } from '../../customers/customer-picker.ts'
 import { reportSettled } from '../../device/refused/report-settled.ts'
-import { createPaperInHand } from '../../documents/paper-in-hand.ts'
+import { createBillMismatch } from '../../documents/paper-in-hand.ts'
 import { removedDishesText } from '../../shell/refused-advice.ts'
 import { createRefusedNews } from '../../shell/refused-news.ts'
 import type { createTickets } from '../../tickets/tickets.ts'
@@ -100,7 +100,7 @@ export function createPaying({ client, platform, extensions, slots, identity }: 
     loadTicket: tickets.loadTicket,
   })
   extensions.add('payment', needs)
-  const inHand = createPaperInHand(client, { ...papers, ...papers.bills, ...basket, ...tickets, ...checkout })
+  const inHand = createBillMismatch(client, { ...papers, ...papers.bills, ...basket, ...tickets, ...checkout })
   extensions.add('payment', inHand)
   const refunds = createRefundUI(client, {
     document,

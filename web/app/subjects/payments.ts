@@ -153,7 +153,7 @@ export const payments: Subject = {
     const proof = createRowProof(client, { sheet: till.payment, takePhoto, view: proofs.view })
     const tips = createTipRow(client, till.payment)
     for (const extra of [proof, ...tips]) extensions.add('payment', extra)
-    const tipLater = createTipLater(client, { document, backToReceipt: till.receipts.backToReceipt })
+    const tipLater = createTipLater(client, { document, backToReceipt: till.receipts.reopenReceipt })
     extensions.add('receipt', tipLater.button)
     extensions.add('receipt', proofs.section)
     extensions.add('customerPast', (id) => customerPaymentsSection(client, id))

@@ -31,7 +31,7 @@ function createFaces({ client }: Core, { dispatch, chatSheet, receipts }: Till) 
         mark: 'data-card-message',
         // Don't record who received a card's code.
         record: async () => undefined,
-        opened: () => receipts.showReceipt(saleId),
+        onOpened: () => receipts.showReceipt(saleId),
       }),
   })
 }
@@ -58,7 +58,7 @@ export const prepaid: Subject = {
     const value = createCustomerValue(client, {
       reopen: (id) => till.act('customer-detail', { id }),
       leave: (id) => till.act('tf-checkout', { id }),
-      backToReceipt: till.receipts.backToReceipt,
+      backToReceipt: till.receipts.reopenReceipt,
     })
     const punches = createPunchUses(client, cards)
     const batches = createBatchSheet(client, { codes, showFaces: cardFaces.showFaces, closeCards: cards.close })

@@ -1,4 +1,4 @@
-import type { Came, LikeSlip } from '../../../shared/payments/rows.ts'
+import type { MethodAmount, SimilarSlip } from '../../../shared/payments/rows.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { similarSlip } from '../../../shared/tickets/same-slip.ts'
 import { t } from '../../i18n.ts'
@@ -7,17 +7,17 @@ import { amountsByMethod } from './refused-money.ts'
 import { restOf, totalOf } from './similar-slip.ts'
 
 /** Asks to compare two slips of the same table, which may be one, before any money is returned. */
-export function slipsText({ here, there, number }: LikeSlip): string {
+export function slipsText({ here, there, number }: SimilarSlip): string {
   const [ownSlip, otherSlip] = [here, there].map((reference) => reference || t('slips.noNumber'))
   const where = number ? t('slips.onReceipt', { number }) : t('slips.atTable')
   return t('slips.compare', { where, there: otherSlip, here: ownSlip })
 }
 
 /** Shown beside a payment that is about to be booked. */
-export const bookedText = ({ there }: LikeSlip): string =>
+export const bookedText = ({ there }: SimilarSlip): string =>
   t('slips.bookedSince', { there: there || t('slips.noNumber') })
 
-export const restText = (rest: readonly Came[], money: (amount: number) => string): string =>
+export const restText = (rest: readonly MethodAmount[], money: (amount: number) => string): string =>
   rest.length ? t('slips.onlyRest', { amount: money(totalOf(rest)) }) : ''
 
 /** For the list of refusals, where somebody can confirm that both slips are one. */

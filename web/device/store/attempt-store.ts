@@ -1,4 +1,4 @@
-import type { AttemptStart, KnownAttempt } from '../../../shared/payments/rows.ts'
+import type { AnyAttempt, AttemptStart } from '../../../shared/payments/rows.ts'
 import { createNotes, type NoteStore } from '../notes.ts'
 
 /** Payments whose sale isn't booked yet. They are stored before the request to a provider, whose answer may be lost. */
@@ -7,7 +7,7 @@ export const STORAGE_KEY = 'tobrena-payment-attempts'
 
 export interface StoredAttempt {
   body: AttemptStart
-  attempt: KnownAttempt
+  attempt: AnyAttempt
   /** The payment sheet, to continue with after a crash. */
   sheet?: unknown
   /** The window in which a cashier confirmed the payment. */
@@ -23,7 +23,7 @@ export function newAttemptId(): string {
   return `pay-${Date.now().toString(RADIX)}-${random.padStart(RANDOM_LENGTH, '0')}`
 }
 
-export const placeholder = ({ id, amount, methodId }: AttemptStart): KnownAttempt => ({
+export const placeholder = ({ id, amount, methodId }: AttemptStart): AnyAttempt => ({
   id,
   state: 'created',
   amount,

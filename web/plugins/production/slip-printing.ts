@@ -1,5 +1,5 @@
 import { findById } from '../../../shared/core/validate.ts'
-import { forPrinter } from '../../../shared/documents/paper.ts'
+import { withPrinterText } from '../../../shared/documents/paper.ts'
 import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
 import { type StationPrinter, stationList } from '../../../shared/schemas/stations.ts'
 import type { State } from '../../../shared/state/model.ts'
@@ -77,7 +77,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       slip.printMode === 'item' && slip.lines.length > 1
         ? slip.lines.map((line) => ({ ...slip, lines: [line] }))
         : [slip]
-    const papers = slips.map((part) => forPrinter(kitchenPrintDocument(part, { businessName, copy })))
+    const papers = slips.map((part) => withPrinterText(kitchenPrintDocument(part, { businessName, copy })))
     const copies = copy ? 1 : (slip.copies ?? 1)
     const jobs = Array.from({ length: copies }, () => papers).flat()
     let error = ''
@@ -98,7 +98,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       id: copy ? `${slip.id}:copy-${copy}` : slip.id,
       label: t('hw.label.kitchen', { station: stationLabel(slip), name }),
       destination: slip.stationId,
-      payload: forPrinter(kitchenPrintDocument(slip, { businessName: client.state.settings.businessName, copy })),
+      payload: withPrinterText(kitchenPrintDocument(slip, { businessName: client.state.settings.businessName, copy })),
     })
     await clearPrintFailure(slip)
   }
