@@ -4,7 +4,7 @@ import type { CarriedDue } from '../../shared/accounts/rows.ts'
 import { entriesCsv, receivablesAnswer } from '../../shared/accounts/statement.ts'
 import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
 import { rowById } from '../../shared/core/row-index.ts'
-import { withValueOf } from '../../shared/prepaid/window.ts'
+import { withValueOfShops } from '../../shared/prepaid/window.ts'
 import type { HistoryWindow, State } from '../../shared/state/model.ts'
 import { accountCustomerId, customerAccountId } from '../../shared/value/account.ts'
 import { accountTitle } from '../../shared/value/describe-move.ts'
@@ -14,7 +14,7 @@ import { inStores } from '../views.ts'
 import type { Reports } from './reports.ts'
 
 const storeHistory = (state: State, storeIds: readonly string[]): State =>
-  withValueOf(state, storeIds, inStores(state, storeIds))
+  withValueOfShops(state, storeIds, inStores(state, storeIds))
 
 /**
  * Adds the unpaid receipts that a device doesn't hold, with their due dates. Computed again for an account only if its

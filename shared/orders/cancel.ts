@@ -15,11 +15,11 @@ import { PREPAID_METHOD_ID } from '../value/payments.ts'
 import type { DepositRefund } from '../value/rows.ts'
 import { type DepositShares, type KeptDeposit, keptDepositSale } from './kept-deposit.ts'
 import { allowedOutcomes, type Proposal, policyOutcome } from './policy.ts'
-import { byCommand } from './record.ts'
+import { eventTrace } from './record.ts'
 import type { Cancellation, Engagement } from './rows.ts'
-import { assertOrdersOn } from './settings.ts'
+import { assertOrdersEnabled } from './settings.ts'
 
-/** Ends an order that nobody picks up: its deposits are given back, kept, or left with the customer as credit. */
+/** Cancels orders. Their deposits are given back, kept, or left with the customer as credit. */
 
 const CANCEL_KEYS = [
   'id',
@@ -40,66 +40,72 @@ const MAX_ID = 64
 type CancelData = Partial<Record<(typeof CANCEL_KEYS)[number], unknown>>
 
 /** Takes an amount from the deposits, the oldest first. */
-function takeFrom(left: Map<string, number>, amount: number): DepositShares {
-  let open = amount
+function takeDepositShares(remainingById: Map<string, number>, amount: number): DepositShares {
+  let missing = amount
   const shares: DepositShares = []
-  for (const [depositId, remaining] of left) {
-    const share = Math.min(open, remaining)
+  for (const [depositId, remaining] of remainingById) {
+    const share = Math.min(missing, remaining)
     if (share <= 0) continue
     shares.push({ depositId, amount: share })
-    left.set(depositId, remaining - share)
-    open -= share
+    remainingById.set(depositId, remaining - share)
+    missing -= share
   }
   return shares
 }
 
-function keptAmount(data: CancelData, outcome: Outcome, held: number, proposal: Proposal, override: boolean): number {
+function keptAmount(
+  data: CancelData,
+  outcome: Outcome,
+  heldAmount: number,
+  proposal: Proposal,
+  override: boolean,
+): number {
   if (outcome !== 'keep') {
     if (data.keepAmount != null) fail('INVALID_TYPE', 'data.keepAmount is for a keep')
     return 0
   }
   if (data.keepAmount == null) {
-    return proposal.outcome === 'keep' && !override ? percentOf(held, proposal.percent) : held
+    return proposal.outcome === 'keep' && !override ? percentOf(heldAmount, proposal.percent) : heldAmount
   }
   const amount = assertMoney(data.keepAmount, 'data.keepAmount', { min: 1 })
-  if (amount > held) fail('DEPOSIT_INSUFFICIENT', `data.keepAmount ${amount} exceeds the ${held} held`)
+  if (amount > heldAmount) fail('DEPOSIT_INSUFFICIENT', `data.keepAmount ${amount} exceeds the ${heldAmount} held`)
   return amount
 }
 
-/** How the rest leaves: as the shop's money, or as credit that the customer keeps here. */
-function exitRows(state: State, rest: number, outcome: Outcome, payments: unknown) {
+/** Payments that give an amount back: in money, or as store credit. */
+function returnPayments(state: State, refundTotal: number, outcome: Outcome, payments: unknown) {
   if (outcome === 'credit' && payments != null) {
     fail('INVALID_TYPE', "data.payments: a credit goes to the customer's store credit")
   }
   if (outcome === 'refund' && payments == null) {
     fail('INVALID_TYPE', 'data.payments: a refund names how the money is given back')
   }
-  if (payments != null) return giveMoney(state, rest, payments)
-  return giveMoney(state, rest, [{ methodId: PREPAID_METHOD_ID, amount: rest }], { allowPrepaid: true })
+  if (payments != null) return giveMoney(state, refundTotal, payments)
+  return giveMoney(state, refundTotal, [{ methodId: PREPAID_METHOD_ID, amount: refundTotal }], { allowPrepaid: true })
 }
 
 function refundId(state: State, data: CancelData, command: Command, isKept: boolean): string {
-  const own = isKept ? `r-${command.id}`.slice(0, MAX_ID) : command.id
-  const id = assertId(data.refundId ?? own, 'data.refundId')
+  const defaultId = isKept ? `r-${command.id}`.slice(0, MAX_ID) : command.id
+  const id = assertId(data.refundId ?? defaultId, 'data.refundId')
   if (rowById(state.valueReceipts, id) || rowById(state.sales, id)) {
     fail('VALUE_RECEIPT_EXISTS', `data.refundId: "${id}" already exists`)
   }
   return id
 }
 
-interface Return extends KeptDeposit {
+interface ReturnDetails extends KeptDeposit {
   outcome: Outcome
-  /** Another part of the deposits stays with the shop. */
+  /** The shop keeps another part of the deposits. */
   isKept: boolean
 }
 
-function giveBack(state: State, command: Command, data: CancelData, given: Return): string {
-  const { engagement, store, shares, outcome, reason, isKept } = given
-  const rest = sum(shares, ({ amount }) => amount)
-  const payments = exitRows(state, rest, outcome, data.payments)
+function refundDeposits(state: State, command: Command, data: CancelData, details: ReturnDetails): string {
+  const { engagement, store, shares, outcome, reason, isKept } = details
+  const refundTotal = sum(shares, ({ amount }) => amount)
+  const payments = returnPayments(state, refundTotal, outcome, data.payments)
   const credit = sum(payments, ({ methodId, amount }) => (methodId === PREPAID_METHOD_ID ? amount : 0))
   const shift =
-    credit < rest
+    credit < refundTotal
       ? resolveDrawerShift(state, data.shiftId, store.id, command)
       : { shiftId: null, staffId: command.actor }
   const id = refundId(state, data, command, isKept)
@@ -114,7 +120,7 @@ function giveBack(state: State, command: Command, data: CancelData, given: Retur
     customerName,
     storeId: store.id,
     storeName: store.name,
-    amount: rest,
+    amount: refundTotal,
     payments,
     ...(credit > 0 && { credit, lotId: id }),
     reason,
@@ -125,7 +131,7 @@ function giveBack(state: State, command: Command, data: CancelData, given: Retur
   return addPiece(state, piece).id
 }
 
-/** What was decided, and who may decide against the terms. */
+/** `override` allows an outcome that the order's terms don't propose. */
 interface Decision {
   outcome: Outcome
   override: boolean
@@ -139,7 +145,7 @@ export function endEngagement(
   engagement: Engagement,
   { outcome, override, auto }: Decision,
 ): Engagement {
-  const why = parseGivenReason(data)
+  const reasonData = parseGivenReason(data)
   const proposal = policyOutcome(engagement, command.at)
   if (!override && !auto && !allowedOutcomes(proposal).includes(outcome)) {
     const code = outcome === 'keep' ? 'POLICY_FORBIDS_KEEP' : 'POLICY_FORBIDS_REFUND'
@@ -151,28 +157,30 @@ export function endEngagement(
       .filter(({ remaining }) => remaining > 0)
       .map(({ id, remaining }) => [id, remaining]),
   )
-  const held = sum([...deposits.values()])
-  if (!held && (data.payments != null || data.keepAmount != null)) {
+  const heldAmount = sum([...deposits.values()])
+  if (!heldAmount && (data.payments != null || data.keepAmount != null)) {
     fail('DEPOSIT_INSUFFICIENT', `engagement "${engagement.id}" holds no deposit`)
   }
-  const kept = held ? keptAmount(data, outcome, held, proposal, override) : 0
-  const rest = held - kept
-  const keptShares = takeFrom(deposits, kept)
-  const shares = takeFrom(deposits, rest)
-  const sale = kept > 0 && keptDepositSale(state, command, data, { engagement, store, shares: keptShares, ...why })
-  const returned =
-    rest > 0 && giveBack(state, command, data, { engagement, store, shares, outcome, isKept: kept > 0, ...why })
+  const keptTotal = heldAmount ? keptAmount(data, outcome, heldAmount, proposal, override) : 0
+  const returnTotal = heldAmount - keptTotal
+  const keptShares = takeDepositShares(deposits, keptTotal)
+  const shares = takeDepositShares(deposits, returnTotal)
+  const sale =
+    keptTotal > 0 && keptDepositSale(state, command, data, { engagement, store, shares: keptShares, ...reasonData })
+  const depositRefundId =
+    returnTotal > 0 &&
+    refundDeposits(state, command, data, { engagement, store, shares, outcome, isKept: keptTotal > 0, ...reasonData })
   const cancellation: Cancellation = {
     outcome,
     phase: proposal.phase,
     ...(override && { override }),
     ...(auto && { auto }),
-    kept,
-    returned: rest,
+    kept: keptTotal,
+    returned: returnTotal,
     ...(sale && { saleId: sale.id }),
-    ...(returned && { refundId: returned }),
+    ...(depositRefundId && { refundId: depositRefundId }),
   }
-  const event = { status: 'cancelled' as const, ...byCommand(command), ...why, outcome, ...(auto && { auto }) }
+  const event = { status: 'cancelled' as const, ...eventTrace(command), ...reasonData, outcome, ...(auto && { auto }) }
   return closeEngagement(state, engagement, { status: 'cancelled', cancellation }, event)
 }
 
@@ -194,7 +202,7 @@ interface OrderCancelling {
 export function cancelEngagement(state: State, command: Command<OrderCancelling>): Engagement {
   const data = allowKeys(command.data, CANCEL_KEYS, 'data')
   const engagement = openEngagement(state, data.id, 'data.id')
-  assertOrdersOn(state, engagement.kind)
+  assertOrdersEnabled(state, engagement.kind)
   const outcome = assertEnum(data.outcome, OUTCOMES, 'data.outcome')
   const override = data.override == null ? false : assertBoolean(data.override, 'data.override')
   return endEngagement(state, command, data, engagement, { outcome, override })

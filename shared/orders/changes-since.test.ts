@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { command, item, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { findEngagement } from '../value/orders.ts'
-import { toldOrder } from './changes-since.ts'
+import { orderCopy } from './changes-since.ts'
 import type { Engagement } from './rows.ts'
 
-/** Two tills opened one order; the second to save it had not heard of the first. */
+/** Two tills change one order: the second one to save it doesn't know of the first one's change. */
 
 const DUE = '2026-03-07T09:30:00.000Z'
 const LATER = '2026-03-08T09:30:00.000Z'
@@ -17,8 +17,8 @@ const [FIRST, SECOND] = [
   { ...CANDLES, id: 2 },
 ]
 
-const save = (more: object) =>
-  command('engagement.save', { id: 'o1', kind: 'order', customerId: 'rina', dueAt: DUE, ...more })
+const save = (overrides: object) =>
+  command('engagement.save', { id: 'o1', kind: 'order', customerId: 'rina', dueAt: DUE, ...overrides })
 const order = (state: State) => findEngagement(state, 'o1') as Engagement
 
 const opened = run(
@@ -31,9 +31,9 @@ const opened = run(
   }),
   save({ lines: [CAKE, CANDLES], pickupBy: { name: 'Bima' } }),
 )
-const changedFrom = toldOrder(order(opened))
-const change = (lines: object[], more: object = {}) =>
-  save({ lines, pickupBy: { name: 'Bima', phone: '' }, changedFrom, ...more })
+const changedFrom = orderCopy(order(opened))
+const change = (lines: object[], overrides: object = {}) =>
+  save({ lines, pickupBy: { name: 'Bima', phone: '' }, changedFrom, ...overrides })
 const PAID = command('deposit.take', {
   customerId: 'rina',
   engagementId: 'o1',
@@ -67,7 +67,7 @@ test.each<[string, Parameters<typeof run>[1], object[], string]>([
 test('fewer pieces keep the price they were promised at, also where another till took some off', () => {
   const dearer = { ...opened, items: opened.items.map((row) => ({ ...row, price: row.price * 2 })) }
   const ten = run(opened, change([FIRST, { ...SECOND, quantity: 10 }]))
-  const told = toldOrder(order(ten))
+  const told = orderCopy(order(ten))
   const less = (quantity: number) => change([FIRST, { ...told.lines[1], quantity }], { changedFrom: told })
   const both = order(run({ ...ten, items: dearer.items }, less(8), less(7)))
   expect(both.lines[1]).toMatchObject({ quantity: 5, unitPrice: 5_000, total: 25_000 })

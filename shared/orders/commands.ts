@@ -8,8 +8,11 @@ import { orderApproval, readyApproval, saveEngagement } from './save.ts'
 import { markEngagement } from './status.ts'
 import { autocancelEngagement } from './unpaid.ts'
 
-const ofOrder: ShopsOf = ({ id }, state) => [findEngagement(state as State, id)?.storeId]
-const ofOrderAndData: ShopsOf = (data, state) => [...ofOrder(data, state), ...(data.storeId ? [namedShop(data)] : [])]
+const orderShop: ShopsOf = ({ id }, state) => [findEngagement(state as State, id)?.storeId]
+const orderAndNamedShop: ShopsOf = (data, state) => [
+  ...orderShop(data, state),
+  ...(data.storeId ? [namedShop(data)] : []),
+]
 
 export const ORDER_COMMANDS = {
   'engagement.save': {
@@ -18,15 +21,15 @@ export const ORDER_COMMANDS = {
     approval: (state, sending) => [...orderApproval(state, sending), ...readyApproval(state, sending)],
     needs: 'sale.complete',
     cashier: requireDepositIntoOwnDrawer,
-    shops: (data, state) => [namedShop(data), ...ofOrder(data, state)],
+    shops: (data, state) => [namedShop(data), ...orderShop(data, state)],
     relayed: { atomic: true },
   },
-  'engagement.status': { run: markEngagement, needs: 'sale.complete', cashier: 'self', shops: ofOrderAndData },
+  'engagement.status': { run: markEngagement, needs: 'sale.complete', cashier: 'self', shops: orderAndNamedShop },
   'engagement.cancel': {
     run: cancelEngagement,
     needs: 'sale.refund',
     cashier: requireDepositRefund,
-    shops: ofOrderAndData,
+    shops: orderAndNamedShop,
     givesBack: (state, { id, outcome }) => (outcome === 'keep' ? null : engagementHeld(state, String(id))),
   },
   'engagement.autocancel': { run: autocancelEngagement, needs: null, only: 'server', shops: anyShop },

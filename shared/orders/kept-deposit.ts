@@ -11,13 +11,13 @@ import { DEPOSIT_METHOD_ID } from '../value/payments.ts'
 import type { DepositRefund } from '../value/rows.ts'
 import type { Engagement } from './rows.ts'
 
-/** What stands on the receipt of a deposit that the shop keeps. No such item is in the catalogue. */
+/** The only line of a receipt for a kept deposit. The catalogue has no such item. */
 const KEPT_ITEM_ID = 'value:deposit_kept'
 export const KEPT_SYSTEM = 'deposit_kept'
 
 export const isKeptDeposit = ({ itemId }: { itemId: string }) => itemId === KEPT_ITEM_ID
 
-/** What a cancellation takes from each deposit. */
+/** Amounts that a cancellation takes from each deposit. */
 export type DepositShares = NonNullable<DepositRefund['deposits']>
 
 export interface KeptDeposit {
@@ -27,7 +27,7 @@ export interface KeptDeposit {
   reason: string
 }
 
-/** A deposit that is kept is revenue of the day, as an indemnity: without tax, stock, or anything for the customer. */
+/** Records a kept deposit as revenue of the day. It is an indemnity, so there are no taxes, stock or loyalty points. */
 export function keptDepositSale(
   state: State,
   command: Command,

@@ -95,7 +95,7 @@ const ofType = (rows: ReadonlyArray<Partial<PaymentRow>>, type: string) =>
 function books(state: State, at: string) {
   const rows = state.valueReceipts ?? []
   const taken = rows.filter((row) => row.type === 'DEPOSIT')
-  const back = rows.filter((row) => row.type === 'DEPOSIT_REFUND')
+  const refunds = rows.filter((row) => row.type === 'DEPOSIT_REFUND')
   const paid = (type: string) => sum(state.sales, (row) => (row.type === 'SALE' ? 1 : -1) * ofType(row.payments, type))
   const cash = (list: ReadonlyArray<{ payments: ReadonlyArray<Partial<PaymentRow>> }>) =>
     sum(list, (row) => ofType(row.payments, 'cash'))
@@ -106,9 +106,9 @@ function books(state: State, at: string) {
       credit: prepaidBalance(state, customerAccountId('rina'), at),
     },
     moved: {
-      held: sum(taken, (row) => row.amount) - sum(back, (row) => row.amount) - paid('deposit'),
-      drawer: cash(taken) - cash(back) + paid('cash'),
-      credit: sum(back, (row) => row.credit),
+      held: sum(taken, (row) => row.amount) - sum(refunds, (row) => row.amount) - paid('deposit'),
+      drawer: cash(taken) - cash(refunds) + paid('cash'),
+      credit: sum(refunds, (row) => row.credit),
     },
   }
 }

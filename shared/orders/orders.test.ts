@@ -39,17 +39,17 @@ function bakery(orders: Partial<OrderSettings> = {}): State {
 }
 
 const CAKE = { itemId: 'cake', quantity: 1 }
-const save = (more: object = {}) =>
+const save = (overrides: object = {}) =>
   command('engagement.save', {
     id: 'o1',
     kind: 'order',
     customerId: 'rina',
     dueAt: DUE,
     lines: [CAKE],
-    ...more,
+    ...overrides,
   })
-const send = (type: string, more: object = {}, at = NOON) =>
-  command(`engagement.${type}`, { id: 'o1', ...more }, { at })
+const send = (type: string, overrides: object = {}, at = NOON) =>
+  command(`engagement.${type}`, { id: 'o1', ...overrides }, { at })
 const order = (state: State) => findEngagement(state, 'o1') as Engagement
 const deposit = (id: string, amount: number) => ({
   id,
@@ -65,29 +65,29 @@ const deposit = (id: string, amount: number) => ({
   engagementId: 'o1',
 })
 /** The same shop, where these amounts were paid ahead. */
-const holding = (state: State, ...amounts: number[]): State => ({
+const withDeposits = (state: State, ...amounts: number[]): State => ({
   ...state,
   valueReceipts: amounts.map((amount, index) => deposit(`d${index}`, amount)) as unknown as NonNullable<
     State['valueReceipts']
   >,
 })
-const priced = (state: State, price: number): State => ({
+const withCakePrice = (state: State, price: number): State => ({
   ...state,
   items: state.items.map((row) => (row.id === 'cake' ? { ...row, price, active: false } : row)),
   customers: state.customers.map((row) => ({ ...row, active: false })),
 })
-const pickup = (more: object = {}) =>
+const pickup = (overrides: object = {}) =>
   command('sale.complete', {
     id: 's1',
     customerId: 'rina',
     engagementId: 'o1',
     lines: [{ ...CAKE, engagementLineId: 1 }],
     payments: [{ methodId: 'cash', amount: 100_000 }],
-    ...more,
+    ...overrides,
   })
 
 test('what was promised is sold at its price, though the cake costs more by then and left the menu, and its buyer the list', () => {
-  const later = priced(run(bakery(), save()), 150_000)
+  const later = withCakePrice(run(bakery(), save()), 150_000)
   const extra = { itemId: 'candle', quantity: 1 }
   const sold = run(
     { ...later, items: later.items.map((row) => ({ ...row, trackStock: false })) },
@@ -142,7 +142,7 @@ describe('saving an order', () => {
         { itemId: 'candle', quantity: 2 },
       ],
     })
-    const grown = run(holding(dearer, 30_000), more)
+    const grown = run(withDeposits(dearer, 30_000), more)
     expect(order(grown)).toMatchObject({
       total: 120_000,
       note: 'Bima, 7',
@@ -174,7 +174,7 @@ test.each([
 describe('cancelling an order', () => {
   const LATE = '2026-03-07T09:00:00.000Z'
   const ordered = run(bakery(), save({ policyId: 'half' }))
-  const held = holding(ordered, 20_000, 50_000)
+  const held = withDeposits(ordered, 20_000, 50_000)
   const cash = (amount: number) => ({ payments: [{ methodId: 'cash', amount }] })
 
   it('follows the terms of the order, by the hour and by who never came', () => {
@@ -222,17 +222,17 @@ describe('cancelling an order', () => {
 
 test('the server alone cancels what nobody paid in time, and leaves what came as credit', () => {
   const patient = bakery({ unpaidCancelHours: 24, policies: [{ ...HALF, required: true }] })
-  const waiting = holding(run(patient, save({ policyId: 'half' })), 10_000)
+  const waiting = withDeposits(run(patient, save({ policyId: 'half' })), 10_000)
   expect(order(waiting).depositDueAt).toBe('2026-03-03T04:00:00.000Z')
   const [late] = unpaidEngagements(waiting, '2026-03-03T04:00:00.000Z')
   const cancel = autocancelCommand(late as Engagement, '2026-03-03T04:00:00.000Z')
   expect(order(run(waiting, cancel)).cancellation).toMatchObject({ auto: 'unpaid', kept: 0, returned: 10_000 })
   expect(refusal(() => run(waiting, { ...cancel, actor: 'owner' }))).toContain('SERVER_COMMAND')
-  expect(refusal(() => run(holding(waiting, 20_000), cancel))).toContain('ENGAGEMENT_NOT_OVERDUE')
+  expect(refusal(() => run(withDeposits(waiting, 20_000), cancel))).toContain('ENGAGEMENT_NOT_OVERDUE')
 })
 
 test('money held is told by order, the oldest first, with what is late', () => {
-  const state = holding(run(bakery(), save()), 20_000, 30_000)
+  const state = withDeposits(run(bakery(), save()), 20_000, 30_000)
   const free = { ...deposit('free', 10_000), engagementId: undefined, at: '2026-03-01T04:00:00.000Z' }
   const all = { ...state, valueReceipts: [...(state.valueReceipts ?? []), free] } as State
   expect(depositsHeldReport(all, { at: '2026-04-01T04:00:00.000Z' })).toMatchObject({

@@ -2,26 +2,26 @@ import type { Outcome } from '../schemas/features.ts'
 import type { Cancellation, Engagement } from './rows.ts'
 import { DEFAULT_POLICY } from './settings.ts'
 
-/** What the terms of an order say of its deposit once it is cancelled. */
+/** Applies the terms of an order to its deposit when it is cancelled. */
 
-const HOUR = 3_600_000
+const HOUR_MS = 3_600_000
 
-type Ordered = Pick<Engagement, 'status' | 'dueAt'> & { policy?: Engagement['policy'] }
+type OrderWithTerms = Pick<Engagement, 'status' | 'dueAt'> & { policy?: Engagement['policy'] }
 
-export function cancelPhase({ status, dueAt, policy }: Ordered, at: string): Cancellation['phase'] {
+export function cancelPhase({ status, dueAt, policy }: OrderWithTerms, at: string): Cancellation['phase'] {
   if (status === 'no_show') return 'noShow'
   const hours = policy?.refundWindowHours ?? 0
-  return Date.parse(at) < Date.parse(dueAt) - hours * HOUR ? 'before' : 'after'
+  return Date.parse(at) < Date.parse(dueAt) - hours * HOUR_MS ? 'before' : 'after'
 }
 
 export interface Proposal {
   phase: Cancellation['phase']
   outcome: Outcome
-  /** The share that is kept. */
+  /** Percentage of the deposit that the shop keeps. */
   percent: number
 }
 
-export function policyOutcome(engagement: Ordered, at: string): Proposal {
+export function policyOutcome(engagement: OrderWithTerms, at: string): Proposal {
   const policy = engagement.policy ?? DEFAULT_POLICY
   const phase = cancelPhase({ ...engagement, policy }, at)
   if (phase === 'before') return { phase, outcome: policy.beforeWindow, percent: 0 }
@@ -29,7 +29,7 @@ export function policyOutcome(engagement: Ordered, at: string): Proposal {
   return { phase, outcome, percent: outcome === 'keep' ? percent : 0 }
 }
 
-/** Between money and credit the customer may choose; what the terms keep is kept. */
+/** The customer may choose between money and credit, unless the terms keep the deposit. */
 export function allowedOutcomes({ phase, outcome }: Pick<Proposal, 'phase' | 'outcome'>): readonly Outcome[] {
   return phase !== 'before' && outcome === 'keep' ? ['keep'] : ['refund', 'credit']
 }

@@ -1,7 +1,7 @@
 import type { Command } from '../state/command.ts'
 import type { Engagement, EngagementLine } from './rows.ts'
 
-/** How an order is written down: its members in one order, and nothing empty. */
+/** Builds the stored rows of orders: members in a fixed order, and no empty ones. */
 
 const MEMBERS = [
   'id',
@@ -55,7 +55,7 @@ type Draft<Row> = { [Member in keyof Row]: Row[Member] | null | undefined }
 const isEmpty = (value: unknown): boolean =>
   value === undefined || value === null || value === '' || (Array.isArray(value) && !value.length)
 
-const written = (row: object, members: readonly string[]) =>
+const normalizedRow = (row: object, members: readonly string[]) =>
   Object.fromEntries(
     members.flatMap((name) => {
       const value = (row as Record<string, unknown>)[name]
@@ -64,10 +64,10 @@ const written = (row: object, members: readonly string[]) =>
   )
 
 export const engagementRow = (row: Omit<Draft<Engagement>, 'saleId' | 'cancellation'>): Engagement =>
-  written(row, MEMBERS) as unknown as Engagement
+  normalizedRow(row, MEMBERS) as unknown as Engagement
 
 export const engagementLine = (row: Draft<EngagementLine>): EngagementLine =>
-  written(row, LINE_MEMBERS) as unknown as EngagementLine
+  normalizedRow(row, LINE_MEMBERS) as unknown as EngagementLine
 
-/** Who did something to an order, and when. */
-export const byCommand = ({ at, actor, deviceId }: Command) => ({ at, actor, deviceId })
+/** Author and time of an event in an order's log. */
+export const eventTrace = ({ at, actor, deviceId }: Command) => ({ at, actor, deviceId })

@@ -9,28 +9,28 @@ import { findEngagement, isClosed } from '../value/orders.ts'
 import type { Deposit, DepositRefund } from '../value/rows.ts'
 import { KEPT_SYSTEM } from './kept-deposit.ts'
 
-/** The money that a shop holds for its customers, and what a shift did with it. */
+/** Reports of deposits: all that a shop holds, and the movements of a shift. */
 
 export const OLD_DEPOSIT_DAYS = 30
 
-function heldRow(state: State, all: [HeldDeposit, ...HeldDeposit[]], at: string) {
-  const [first] = all
-  const since = all.map((row) => row.at).sort()[0] ?? first.at
+function heldRow(state: State, group: [HeldDeposit, ...HeldDeposit[]], at: string) {
+  const [first] = group
+  const heldSince = group.map((row) => row.at).sort()[0] ?? first.at
   const engagement = first.engagementId ? findEngagement(state, first.engagementId) : null
   const { kind = null, status = null, dueAt = null } = engagement ?? {}
   return {
-    /** Null for a deposit of no order, which has a row of its own. */
+    /** Null for a deposit without an order. Each of those has a row of its own. */
     engagementId: first.engagementId ?? null,
-    depositIds: all.map(({ id }) => id),
+    depositIds: group.map(({ id }) => id),
     customerId: first.customerId,
     customerName: first.customerName,
     storeId: first.storeId,
-    held: sum(all, ({ remaining }) => remaining),
-    since,
+    held: sum(group, ({ remaining }) => remaining),
+    since: heldSince,
     kind,
     status,
     dueAt,
-    ageDays: Math.floor((Date.parse(at) - Date.parse(since)) / DAY_MS),
+    ageDays: Math.floor((Date.parse(at) - Date.parse(heldSince)) / DAY_MS),
     /** The order is still open, and its hour has passed. */
     overdue: engagement !== null && !isClosed(engagement) && Date.parse(engagement.dueAt) < Date.parse(at),
   }
@@ -42,8 +42,8 @@ export function depositsHeldReport(
   state: State,
   { at = new Date().toISOString(), storeId = null }: { at?: string; storeId?: string | null } = {},
 ) {
-  const held = deposits(state).filter((row) => row.remaining > 0 && (!storeId || row.storeId === storeId))
-  const groups = groupBy(held, ({ id, engagementId }) => (engagementId ? `order ${engagementId}` : id))
+  const heldDeposits = deposits(state).filter((row) => row.remaining > 0 && (!storeId || row.storeId === storeId))
+  const groups = groupBy(heldDeposits, ({ id, engagementId }) => (engagementId ? `order ${engagementId}` : id))
   const rows = [...groups.values()]
     .map((group) => heldRow(state, group, at))
     .sort((a, b) => compareStrings(a.since, b.since))
@@ -64,24 +64,26 @@ function byMethod(pieces: ReadonlyArray<{ payments: ReadonlyArray<Partial<Paymen
   })
 }
 
-const countOf = (rows: ReadonlyArray<{ amount: number }>) => ({
+const countAndAmount = (rows: ReadonlyArray<{ amount: number }>) => ({
   count: rows.length,
   amount: sum(rows, ({ amount }) => amount),
 })
 
-/** What a shift took, gave back and kept; null for a shop without orders, whose report stays as it was. */
+/**
+ * Deposits that a shift took, gave back and kept. Null if there are none, so that the shift's report has no such part.
+ */
 export function engagementShiftSummary(state: State, shift: { id: string }) {
   if (!state.engagements && !state.engagementArchive) return null
   const pieces = rowsWith(state.valueReceipts, 'shiftId', shift.id)
-  const taken = pieces.filter((row): row is Deposit => row.type === 'DEPOSIT')
-  const returned = pieces.filter((row): row is DepositRefund => row.type === 'DEPOSIT_REFUND')
-  const kept = rowsWith(state.sales, 'shiftId', shift.id).flatMap((sale) =>
+  const received = pieces.filter((row): row is Deposit => row.type === 'DEPOSIT')
+  const refunds = pieces.filter((row): row is DepositRefund => row.type === 'DEPOSIT_REFUND')
+  const keptDeposits = rowsWith(state.sales, 'shiftId', shift.id).flatMap((sale) =>
     sale.type === 'SALE' && sale.system === KEPT_SYSTEM ? [{ amount: sale.total }] : [],
   )
-  if (!taken.length && !returned.length && !kept.length) return null
+  if (!received.length && !refunds.length && !keptDeposits.length) return null
   return {
-    received: { ...countOf(taken), methods: byMethod(taken) },
-    returned: { ...countOf(returned), credit: sum(returned, ({ credit }) => credit), methods: byMethod(returned) },
-    kept: countOf(kept),
+    received: { ...countAndAmount(received), methods: byMethod(received) },
+    returned: { ...countAndAmount(refunds), credit: sum(refunds, ({ credit }) => credit), methods: byMethod(refunds) },
+    kept: countAndAmount(keptDeposits),
   }
 }

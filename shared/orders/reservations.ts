@@ -4,20 +4,21 @@ import type { State } from '../state/model.ts'
 import type { Engagement, EngagementLine, Reservation } from './rows.ts'
 import { orderSettings } from './settings.ts'
 
-/** Goods that lie in the stock as themselves: what is made of others can't be set aside. */
-const isKept = ({ trackStock, components, menu }: Item): boolean => trackStock !== false && !components?.length && !menu
+/** False for items that are made of others: these have no stock to reserve. */
+const hasOwnStock = ({ trackStock, components, menu }: Item): boolean =>
+  trackStock !== false && !components?.length && !menu
 
-/** What is there for a line: what was ordered in counts once it came. */
-const inStock = ({ quantity, toOrder, received = 0 }: EngagementLine): number =>
+/** The part of a line that the shop has. Goods from a supplier count once they are received. */
+const quantityInShop = ({ quantity, toOrder, received = 0 }: EngagementLine): number =>
   toOrder === undefined ? quantity : roundQuantity(quantity - toOrder + received)
 
-/** The stock that an order sets aside, as its lines stand. */
+/** The stock that the current lines of an order reserve. */
 export function reservationsOf(state: State, { kind, storeId, lines }: Pick<Engagement, 'kind' | 'storeId' | 'lines'>) {
   if (kind === 'order' && !orderSettings(state).reserveStock) return []
   return lines.flatMap((line): Reservation[] => {
     const item = findById(state.items, line.itemId)
-    const quantity = inStock(line)
-    if (!item || quantity <= 0 || !isKept(item)) return []
+    const quantity = quantityInShop(line)
+    if (!item || quantity <= 0 || !hasOwnStock(item)) return []
     return [{ lineId: line.id, itemId: line.itemId, variantId: line.variantId ?? null, storeId, quantity }]
   })
 }

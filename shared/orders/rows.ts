@@ -2,13 +2,16 @@ import type { DiscountDetail, FrozenModifier, FrozenPromotion, ListProvenance } 
 import type { CancellationPolicy, Outcome } from '../schemas/features.ts'
 import type { Trace } from '../state/command.ts'
 
-/** What the shop promised a customer for later, at the prices and on the terms of that day. Key order is part of the format. */
+/**
+ * Orders for another day, at the prices and on the terms of the day they were taken. The order of the keys is part of
+ * the format.
+ */
 
 export type EngagementKind = 'order' | 'layaway' | 'special_order'
 export type OpenStatus = 'to_make' | 'ready' | 'no_show'
 type ClosedStatus = 'picked_up' | 'cancelled'
 
-/** One line, priced as it was ordered; what is empty is absent. */
+/** A line at the price it was ordered at. Empty members are left out. */
 export interface EngagementLine {
   id: number
   itemId: string
@@ -26,15 +29,18 @@ export interface EngagementLine {
   priceList?: ListProvenance
   note?: string
   total: number
-  /** What of a special order comes from a supplier or another shop, by which document, and what has come. */
+  /**
+   * Special orders only: the quantity that a supplier or another shop delivers, the document that orders it, and the
+   * quantity received.
+   */
   toOrder?: number
   documentId?: string
   received?: number
-  /** Who took something off its price, where that was after the order was taken. */
+  /** The person who gave the discount, if that was after the order was taken. */
   given?: Pick<Trace, 'actor' | 'at'>
 }
 
-/** Stock that an open order sets aside; it leaves only when the goods are picked up. */
+/** Stock that an open order reserves. It leaves the stock when the goods are picked up. */
 export interface Reservation {
   lineId: number
   itemId: string
@@ -57,10 +63,10 @@ export type EngagementEvent =
   | (LogRow<'picked_up'> & { saleId: string })
   | (LogRow<'cancelled'> & { reason: string; reasonId?: string; outcome: Outcome; auto?: 'unpaid' })
 
-/** What became of the deposits. */
+/** How a cancelled order ended, and what became of its deposits. */
 export interface Cancellation {
   outcome: Outcome
-  /** Before the shop's time limit, after it, or once the customer hadn't come. */
+  /** Before the time limit of the terms, after it, or after the customer didn't come. */
   phase: 'before' | 'after' | 'noShow'
   /** A manager decided against the terms. */
   override?: true
@@ -78,7 +84,7 @@ export interface Engagement {
   storeId: string
   customerId: string
   customerName: string
-  /** Who comes for it. */
+  /** The person who picks it up, if that isn't the customer. */
   pickupBy?: { name: string; phone: string }
   dueAt: string
   mode: 'pickup' | 'delivery'
@@ -88,13 +94,13 @@ export interface Engagement {
   total: number
   /** The terms as they stood when it was ordered. */
   policy: Omit<CancellationPolicy, 'name'> & { name?: string }
-  /** Until when a deposit that is asked for may wait. */
+  /** The deadline for a required deposit. */
   depositDueAt?: string
   reservations?: Reservation[]
   log: EngagementEvent[]
   createdAt: string
   updatedAt?: string
-  /** The sale that handed it over. */
+  /** The sale at its pickup. */
   saleId?: string
   cancellation?: Cancellation
 }

@@ -11,14 +11,14 @@ import type { State } from '../state/model.ts'
 import { postponeTicket } from '../tickets/ticket-delete.ts'
 import { pieceCustomer, pieceStore } from '../value/new-piece.ts'
 import { engagementHeld, findEngagement, isClosed } from '../value/orders.ts'
-import { ORDER_MEMBERS, orderSavedOver, type ToldOrder, toldOrder } from './changes-since.ts'
-import { orderTotal, pricedLines } from './order-lines.ts'
-import { byCommand, engagementRow } from './record.ts'
+import { ORDER_MEMBERS, type OrderCopy, orderCopy, rebaseOrderSave } from './changes-since.ts'
+import { orderTotal, priceLines } from './order-lines.ts'
+import { engagementRow, eventTrace } from './record.ts'
 import { reservationsOf } from './reservations.ts'
 import type { Engagement, EngagementKind } from './rows.ts'
-import { assertOrdersOn, orderSettings, policyDeposit, policyList } from './settings.ts'
+import { assertOrdersEnabled, orderSettings, policyDeposit, policyList } from './settings.ts'
 
-/** Saves what the shop promises: prices and terms are frozen with the first save, and later ones only price what is new. */
+/** Saves orders. The first save freezes prices and terms; later ones only price new lines. */
 
 export const ENGAGEMENT_KINDS = ['order', 'layaway', 'special_order'] as const satisfies readonly EngagementKind[]
 
@@ -36,9 +36,9 @@ const SAVE_KEYS = [
   'ticketCopy',
 ] as const
 const DEPOSIT_KEYS = ['id', 'amount', 'payments', 'shiftId', 'reference'] as const
-const HOUR = 3_600_000
+const HOUR_MS = 3_600_000
 
-function assertPickupBy(value: unknown): Engagement['pickupBy'] {
+function parsePickupBy(value: unknown): Engagement['pickupBy'] {
   if (value == null) return undefined
   const { name = '', phone = '' } = allowKeys(value, ['name', 'phone'], 'data.pickupBy')
   return {
@@ -47,35 +47,36 @@ function assertPickupBy(value: unknown): Engagement['pickupBy'] {
   }
 }
 
-/** Times are compared as text, so each is written in one form. */
-const instant = (value: unknown): string => new Date(assertISODate(value, 'data.dueAt')).toISOString()
+/** Times are compared as text, so all are stored in one format. */
+const parseInstant = (value: unknown): string => new Date(assertISODate(value, 'data.dueAt')).toISOString()
 
-function dueTime(state: State, kind: EngagementKind, dueAt: unknown, stored: Engagement | null, at: string): string {
-  const waits = kind === 'layaway' && dueAt == null
-  const due = waits ? (stored?.dueAt ?? addDays(at, orderSettings(state).layawayDays)) : instant(dueAt)
+function parseDueAt(state: State, kind: EngagementKind, dueAt: unknown, stored: Engagement | null, at: string): string {
+  const usesDefault = kind === 'layaway' && dueAt == null
+  const due = usesDefault ? (stored?.dueAt ?? addDays(at, orderSettings(state).layawayDays)) : parseInstant(dueAt)
   if (Date.parse(due) <= Date.parse(at)) fail('ENGAGEMENT_DUE_PAST', 'data.dueAt must be after the time of the order')
   return due
 }
 
 /**
- * What an order cost before somebody changes it. A tax that was switched off since makes it cheaper, and that isn't their doing.
+ * The total that a change is compared with. If a tax was switched off since, the unchanged order is already cheaper:
+ * that isn't the cashier's doing.
  */
-const totalUnchanged = (state: State, stored: Engagement, at: string): number =>
-  Math.min(stored.total, orderTotal(state, stored, toldOrder(stored).lines, at) ?? stored.total)
+const totalBeforeChange = (state: State, stored: Engagement, at: string): number =>
+  Math.min(stored.total, orderTotal(state, stored, orderCopy(stored).lines, at) ?? stored.total)
 
-/** An order that was ready once doesn't get cheaper by its cashier alone: its customer may have it already. */
+/** Asks for approval if an order that was ready once gets cheaper: its customer may have the goods already. */
 export const readyApproval: ApprovalRule = (state, { data, at }) => {
   const stored = findEngagement(state, data.id)
   if (!stored?.log.some(({ status }) => status === 'ready')) return []
-  const lines = nullIfRefused(() => orderSavedOver(stored, data).lines)
+  const lines = nullIfRefused(() => rebaseOrderSave(stored, data).lines)
   const total = Array.isArray(lines) ? orderTotal(state, stored, lines, at) : null
-  const less = total === null ? 0 : totalUnchanged(state, stored, at) - total
-  return less > 0 ? [{ action: 'void', amount: less, isReady: true }] : []
+  const reduction = total === null ? 0 : totalBeforeChange(state, stored, at) - total
+  return reduction > 0 ? [{ action: 'void', amount: reduction, isReady: true }] : []
 }
 
 function frozenPolicy(state: State, policyId: unknown): Engagement['policy'] {
-  const given = policyId != null
-  const id = given ? assertId(policyId, 'data.policyId') : orderSettings(state).defaultPolicyId
+  const isChosen = policyId != null
+  const id = isChosen ? assertId(policyId, 'data.policyId') : orderSettings(state).defaultPolicyId
   const policy = findById(policyList(state), id)
   if (!policy) return fail('UNKNOWN_POLICY', `data.policyId references unknown policy "${id}"`)
   const { name, ...terms } = policy
@@ -84,10 +85,10 @@ function frozenPolicy(state: State, policyId: unknown): Engagement['policy'] {
 
 type SaveData = Partial<Record<(typeof SAVE_KEYS)[number], unknown>>
 
-/** What never changes of an order: of which kind it is, for whom, and where. */
-function placeOf(state: State, data: SaveData, stored: Engagement | null) {
+/** The kind, customer and shop of an order, which never change. */
+function parseIdentity(state: State, data: SaveData, stored: Engagement | null) {
   const kind = data.kind == null && stored ? stored.kind : assertEnum(data.kind, ENGAGEMENT_KINDS, 'data.kind')
-  assertOrdersOn(state, kind)
+  assertOrdersEnabled(state, kind)
   const { id: storeId } = pieceStore(state, data)
   if (data.customerId == null) fail('CUSTOMER_REQUIRED', 'data.customerId: an engagement names its customer')
   const { id: customerId, name: customerName } = pieceCustomer(state, data.customerId)
@@ -97,27 +98,27 @@ function placeOf(state: State, data: SaveData, stored: Engagement | null) {
   return { kind, storeId, customerId, customerName }
 }
 
-/** Until when the deposit that the terms ask for may wait; undefined where it is paid now, or none is asked for. */
-function depositDue(
+/** The deadline for the deposit that the terms require. Undefined if it is paid now, or none is required. */
+function depositDeadline(
   state: State,
   { policy, total, dueAt }: Pick<Engagement, 'policy' | 'total' | 'dueAt'>,
-  paid: unknown,
+  paidAmount: unknown,
   at: string,
 ): string | undefined {
-  const asked = policy.required ? policyDeposit(policy, total) : 0
-  if (!asked || (Number.isInteger(paid) && (paid as number) >= asked)) return undefined
+  const requiredAmount = policy.required ? policyDeposit(policy, total) : 0
+  if (!requiredAmount || (Number.isInteger(paidAmount) && (paidAmount as number) >= requiredAmount)) return undefined
   const { unpaidCancelHours } = orderSettings(state)
-  if (!unpaidCancelHours) fail('DEPOSIT_REQUIRED', `the policy of this order requires a deposit of ${asked}`)
-  return new Date(Math.min(Date.parse(at) + unpaidCancelHours * HOUR, Date.parse(dueAt))).toISOString()
+  if (!unpaidCancelHours) fail('DEPOSIT_REQUIRED', `the policy of this order requires a deposit of ${requiredAmount}`)
+  return new Date(Math.min(Date.parse(at) + unpaidCancelHours * HOUR_MS, Date.parse(dueAt))).toISOString()
 }
 
 interface OrderSaving extends Partial<Pick<Engagement, 'kind' | 'pickupBy' | 'mode' | 'address' | 'note'>> {
   id?: string
   customerId: string
   storeId?: string
-  /** A layaway waits as long as the shop's rules say. */
+  /** Optional for a layaway: the shop's settings say how long it may wait. */
   dueAt?: string | null
-  lines: ToldOrder['lines']
+  lines: OrderCopy['lines']
   policyId?: string | null
   deposit?: {
     id?: string
@@ -127,37 +128,37 @@ interface OrderSaving extends Partial<Pick<Engagement, 'kind' | 'pickupBy' | 'mo
     reference?: string
   } | null
   /** The order as its till had it before this change. */
-  changedFrom?: ToldOrder
-  /** The ticket that becomes this order, and what the till knew of it. */
+  changedFrom?: OrderCopy
+  /** The ticket that becomes this order, and the till's copy of it. */
   ticketId?: string | null
   ticketCopy?: unknown
 }
 
 export function saveEngagement(state: State, command: Command<OrderSaving>): Engagement {
   const { at } = command
-  const sent: SaveData = allowKeys(command.data, SAVE_KEYS, 'data')
-  const id = assertId(sent.id ?? command.id, 'data.id')
+  const sentData: SaveData = allowKeys(command.data, SAVE_KEYS, 'data')
+  const id = assertId(sentData.id ?? command.id, 'data.id')
   const stored = findEngagement(state, id)
   if (stored && isClosed(stored)) fail('ENGAGEMENT_CLOSED', `data.id: engagement "${id}" is "${stored.status}"`)
-  const data: SaveData = orderSavedOver(stored, sent)
-  const place = placeOf(state, data, stored)
-  const dueAt = dueTime(state, place.kind, data.dueAt, stored, at)
+  const data: SaveData = rebaseOrderSave(stored, sentData)
+  const identity = parseIdentity(state, data, stored)
+  const dueAt = parseDueAt(state, identity.kind, data.dueAt, stored, at)
   const mode = data.mode == null ? 'pickup' : assertEnum(data.mode, ['pickup', 'delivery'], 'data.mode')
-  const pickupBy = assertPickupBy(data.pickupBy)
+  const pickupBy = parsePickupBy(data.pickupBy)
 
-  const keepsPrices = sent.changedFrom !== undefined
-  const by = stored ? { actor: command.actor, at } : undefined
-  const { lines, total } = pricedLines(state, place, data.lines, { stored, by, keepsPrices }, at)
-  const held = stored ? engagementHeld(state, id) : 0
-  if (stored && held > total && total < totalUnchanged(state, stored, at))
-    fail('DEPOSIT_EXCEEDS_TOTAL', `the ${held} already held exceeds the new total ${total}`)
+  const keepsPrices = sentData.changedFrom !== undefined
+  const author = stored ? { actor: command.actor, at } : undefined
+  const { lines, total } = priceLines(state, identity, data.lines, { stored, by: author, keepsPrices }, at)
+  const heldAmount = stored ? engagementHeld(state, id) : 0
+  if (stored && heldAmount > total && total < totalBeforeChange(state, stored, at))
+    fail('DEPOSIT_EXCEEDS_TOTAL', `the ${heldAmount} already held exceeds the new total ${total}`)
 
   const policy = stored?.policy ?? frozenPolicy(state, data.policyId)
   const deposit = data.deposit == null ? null : allowKeys(data.deposit, DEPOSIT_KEYS, 'data.deposit')
-  const trail = byCommand(command)
+  const trace = eventTrace(command)
   const row = engagementRow({
     id,
-    ...place,
+    ...identity,
     status: stored?.status ?? 'to_make',
     pickupBy,
     dueAt,
@@ -167,25 +168,25 @@ export function saveEngagement(state: State, command: Command<OrderSaving>): Eng
     lines,
     total,
     policy,
-    depositDueAt: stored ? stored.depositDueAt : depositDue(state, { policy, total, dueAt }, deposit?.amount, at),
-    reservations: reservationsOf(state, { ...place, lines }),
-    log: stored ? [...stored.log, { status: 'changed', ...trail }] : [{ status: 'to_make', ...trail }],
+    depositDueAt: stored ? stored.depositDueAt : depositDeadline(state, { policy, total, dueAt }, deposit?.amount, at),
+    reservations: reservationsOf(state, { ...identity, lines }),
+    log: stored ? [...stored.log, { status: 'changed', ...trace }] : [{ status: 'to_make', ...trace }],
     createdAt: stored?.createdAt ?? at,
     updatedAt: stored ? at : undefined,
   })
-  if (data.ticketId != null) postponeTicket(state, place.storeId, command)
+  if (data.ticketId != null) postponeTicket(state, identity.storeId, command)
   state.engagements ??= []
   if (stored) state.engagements[state.engagements.indexOf(stored)] = row
   else state.engagements.push(row)
   if (deposit) {
-    const { customerId, storeId } = place
-    const taken = { ...deposit, customerId, storeId, engagementId: id }
-    VALUE_COMMANDS['deposit.take'].run(state, passedOn(command, taken))
+    const { customerId, storeId } = identity
+    const depositData = { ...deposit, customerId, storeId, engagementId: id }
+    VALUE_COMMANDS['deposit.take'].run(state, passedOn(command, depositData))
   }
   return row
 }
 
-/** What is taken off an order is off its pickup too, which asks nothing any more. */
+/** Discounts are approved when the order is saved, since its pickup doesn't ask again. */
 export const orderApproval: ApprovalRule = (state, { data, ...sending }) => {
   const { storeId, customerId } = data
   const lines = objectsIn(data.lines).map(({ id: _id, toOrder: _part, documentId: _paper, ...line }) => line)

@@ -5,7 +5,7 @@ import type { CancellationPolicy, OrderSettings } from '../schemas/features.ts'
 import type { State } from '../state/model.ts'
 import type { Engagement, EngagementKind } from './rows.ts'
 
-/** How a shop takes orders for later, and on which terms. */
+/** Settings of orders, and the terms for cancelling them. */
 
 type Defaults = Required<Omit<OrderSettings, 'unpaidCancelHours' | 'policies'>>
 
@@ -36,21 +36,21 @@ export const orderSettings = ({ settings }: State): OrderSettings & Defaults => 
 
 export const ordersEnabled = (state: State): boolean => orderSettings(state).enabled === true
 
-/** The built-in terms stand first, and no others take their id. */
+/** The built-in terms come first; others with their id are ignored. */
 export function policyList(state: State): CancellationPolicy[] {
-  const own = orderSettings(state).policies ?? []
-  return [DEFAULT_POLICY, ...own.filter(({ id }) => id !== DEFAULT_POLICY.id)]
+  const customPolicies = orderSettings(state).policies ?? []
+  return [DEFAULT_POLICY, ...customPolicies.filter(({ id }) => id !== DEFAULT_POLICY.id)]
 }
 
-/** What the terms ask to be paid ahead of a total. */
+/** The deposit that the terms ask for. */
 export function policyDeposit({ deposit }: Pick<Engagement['policy'], 'deposit'>, total: number): number {
   const { type, value, min } = deposit
   if (type === 'none') return 0
-  const asked = type === 'percent' ? percentOf(total, value) : value
-  return Math.min(total, Math.max(min, asked))
+  const amount = type === 'percent' ? percentOf(total, value) : value
+  return Math.min(total, Math.max(min, amount))
 }
 
-export function assertOrdersOn(state: State, kind: EngagementKind): void {
+export function assertOrdersEnabled(state: State, kind: EngagementKind): void {
   if (!ordersEnabled(state)) fail('ORDERS_DISABLED', 'Orders are not enabled in this shop (settings.orders.enabled)')
   if (kind === 'layaway' && !orderSettings(state).layaway) {
     fail('ORDERS_DISABLED', 'Layaway is not enabled in this shop (settings.orders.layaway)')

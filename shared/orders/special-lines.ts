@@ -5,77 +5,87 @@ import type { State } from '../state/model.ts'
 import { type Goods, sameGoods } from '../stock/goods.ts'
 import type { Engagement, EngagementLine } from './rows.ts'
 
-/** Lines of a special order that are ordered in, from a supplier or from another shop. */
+/** Lines of special orders that a supplier or another shop delivers. */
 
 export const SPECIAL_DOCUMENT_TYPES = ['purchase', 'purchase_order', 'transfer_request'] as const
 export const SPECIAL_LINE_STATUSES = ['not_ordered', 'ordered', 'received', 'ready'] as const
 type SpecialLineStatus = (typeof SPECIAL_LINE_STATUSES)[number]
 
-/** The paper that brings goods in, as it stands: read where it lives, and never copied. */
+/**
+ * A purchase or a transfer that brings the goods. Always derived from its stored row, and never stored with the order.
+ */
 export interface LinkedDocument {
   id: string
   type: (typeof SPECIAL_DOCUMENT_TYPES)[number]
-  /** Where the goods arrive. */
+  /** The shop that receives the goods. */
   storeId: string
   status: string
   lines: readonly Goods[]
-  /** The supplier or the other shop has it. */
+  /** The supplier or the other shop has received the request. */
   ordered: boolean
   /** Lines may still be linked to it. */
   live: boolean
 }
 
-type Paper = Omit<LinkedDocument, 'type' | 'ordered' | 'live'>
+type DocumentFields = Omit<LinkedDocument, 'type' | 'ordered' | 'live'>
 
-/** A paper by the states in which it is ordered, and those in which somebody still writes it. */
-function linked(type: LinkedDocument['type'], paper: Paper, orderedIn: string[], writtenIn: string[] = []) {
-  const { id, storeId, status, lines } = paper
-  const ordered = orderedIn.includes(status)
-  return { id, type, storeId, status, lines, ordered, live: ordered || writtenIn.includes(status) }
+/** The lists are the statuses in which such a document is ordered, and in which it is still a draft. */
+function toLinkedDocument(
+  type: LinkedDocument['type'],
+  fields: DocumentFields,
+  orderedStatuses: string[],
+  draftStatuses: string[] = [],
+) {
+  const { id, storeId, status, lines } = fields
+  const ordered = orderedStatuses.includes(status)
+  return { id, type, storeId, status, lines, ordered, live: ordered || draftStatuses.includes(status) }
 }
 
-function linkedDocument(state: State, id: string): LinkedDocument | null {
+function findLinkedDocument(state: State, id: string): LinkedDocument | null {
   const document = rowById(state.documents, id)
   if (document?.type === 'purchase') {
-    if (document.stockApplied) return linked('purchase', document, [])
-    return linked('purchase', document, ['submitted', 'ordered', 'sent', 'approved'], ['draft'])
+    if (document.stockApplied) return toLinkedDocument('purchase', document, [])
+    return toLinkedDocument('purchase', document, ['submitted', 'ordered', 'sent', 'approved'], ['draft'])
   }
   if (document?.type === 'purchase_order') {
-    return linked('purchase_order', document, ['ordered', 'partial'], ['quote', 'draft'])
+    return toLinkedDocument('purchase_order', document, ['ordered', 'partial'], ['quote', 'draft'])
   }
   const transfer = document ? undefined : findById(state.staffTransfers, id)
   if (!transfer) return null
-  const paper = { ...transfer, lines: transfer.requestedLines }
-  return linked('transfer_request', paper, ['requested', 'approved', 'shipped'])
+  const fields = { ...transfer, lines: transfer.requestedLines }
+  return toLinkedDocument('transfer_request', fields, ['requested', 'approved', 'shipped'])
 }
 
-/** The papers that may still bring goods into a shop, the newest first. */
+/** Documents that may still bring these goods to a shop, the newest first. */
 export function documentsFor(state: State, goods: Goods, storeId: string): LinkedDocument[] {
-  const papers = [...(state.staffTransfers ?? []), ...state.documents].map(({ id }) => linkedDocument(state, id))
-  return papers
-    .filter((paper) => paper !== null)
-    .filter((paper) => paper.live && paper.storeId === storeId && paper.lines.some((row) => sameGoods(row, goods)))
+  const documents = [...(state.staffTransfers ?? []), ...state.documents].map(({ id }) => findLinkedDocument(state, id))
+  return documents
+    .filter((document) => document !== null)
+    .filter(
+      (document) =>
+        document.live && document.storeId === storeId && document.lines.some((row) => sameGoods(row, goods)),
+    )
     .reverse()
 }
 
-/** What a till that sends a line says of ordering it in; both absent where it knows nothing of that. */
+/** Members of a sent line. Both are missing if the till doesn't change them. */
 export interface ToOrderInput {
   toOrder?: unknown
   documentId?: unknown
 }
 
 function assertLink(state: State, documentId: unknown, line: EngagementLine, storeId: string, path: string): string {
-  const refuse = (detail: string) => fail('SPECIAL_ORDER_DOCUMENT', `${path}.documentId: ${detail}`)
-  if (line.toOrder === undefined) refuse('only a line to order links to a document')
-  const document = typeof documentId === 'string' ? linkedDocument(state, documentId) : null
-  if (!document) return refuse(`"${documentId}" is not a purchase, a purchase order or a transfer request`)
-  if (document.storeId !== storeId) refuse(`document "${documentId}" receives in shop "${document.storeId}"`)
-  if (!document.live) refuse(`document "${documentId}" is already received, closed or cancelled`)
-  if (!document.lines.some((row) => sameGoods(row, line))) refuse(`document "${documentId}" does not order this item`)
+  const failLink = (detail: string) => fail('SPECIAL_ORDER_DOCUMENT', `${path}.documentId: ${detail}`)
+  if (line.toOrder === undefined) failLink('only a line to order links to a document')
+  const document = typeof documentId === 'string' ? findLinkedDocument(state, documentId) : null
+  if (!document) return failLink(`"${documentId}" is not a purchase, a purchase order or a transfer request`)
+  if (document.storeId !== storeId) failLink(`document "${documentId}" receives in shop "${document.storeId}"`)
+  if (!document.live) failLink(`document "${documentId}" is already received, closed or cancelled`)
+  if (!document.lines.some((row) => sameGoods(row, line))) failLink(`document "${documentId}" does not order this item`)
   return document.id
 }
 
-/** Reads what a save says of ordering a line in. Goods that came for it stay its own. */
+/** Applies `toOrder` and `documentId` of a save to a line. Goods that were already received for it stay with it. */
 export function withToOrder(
   state: State,
   { kind, storeId }: Pick<Engagement, 'kind' | 'storeId'>,
@@ -111,7 +121,7 @@ export function withToOrder(
 export const hasAllReceived = ({ toOrder, received = 0 }: EngagementLine): boolean =>
   toOrder === undefined || received >= toOrder
 
-/** How far a line is that is ordered in; null for one that comes out of the stock. */
+/** Null for a line that comes out of the stock. */
 export function specialLineStatus(
   state: State,
   { status }: Pick<Engagement, 'status'>,
@@ -119,7 +129,7 @@ export function specialLineStatus(
 ): SpecialLineStatus | null {
   if (line.toOrder === undefined) return null
   if (hasAllReceived(line)) return status === 'ready' ? 'ready' : 'received'
-  return line.documentId && linkedDocument(state, line.documentId)?.ordered ? 'ordered' : 'not_ordered'
+  return line.documentId && findLinkedDocument(state, line.documentId)?.ordered ? 'ordered' : 'not_ordered'
 }
 
 /** @public */

@@ -5,9 +5,9 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { parseGivenReason } from '../value/named-account.ts'
 import { OPEN_STATUSES, openEngagement } from '../value/orders.ts'
-import { byCommand } from './record.ts'
+import { eventTrace } from './record.ts'
 import type { Engagement, OpenStatus } from './rows.ts'
-import { assertOrdersOn } from './settings.ts'
+import { assertOrdersEnabled } from './settings.ts'
 
 interface OrderMark {
   id: string
@@ -16,18 +16,18 @@ interface OrderMark {
   reasonId?: string | null
 }
 
-/** Made, waiting, or waited in vain for: an order goes from any of these to any other. */
+/** Open orders may change from any open status to any other. */
 export function markEngagement(state: State, command: Command<OrderMark>): Engagement {
   const data = allowKeys(command.data, ['id', 'status', 'reason', 'reasonId'], 'data')
   const stored = openEngagement(state, data.id, 'data.id')
-  assertOrdersOn(state, stored.kind)
+  assertOrdersEnabled(state, stored.kind)
   const status = assertEnum(data.status, OPEN_STATUSES, 'data.status')
   if (status === 'no_show' && Date.parse(command.at) < Date.parse(stored.dueAt)) {
     fail('NO_SHOW_TOO_EARLY', `engagement "${stored.id}" is due at ${stored.dueAt}`)
   }
-  const why = data.reason == null ? {} : parseGivenReason(data)
+  const reasonData = data.reason == null ? {} : parseGivenReason(data)
   const engagement = editRow(state.engagements ?? [], stored)
   engagement.status = status
-  engagement.log.push({ status, ...byCommand(command), ...why })
+  engagement.log.push({ status, ...eventTrace(command), ...reasonData })
   return engagement
 }

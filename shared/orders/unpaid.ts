@@ -7,7 +7,9 @@ import { endEngagement } from './cancel.ts'
 import type { Engagement } from './rows.ts'
 import { orderSettings, ordersEnabled, policyDeposit } from './settings.ts'
 
-/** Orders whose deposit never came: the shop server cancels them by itself, and never keeps money on its own. */
+/**
+ * The shop server cancels orders whose deposit wasn't paid in time. It never keeps money: any deposit becomes credit.
+ */
 
 export const SERVER_ACTOR = 'server:orders'
 export const AUTOCANCEL_CAUSES = ['unpaid'] as const
@@ -22,7 +24,7 @@ export function unpaidOverdue(state: State, engagement: Engagement, at: string):
 export const unpaidEngagements = (state: State, at: string): Engagement[] =>
   ordersEnabled(state) ? openEngagements(state).filter((engagement) => unpaidOverdue(state, engagement, at)) : []
 
-/** Each order has one such command, whichever server sends it and however often. */
+/** The id depends on the order alone, so that it is cancelled once, however often this is sent. */
 export const autocancelCommand = ({ id }: Pick<Engagement, 'id'>, at: string): Command => ({
   id: `server:unpaid:${id}`,
   type: 'engagement.autocancel',

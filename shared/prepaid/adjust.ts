@@ -14,16 +14,16 @@ import { accountCode } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
 import { addPiece, pieceId } from '../value/new-piece.ts'
 import type { PrepaidAdjustment, PrepaidLot } from '../value/rows.ts'
-import { assertKnownCard, namedHolder } from './issue.ts'
+import { assertKnownCard, parseHolder } from './issue.ts'
 
 const KEYS = ['id', 'customerId', 'code', 'lotId', 'amount', 'expiresAt', 'reason', 'note'] as const
 const VALUE_KEYS = [...KEYS, 'accountId', 'units'] as const
-const MAX_CHANGE = 10_000_000_000_000
+const MAX_AMOUNT = 10_000_000_000_000
 const MAX_UNITS = 1000
 
-function adjustedAccount(state: State, data: PlainObject): string {
+function parseAccount(state: State, data: PlainObject): string {
   if (data.accountId == null) {
-    const { account } = namedHolder(state, data)
+    const { account } = parseHolder(state, data)
     const code = accountCode(account)
     if (code !== null) assertKnownCard(state, code)
     return account
@@ -36,25 +36,28 @@ function adjustedAccount(state: State, data: PlainObject): string {
   return account
 }
 
-/** What a correction adds, or takes away as far as there is something left. */
-function change(value: unknown, name: 'amount' | 'units', left: number, holds: string): number {
-  const most = name === 'units' ? MAX_UNITS : MAX_CHANGE
-  const added = assertInteger(value, `data.${name}`, { min: -most, max: most })
-  if (added === 0) fail('INVALID_PREPAID', `data.${name} cannot be 0`)
-  if (left + added < 0) fail('PREPAID_INSUFFICIENT', holds)
-  return added
+/** A correction may be negative, but can't take away more than is left. */
+function parseChange(value: unknown, name: 'amount' | 'units', remaining: number, message: string): number {
+  const limit = name === 'units' ? MAX_UNITS : MAX_AMOUNT
+  const change = assertInteger(value, `data.${name}`, { min: -limit, max: limit })
+  if (change === 0) fail('INVALID_PREPAID', `data.${name} cannot be 0`)
+  if (remaining + change < 0) fail('PREPAID_INSUFFICIENT', message)
+  return change
 }
 
-function addedUnits({ remainingUnits }: PrepaidLot, value: unknown): number {
+function parseUnits({ remainingUnits }: PrepaidLot, value: unknown): number {
   if (remainingUnits === undefined) return fail('INVALID_PREPAID', 'data.units is for a punch card')
-  return change(value, 'units', remainingUnits, `the punch card holds ${remainingUnits} units`)
+  return parseChange(value, 'units', remainingUnits, `the punch card holds ${remainingUnits} units`)
 }
 
-/** A device that holds the last weeks only names the store credit of an old refund by its account. */
-function lotNamed(lots: readonly PrepaidLot[], account: string, lotId: string): PrepaidLot | undefined {
+/**
+ * A device that only has the last weeks doesn't know the lot of an old refund's store credit, and sends an id made from
+ * the account.
+ */
+function findLot(lots: readonly PrepaidLot[], account: string, lotId: string): PrepaidLot | undefined {
   const credits = lots.filter(({ source, remaining }) => source === 'refund' && remaining > 0)
-  const isShort = lotId.startsWith(`${account}:`) && credits.length === 1
-  return lots.find((lot) => lot.lotId === lotId) ?? (isShort ? credits[0] : undefined)
+  const isOnlyCredit = lotId.startsWith(`${account}:`) && credits.length === 1
+  return lots.find((lot) => lot.lotId === lotId) ?? (isOnlyCredit ? credits[0] : undefined)
 }
 
 interface LotChange {
@@ -71,21 +74,21 @@ interface LotChange {
   note?: string | null
 }
 
-/** `prepaid.adjust` and `value.adjust`: a correction of one lot, with its reason. */
+/** `prepaid.adjust` and `value.adjust`: corrects one lot. */
 export function adjustLot(state: State, command: Command<LotChange>): PrepaidAdjustment {
   const data: PlainObject = allowKeys(command.data, command.type === 'value.adjust' ? VALUE_KEYS : KEYS, 'data')
   const id = pieceId(state, data, command)
-  const account = adjustedAccount(state, data)
+  const account = parseAccount(state, data)
   const lotId = assertString(data.lotId, 'data.lotId', { min: 1, max: 200 })
-  // Without an instant: one that has ended can still be put right, or go on.
-  const lot = lotNamed(prepaidLots(state, { account }), account, lotId)
+  // Without `at`, so that expired lots are included: they can be corrected or extended.
+  const lot = findLot(prepaidLots(state, { account }), account, lotId)
   if (!lot) return fail('UNKNOWN_LOT', `data.lotId: no lot "${lotId}" on this account`)
   if (data.amount == null && data.units == null && data.expiresAt === undefined) {
     fail('INVALID_PREPAID', 'an adjustment changes the amount, the units or the expiry')
   }
   const { remaining } = lot
-  const amount = data.amount == null ? 0 : change(data.amount, 'amount', remaining, `the lot holds ${remaining}`)
-  const units = data.units == null ? 0 : addedUnits(lot, data.units)
+  const amount = data.amount == null ? 0 : parseChange(data.amount, 'amount', remaining, `the lot holds ${remaining}`)
+  const units = data.units == null ? 0 : parseUnits(lot, data.units)
   const expiresAt = data.expiresAt == null ? null : assertISODate(data.expiresAt, 'data.expiresAt')
   return addPiece(state, {
     id,

@@ -51,8 +51,8 @@ function batchAccount(state: State, value: unknown) {
   return fail('INVALID_PREPAID', `data.accountId: ${allowed}, not a ${account.kind}`)
 }
 
-/** The same batch sent once more; another sale with its id refuses it. */
-function sentBefore(state: State, id: string, itemId: string, accountId: string, codes: string[]): SaleRow | null {
+/** The sale of this batch if the command was sent before. Fails if another sale has its id. */
+function findSentBatch(state: State, id: string, itemId: string, accountId: string, codes: string[]): SaleRow | null {
   const sale = rowById(state.sales, id)
   if (!sale) return null
   const { batch, valueLines = [] } = sale as SaleRow
@@ -70,13 +70,16 @@ function accountMethod(state: State, methodId: unknown): string {
   return method?.id ?? fail('UNKNOWN_PAYMENT_METHOD', 'a batch is charged with an active account method')
 }
 
-/** The shift that reports the batch, where it can be told. No money comes in, so there may be none. */
+/**
+ * The shift that reports the batch: the only open one of the shop, of this device, or of this person. Undefined if that
+ * isn't clear: no money comes in, so none is needed.
+ */
 function batchShift(state: State, data: PlainObject, { deviceId, actor }: Command): unknown {
   if (data.shiftId != null) return data.shiftId
-  const open = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === namedShop(data))
-  const here = open.filter((shift) => shift.deviceId === deviceId)
-  const own = here.filter((shift) => shift.staffId === actor)
-  return [open, here, own].find((shifts) => shifts.length === 1)?.[0]?.id
+  const openShifts = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === namedShop(data))
+  const ofDevice = openShifts.filter((shift) => shift.deviceId === deviceId)
+  const ofActor = ofDevice.filter((shift) => shift.staffId === actor)
+  return [openShifts, ofDevice, ofActor].find((shifts) => shifts.length === 1)?.[0]?.id
 }
 
 interface CardBatch {
@@ -99,8 +102,8 @@ export function issueBatch(state: State, command: Command<CardBatch>): SaleRow {
   const item = batchItem(state, data.itemId)
   const codes = batchCodes(data.codes)
   const account = batchAccount(state, data.accountId)
-  const before = sentBefore(state, id, item.id, account.id, codes)
-  if (before) return before
+  const existing = findSentBatch(state, id, item.id, account.id, codes)
+  if (existing) return existing
   const methodId = accountMethod(state, data.methodId)
   const price = valueAmount(item, data.price, 'data.price')
   const isFree = item.value?.amountMode === 'free'

@@ -8,16 +8,16 @@ import { issuePrepaid } from './issue.ts'
 
 const soldAsValue = { needs: 'account.settle', cashier: 'money', shops: ofData } as const
 
-/** Money goes back from the shop that took it, unless the command names another. */
-const ofDeposit: ShopsOf = (data, state) => (data.storeId ? ofData : ofRow('valueReceipts', 'depositId'))(data, state)
+/** The shop that took the money gives it back, unless the command names another. */
+const depositShop: ShopsOf = (data, state) => (data.storeId ? ofData : ofRow('valueReceipts', 'depositId'))(data, state)
 
 /**
- * The commands that move deposits and prepaid value. They take money as sales do (`takeMoney`, `giveMoney`), so they stand
- * above them; what a sale asks of such value stands in shared/value.
+ * Commands that move deposits and prepaid value. They take money as sales do (`takeMoney`, `giveMoney`), so they stand
+ * above shared/cash. What a sale asks of such value is in shared/value.
  */
 export const VALUE_COMMANDS = {
   'deposit.take': { run: takeDeposit, ...soldAsValue },
-  'deposit.refund': { run: refundDeposit, needs: 'sale.refund', shops: ofDeposit },
+  'deposit.refund': { run: refundDeposit, needs: 'sale.refund', shops: depositShop },
   'prepaid.issue': { run: issuePrepaid, ...soldAsValue },
   'prepaid.batch': { run: issueBatch, ...soldAsValue, needs: 'sale.complete' },
   'prepaid.adjust': { run: adjustLot, needs: 'sale.refund', shops: anyShop },

@@ -18,40 +18,39 @@ export const PREPAID_MOVES_CSV_HEADER = [
 interface CsvOptions {
   storeId?: string | null
   at?: string
-  /** The movements instead of the lots. */
+  /** Exports the movements instead of the lots. */
   moves?: boolean
   storeName?: (storeId: string) => string
 }
 type Cell = string | number
 
-/** The rows of the two files, without their header. On a till a lot may go by the code of an old card. */
-export const prepaidCsvRows = (state: State, options?: CsvOptions): Cell[][] => maskCards(rowsOf(state, options))
+/** Rows without the header. Card codes are masked, since on a till the id of a lot may contain an old one. */
+export const prepaidCsvRows = (state: State, options?: CsvOptions): Cell[][] => maskCards(csvRows(state, options))
 
-/** One of the files, for a spreadsheet. */
 export const prepaidCsv = (state: State, options: CsvOptions): string =>
   toCSV([[...(options.moves ? PREPAID_MOVES_CSV_HEADER : PREPAID_LOTS_CSV_HEADER)], ...prepaidCsvRows(state, options)])
 
-function rowsOf(state: State, options: CsvOptions = {}): Cell[][] {
-  const { storeId = null, at = new Date().toISOString(), moves: isMoves = false, storeName = (id) => id } = options
-  const ofShop = (row: { storeId?: string | null }) => !storeId || row.storeId === storeId
-  const shop = (id: string | null) => (id ? storeName(id) : '')
+function csvRows(state: State, options: CsvOptions = {}): Cell[][] {
+  const { storeId = null, at = new Date().toISOString(), moves: wantsMoves = false, storeName = (id) => id } = options
+  const isOfShop = (row: { storeId?: string | null }) => !storeId || row.storeId === storeId
+  const shopName = (id: string | null) => (id ? storeName(id) : '')
   const moves = prepaidMoves(state)
-  if (isMoves) {
-    return moves.filter(ofShop).map((move) => {
+  if (wantsMoves) {
+    return moves.filter(isOfShop).map((move) => {
       const { lotId, type, account, kind, amount, units, ref } = move
-      return [move.at, lotId, type, maskAccount(account), shop(move.storeId), kind, amount, units ?? '', ref]
+      return [move.at, lotId, type, maskAccount(account), shopName(move.storeId), kind, amount, units ?? '', ref]
     })
   }
   const byLot = groupBy(moves, ({ lotId }) => lotId)
   return prepaidLots(state, { at })
-    .filter(ofShop)
+    .filter(isOfShop)
     .map((lot): Cell[] => {
-      const left = (...kinds: Array<LotMove['kind']>) =>
+      const amountTaken = (...kinds: Array<LotMove['kind']>) =>
         -sum(byLot.get(lot.lotId) ?? [], (move) => (kinds.includes(move.kind) ? move.amount : 0)) || 0
       const row = lotRow(lot)
       return [
-        ...[row.lotId, row.type, row.account, shop(row.storeId), row.at, row.expiresAt ?? '', row.paid, row.facial],
-        ...[row.units ?? '', left('use', 'return'), left('expire', 'residual'), left('refund')],
+        ...[row.lotId, row.type, row.account, shopName(row.storeId), row.at, row.expiresAt ?? '', row.paid, row.facial],
+        ...[row.units ?? '', amountTaken('use', 'return'), amountTaken('expire', 'residual'), amountTaken('refund')],
         ...[row.remaining, row.remainingUnits ?? '', row.liability, row.status],
       ]
     })

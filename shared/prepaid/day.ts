@@ -5,24 +5,24 @@ import { effectivePayments } from '../receipts/records.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { prepaidLots } from '../value/lots.ts'
-import { accountLabel, endingLots, type UpcomingLot } from './report.ts'
+import { accountLabel, expiringLots, type UpcomingLot } from './report.ts'
 
-/** What a shift and a day sold ahead, and what was spent of it. */
+/** Prepaid value that was sold and used, per shift and per day. */
 
 interface PrepaidShiftSummary {
   sold: { count: number; amount: number; cash: number; methods: Record<string, { name: string; amount: number }> }
-  /** Given back in money for value that was sold. */
+  /** Money given back for value that was sold. */
   refunded: number
   used: number
   units: number
-  /** What refunds left as store credit. */
+  /** Refunds that were left as store credit. */
   credit: number
 }
 
 const isCancelled = (row: ReceiptRow, voided: ReadonlySet<string>) =>
   row.type === 'REFUND' ? row.void === true : voided.has(row.id)
 
-/** The section of a shift's report; a void and its sale cancel out. */
+/** Part of a shift's report, without voided sales. Null if there was no prepaid value. */
 export function prepaidShiftSummary(
   state: State,
   shift: { id: string; voided: ReadonlySet<string> },
@@ -35,12 +35,12 @@ export function prepaidShiftSummary(
     credit: 0,
   }
   const { sold } = summary
-  let any = false
+  let hasPrepaid = false
   for (const row of rowsWith(state.sales, 'shiftId', shift.id)) {
     if (isCancelled(row, shift.voided)) continue
     const sign = row.type === 'SALE' ? 1 : -1
     if (row.valueLines?.length) {
-      any = true
+      hasPrepaid = true
       if (row.type === 'REFUND') summary.refunded += row.valueTotal ?? 0
       else {
         sold.count += row.valueLines.length
@@ -54,29 +54,29 @@ export function prepaidShiftSummary(
     }
     for (const { type, amount, newLot, lots } of effectivePayments(state, row)) {
       if (type !== 'prepaid') continue
-      any = true
+      hasPrepaid = true
       const credit = newLot?.amount ?? 0
       summary.credit += credit
       summary.used += sign * (amount - credit)
       summary.units += sign * sum(lots ?? [], (lot) => lot.units)
     }
   }
-  return any ? summary : null
+  return hasPrepaid ? summary : null
 }
 
-export interface PrepaidOfDay {
+export interface PrepaidDay {
   sold: number
   used: number
-  /** What ends within a week. */
+  /** Lots that expire within a week. */
   expiring: Array<Omit<UpcomingLot, 'lotId'>>
 }
 
-const SOON = 7 * DAY_MS
+const SOON_MS = 7 * DAY_MS
 
 export function prepaidDigest(
   state: State,
   { storeId, start, end }: { storeId: string; start: number; end: number },
-): PrepaidOfDay | null {
+): PrepaidDay | null {
   const [from, to] = [start, end].map((instant) => new Date(instant).toISOString())
   let [sold, used] = [0, 0]
   for (const row of rowsBetween(state.sales, 'at', from ?? '', to)) {
@@ -87,8 +87,8 @@ export function prepaidDigest(
     used += sign * sum(spent, ({ amount }) => amount)
   }
   const lots = prepaidLots(state, { at: new Date(end).toISOString() }).filter((lot) => lot.storeId === storeId)
-  const nameOf = (account: string) => accountLabel(state, account)
-  const ending = endingLots(lots, new Date(end + SOON).toISOString(), nameOf)
-  const expiring = ending.map(({ lotId: _lotId, ...row }) => row)
+  const accountName = (account: string) => accountLabel(state, account)
+  const upcomingLots = expiringLots(lots, new Date(end + SOON_MS).toISOString(), accountName)
+  const expiring = upcomingLots.map(({ lotId: _lotId, ...row }) => row)
   return sold || used || expiring.length ? { sold, used, expiring } : null
 }

@@ -50,7 +50,7 @@ export function takeDeposit(state: State, command: Command<DepositTaking>): Depo
 interface DepositReturn {
   id?: string
   depositId: string
-  /** All that is left of it, where none is named. */
+  /** Defaults to all that is left of the deposit. */
   amount?: number | null
   payments: RefundPaymentInput[]
   storeId?: string | null
@@ -59,15 +59,15 @@ interface DepositReturn {
   note?: string | null
 }
 
-/** What is given back may stay with the shop, as credit that the customer spends later. */
+/** The money may also stay with the shop, as credit that the customer spends later. */
 export function refundDeposit(state: State, command: Command<DepositReturn>): DepositRefund {
   const data = allowKeys(command.data, REFUND_KEYS, 'data')
   const id = pieceId(state, data, command)
   const deposit = depositNamed(state, data.depositId, 'data.depositId')
-  const left = Math.max(0, deposit.remaining)
-  const amount = data.amount == null ? left : assertMoney(data.amount, 'data.amount', { min: 1 })
-  if (amount < 1 || amount > left) {
-    fail('DEPOSIT_INSUFFICIENT', `${amount} exceeds the ${left} left on deposit "${deposit.id}"`)
+  const remaining = Math.max(0, deposit.remaining)
+  const amount = data.amount == null ? remaining : assertMoney(data.amount, 'data.amount', { min: 1 })
+  if (amount < 1 || amount > remaining) {
+    fail('DEPOSIT_INSUFFICIENT', `${amount} exceeds the ${remaining} left on deposit "${deposit.id}"`)
   }
   const reason = assertString(data.reason, 'data.reason', { min: 1, max: 300 })
   const store = pieceStore(state, { storeId: data.storeId ?? deposit.storeId })

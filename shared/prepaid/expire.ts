@@ -9,14 +9,16 @@ import type { ExpiredLot, PrepaidExpiry, PrepaidLot } from '../value/rows.ts'
 
 export const VALUE_SERVER_ACTOR = 'server:value'
 
-/** What lots that ended still hold, where somebody looks it up by hand. */
-function byHand({ lotId, account, remaining, remainingUnits = 0, expired }: PrepaidLot): ExpiredLot[] {
+/** For `prepaid.expire`: the money that an expired lot still holds. */
+function expiryByOwner({ lotId, account, remaining, remainingUnits = 0, expired }: PrepaidLot): ExpiredLot[] {
   if (!expired || remaining <= 0) return []
   return [{ lotId, account, amount: remaining, ...(remainingUnits > 0 && { units: remainingUnits }) }]
 }
 
-/** The same at night, with uses that are worth nothing any more, and what punch cards keep after their last use. */
-function atNight({ lotId, account, remaining, remainingUnits, expired }: PrepaidLot): ExpiredLot[] {
+/**
+ * For `value.expire`: also expired uses without a value, and the money that a punch card has left after its last use.
+ */
+function expiryByServer({ lotId, account, remaining, remainingUnits, expired }: PrepaidLot): ExpiredLot[] {
   const [amount, units] = [Math.max(0, remaining), Math.max(0, remainingUnits ?? 0)]
   const isUsedUp = !expired && remainingUnits !== undefined && units === 0
   if (!(expired && (amount || units)) && !(isUsedUp && amount)) return []
@@ -28,7 +30,10 @@ interface LotExpiry {
   id?: string
 }
 
-/** `prepaid.expire` and `value.expire`: what nobody can spend any more is income, and leaves its lot. */
+/**
+ * `prepaid.expire` by the owner, and `value.expire` by the server every night: value that nobody can spend any more
+ * leaves its lot, and becomes income.
+ */
 export function expireLots(state: State, command: Command<LotExpiry>): PrepaidExpiry {
   const isServer = command.type === 'value.expire'
   const data = allowKeys(command.data, ['id'], 'data')
@@ -36,7 +41,7 @@ export function expireLots(state: State, command: Command<LotExpiry>): PrepaidEx
     fail('SERVER_COMMAND', 'value.expire is run by the server only')
   }
   const id = pieceId(state, data, command)
-  const lots = prepaidLots(state, { at: command.at }).flatMap(isServer ? atNight : byHand)
+  const lots = prepaidLots(state, { at: command.at }).flatMap(isServer ? expiryByServer : expiryByOwner)
   if (!lots.length) fail('PREPAID_NOTHING_TO_EXPIRE', 'no expired lot holds value')
   return addPiece(state, {
     id,
@@ -47,7 +52,7 @@ export function expireLots(state: State, command: Command<LotExpiry>): PrepaidEx
   })
 }
 
-/** The command of one night. Its id is that of the business day, so that it runs once. */
+/** The id contains the business day, so that the command runs once a night. */
 export const valueExpireCommand = (day: string, at: string): Command => ({
   id: `server:value-expire:${day}`,
   type: 'value.expire',

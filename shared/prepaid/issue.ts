@@ -19,8 +19,8 @@ const ISSUE_KEYS = [...TAKING_KEYS, 'customerId', 'code', 'topUp', 'expiresAt'] 
 
 type Holder = Pick<PrepaidIssue, 'account' | 'customerId' | 'customerName' | 'last4' | 'code'>
 
-/** Whoever holds what a command moves: a customer, or a card by its code. */
-export function namedHolder(state: State, { customerId, code }: PlainObject): Holder {
+/** The holder that a command names: a customer, or a card by its code. */
+export function parseHolder(state: State, { customerId, code }: PlainObject): Holder {
   if ((customerId == null) === (code == null)) {
     fail('PREPAID_ACCOUNT_REQUIRED', 'name either data.customerId or data.code')
   }
@@ -36,7 +36,10 @@ export function assertKnownCard(state: State, code: string): void {
   if (!cardExists(state, code)) fail('UNKNOWN_CARD', `no card with code ${maskCode(code)}`)
 }
 
-/** Value is put on a new card, or added to one that there is: never to another than was meant. */
+/**
+ * A top-up needs an existing card, and any other issue a new one, so that a mistyped code doesn't reach somebody else's
+ * card.
+ */
 function assertTopUp(state: State, code: unknown, topUp: boolean): void {
   if (code == null) {
     if (topUp) fail('INVALID_PREPAID', 'data.topUp is for a card code')
@@ -44,15 +47,15 @@ function assertTopUp(state: State, code: unknown, topUp: boolean): void {
   else if (cardExists(state, code as string)) fail('CODE_TAKEN', `code ${maskCode(code as string)} is already a card`)
 }
 
-function endOf(value: unknown, at: string): string | null {
+function parseExpiry(value: unknown, at: string): string | null {
   if (value == null) return null
-  const end = assertISODate(value, 'data.expiresAt')
-  if (Date.parse(end) <= Date.parse(at)) fail('PREPAID_EXPIRY_INVALID', 'data.expiresAt must be after the issue')
-  return end
+  const expiresAt = assertISODate(value, 'data.expiresAt')
+  if (Date.parse(expiresAt) <= Date.parse(at)) fail('PREPAID_EXPIRY_INVALID', 'data.expiresAt must be after the issue')
+  return expiresAt
 }
 
 interface PrepaidIssuing extends MoneyTaking {
-  /** Either of the two. */
+  /** Either this or `code`. */
   customerId?: string | null
   code?: string | null
   topUp?: boolean | null
@@ -64,10 +67,10 @@ export function issuePrepaid(state: State, command: Command<PrepaidIssuing>): Pr
   const data = allowKeys(command.data, ISSUE_KEYS, 'data')
   const id = pieceId(state, data, command)
   const topUp = data.topUp != null && assertBoolean(data.topUp, 'data.topUp')
-  const holder = namedHolder(state, data)
+  const holder = parseHolder(state, data)
   assertTopUp(state, data.code, topUp)
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
-  const expiresAt = endOf(data.expiresAt, command.at)
+  const expiresAt = parseExpiry(data.expiresAt, command.at)
   const store = pieceStore(state, data)
   const money = takeMoney(state, amount, data.payments, command, store.id, data.shiftId)
   return addPiece(state, {

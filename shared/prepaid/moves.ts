@@ -6,12 +6,12 @@ import { lotKind, type PrepaidKind, prepaidLots } from '../value/lots.ts'
 import type { PrepaidAdjustment, PrepaidExpiry, PrepaidLot } from '../value/rows.ts'
 import { hasValue } from '../value/value-index.ts'
 
-/** Everything that ever happened to prepaid value, one row each. */
+/** A change of a lot's value. All of them are the history of prepaid value. */
 export interface LotMove {
   lotId: string
   kind: 'issue' | 'use' | 'return' | 'refund' | 'adjust' | 'expire' | 'residual'
   amount: number
-  /** What was paid for an issue, and the money that a refund gave back. */
+  /** `paid` is the price of an issue, and `money` what a refund gave back. */
   paid?: number
   money?: number
   units: number | null
@@ -27,53 +27,53 @@ export interface LotMove {
 
 type Move = Omit<LotMove, 'account' | 'type'>
 
-function issued({ lotId, amount, at, ...lot }: PrepaidLot): Move {
+function issueMove({ lotId, amount, at, ...lot }: PrepaidLot): Move {
   const { paid = amount, units = null, storeId = null, saleId: ref = lotId } = lot
   return { lotId, kind: 'issue', amount, paid, units, storeId, at, ref }
 }
 
-const minus = (units: number | undefined) => (units === undefined ? null : -units)
+const negated = (units: number | undefined) => (units === undefined ? null : -units)
 
 function receiptMoves(state: State): Move[] {
   return rowsWhere(state.sales, hasValue, Boolean).flatMap((row): Move[] => {
     const { id: ref, at, storeId, customerId } = row
-    const shared = { storeId, at, ref }
+    const source = { storeId, at, ref }
     const isSale = row.type === 'SALE'
-    const paid = effectivePayments(state, row).flatMap(({ type, lots }) => (type === 'prepaid' ? (lots ?? []) : []))
-    const moves = paid.map(({ lotId, amount, units }): Move => {
-      const moved = isSale
-        ? ({ kind: 'use', amount: -amount, units: minus(units) } as const)
+    const usedLots = effectivePayments(state, row).flatMap(({ type, lots }) => (type === 'prepaid' ? (lots ?? []) : []))
+    const moves = usedLots.map(({ lotId, amount, units }): Move => {
+      const change = isSale
+        ? ({ kind: 'use', amount: -amount, units: negated(units) } as const)
         : ({ kind: 'return', amount, units: units ?? null } as const)
-      return { lotId, ...moved, ...shared, ...(customerId && { customerId }) }
+      return { lotId, ...change, ...source, ...(customerId && { customerId }) }
     })
     if (isSale) return moves
-    const returned = (row.valueLines ?? []).map(({ lotId, lotAmount, amount: money, units }): Move => {
-      return { lotId, kind: 'refund', amount: -lotAmount, money, units: minus(units), ...shared }
+    const refundMoves = (row.valueLines ?? []).map(({ lotId, lotAmount, amount: money, units }): Move => {
+      return { lotId, kind: 'refund', amount: -lotAmount, money, units: negated(units), ...source }
     })
-    return [...moves, ...returned]
+    return [...moves, ...refundMoves]
   })
 }
 
 function pieceMoves(state: State): Move[] {
-  const adjusted = (row: PrepaidAdjustment): Move[] => {
+  const adjustmentMoves = (row: PrepaidAdjustment): Move[] => {
     const { lotId, amount, units = null, at, id: ref, reason } = row
     return [{ lotId, kind: 'adjust', amount, units, storeId: null, at, ref, reason }]
   }
-  const expired = ({ lots, at, id: ref }: PrepaidExpiry): Move[] =>
+  const expiryMoves = ({ lots, at, id: ref }: PrepaidExpiry): Move[] =>
     lots.map(({ lotId, amount, units, residual }) => {
       const kind = residual ? 'residual' : 'expire'
-      return { lotId, kind, amount: -amount, units: minus(units), storeId: null, at, ref }
+      return { lotId, kind, amount: -amount, units: negated(units), storeId: null, at, ref }
     })
-  const of = <Row>(type: string) => rowsWith(state.valueReceipts, 'type', type) as Row[]
+  const rowsOfType = <Row>(type: string) => rowsWith(state.valueReceipts, 'type', type) as Row[]
   return [
-    ...of<PrepaidAdjustment>('PREPAID_ADJUST').flatMap(adjusted),
-    ...of<PrepaidExpiry>('PREPAID_EXPIRE').flatMap(expired),
+    ...rowsOfType<PrepaidAdjustment>('PREPAID_ADJUST').flatMap(adjustmentMoves),
+    ...rowsOfType<PrepaidExpiry>('PREPAID_EXPIRE').flatMap(expiryMoves),
   ]
 }
 
 export function prepaidMoves(state: State): LotMove[] {
   const lots = new Map(prepaidLots(state).map((lot) => [lot.lotId, lot]))
-  return [...[...lots.values()].map(issued), ...receiptMoves(state), ...pieceMoves(state)]
+  return [...[...lots.values()].map(issueMove), ...receiptMoves(state), ...pieceMoves(state)]
     .flatMap((move): LotMove[] => {
       const lot = lots.get(move.lotId)
       if (!lot) return []

@@ -8,7 +8,10 @@ import { lotKind, lotLiability, PREPAID_KINDS, type PrepaidKind, prepaidLots } f
 import type { PrepaidLot } from '../value/rows.ts'
 import { type LotMove, prepaidMoves } from './moves.ts'
 
-/** What was sold ahead, what became of it, and what the shop still owes. Cards are told by their end. */
+/**
+ * The report of prepaid value: what was sold, what became of it, and what the shop still owes. Cards are shown by their
+ * last digits.
+ */
 
 const UPCOMING_DAYS = 30
 
@@ -16,7 +19,7 @@ const FLOWS = ['issued', 'paid', 'consumed', 'returned', 'refunded', 'adjusted',
 const FIGURES = [...FLOWS, 'outstanding', 'liability', 'lots', 'open'] as const
 type Figures = Sums<typeof FIGURES>
 
-export type UpcomingLot = ReturnType<typeof endingLots>[number]
+export type UpcomingLot = ReturnType<typeof expiringLots>[number]
 
 export interface PrepaidReport {
   kind: 'prepaid'
@@ -26,7 +29,7 @@ export interface PrepaidReport {
   to: string | null
   totals: Figures
   byType: Array<Figures & { type: PrepaidKind }>
-  /** What runs out within the next days. */
+  /** Lots that expire within the next `UPCOMING_DAYS`. */
   upcoming: UpcomingLot[]
   card?: { code: string; lots: LotRow[]; moves: LotMove[] }
 }
@@ -62,8 +65,8 @@ export function lotRow(lot: PrepaidLot) {
 
 type LotRow = ReturnType<typeof lotRow>
 
-/** The figure that a movement counts in; every one of them is told as a positive amount, but for corrections. */
-const FLOW_OF: Readonly<Record<LotMove['kind'], readonly [(typeof FLOWS)[number], 1 | -1]>> = {
+/** The figure that a movement counts in, and its sign there. All figures are positive amounts, except corrections. */
+const FLOW_BY_KIND: Readonly<Record<LotMove['kind'], readonly [(typeof FLOWS)[number], 1 | -1]>> = {
   issue: ['issued', 1],
   use: ['consumed', -1],
   return: ['returned', 1],
@@ -74,7 +77,7 @@ const FLOW_OF: Readonly<Record<LotMove['kind'], readonly [(typeof FLOWS)[number]
 }
 
 function addMove(figures: Figures, { kind, amount, paid = 0 }: LotMove): void {
-  const [flow, sign] = FLOW_OF[kind]
+  const [flow, sign] = FLOW_BY_KIND[kind]
   figures[flow] += sign * amount
   figures.paid += paid
 }
@@ -88,13 +91,13 @@ function addLot(figures: Figures, lot: PrepaidLot): void {
   figures.liability += liability
 }
 
-/** Lots that still hold something and end by an instant, the first to end before the others. */
-export const endingLots = (lots: readonly PrepaidLot[], until: string, nameOf: (account: string) => string) =>
+/** Lots that still hold something and expire by `until`, in the order of `lots`. */
+export const expiringLots = (lots: readonly PrepaidLot[], until: string, accountName: (account: string) => string) =>
   lots.flatMap((lot) => {
     const { lotId, account, remaining, remainingUnits: units, expiresAt, expired } = lot
     if (expired || expiresAt === null || expiresAt > until || lotLiability(lot) <= 0) return []
-    const left = { remaining, ...(units !== undefined && { units }) }
-    return [{ lotId, type: lotKind(lot), account: nameOf(account), ...left, expiresAt }]
+    const remainder = { remaining, ...(units !== undefined && { units }) }
+    return [{ lotId, type: lotKind(lot), account: accountName(account), ...remainder, expiresAt }]
   })
 
 function cardHistory(state: State, code: string, lots: readonly PrepaidLot[], moves: readonly LotMove[]) {
@@ -110,14 +113,14 @@ export function prepaidReport(state: State, filters: PrepaidFilters = {}): Prepa
   const at = filters.at ? assertISODate(filters.at, 'filters.at') : new Date().toISOString()
   const code = filters.code ? assertCode(filters.code, 'filters.code') : null
   const { storeId = null, from = null, to = null } = filters
-  const ofShop = (row: { storeId?: string | null }) => !storeId || row.storeId === storeId
-  const lots = prepaidLots(state, { at }).filter(ofShop)
+  const isOfShop = (row: { storeId?: string | null }) => !storeId || row.storeId === storeId
+  const lots = prepaidLots(state, { at }).filter(isOfShop)
   const moves = prepaidMoves(state)
   const kinds = new Map<PrepaidKind, Figures>(PREPAID_KINDS.map((kind) => [kind, zeroSums(FIGURES)]))
   for (const lot of lots) addLot(kinds.get(lotKind(lot)) as Figures, lot)
   for (const move of moves) {
     const inPeriod = move.at <= at && (!from || move.at >= from) && (!to || move.at <= to)
-    if (ofShop(move) && inPeriod) addMove(kinds.get(move.type) as Figures, move)
+    if (isOfShop(move) && inPeriod) addMove(kinds.get(move.type) as Figures, move)
   }
   const byType = [...kinds].map(([type, figures]) => ({ type, ...figures }))
   const totals = zeroSums(FIGURES)
@@ -130,12 +133,12 @@ export function prepaidReport(state: State, filters: PrepaidFilters = {}): Prepa
     to: to || null,
     totals,
     byType: byType.filter((row) => row.lots || row.issued),
-    upcoming: endingLots(lots, addDays(at, UPCOMING_DAYS), maskAccount),
+    upcoming: expiringLots(lots, addDays(at, UPCOMING_DAYS), maskAccount),
     ...(code && { card: cardHistory(state, code, lots, moves) }),
   }
 }
 
-/** Whose value it is, as people read it. */
+/** The name of the holder, or the masked code of a card. */
 export function accountLabel(state: State, account: string): string {
   if (accountCode(account) !== null) return maskAccount(account)
   return accountCustomerId(account) === null ? account : (findAccount(state, account)?.label ?? account)

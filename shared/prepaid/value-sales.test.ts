@@ -9,20 +9,20 @@ import { customerPrepaid, prepaidBalance, prepaidLots, unitsBalance } from '../v
 
 const LATER = '2026-03-20T04:00:00.000Z'
 const state = studio()
-const last = ({ sales }: State) => sales.at(-1) as SaleRow
-const left = (now: State, account = 'cust:sari', at = NOON) => prepaidBalance(now, account, at)
-const uses = (now: State) => unitsBalance(now, 'cust:sari', NOON)
+const lastSale = ({ sales }: State) => sales.at(-1) as SaleRow
+const balance = (shopState: State, account = 'cust:sari', at = NOON) => prepaidBalance(shopState, account, at)
+const uses = (shopState: State) => unitsBalance(shopState, 'cust:sari', NOON)
 const card = `card:${GIFT}`
 
 describe('value sold in a basket', () => {
   it('is no revenue, stands after the goods and becomes a lot with its bonus', () => {
     const sold = run(state, sell(['class', 'balance', giftCard(200_000), 'tea'], 355_000, { id: 's' }))
-    expect(last(sold)).toMatchObject({ total: 65_000, valueTotal: 290_000 })
-    expect(last(sold).valueLines?.map(({ id, lotId }) => [id, lotId])).toEqual([
+    expect(lastSale(sold)).toMatchObject({ total: 65_000, valueTotal: 290_000 })
+    expect(lastSale(sold).valueLines?.map(({ id, lotId }) => [id, lotId])).toEqual([
       [3, 's:3'],
       [4, 's:4'],
     ])
-    expect([left(sold), left(sold, card)]).toEqual([100_000, 200_000])
+    expect([balance(sold), balance(sold, card)]).toEqual([100_000, 200_000])
     expect(prepaidLots(sold, { account: card })[0]?.expiresAt).toBe('2027-03-02T04:00:00.000Z')
   })
 
@@ -64,12 +64,12 @@ describe('value sold in a basket', () => {
       ),
     ).toContain('VOID_NOT_ALLOWED')
     const returned = run(sold, giveBack('s', [[2, 1]]))
-    expect(last(returned)).toMatchObject({
+    expect(lastSale(returned)).toMatchObject({
       total: 0,
       valueTotal: 45_000,
       payments: [{ methodId: 'cash', value: 45_000 }],
     })
-    expect(left(returned)).toBe(0)
+    expect(balance(returned)).toBe(0)
     expect(refusal(() => run(returned, giveBack('s', [[2, 1]])))).toContain('PREPAID_ALREADY_USED')
   })
 
@@ -87,9 +87,9 @@ describe('value sold in a basket', () => {
         { void: true },
       ),
     )
-    expect([left(voided), left(voided, card)]).toEqual([100_000, 0])
+    expect([balance(voided), balance(voided, card)]).toEqual([100_000, 0])
     const gift = run(sold, giveBack('s', [[2, 1]]))
-    expect(last(gift).payments).toMatchObject([{ methodId: 'cash', amount: 100_000 }])
+    expect(lastSale(gift).payments).toMatchObject([{ methodId: 'cash', amount: 100_000 }])
   })
 })
 
@@ -101,7 +101,7 @@ describe('a balance', () => {
   it('uses first what ends first, and what is missing is owed', () => {
     const held = run(state, issue('old', 50_000), issue('soon', 10_000, { expiresAt: LATER }))
     const sold = run(held, pays(byBalance(30_000), byBalance(30_000)))
-    expect(last(sold).payments).toMatchObject([
+    expect(lastSale(sold).payments).toMatchObject([
       {
         account: 'cust:sari',
         lots: [
@@ -114,10 +114,10 @@ describe('a balance', () => {
     const over = run(held, sell([{ itemId: 'tea', quantity: 5 }], [byBalance(75_000)], { id: 's' }))
     expect(accountBalance(over, 'sari')).toBe(15_000)
     const returned = run(over, giveBack('s', [[1, 5]]))
-    expect([left(returned), accountBalance(returned, 'sari')]).toEqual([60_000, 0])
+    expect([balance(returned), accountBalance(returned, 'sari')]).toEqual([60_000, 0])
     // The first had ended by the time of the sale.
     expect(
-      last(run(held, { ...pays(byBalance(50_000), { methodId: 'cash', amount: 10_000 }), at: LATER })).payments[0],
+      lastSale(run(held, { ...pays(byBalance(50_000), { methodId: 'cash', amount: 10_000 }), at: LATER })).payments[0],
     ).toMatchObject({ lots: [{ lotId: 'old' }] })
   })
 
@@ -133,7 +133,7 @@ describe('a balance', () => {
     const shared = run(state, issue('own', 60_000), command('account.update', { id: 'cust:sari', members: ['budi'] }))
     const asBudi = { ...pays(byBalance(60_000, { accountId: 'cust:sari' })) }
     const record = { ...asBudi, data: { ...asBudi.data, customerId: 'budi' } }
-    expect(left(run(shared, record))).toBe(0)
+    expect(balance(run(shared, record))).toBe(0)
     expect(refusal(() => run(run(state, issue('own', 60_000)), record))).toContain('PREPAID_ACCOUNT_DENIED')
   })
 })
@@ -152,19 +152,19 @@ describe('a gift card', () => {
     expect(refusal(() => tooMuch('2028-01-01T00:00:00.000Z'))).toContain('PREPAID_EXPIRED')
     const paid = run(sold, byCards)
     expect(JSON.stringify(paid)).not.toContain('0123456789ABCDE')
-    expect(last(paid).payments[0]).not.toHaveProperty('code')
+    expect(lastSale(paid).payments[0]).not.toHaveProperty('code')
   })
 
   it('gets its own back, also in halves', () => {
     const returned = run(sold, byCards, giveBack('s', [[1, 1]]), giveBack('s', [[2, 1]]))
-    expect([left(returned, card), left(returned, `card:${OTHER_GIFT}`)]).toEqual([40_000, 60_000])
+    expect([balance(returned, card), balance(returned, `card:${OTHER_GIFT}`)]).toEqual([40_000, 60_000])
   })
 
   it('is made by a refund to nobody in particular', () => {
     const cash = run(state, sell(['class'], 50_000, { id: 's', customerId: null }))
     const voucher = byBalance(50_000, { code: GIFT, issue: true })
     const credited = run(cash, giveBack('s', [[1, 1]], { payments: [voucher] }))
-    expect(left(credited, card)).toBe(50_000)
+    expect(balance(credited, card)).toBe(50_000)
     expect(refusal(() => run(sold, byCards, giveBack('s', [[1, 1]], { payments: [voucher] })))).toContain('CODE_TAKEN')
   })
 })
@@ -174,7 +174,7 @@ describe('a punch card', () => {
 
   it('pays the class, and not the tea', () => {
     const sold = run(held, sell([withPass('class'), 'tea'], 15_000, { id: 's' }))
-    expect(last(sold)).toMatchObject({
+    expect(lastSale(sold)).toMatchObject({
       total: 24_500,
       lines: [{ discountDetail: { name: 'Carnet', amount: 40_500 } }, {}],
       payments: [
@@ -186,7 +186,7 @@ describe('a punch card', () => {
     expect(refusal(() => run(held, sell([withPass('tea')], [])))).toContain('PREPAID_NOT_ELIGIBLE')
     // The tea gives money back, the class its use.
     const tea = run(sold, giveBack('s', [[2, 1]]))
-    expect([last(tea).payments, uses(tea)]).toMatchObject([[{ methodId: 'cash', amount: 15_000 }], 9])
+    expect([lastSale(tea).payments, uses(tea)]).toMatchObject([[{ methodId: 'cash', amount: 15_000 }], 9])
     expect(uses(run(tea, giveBack('s', [[1, 1]])))).toBe(10)
   })
 
@@ -211,7 +211,7 @@ describe('a punch card', () => {
     const taxed = { ...held, items: held.items.map((row) => (row.id === 'class' ? { ...row, price: 9_500 } : row)) }
     const stores = held.stores.map((store) => ({ ...store, pricesInclude: 'all', serviceCharge: 5 }))
     const sold = run({ ...taxed, stores } as unknown as State, sell([withPass('class')], []))
-    expect(last(sold).payments).toHaveLength(1)
+    expect(lastSale(sold).payments).toHaveLength(1)
   })
 })
 
@@ -243,10 +243,12 @@ test('a batch of cards is charged to an account once, however often it is sent',
   const opened = run(start, command('account.open', { id: 'acme', kind: 'company', label: 'Acme' }))
   const batch = (codes: string[]) => command('prepaid.batch', { id: 'b', itemId: 'voucher', accountId: 'acme', codes })
   const issued = run(opened, batch([GIFT, OTHER_GIFT]))
-  expect(last(issued)).toMatchObject({ valueTotal: 100_000, batch: { count: 2 }, payments: [{ value: 100_000 }] })
+  expect(lastSale(issued)).toMatchObject({ valueTotal: 100_000, batch: { count: 2 }, payments: [{ value: 100_000 }] })
   expect(run(issued, batch([GIFT, OTHER_GIFT])).sales).toHaveLength(1)
   expect(refusal(() => run(issued, batch([GIFT])))).toContain('SALE_EXISTS')
   const redeemed = run(issued, sell([{ ...withPass('class'), redeem: { code: GIFT } }], [], { customerId: null }))
-  expect(last(redeemed)).toMatchObject({ total: 50_000 })
-  expect(last(run(issued, giveBack('b', [[2, 1]]))).payments).toMatchObject([{ type: 'account', accountId: 'acme' }])
+  expect(lastSale(redeemed)).toMatchObject({ total: 50_000 })
+  expect(lastSale(run(issued, giveBack('b', [[2, 1]]))).payments).toMatchObject([
+    { type: 'account', accountId: 'acme' },
+  ])
 })

@@ -8,8 +8,8 @@ import { accountCode, cardExists, cardRef } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
 import { prepaidWindow } from './window.ts'
 
-/** What each account holds, and when it ends. */
-const told = (state: State) =>
+/** Balance and expiry of each lot. */
+const balances = (state: State) =>
   prepaidLots(state)
     .filter(({ remaining, remainingUnits = 0 }) => remaining !== 0 || remainingUnits > 0)
     .map(({ account, remaining, remainingUnits = null, expiresAt }) =>
@@ -37,7 +37,7 @@ test.each([
   if (!onDevice) throw new Error('There is value')
   const { valueReceipts, cards, carry: prepaidCarry, usedCards } = onDevice
   const device: State = { ...windowed, valueReceipts, history: { ...windowed.history, cards, prepaidCarry, usedCards } }
-  expect(told(device)).toEqual(told(whole))
+  expect(balances(device)).toEqual(balances(whole))
   // A card that was used up isn't sold again.
   const codes = (state: State) =>
     (state.valueReceipts ?? []).flatMap((row) => ('account' in row && accountCode(row.account)) || [])
@@ -46,11 +46,11 @@ test.each([
   expect(valueReceipts.length < (whole.valueReceipts?.length ?? 0)).toBe(compact)
   // An old receipt that is asked for brings nothing twice.
   expect(
-    told(
+    balances(
       mergeSales(
         device,
         whole.sales.filter(({ at }) => at < from),
       ),
     ),
-  ).toEqual(told(whole))
+  ).toEqual(balances(whole))
 })

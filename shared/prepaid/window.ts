@@ -7,13 +7,14 @@ import type { CompactLot, LotCarry, PrepaidLot, ValueReceipt } from '../value/ro
 import { givesCredit } from '../value/value-index.ts'
 
 /**
- * What a device holds of prepaid value when it gets the last weeks only: its lots must end where those of the whole shop do.
- * Old cards come as one short row each, those that are used up as a mark, and of the others what older rows had changed.
+ * Prepaid value for devices that get the last weeks only: each lot must have the same balance as on the shop server. An
+ * old card is sent as one short row, and a used-up card as a mark. For the other lots, a carry sums up what older rows
+ * changed.
  */
 
 interface WindowOptions {
   from: string
-  /** For a till, which needs no more of old cards than what they hold. */
+  /** For tills, which only need the balances of old cards. */
   compact?: boolean
 }
 
@@ -21,7 +22,7 @@ export interface PrepaidWindow {
   valueReceipts: ValueReceipt[]
   cards: CompactLot[]
   carry: Record<string, LotCarry>
-  /** The marks of cards that hold nothing any more. */
+  /** Marks of cards that are used up. */
   usedCards: string
 }
 
@@ -35,7 +36,7 @@ const hasPrepaid = (state: State): boolean =>
   rowsWhere(state.sales, givesCredit, Boolean).length > 0 ||
   Boolean(state.history?.cards?.length)
 
-/** A lot in one text, with what only punch cards and restricted value have. */
+/** A lot as one text, with extra members for punch cards and restricted value. */
 function compactRow({ account, remaining, expiresAt, remainingUnits, unitValue, eligible }: PrepaidLot): CompactLot {
   const code = accountCode(account)
   const key = code === null ? account : isCardRef(code) ? code.slice(1) : code
@@ -47,15 +48,15 @@ function compactRow({ account, remaining, expiresAt, remainingUnits, unitValue, 
   return Object.keys(extra).length ? [text, extra] : text
 }
 
-function carryOf(whole: PrepaidLot, here: PrepaidLot): LotCarry | null {
-  const amount = whole.remaining - here.remaining
-  const units = (whole.remainingUnits ?? 0) - (here.remainingUnits ?? 0)
-  const isMoved = whole.expiresAt !== here.expiresAt
+function lotCarry(shopLot: PrepaidLot, deviceLot: PrepaidLot): LotCarry | null {
+  const amount = shopLot.remaining - deviceLot.remaining
+  const units = (shopLot.remainingUnits ?? 0) - (deviceLot.remainingUnits ?? 0)
+  const isMoved = shopLot.expiresAt !== deviceLot.expiresAt
   if (!amount && !units && !isMoved) return null
-  return { ...(amount && { amount }), ...(units && { units }), ...(isMoved && { expiresAt: whole.expiresAt }) }
+  return { ...(amount && { amount }), ...(units && { units }), ...(isMoved && { expiresAt: shopLot.expiresAt }) }
 }
 
-/** `windowed` is the state that a device gets, whose receipts are chosen already; null where no value was ever sold. */
+/** `windowed` is the state for the device, with its receipts already selected. Null if no value was ever sold. */
 export function prepaidWindow(
   state: State,
   windowed: State,
@@ -63,39 +64,41 @@ export function prepaidWindow(
 ): PrepaidWindow | null {
   if (!hasPrepaid(state)) return null
   const lots = new Map(prepaidLots(state).map((lot) => [lot.lotId, lot]))
-  const leaves = (row: ValueReceipt) => {
+  const isLeftOut = (row: ValueReceipt) => {
     if (!compact || row.at >= from) return false
     if (CHANGES.includes(row.type)) return true
     return CARD_PIECES.includes(row.type) && accountCode(lots.get(row.id)?.account) !== null
   }
-  const valueReceipts = (windowed.valueReceipts ?? []).filter((row) => !leaves(row))
+  const valueReceipts = (windowed.valueReceipts ?? []).filter((row) => !isLeftOut(row))
   const { cards: _cards, prepaidCarry: _carry, ...history } = windowed.history ?? {}
-  const here = new Map(prepaidLots({ ...windowed, valueReceipts, history }).map((lot) => [lot.lotId, lot]))
+  const deviceLots = new Map(prepaidLots({ ...windowed, valueReceipts, history }).map((lot) => [lot.lotId, lot]))
 
-  const named = new Set(windowed.sales.flatMap(({ payments = [] }) => payments.flatMap(({ account }) => account ?? [])))
+  const paidAccounts = new Set(
+    windowed.sales.flatMap(({ payments = [] }) => payments.flatMap(({ account }) => account ?? [])),
+  )
   const cards: CompactLot[] = []
-  const used = new Set<string>()
+  const usedMarks = new Set<string>()
   const carry: Record<string, LotCarry> = {}
   for (const [lotId, lot] of lots) {
-    const own = here.get(lotId)
-    const change = own && carryOf(lot, own)
+    const deviceLot = deviceLots.get(lotId)
+    const change = deviceLot && lotCarry(lot, deviceLot)
     if (change) carry[lotId] = change
-    if (own) continue
+    if (deviceLot) continue
     const code = accountCode(lot.account)
-    if (lot.remaining > 0 || (lot.remainingUnits ?? 0) > 0 || named.has(lot.account) || isCardCode(code))
+    if (lot.remaining > 0 || (lot.remainingUnits ?? 0) > 0 || paidAccounts.has(lot.account) || isCardCode(code))
       cards.push(compactRow(lot))
-    else if (code) used.add(usedCardMark(code))
+    else if (code) usedMarks.add(usedCardMark(code))
   }
-  return { valueReceipts, cards, carry, usedCards: [...used].join('') }
+  return { valueReceipts, cards, carry, usedCards: [...usedMarks].join('') }
 }
 
-/** The receipts of `view`, with what others did to prepaid value. */
+/** Adds prepaid value to `view`, the state of a device. */
 export function withPrepaidWindow(view: State, { valueReceipts, cards, carry, usedCards }: PrepaidWindow): State {
-  // Deposits are held whole: what older receipts took of them stands beside it.
-  const ofDeposits = Object.entries(view.history?.prepaidCarry ?? {}).filter(
+  // All deposits are sent; what older receipts took from them is in their carry.
+  const depositCarry = Object.entries(view.history?.prepaidCarry ?? {}).filter(
     ([id]) => rowById(valueReceipts, id)?.type === 'DEPOSIT',
   )
-  const prepaidCarry = { ...Object.fromEntries(ofDeposits), ...carry }
+  const prepaidCarry = { ...Object.fromEntries(depositCarry), ...carry }
   return {
     ...view,
     valueReceipts,
@@ -103,9 +106,9 @@ export function withPrepaidWindow(view: State, { valueReceipts, cards, carry, us
   }
 }
 
-/** A state without some of its rows: what these did to accounts, deposits and cards is told in figures. */
-export function withValueOf(state: State, shops: readonly string[], isOwn: IsOwn): State {
-  const seen = withLedgerOfShops(state, state, shops, isOwn)
-  const value = prepaidWindow(state, seen, { from: '' })
-  return value ? withPrepaidWindow(seen, value) : seen
+/** Keeps the rows of some shops only. What the other rows did to accounts, deposits and cards is kept as figures. */
+export function withValueOfShops(state: State, shops: readonly string[], isOwn: IsOwn): State {
+  const visible = withLedgerOfShops(state, state, shops, isOwn)
+  const value = prepaidWindow(state, visible, { from: '' })
+  return value ? withPrepaidWindow(visible, value) : visible
 }

@@ -1,7 +1,7 @@
 import { orderTypeLabel } from '../catalogue/order-type-label.ts'
 import { shiftDay } from '../core/business-day.ts'
 import { sum } from '../core/money.ts'
-import type { PrepaidOfDay } from '../prepaid/day.ts'
+import type { PrepaidDay } from '../prepaid/day.ts'
 import type { ConsolidatedDigest, Digest } from './digest.ts'
 import type { ControlGroup, ReasonText, WeekRow } from './digest-controls.ts'
 import type { DigestFormatter } from './digest-format.ts'
@@ -204,7 +204,7 @@ function ordersLines(
 }
 
 function prepaidLines({ prepaid }: Digest, { tr, money, shortDay }: DigestFormatter, { section }: Writer): string[] {
-  const expiringRow = ({ account, remaining, units, expiresAt }: PrepaidOfDay['expiring'][number]) =>
+  const expiringRow = ({ account, remaining, units, expiresAt }: PrepaidDay['expiring'][number]) =>
     tr('digest.prepaidExpiringRow', {
       account,
       amount: units === undefined ? money(remaining) : tr('digest.prepaidUnits', { count: units }),

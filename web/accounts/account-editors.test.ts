@@ -24,7 +24,7 @@ test('what an insurer refuses to pay moves to the customer who has the goods', (
     role: () => 'owner',
     showModal: (_title: string, body: Content) => void shown.push(html`${body}`.text),
   } as unknown as Client
-  const { actions } = createAccountEditors(client, { openSheet() {}, wrote() {} })
+  const { actions } = createAccountEditors(client, { openSheet() {}, onChange() {} })
   actions['folio-transfer']?.({ dataset: { id: 'insurer' } } as unknown as HTMLElement)
   const offered = [...(shown[0] ?? '').matchAll(/<option value="([^"]*)"/g)].map(([, id]) => id)
   expect(offered).toHaveLength(1)

@@ -14,7 +14,7 @@ import { textField } from '../ui/fields.ts'
 import { type Content, html, joinFacts, type Markup } from '../ui/html.ts'
 import { headlineAmount } from '../ui/money-sheet.ts'
 
-/** What the screens of accounts say of one. */
+/** Texts and fields that the account screens share. */
 
 const DAY: Intl.DateTimeFormatOptions = { weekday: 'short', day: 'numeric', month: 'short' }
 export const SHORT_DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
@@ -23,41 +23,41 @@ type AccountReader = Pick<Client, 'state' | 'page' | 'now'>
 
 export const dayAndMonth = (instant: string): string => formatDate(instant, SHORT_DAY)
 
-/** One account is a customer or an agent; the filters speak of all of them. */
+/** In the singular. The filters have texts of their own. */
 export function kindName(kind: AccountKind): string {
   if (kind === 'customer') return t('common.customer')
   return isFolioKind(kind) ? t(`folios.kind.${kind satisfies FolioKind}`) : t('accounts.kind.other')
 }
 
-/** How long there is to pay; nothing where that is at once. */
-export const within = (days: number) => days > 0 && t('accounts.within', { count: days })
+/** The days to pay; false if payment is due at once. */
+export const termsText = (days: number) => days > 0 && t('accounts.within', { count: days })
 
-/** What tells accounts of one name apart: a customer's own and their company's, which has weeks to pay. */
-export const kindAndTerms = (kind: AccountKind, days: number): string => joinFacts([kindName(kind), within(days)])
+/** Tells accounts of one name apart: a customer's own, and their company's, which has weeks to pay. */
+export const kindAndTerms = (kind: AccountKind, days: number): string => joinFacts([kindName(kind), termsText(days)])
 
-/** Guests pay when they leave: until then nothing of a stay is late. Others have the days that the shop gives them. */
-function dueOf({ state, page, now }: AccountReader, account: Account): string | null {
+/** Follows the account's terms. A stay without terms is due when the guest leaves. Null if payment is due at once. */
+function chargeDueDate({ state, page, now }: AccountReader, account: Account): string | null {
   const days = termsOf(state, account, page.activeStore)
   if (days > 0) return addDays(now(), days)
   return account.to && account.to > now() ? account.to : null
 }
 
-/** What a payment says of the account that it charges. */
-export function chargeTo(client: AccountReader, account: Account): Pick<PaymentInput, 'accountId' | 'dueAt'> {
-  const dueAt = dueOf(client, account)
+/** Members of a payment that charges this account. A customer's own account isn't named: it follows from the sale. */
+export function chargeData(client: AccountReader, account: Account): Pick<PaymentInput, 'accountId' | 'dueAt'> {
+  const dueAt = chargeDueDate(client, account)
   return { ...(account.kind !== 'customer' && { accountId: account.id }), ...(dueAt && { dueAt }) }
 }
 
-/** Who pays for a charge of now, and until when. */
+/** The kind of the account, and when a charge made now is due. */
 export function chargeText(client: AccountReader, account: Account): string {
-  const due = dueOf(client, account)
+  const due = chargeDueDate(client, account)
   return joinFacts([
     kindName(account.kind),
     due ? t('accounts.due', { date: dayAndMonth(due) }) : t('accounts.dueToday'),
   ])
 }
 
-/** The accounts that pay for a customer before their own, such as their company's: told wherever the customer is found. */
+/** Accounts that pay for a customer before their own, such as their company's. */
 export function payersText(
   { state, page, money }: Pick<Client, 'state' | 'page' | 'money'>,
   customerId: string,
@@ -67,7 +67,7 @@ export function payersText(
       const owed = receivableBalance(state, account.id)
       return joinFacts([
         t('folios.pick.chosen', { label: account.label }),
-        within(termsOf(state, account, page.activeStore)),
+        termsText(termsOf(state, account, page.activeStore)),
         owed > 0 && t('folios.pick.due', { amount: money(owed) }),
       ])
     }),
@@ -76,29 +76,33 @@ export function payersText(
 
 export const MAX_LABEL = 120
 
-export const folioName = (name: string, value: string, required = false): Markup =>
+export const folioNameField = (name: string, value: string, required = false): Markup =>
   textField(name, t('folios.label'), value, MAX_LABEL, { required, placeholder: t('folios.labelHint') })
 
-/** What kind of account it is, whose, and until when: what the name doesn't say already. */
-export function aboutAccount({ state, page, now }: AccountReader, account: Account): Markup {
+/** Kind, terms, holder and departure, as far as the label doesn't say them. */
+export function accountDetails({ state, page, now }: AccountReader, account: Account): Markup {
   const { kind, label, to } = account
   const holder = kind === 'customer' ? null : accountHolder(state, account)
-  const named = holder && !label.includes(holder.name) && holder.name
-  const days = !to && stayIfAmbiguous(state, account)
-  const terms = within(termsOf(state, account, page.activeStore))
-  const about = joinFacts([kind !== 'folio' && kindName(kind), terms, named, days])
-  const until = to && t('folios.departs', { date: formatDate(to, DAY) })
-  // Who should have left already is found without reading the dates.
-  const late = Boolean(to) && formatDate(to, {}) !== formatDate(now(), {}) && String(to) < now()
-  return html`${about}${about && until && ' · '}${until && html`<span class="${late && 'is-late'}">${until}</span>`}`
+  const holderName = holder && !label.includes(holder.name) && holder.name
+  const stayDates = !to && stayIfAmbiguous(state, account)
+  const terms = termsText(termsOf(state, account, page.activeStore))
+  const details = joinFacts([kind !== 'folio' && kindName(kind), terms, holderName, stayDates])
+  const departure = to && t('folios.departs', { date: formatDate(to, DAY) })
+  // Highlights guests who should have left already.
+  const isLate = Boolean(to) && formatDate(to, {}) !== formatDate(now(), {}) && String(to) < now()
+  return html`${details}${details && departure && ' · '}${departure && html`<span class="${isLate && 'is-late'}">${departure}</span>`}`
 }
 
-/** The open accounts among these that may take over what one of them owes. */
-export const otherAccounts = (state: State, id: string, ids: readonly string[]): Array<{ id: string; name: string }> =>
-  [...new Set(ids)].flatMap((other) => {
-    const account = other === id ? null : findAccount(state, other)
+/** The open ones among `ids`, but for the account `id`. */
+export const openAccountOptions = (
+  state: State,
+  id: string,
+  ids: readonly string[],
+): Array<{ id: string; name: string }> =>
+  [...new Set(ids)].flatMap((accountId) => {
+    const account = accountId === id ? null : findAccount(state, accountId)
     if (!account || account.status === 'closed') return []
-    return [{ id: other, name: `${accountTitle(state, other) || other} · ${kindName(account.kind)}` }]
+    return [{ id: accountId, name: `${accountTitle(state, accountId) || accountId} · ${kindName(account.kind)}` }]
   })
 
 type Line = Parameters<typeof titleOf>[0]
@@ -106,7 +110,7 @@ type Line = Parameters<typeof titleOf>[0]
 export const lineTitle = (line: Line): string => titleOf(line, t)
 export const lineDetail = (line: Line, money: (amount: number) => string): string => detailOf(line, t, money)
 
-/** The limit with what happens above it, the shop's own rule included. */
+/** The credit limit, and what happens above it. */
 export function limitLine({ state, page, money }: Pick<Client, 'state' | 'page' | 'money'>, account: Account): Content {
   const { creditLimit } = account
   if (creditLimit === null) return ''
@@ -114,18 +118,18 @@ export function limitLine({ state, page, money }: Pick<Client, 'state' | 'page' 
   return t('folios.limitLine', { limit: money(creditLimit), policy })
 }
 
-interface Balance {
+interface BalanceOptions {
   amount: number
-  /** What is late of it. */
+  /** The overdue part. */
   late?: number
   label?: string
   notes?: readonly Content[]
 }
 
-/** What an account owes, as the largest figure of its sheets; a credit is green and keeps its minus. */
+/** The balance as the headline of an account's sheets. A credit is green and keeps its minus sign. */
 export const balanceFigure = (
   money: (amount: number) => string,
-  { amount, late = 0, label = t('account.balanceDue'), notes = [] }: Balance,
+  { amount, late = 0, label = t('account.balanceDue'), notes = [] }: BalanceOptions,
 ): Markup =>
   headlineAmount({
     label,

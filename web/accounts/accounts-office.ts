@@ -32,7 +32,7 @@ import { balanceFigure, dayAndMonth, kindAndTerms, kindName, lineDetail, lineTit
 import { chargingNotice } from './charging.ts'
 import {
   createReceivables,
-  isKind,
+  isKindFilter,
   type KindFilter,
   kindChips,
   kindGroup,
@@ -42,7 +42,7 @@ import { createServedAccounts } from './served-accounts.ts'
 import { stayTile } from './stay-sheet.ts'
 import { unsettleRow } from './unsettle-button.ts'
 
-/** The accounts of the shop: who has one, what they owe, and everything that the office does about it. */
+/** The accounts page of the office: a list, and a sheet for each account with its statement and actions. */
 
 const STATUSES = ['open', 'closed', 'all'] as const
 type StatusFilter = (typeof STATUSES)[number]
@@ -52,33 +52,33 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
   const { money } = client
   const served = createServedAccounts(client)
   const receivables = createReceivables(client, { ...deps, served })
-  const editors = createAccountEditors(client, { openSheet, wrote: receivables.outdated })
+  const editors = createAccountEditors(client, { openSheet, onChange: receivables.invalidate })
   let kind: KindFilter = 'all'
   let status: StatusFilter = 'open'
 
   // ---------- the list ----------
 
-  /** Counted once for each state, however often the page is drawn. */
-  let known: { state: State; rows: AccountSummary[] } | null = null
+  /** Computed once per state, however often the page is drawn. */
+  let cached: { state: State; rows: AccountSummary[] } | null = null
 
   function summaries(): AccountSummary[] {
     const { state } = client
-    if (known?.state === state) return known.rows
+    if (cached?.state === state) return cached.rows
     const rows = accountSummaries(state, client.now()).sort(
       (a, b) => b.overdue - a.overdue || b.balance - a.balance || a.account.label.localeCompare(b.account.label),
     )
-    known = { state, rows }
+    cached = { state, rows }
     return rows
   }
 
-  const shown = () =>
+  const filteredSummaries = () =>
     summaries().filter(
       ({ account }) =>
         (kind === 'all' || kindGroup(account.kind) === kind) &&
         (status === 'all' || (account.status || 'open') === status),
     )
 
-  function rowOf({ account, balance, overdue }: AccountSummary): Markup {
+  function accountRow({ account, balance, overdue }: AccountSummary): Markup {
     const { id } = account
     const label = accountTitle(client.state, id)
     const closed = account.status === 'closed' && ` · ${t('accounts.status.closed')}`
@@ -86,9 +86,9 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
   }
 
   function renderAccounts(): Markup {
-    const some = summaries().length > 0
+    const hasAccounts = summaries().length > 0
     const filters =
-      some &&
+      hasAccounts &&
       html`<div class="owing-filters">${kindChips('folio-kind', kind)}${segmented({
         label: t('accounts.statusLabel'),
         action: 'folio-status',
@@ -97,18 +97,18 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
       })}</div>`
     const add = primary(t('accounts.new'), 'folio-new', '', { icon: 'plus' })
     const head = html`<thead><tr><th>${t('accounts.name')}</th><th><span class="visually-hidden">${t('common.status')}</span></th><th class="amount">${t('accounts.balance')}</th></tr></thead>`
-    const rows = shown()
+    const rows = filteredSummaries()
     const list = rows.length
-      ? longTable(head, rows.slice(0, client.page.listLimit), rowOf, { look: 'owing' })
-      : html`<section class="panel">${empty(t(some ? 'accounts.empty' : 'accounts.none'), some ? '' : t('accounts.noneHelp'), { icon: 'accounts' })}</section>`
-    const own = { class: 'main office headed receivables accounts-page' }
-    const more = showMore(rows.length, client.page.listLimit) || null
-    return live('main', own, pageHeading('', '', add), chargingNotice(client) || null, filters, list, more)
+      ? longTable(head, rows.slice(0, client.page.listLimit), accountRow, { look: 'owing' })
+      : html`<section class="panel">${empty(t(hasAccounts ? 'accounts.empty' : 'accounts.none'), hasAccounts ? '' : t('accounts.noneHelp'), { icon: 'accounts' })}</section>`
+    const attrs = { class: 'main office headed receivables accounts-page' }
+    const moreButton = showMore(rows.length, client.page.listLimit) || null
+    return live('main', attrs, pageHeading('', '', add), chargingNotice(client) || null, filters, list, moreButton)
   }
 
   // ---------- one account ----------
 
-  const statement = (lines: readonly StatementLine[]): Markup =>
+  const statementTable = (lines: readonly StatementLine[]): Markup =>
     html`<section><h3>${t('accounts.statement')}</h3>${
       lines.length
         ? columnTable<StatementLine>({
@@ -141,12 +141,12 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const { creditLimit } = account
     const policy = limitPolicyOf(client.state, account, client.page.activeStore)
     const terms = termsOf(client.state, account, client.page.activeStore)
-    const others = BUCKETS.filter((pocket) => pocket !== 'receivable' && pockets[pocket] !== 0)
+    const otherPockets = BUCKETS.filter((pocket) => pocket !== 'receivable' && pockets[pocket] !== 0)
     const holder = account.kind !== 'customer' && accountHolder(client.state, account)
     return html`<div>${holder && summaryRow(t('folios.holder'), holder.name)}${
       creditLimit !== null &&
       summaryRow(t('accounts.limit'), html`${money(creditLimit)} ${tag(t(`accounts.policy.${policy}`))}`)
-    }${summaryRow(t('accounts.terms'), t('accounts.days', { count: terms }))}${others.map((pocket) =>
+    }${summaryRow(t('accounts.terms'), t('accounts.days', { count: terms }))}${otherPockets.map((pocket) =>
       summaryRow(t(`accounts.pocket.${pocket}`), money(pockets[pocket])),
     )}</div>`
   }
@@ -160,21 +160,21 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
       ),
     )}</section>`
 
-  /** What is done often stands open; whatever moves or writes off money waits behind one tap. */
+  /** Actions that move or write off money are folded, and open with one tap. */
   function tools({ account, closing }: AccountStatement): Content {
     const { id } = account
     const row = (icon: IconName, title: string, action: string, subtitle?: string, danger?: boolean) =>
       listRow({ title, subtitle, leading: uiIcon(icon), action, id, className: danger ? 'danger' : '' })
-    const correct = unsettleRow(client, id)
-    const settles = client.can('account.settle')
+    const unsettle = unsettleRow(client, id)
+    const canSettle = client.can('account.settle')
     if (account.status === 'closed') {
-      return listGroup([row('sync', t('accounts.reopen'), 'folio-reopen'), ...(correct ? [correct] : [])])
+      return listGroup([row('sync', t('accounts.reopen'), 'folio-reopen'), ...(unsettle ? [unsettle] : [])])
     }
     const rows = [
-      correct,
+      unsettle,
       row('transfer', t('accounts.transfer'), 'folio-transfer', t('accounts.transferHelp')),
-      settles && row('sync', t('accounts.carry'), 'folio-carry', t('accounts.carryHelp')),
-      settles &&
+      canSettle && row('sync', t('accounts.carry'), 'folio-carry', t('accounts.carryHelp')),
+      canSettle &&
         account.kind !== 'customer' &&
         row('lock', t('accounts.close'), 'folio-close', t('accounts.closeHelp')),
       client.role() === 'owner' &&
@@ -185,33 +185,34 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
   }
 
   async function openSheet(id: string): Promise<void> {
-    const goneOn = watchPresses(client.page)
-    const read = await served.statementOf(id)
-    if (goneOn()) return
-    const { account, closing, aged, lines } = read
-    const open = account.status !== 'closed'
-    const late = overdueAmount(aged, closing)
-    const notes = [open ? kindName(account.kind) : `${kindName(account.kind)} · ${t('accounts.status.closed')}`]
-    const figure = balanceFigure(money, { label: t('accounts.balance'), amount: closing, late, notes })
-    const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${open && tile('edit', t('accounts.edit'), 'folio-edit', id)}${stayTile(client, account)}${tile('download', t('accounts.csv'), 'folio-csv', id)}</div>`
-    const settle = open && closing > 0 && client.can('account.settle') && ghost(t('folios.settle'), 'tf-settle', { id })
-    const remind = open && late > 0 && primary(t('folios.remind'), 'tf-remind', id, { icon: 'whatsapp' })
+    const hasMovedOn = watchPresses(client.page)
+    const statement = await served.statementOf(id)
+    if (hasMovedOn()) return
+    const { account, closing, aged, lines } = statement
+    const isOpen = account.status !== 'closed'
+    const overdue = overdueAmount(aged, closing)
+    const notes = [isOpen ? kindName(account.kind) : `${kindName(account.kind)} · ${t('accounts.status.closed')}`]
+    const figure = balanceFigure(money, { label: t('accounts.balance'), amount: closing, late: overdue, notes })
+    const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${isOpen && tile('edit', t('accounts.edit'), 'folio-edit', id)}${stayTile(client, account)}${tile('download', t('accounts.csv'), 'folio-csv', id)}</div>`
+    const settle =
+      isOpen && closing > 0 && client.can('account.settle') && ghost(t('folios.settle'), 'tf-settle', { id })
+    const remind = isOpen && overdue > 0 && primary(t('folios.remind'), 'tf-remind', id, { icon: 'whatsapp' })
     const latest = lines.slice(-MAX_LINES).reverse()
     showMoneySheet(client, accountTitle(client.state, id) || id, {
       name: 'account',
-      side: html`${figure}${facts(read)}${ages(read)}${tiles}${tools(read)}`,
+      side: html`${figure}${facts(statement)}${ages(statement)}${tiles}${tools(statement)}`,
       next: (settle || remind) && html`${settle}${remind}`,
-      main: statement(latest),
+      main: statementTable(latest),
     })
   }
 
   const actions: ActionTable = {
     'folio-kind': ({ dataset }) => {
-      if (isKind(dataset.id)) kind = dataset.id
+      if (isKindFilter(dataset.id)) kind = dataset.id
       client.render()
     },
     'folio-status': ({ dataset }) => {
-      status = STATUSES.find((one) => one === dataset.id) ?? status
+      status = STATUSES.find((option) => option === dataset.id) ?? status
       client.render()
     },
     'folio-open': ({ dataset }) => openSheet(dataset.id ?? ''),

@@ -7,10 +7,10 @@ import { addRow, type PaySession } from '../checkout/pay-session.ts'
 import { createChargeRow } from './charge-row.ts'
 
 const NOW = '2026-12-30T08:00:00.000Z'
-const account = (id: string, kind: 'folio' | 'company', more: object = {}) =>
-  ({ id, kind, label: id, customerId: 'sari', status: 'open', storeIds: [], ...more }) as unknown as AccountRow
-const company = (more?: object) => account('company', 'company', more)
-const room = (more?: object) => account('room', 'folio', more)
+const account = (id: string, kind: 'folio' | 'company', overrides: object = {}) =>
+  ({ id, kind, label: id, customerId: 'sari', status: 'open', storeIds: [], ...overrides }) as unknown as AccountRow
+const company = (overrides?: object) => account('company', 'company', overrides)
+const room = (overrides?: object) => account('room', 'folio', overrides)
 
 /** A bill that Sari and a friend pay; the picker finds whom it is told to. */
 function bill(accounts: AccountRow[], orderType: object | null = null) {
@@ -21,9 +21,9 @@ function bill(accounts: AccountRow[], orderType: object | null = null) {
   const rows = [addRow(session, 'tab', 10_000), addRow(session, 'tab', 10_000)] as const
   const page = { customerId: 'sari', activeStore: 'main' }
   let pick: (id: string) => void = () => undefined
-  type Made = Parameters<typeof createChargeRow>
+  type Args = Parameters<typeof createChargeRow>
   const extra = createChargeRow(
-    { state, page, t: (key: string) => key, money: String, now: () => NOW } as unknown as Made[0],
+    { state, page, t: (key: string) => key, money: String, now: () => NOW } as unknown as Args[0],
     {
       sheet: {
         session: () => session,
@@ -39,16 +39,16 @@ function bill(accounts: AccountRow[], orderType: object | null = null) {
           }
         },
       },
-    } as unknown as Made[1],
+    } as unknown as Args[1],
   )
   return {
     /** Whether a tap on the method may take the money, and whom it charges. */
-    tap: (at: 0 | 1 = 0) => [
-      !extra.onMethodChosen?.(rows[at], session),
-      extra.paymentData?.(rows[at], session).accountId ?? 'own',
+    tap: (index: 0 | 1 = 0) => [
+      !extra.onMethodChosen?.(rows[index], session),
+      extra.paymentData?.(rows[index], session).accountId ?? 'own',
     ],
-    change(at: 0 | 1, id: string) {
-      extra.actions?.['pay-account']?.({ dataset: { id: String(rows[at].id) } } as unknown as HTMLElement)
+    change(index: 0 | 1, id: string) {
+      extra.actions?.['pay-account']?.({ dataset: { id: String(rows[index].id) } } as unknown as HTMLElement)
       pick(id)
     },
   }

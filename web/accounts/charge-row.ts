@@ -20,13 +20,13 @@ import type { Screen } from '../client/screen.ts'
 import { html, joinFacts, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import type { AccountPicker } from './account-picker.ts'
-import { chargeText, chargeTo } from './account-words.ts'
+import { chargeData, chargeText } from './account-words.ts'
 import type { LimitGate } from './limit-gate.ts'
 
-/** A payment on account: whom it charges, and whether they may owe that much. */
+/** Payments on account: chooses the account, and checks its credit limit. */
 
-/** Null until somebody says; empty is the customer's own account. */
-const chargeOf = methodNote('account', (): { accountId: string | null } => ({ accountId: null }))
+/** `accountId` is null until an account is chosen, and empty for the customer's own. */
+const chargeNote = methodNote('account', (): { accountId: string | null } => ({ accountId: null }))
 
 type ChargeClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'render' | 'now' | 'toast'>
 
@@ -40,115 +40,125 @@ const isCharge = (session: PaySession, row: PayRow) => rowMethod(session, row)?.
 
 export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate }: ChargeDeps): PayExtra & Screen {
   const { page, t } = client
-  /** Who let a payment pass its limit; it holds for that sale alone. */
-  let approved: { saleId: string; approval: Approval } | null = null
-  /** Debts that somebody has agreed to: not asked for again once a provider took the rest of the bill. */
-  let agreed = ''
+  /** The approval to exceed a limit, valid for one sale. */
+  let limitApproval: { saleId: string; approval: Approval } | null = null
+  /** Debts above their limit that were accepted, so that a second attempt at the same sale doesn't ask again. */
+  let agreedDebts = ''
 
-  /** What was chosen, else that of whoever pays for the sale's customer. */
-  function accountOf(row: PayRow): Account | null {
-    const { accountId } = chargeOf(row)
+  /** The chosen account, or else the one that pays for the sale's customer. */
+  function chargedAccount(row: PayRow): Account | null {
+    const { accountId } = chargeNote(row)
     const { customerId, activeStore } = page
     if (accountId === null) return customerId ? accountToCharge(client.state, customerId, activeStore) : null
     return findAccount(client.state, accountId || customerAccountId(customerId))
   }
 
   /**
-   * No tap charges anybody before somebody has read who it is: where they chose the account, or where they found the customer,
-   * beside whom the room or company that pays is named. Others may have a company whose account the till doesn't know as theirs.
-   * A delivery platform always owes its orders itself.
+   * The cashier must have seen who pays before a tap charges them: by choosing the account, or by finding the customer,
+   * beside whom their only folio is named. A customer without a folio may belong to a company that the till can't link
+   * to them. A delivery platform always pays for its own orders.
    */
-  const isRead = (session: PaySession, row: PayRow): boolean =>
-    chargeOf(row).accountId !== null ||
+  const isPayerKnown = (session: PaySession, row: PayRow): boolean =>
+    chargeNote(row).accountId !== null ||
     !hasFolios(client.state) ||
     session.orderType?.settlementCustomerId === page.customerId ||
     openCustomerFolios(client.state, page.customerId, page.activeStore).length === 1
 
-  const charges = (session: PaySession) => session.rows.filter((row) => row.amount > 0 && isCharge(session, row))
+  const chargeRows = (session: PaySession) => session.rows.filter((row) => row.amount > 0 && isCharge(session, row))
 
-  function choose(row: PayRow): void {
+  function chooseAccount(row: PayRow): void {
     const ticket = findById(client.state.tickets, page.currentTicket)
     picker.choose({
-      query: chargeOf(row).accountId || page.customerId ? '' : (ticket?.name ?? ''),
+      query: chargeNote(row).accountId || page.customerId ? '' : (ticket?.name ?? ''),
       onPick({ accountId, customerId, account }) {
-        // The sheet may be gone by now, or another customer's.
+        // The payment may have been closed meanwhile, or replaced by another customer's.
         const session = sheet.session()
         if (!session?.rows.includes(row)) return
         const { total } = session
-        const own = account.kind === 'customer'
-        if (own && customerId && customerId !== page.customerId) {
-          // Their friend's share would move to this account as well.
-          const ofCustomer = charges(session).some((other) => other !== row && !chargeOf(other).accountId)
-          if (page.customerId && ofCustomer) throw new Error(t('account.oneCustomer', { name: account.label }))
+        const isCustomer = account.kind === 'customer'
+        if (isCustomer && customerId && customerId !== page.customerId) {
+          // The sale gets another customer: a second row that charges the customer's own account would move to them as
+          // well.
+          const hasCustomerCharge = chargeRows(session).some(
+            (otherRow) => otherRow !== row && !chargeNote(otherRow).accountId,
+          )
+          if (page.customerId && hasCustomerCharge) throw new Error(t('account.oneCustomer', { name: account.label }))
           sheet.sellTo(customerId)
         }
-        chargeOf(row).accountId = own ? '' : accountId
-        // From here on it is as if the tap on its method had known who pays. Their own prices are read first.
+        chargeNote(row).accountId = isCustomer ? '' : accountId
+        // Continues as if the method had been tapped with this account known. If the new customer has other prices, the
+        // cashier reads the total first.
         if (session.total === total) sheet.useMethod(row, row.methodId)
         else sheet.paint()
       },
     })
   }
 
-  /** The rules by which it sends charges on, as this till knows them: the shop server cuts the payment the same way. */
-  function routesOf(account: Account): { routes?: AccountRoute[] } {
+  /**
+   * Sends the account's routing rules as this till knows them, so that the shop server divides the payment the same
+   * way.
+   */
+  function routesData(account: Account): { routes?: AccountRoute[] } {
     const stored = rowById(client.state.accounts, account.id)
     return stored && 'routes' in stored && stored.routes ? { routes: stored.routes } : {}
   }
 
-  /** A customer and their company may have one name. */
-  function whom(account: Account): Markup {
+  /** Names the kind too: a customer and their company may have the same name. */
+  function payerLine(account: Account): Markup {
     const owed = receivableBalance(client.state, account.id)
-    const about = joinFacts([
+    const details = joinFacts([
       chargeText(client, account),
       owed > 0 && t('folios.pick.due', { amount: client.money(owed) }),
     ])
-    return html`<p><span>${t('folios.pick.chosen', { label: accountTitle(client.state, account.id) })}</span><small>${about}</small></p>`
+    return html`<p><span>${t('folios.pick.chosen', { label: accountTitle(client.state, account.id) })}</span><small>${details}</small></p>`
   }
 
   return {
     name: 'account',
     rowFields(row, session) {
       if (!isCharge(session, row)) return html``
-      const account = accountOf(row)
+      const account = chargedAccount(row)
       const name = t(account ? 'folios.pick.change' : 'folios.pick.choose')
-      return html`<div class="pay-account">${account && whom(account)}${ghost(name, 'pay-account', { id: row.id, small: true })}</div>`
+      return html`<div class="pay-account">${account && payerLine(account)}${ghost(name, 'pay-account', { id: row.id, small: true })}</div>`
     },
     onMethodChosen(row, session) {
       if (!isCharge(session, row)) return false
-      if (accountOf(row)) return !isRead(session, row)
-      choose(row)
+      if (chargedAccount(row)) return !isPayerKnown(session, row)
+      chooseAccount(row)
       return true
     },
     missing(row, session) {
-      const charged = row.amount > 0 && isCharge(session, row)
-      return charged && !accountOf(row) ? t('account.needsCustomer') : null
+      const isCharged = row.amount > 0 && isCharge(session, row)
+      return isCharged && !chargedAccount(row) ? t('account.needsCustomer') : null
     },
     paymentData(row, session) {
-      const account = isCharge(session, row) ? accountOf(row) : null
+      const account = isCharge(session, row) ? chargedAccount(row) : null
       if (!account) return {}
       return {
-        ...chargeTo(client, account),
-        ...routesOf(account),
+        ...chargeData(client, account),
+        ...routesData(account),
         ...(Number.isInteger(account.creditLimit) && { balanceSeen: receivableBalance(client.state, account.id) }),
       }
     },
-    saleData: ({ saleId }) => (approved?.saleId === saleId ? { limitOverride: true } : {}),
+    saleData: ({ saleId }) => (limitApproval?.saleId === saleId ? { limitOverride: true } : {}),
     async confirmSale(session) {
-      const accounts = new Map(charges(session).map((row) => [accountOf(row)?.id, row]))
-      const over = [...accounts].flatMap(([id, row]) => {
+      const accounts = new Map(chargeRows(session).map((row) => [chargedAccount(row)?.id, row]))
+      const exceeded = [...accounts].flatMap(([id, row]) => {
         const account = findAccount(client.state, id)
-        const rows = charges(session).filter((other) => accountOf(other)?.id === id)
-        const [balance, amount] = [id ? receivableBalance(client.state, id) : 0, sum(rows, (other) => other.amount)]
+        const rows = chargeRows(session).filter((otherRow) => chargedAccount(otherRow)?.id === id)
+        const [balance, amount] = [
+          id ? receivableBalance(client.state, id) : 0,
+          sum(rows, (accountCharge) => accountCharge.amount),
+        ]
         if (!account || account.creditLimit === null || balance + amount <= account.creditLimit) return []
         return [{ account, balance, amount, row }]
       })
       const debts = JSON.stringify([
         session.saleId,
-        over.map(({ account, ...debt }) => [account.id, debt.balance, debt.amount]),
+        exceeded.map(({ account, ...debt }) => [account.id, debt.balance, debt.amount]),
       ])
-      if (debts !== agreed) approved = null
-      for (const { account, balance, amount, row } of debts === agreed ? [] : over) {
+      if (debts !== agreedDebts) limitApproval = null
+      for (const { account, balance, amount, row } of debts === agreedDebts ? [] : exceeded) {
         const answer = await limitGate(account, balance, amount)
         if ('cancel' in answer) return null
         if ('part' in answer) {
@@ -156,15 +166,15 @@ export function createChargeRow(client: ChargeClient, { sheet, picker, limitGate
           client.toast(t('folios.limit.partHint', { amount: client.money(answer.part) }))
           return null
         }
-        if (answer.approval) approved = { saleId: session.saleId, approval: answer.approval }
+        if (answer.approval) limitApproval = { saleId: session.saleId, approval: answer.approval }
       }
-      agreed = debts
-      return approved ? { approval: approved.approval } : {}
+      agreedDebts = debts
+      return limitApproval ? { approval: limitApproval.approval } : {}
     },
     actions: {
       'pay-account': ({ dataset }) => {
         const row = sheet.row(dataset.id)
-        if (row) choose(row)
+        if (row) chooseAccount(row)
       },
     },
   }

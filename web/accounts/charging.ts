@@ -6,9 +6,9 @@ import type { Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 
-/** An account is of no use before the till has a way to pay that charges it. */
+/** Accounts can only be charged if the shop has a payment method for it. */
 
-/** Stands over the accounts until the till can charge them. */
+/** Shown above the accounts until there is such a method. */
 export function chargingNotice({ state, can }: Pick<Client, 'state' | 'can'>): Markup | false {
   if (chargingMethods(state).length) return false
   const actions = can('catalog.write') && ghost(t('accounts.chargeAllow'), 'allow-charges')
@@ -16,14 +16,14 @@ export function chargingNotice({ state, can }: Pick<Client, 'state' | 'can'>): M
 }
 
 export function createCharging(client: Pick<Client, 'state' | 'command' | 'uid' | 'render' | 'toast'>) {
-  async function allow(): Promise<void> {
-    // The one that was switched off comes back, with its name.
-    const known = client.state.paymentMethods.find(({ type }) => type === 'account')
-    const method = known ?? { id: client.uid(), name: t('accounts.chargeMethod'), type: 'account' }
+  async function allowCharges(): Promise<void> {
+    // Reactivates a method that was switched off, and keeps its name.
+    const existing = client.state.paymentMethods.find(({ type }) => type === 'account')
+    const method = existing ?? { id: client.uid(), name: t('accounts.chargeMethod'), type: 'account' }
     await client.command('entity.upsert', { ...method, active: true }, { entity: 'paymentMethods' })
     client.render()
     client.toast(t('accounts.chargesAllowed', { name: method.name }))
   }
 
-  return { actions: { 'allow-charges': allow } } satisfies Screen
+  return { actions: { 'allow-charges': allowCharges } } satisfies Screen
 }

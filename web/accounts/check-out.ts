@@ -19,97 +19,103 @@ import { listGroup, listRow, primary, tile } from '../ui/kit.ts'
 import { showMoneySheet } from '../ui/money-sheet.ts'
 import { notice } from '../ui/states.ts'
 import { labelWithAmount } from '../ui/submit-amount.ts'
-import { balanceFigure, otherAccounts } from './account-words.ts'
+import { balanceFigure, openAccountOptions } from './account-words.ts'
 import type { createCredit } from './credit.ts'
-import type { Latest } from './latest.ts'
+import type { ShowLatest } from './latest.ts'
 import type { SettleSheet } from './settle-sheet.ts'
 import { type Statements, textPaper } from './statements.ts'
-import { noonOf } from './stay-fields.ts'
+import { noonOnDay } from './stay-fields.ts'
 
-/** A guest leaves: the statement for them to read, the amount for the reception, and one green button after the other. */
+/** Checks a guest out: shows their statement and balance, with the next step as the main button. */
 
 type CheckOutClient = SyncingClient &
   Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | 'role' | 'can' | OpensSheets>
 
 interface CheckOutDeps {
-  statements: Pick<Statements, 'modelFrom' | 'textOf'>
+  statements: Pick<Statements, 'buildModel' | 'modelText'>
   settleAccount: SettleSheet['settleAccount']
-  latest: Latest
-  /** What a manager can do about a guest's credit. */
-  creditRows: ReturnType<typeof createCredit>['rows']
+  showLatest: ShowLatest
+  /** Actions for managers if the guest has a credit. */
+  creditRows: ReturnType<typeof createCredit>['creditRows']
 }
 
 export function createCheckOut(
   client: CheckOutClient,
-  { statements, settleAccount, latest, creditRows }: CheckOutDeps,
+  { statements, settleAccount, showLatest, creditRows }: CheckOutDeps,
 ) {
   const { money } = client
 
-  const departureSheet = (id: string) => latest(id, (read) => draw(id, read))
+  const departureSheet = (id: string) => showLatest(id, (statement) => showSheet(id, statement))
 
-  function draw(id: string, read: AccountStatement): void {
+  function showSheet(id: string, statement: AccountStatement): void {
     const { state } = client
     const account = findAccount(state, id)
     if (!account) return
-    const { closing, aged } = read
-    const [owes, clear] = [closing > 0, closing === 0]
+    const { closing, aged } = statement
+    const [hasDebt, isSettled] = [closing > 0, closing === 0]
     const holder = accountHolder(state, account)
-    const held = holder ? heldDeposits(state, holder.id) : 0
-    const givesBack = client.can('sale.refund') && runsShop(client.role())
+    const heldAmount = holder ? heldDeposits(state, holder.id) : 0
+    const canGiveBack = client.can('sale.refund') && runsShop(client.role())
     const row = (icon: IconName, title: string, action?: string, subtitle?: string): Markup =>
       listRow({ title, subtitle, leading: uiIcon(icon), ...(action && { action, id }) })
-    const deposit = t('folios.departure.held', { amount: money(held) })
+    const deposit = t('folios.departure.held', { amount: money(heldAmount) })
     const rows = [
-      held > 0 &&
-        (givesBack ? row('cash', t('folios.departure.giveBack'), 'tf-giveback', deposit) : row('cash', deposit)),
-      owes &&
+      heldAmount > 0 &&
+        (canGiveBack ? row('cash', t('folios.departure.giveBack'), 'tf-giveback', deposit) : row('cash', deposit)),
+      hasDebt &&
         runsShop(client.role()) &&
         row('transfer', t('folios.departure.carry'), 'tf-carry', t('folios.departure.carryHelp')),
       ...creditRows(id),
     ].filter(Boolean)
-    const next = owes
+    const next = hasDebt
       ? primary(labelWithAmount(t('folios.settle'), money(closing)), 'tf-settle-out', id)
-      : clear && primary(t('folios.departure.confirm'), 'tf-close', id)
-    const notes = [clear && t('folios.departure.ok')]
-    // A folio with a credit can't close: nothing here may promise that it can.
+      : isSettled && primary(t('folios.departure.confirm'), 'tf-close', id)
+    const notes = [isSettled && t('folios.departure.ok')]
+    // A folio with a credit can't be closed.
     const credit = closing < 0 && notice(t('folios.departure.credit', { amount: money(-closing) }), 'warn')
     const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${tile('edit', t('folios.sign.title'), 'tf-sign', id)}</div>`
     const figure = balanceFigure(money, { amount: closing, late: overdueAmount(aged, closing), notes })
     const side = html`${figure}${credit}${tiles}${rows.length > 0 && listGroup(rows)}`
-    const main = textPaper(statements.textOf(statements.modelFrom(id, read)))
+    const main = textPaper(statements.modelText(statements.buildModel(id, statement)))
     const title = t('folios.departure.title', { label: accountTitle(state, id) })
     showMoneySheet(client, title, { name: 'folio-departure', side, next, main })
   }
 
-  /** The guest's own account first, of whoever may take over what they leave unpaid. */
+  /** Moves the unpaid rest to another account; proposes the guest's own. */
   function carrySheet(id: string): void {
     const { state } = client
     const folio = findAccount(state, id)
     if (!folio) return
-    const own = folio.customerId ? customerAccountId(folio.customerId) : ''
-    const options = otherAccounts(state, id, [...(state.accounts ?? []).map((row) => row.id), own])
-    const first = findById(options, own) ?? options[0]
+    const holderAccountId = folio.customerId ? customerAccountId(folio.customerId) : ''
+    const options = openAccountOptions(state, id, [...(state.accounts ?? []).map((row) => row.id), holderAccountId])
+    const first = findById(options, holderAccountId) ?? options[0]
     if (!first) throw new Error(t('folios.carry.noTarget'))
-    const to = field('toAccountId', t('folios.carry.to'), first.id, 'select', { full: true, options })
-    const due = field('dueAt', t('folios.carry.due'), '', 'date', { full: true, help: t('accounts.dueAtHelp') })
+    const targetField = field('toAccountId', t('folios.carry.to'), first.id, 'select', { full: true, options })
+    const dueField = field('dueAt', t('folios.carry.due'), '', 'date', { full: true, help: t('accounts.dueAtHelp') })
     async function submit(form: HTMLFormElement): Promise<void> {
       const reason = requiredText(form, 'reason', 'accounts.reasonRequired')
       const day = formText(form, 'dueAt')
-      const carryTo = { accountId: formText(form, 'toAccountId'), ...(day && { dueAt: noonOf(day) }) }
-      await close(id, { carryTo, reason })
+      const carryTo = { accountId: formText(form, 'toAccountId'), ...(day && { dueAt: noonOnDay(day) }) }
+      await closeFolio(id, { carryTo, reason })
     }
-    client.showModal(t('folios.departure.carry'), html`${to}${due}${reasonField(t('accounts.reason'))}`, submit, {
-      cta: true,
-      submit: t('folios.departure.carry'),
-      name: 'folio-carry',
-    })
+    client.showModal(
+      t('folios.departure.carry'),
+      html`${targetField}${dueField}${reasonField(t('accounts.reason'))}`,
+      submit,
+      {
+        cta: true,
+        submit: t('folios.departure.carry'),
+        name: 'folio-carry',
+      },
+    )
   }
 
-  async function close(id: string, more: object = {}): Promise<void> {
+  async function closeFolio(id: string, carryData: object = {}): Promise<void> {
     const label = accountTitle(client.state, id) || id
-    // A charge from another till keeps the folio open: the server would refuse to close it once the guest has left.
+    // Syncs first: the server refuses to close a folio that another till has charged since, and that has to show before
+    // the guest leaves.
     await syncBriefly(client)
-    await client.command('account.close', { id, ...more, storeId: client.page.activeStore })
+    await client.command('account.close', { id, ...carryData, storeId: client.page.activeStore })
     finishSheet(client, t('folios.departure.done', { label }))
   }
 
@@ -117,7 +123,7 @@ export function createCheckOut(
     'tf-checkout': ({ dataset }) => departureSheet(dataset.id ?? ''),
     'tf-settle-out': ({ dataset: { id = '' } }) => settleAccount(id, () => departureSheet(id)),
     'tf-carry': ({ dataset }) => carrySheet(dataset.id ?? ''),
-    'tf-close': ({ dataset }) => close(dataset.id ?? ''),
+    'tf-close': ({ dataset }) => closeFolio(dataset.id ?? ''),
   }
   return { departureSheet, actions }
 }

@@ -10,7 +10,7 @@ const dinner = { id: 's', lines: [{ itemId: 'coffee', quantity: 1 }] }
 const toVilla = (amount: number) => [{ methodId: 'room', amount, accountId: 'villa' }]
 
 /** A villa whose dinner was paid, and came back to its account at a till that hadn't heard of it. */
-function owing(): State {
+function stateWithCredit(): State {
   const start = shop({ shifts: [openShift('day')] })
   const room = { id: 'room', name: 'Room', type: 'account', active: true } as const
   const price = start.items.find(({ id }) => id === 'coffee')?.price ?? 0
@@ -30,7 +30,7 @@ function owing(): State {
 
 test('a credit that was paid out closes its account, and is never paid twice', async () => {
   const client = {
-    state: owing(),
+    state: stateWithCredit(),
     page: { activeStore: 'main' },
     money: String,
     uid: () => 'sheet',
@@ -42,18 +42,18 @@ test('a credit that was paid out closes its account, and is never paid twice', a
     },
   }
   const sheets: CashPayout[] = []
-  const { rows, actions } = createCredit(client as unknown as Client, {
+  const { creditRows, actions } = createCredit(client as unknown as Client, {
     payOut: (given) => sheets.push(given),
-    goOn() {},
+    continueCheckOut() {},
   })
   const button = { dataset: { id: 'villa' } } as unknown as HTMLElement
   for (const _till of ['one', 'other']) actions['tf-credit-pay']?.(button)
-  const [one, other] = sheets
-  expect(one?.amount).toBe(-receivableBalance(client.state, 'villa'))
-  expect(one?.amount).toBeGreaterThan(0)
-  await one?.beforePayout?.(one.amount)
-  await expect(other?.beforePayout?.(other.amount)).rejects.toThrow('Hand nothing out')
-  expect(rows('villa')).toEqual([])
+  const [first, second] = sheets
+  expect(first?.amount).toBe(-receivableBalance(client.state, 'villa'))
+  expect(first?.amount).toBeGreaterThan(0)
+  await first?.beforePayout?.(first.amount)
+  await expect(second?.beforePayout?.(second.amount)).rejects.toThrow('Hand nothing out')
+  expect(creditRows('villa')).toEqual([])
   await client.command('account.close', { id: 'villa' })
   expect(client.state.accounts?.[0]?.status).toBe('closed')
 })

@@ -13,69 +13,68 @@ import { listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 
 /**
- * A credit that stays on an account keeps it from closing: it is paid out of the drawer, or struck off where nobody had
- * paid it. Either way the account is charged for it, as for anything from outside the sales.
+ * An account with a credit can't be closed. The credit is paid out of the drawer, or struck off if nobody had paid it.
+ * Either way a charge from outside the sales balances the account.
  */
 
 type CreditClient = SyncingClient &
   Pick<Client, 'state' | 'command' | 'money' | 'render' | 'showModal' | 'toast' | 'uid' | 'role' | 'can'>
 
 export interface CreditDeps {
-  payOut(given: CashPayout): void
-  /** Goes on with the check-out. */
-  goOn(accountId: string): unknown
+  payOut(payout: CashPayout): void
+  continueCheckOut(accountId: string): unknown
 }
 
 const MAX_REASON = 200
 
-export function createCredit(client: CreditClient, { payOut, goOn }: CreditDeps) {
+export function createCredit(client: CreditClient, { payOut, continueCheckOut }: CreditDeps) {
   const { money } = client
-  const creditOf = (id: string) => Math.max(0, -receivableBalance(client.state, id))
+  const creditAmount = (id: string) => Math.max(0, -receivableBalance(client.state, id))
 
-  /** What a manager can do about it. */
-  function rows(id: string): Markup[] {
-    if (!runsShop(client.role()) || !creditOf(id)) return []
-    const strike = listRow({
+  /** Actions for managers; none without a credit. */
+  function creditRows(id: string): Markup[] {
+    if (!runsShop(client.role()) || !creditAmount(id)) return []
+    const strikeRow = listRow({
       title: t('folios.credit.strike'),
       subtitle: t('folios.credit.strikeHelp'),
       leading: uiIcon('edit'),
       action: 'tf-credit-strike',
       id,
     })
-    const pay = listRow({ title: t('folios.credit.payOut'), leading: uiIcon('cash'), action: 'tf-credit-pay', id })
-    return client.can('cash.move') ? [pay, strike] : [strike]
+    const payRow = listRow({ title: t('folios.credit.payOut'), leading: uiIcon('cash'), action: 'tf-credit-pay', id })
+    return client.can('cash.move') ? [payRow, strikeRow] : [strikeRow]
   }
 
-  /** The same sheet charges once, however often it is sent. */
-  function charging(accountId: string) {
+  /** The reference is created once per sheet, so that sending it again doesn't charge twice. */
+  function createCharge(accountId: string) {
     const reference = client.uid()
     return async (amount: number, label: string): Promise<void> => {
-      // Used or paid out at another till meanwhile, it would be given twice.
+      // Another till may have used or paid out the credit meanwhile.
       await syncBriefly(client)
-      if (creditOf(accountId) < amount) throw new Error(t('folios.credit.gone'))
+      if (creditAmount(accountId) < amount) throw new Error(t('folios.credit.gone'))
       await client.command('account.post', { accountId, amount, reference, label, storeId: client.page.activeStore })
     }
   }
 
-  function pay(id: string): void {
+  function payOutCredit(id: string): void {
     const reason = t('folios.credit.paidOut', { label: findAccount(client.state, id)?.label ?? id })
-    const charge = charging(id)
+    const charge = createCharge(id)
     payOut({
-      amount: creditOf(id),
+      amount: creditAmount(id),
       reason,
       beforePayout: (amount) => charge(amount, reason),
-      afterPayout: () => goOn(id),
+      afterPayout: () => continueCheckOut(id),
     })
   }
 
-  function strike(id: string): void {
-    const [amount, charge] = [creditOf(id), charging(id)]
+  function strikeOff(id: string): void {
+    const [amount, charge] = [creditAmount(id), createCharge(id)]
     const reason = reasonField(t('accounts.reason'), { longest: MAX_REASON })
     async function submit(form: HTMLFormElement): Promise<void> {
       await charge(amount, requiredText(form, 'reason', 'accounts.reasonRequired'))
       client.render()
       client.toast(t('folios.credit.struck', { amount: money(amount) }))
-      goOn(id)
+      continueCheckOut(id)
     }
     const title = t('folios.credit.strike')
     client.showModal(title, html`${notice(t('folios.credit.strikeHelp'))}${reason}`, submit, {
@@ -87,8 +86,8 @@ export function createCredit(client: CreditClient, { payOut, goOn }: CreditDeps)
   }
 
   const actions: ActionTable = {
-    'tf-credit-pay': ({ dataset }) => pay(dataset.id ?? ''),
-    'tf-credit-strike': ({ dataset }) => strike(dataset.id ?? ''),
+    'tf-credit-pay': ({ dataset }) => payOutCredit(dataset.id ?? ''),
+    'tf-credit-strike': ({ dataset }) => strikeOff(dataset.id ?? ''),
   }
-  return { rows, actions }
+  return { creditRows, actions }
 }

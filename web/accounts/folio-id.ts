@@ -1,7 +1,8 @@
-const MAX_TAIL = 24
+const MAX_UID_LENGTH = 24
 
-/** An id that the shop reads as one of an opened account. */
-const opened = (kind: string) => (uid: string) => `${kind}-${uid.replace(/[^a-zA-Z0-9-]/g, '').slice(0, MAX_TAIL)}`
+/** Ids of opened accounts begin with a kind, and have letters, digits and dashes only. */
+const prefixedId = (prefix: string) => (uid: string) =>
+  `${prefix}-${uid.replace(/[^a-zA-Z0-9-]/g, '').slice(0, MAX_UID_LENGTH)}`
 
-export const folioId = opened('fol')
-export const accountId = opened('acc')
+export const folioId = prefixedId('fol')
+export const accountId = prefixedId('acc')

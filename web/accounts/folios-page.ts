@@ -10,12 +10,12 @@ import { classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { empty } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
-import { aboutAccount, folioName } from './account-words.ts'
+import { accountDetails, folioNameField } from './account-words.ts'
 import { chargingNotice } from './charging.ts'
 import { folioId } from './folio-id.ts'
-import { createStayFields, noonOf } from './stay-fields.ts'
+import { createStayFields, noonOnDay } from './stay-fields.ts'
 
-/** The open folios of the shop, and a new one. Who leaves today is one tap away from the check-out. */
+/** The open folios of the shop. Guests who leave today are one tap away from their check-out. */
 
 type FoliosClient = Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'now' | 'role' | 'can' | OpensSheets>
 
@@ -24,18 +24,18 @@ const heading = (title: string, count: number): Markup =>
 
 export function createFoliosPage(client: FoliosClient, openSheet: (id: string) => void, document: Document) {
   const { stayFields, listeners } = createStayFields(client, document)
-  const about = ({ account }: OpenFolio) => aboutAccount(client, account)
+  const details = ({ account }: OpenFolio) => accountDetails(client, account)
 
-  const leaving = (folio: OpenFolio): Markup => {
+  const departureCard = (folio: OpenFolio): Markup => {
     const { account, balance } = folio
     const { id, label } = account
-    return html`<article class="panel leaving"><button type="button" class="leaving-open" data-action="tf-open" data-id="${id}"><b>${label}</b><small>${about(folio)}</small></button><b class="amount">${client.money(balance)}</b>${ghost(t('folios.checkout'), 'tf-checkout', { id })}</article>`
+    return html`<article class="panel leaving"><button type="button" class="leaving-open" data-action="tf-open" data-id="${id}"><b>${label}</b><small>${details(folio)}</small></button><b class="amount">${client.money(balance)}</b>${ghost(t('folios.checkout'), 'tf-checkout', { id })}</article>`
   }
 
-  const row = (folio: OpenFolio): Markup =>
+  const folioRow = (folio: OpenFolio): Markup =>
     listRow({
       title: folio.account.label,
-      subtitle: about(folio),
+      subtitle: details(folio),
       trailing: html`<b class="${classes('amount', folio.balance < 0 && 'is-credit')}">${client.money(folio.balance)}</b>`,
       action: 'tf-open',
       id: folio.account.id,
@@ -44,30 +44,30 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
   /** @public */
   function renderFolios(): Markup {
     const folios = openRows(client.state, client.page.activeStore, client.now())
-    const today = folios.filter((folio) => folio.leaving)
-    const others = folios.filter((folio) => !folio.leaving)
+    const leaving = folios.filter((folio) => folio.leaving)
+    const staying = folios.filter((folio) => !folio.leaving)
     const add = primary(t('folios.new'), 'tf-create', '', { icon: 'plus' })
     const parts = folios.length
-      ? html`${today.length > 0 && html`<section class="leaving-today">${heading(t('folios.departToday'), today.length)}${today.map(leaving)}</section>`}${
-          others.length > 0 &&
-          html`<section class="staying">${heading(t('folios.list'), others.length)}${listGroup(others.map(row))}</section>`
+      ? html`${leaving.length > 0 && html`<section class="leaving-today">${heading(t('folios.departToday'), leaving.length)}${leaving.map(departureCard)}</section>`}${
+          staying.length > 0 &&
+          html`<section class="staying">${heading(t('folios.list'), staying.length)}${listGroup(staying.map(folioRow))}</section>`
         }`
       : html`<section class="panel">${empty(t('folios.list'), t('folios.empty'), { icon: 'folios' })}</section>`
     return html`<main class="main office folios-page">${pageHeading('', '', add)}${parts}${chargingNotice(client)}</main>`
   }
 
-  // ---------- a new one: the name is enough ----------
+  // ---------- new folio ----------
 
   function createSheet(): void {
     const kinds = FOLIO_KINDS.map((kind) => radioChip('kind', kind, t(`folios.kind.${kind}`), kind === 'folio'))
-    const name = folioName('label', '', true)
-    // Whoever stands at the till opens accounts without credit terms.
+    const name = folioNameField('label', '', true)
+    // Cashiers open accounts without credit terms.
     const terms =
       client.role() !== 'cashier' && field('creditLimit', t('folios.limit'), '', 'number', { money: true, min: 0 })
     const body = html`${name}
       <div class="chips tick-chips" role="radiogroup" aria-label="${t('folios.kind')}">${kinds}</div>
       ${stayFields()}${terms}`
-    client.showModal(t('folios.new'), body, create, {
+    client.showModal(t('folios.new'), body, createFolio, {
       cta: true,
       submit: t('folios.create'),
       name: 'folio-create',
@@ -76,7 +76,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
     })
   }
 
-  async function create(form: HTMLFormElement): Promise<void> {
+  async function createFolio(form: HTMLFormElement): Promise<void> {
     const label = requiredText(form, 'label', 'accounts.nameRequired')
     const [customerId, day] = [formText(form, 'customerId'), formText(form, 'to')]
     const limit = formText(form, 'creditLimit').replace(/\D/g, '')
@@ -86,7 +86,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
       kind: formChoice(form, 'kind', OPEN_KINDS) ?? 'folio',
       label,
       ...(customerId && { customerId }),
-      ...(day && { to: noonOf(day) }),
+      ...(day && { to: noonOnDay(day) }),
       ...(limit && { creditLimit: Number(limit) }),
     })
     finishSheet(client, t('folios.created', { label }))

@@ -11,11 +11,11 @@ import { classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary, tile } from '../ui/kit.ts'
 import { showMoneySheet } from '../ui/money-sheet.ts'
 import { labelWithAmount } from '../ui/submit-amount.ts'
-import { aboutAccount, balanceFigure, limitLine, lineDetail, lineTitle, SHORT_DAY } from './account-words.ts'
+import { accountDetails, balanceFigure, limitLine, lineDetail, lineTitle, SHORT_DAY } from './account-words.ts'
 import { createCheckOut } from './check-out.ts'
 import { type CreditDeps, createCredit } from './credit.ts'
 import { createFoliosPage } from './folios-page.ts'
-import { createLatest } from './latest.ts'
+import { createShowLatest } from './latest.ts'
 import { createServedAccounts, type ServedClient } from './served-accounts.ts'
 import { createSettleSheet, type SettleClient } from './settle-sheet.ts'
 import { createSignatureScreen, createSignatures } from './signature.ts'
@@ -24,9 +24,9 @@ import { createStaySheet, stayTile } from './stay-sheet.ts'
 import { unsettleButton, unsettleRow } from './unsettle-button.ts'
 import { createUnsettleSheet } from './unsettle-sheet.ts'
 
-/** What the till does with an account: read it, settle it, and check its guest out. */
+/** Accounts at the till: their sheet, their settlement and the check-out. */
 
-const LATEST = 5
+const MAX_LATEST_MOVES = 5
 
 type FolioClient = SettleClient & ServedClient & Pick<Client, 'canView' | 'role'>
 
@@ -41,17 +41,17 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
   const { money } = client
   const { document } = deps
   const served = createServedAccounts(client)
-  const latest = createLatest(client, served, document)
+  const showLatest = createShowLatest(client, served, document)
   const statements = createStatements(client, { ...deps, ...served })
-  const settling = createSettleSheet(client, document)
-  const unsettling = createUnsettleSheet(client, deps)
+  const settleSheet = createSettleSheet(client, document)
+  const unsettleSheet = createUnsettleSheet(client, deps)
   const signatures = createSignatures(deps.store)
-  const credit = createCredit(client, { payOut: deps.payOut, goOn: (id) => checkOut.departureSheet(id) })
+  const credit = createCredit(client, { payOut: deps.payOut, continueCheckOut: (id) => checkOut.departureSheet(id) })
   const checkOut = createCheckOut(client, {
     statements,
-    latest,
-    settleAccount: settling.settleAccount,
-    creditRows: credit.rows,
+    showLatest,
+    settleAccount: settleSheet.settleAccount,
+    creditRows: credit.creditRows,
   })
   const signing = createSignatureScreen(client, { document, statements, signatures })
   const page = createFoliosPage(client, openSheet, document)
@@ -59,8 +59,8 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
 
   // ---------- the folio ----------
 
-  function moves(lines: AccountStatement['lines']): Markup {
-    const rows = lines.slice(-LATEST).reverse()
+  function latestMoves(lines: AccountStatement['lines']): Markup {
+    const rows = lines.slice(-MAX_LATEST_MOVES).reverse()
     if (!rows.length) return html`<p class="muted">${t('accounts.noneOwes')}</p>`
     return html`<section><h3>${t('folios.lastMoves')}</h3>${listGroup(
       rows.map((line) =>
@@ -73,53 +73,53 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     )}</section>`
   }
 
-  /** Who leaves is checked out; who stays and owes may settle. */
-  function nextSteps(account: Account, owes: number) {
+  /** The check-out is the main button for guests who leave or owe nothing, and the settlement for the others. */
+  function nextSteps(account: Account, balance: number) {
     const { id, kind } = account
     const settle = t('folios.settle')
-    const named = labelWithAmount(settle, money(owes))
-    if (kind === 'customer') return owes > 0 && primary(named, 'tf-settle', id)
-    if (isLeaving(account, client.now()) || owes <= 0) {
-      return html`${owes > 0 && ghost(settle, 'tf-settle', { id })}${primary(t('folios.checkout'), 'tf-checkout', id)}`
+    const settleWithAmount = labelWithAmount(settle, money(balance))
+    if (kind === 'customer') return balance > 0 && primary(settleWithAmount, 'tf-settle', id)
+    if (isLeaving(account, client.now()) || balance <= 0) {
+      return html`${balance > 0 && ghost(settle, 'tf-settle', { id })}${primary(t('folios.checkout'), 'tf-checkout', id)}`
     }
-    return html`${ghost(t('folios.checkout'), 'tf-checkout', { id })}${primary(named, 'tf-settle', id)}`
+    return html`${ghost(t('folios.checkout'), 'tf-checkout', { id })}${primary(settleWithAmount, 'tf-settle', id)}`
   }
 
-  function drawSheet(id: string, { closing, aged, lines }: AccountStatement): void {
+  function showSheet(id: string, { closing, aged, lines }: AccountStatement): void {
     const { state } = client
     const account = findAccount(state, id)
     if (!account) return
-    const late = overdueAmount(aged, closing)
-    const notes = [limitLine(client, account), aboutAccount(client, account)]
-    const figure = balanceFigure(money, { amount: closing, late, notes })
-    const closed = account.status === 'closed'
-    const remind = late > 0 && tile('whatsapp', t('folios.remind'), 'tf-remind', id)
+    const overdue = overdueAmount(aged, closing)
+    const notes = [limitLine(client, account), accountDetails(client, account)]
+    const figure = balanceFigure(money, { amount: closing, late: overdue, notes })
+    const isClosed = account.status === 'closed'
+    const remind = overdue > 0 && tile('whatsapp', t('folios.remind'), 'tf-remind', id)
     const tiles = html`<div class="action-tiles">${tile('receipt', t('folios.statement'), 'tf-statement', id)}${stayTile(client, account)}${remind}</div>`
-    const correct = unsettleRow(client, id)
-    const side = html`${figure}${closed ? html`<p class="muted">${t('accounts.status.closed')}</p>` : tiles}${correct && listGroup(correct)}`
-    const next = closed ? '' : nextSteps(account, closing)
-    showMoneySheet(client, account.label || id, { name: 'folio-sheet', side, next, main: moves(lines) })
+    const unsettle = unsettleRow(client, id)
+    const side = html`${figure}${isClosed ? html`<p class="muted">${t('accounts.status.closed')}</p>` : tiles}${unsettle && listGroup(unsettle)}`
+    const next = isClosed ? '' : nextSteps(account, closing)
+    showMoneySheet(client, account.label || id, { name: 'folio-sheet', side, next, main: latestMoves(lines) })
   }
 
   function openSheet(id: string): void {
-    if (findAccount(client.state, id)) latest(id, (read) => drawSheet(id, read))
+    if (findAccount(client.state, id)) showLatest(id, (statement) => showSheet(id, statement))
   }
 
   // ---------- the receipt of a settlement ----------
 
-  /** Kept until the page is loaded anew. */
+  /** By settlement, until the page is reloaded. */
   const receipts = new Map<string, { accountId: string; text: string }>()
 
   function settlementText(accountId: string, amount: number): string {
     const { state } = client
     const { t: word, money: sum, date } = receiptWords(state.settings)
-    const left = sum(receivableBalance(state, accountId))
+    const remaining = sum(receivableBalance(state, accountId))
     return [
       state.settings.businessName || DEFAULT_BUSINESS_NAME,
       word('account.settlementReceipt'),
       findAccount(state, accountId)?.label,
       `${word('account.settlementLine')}: ${sum(amount)}`,
-      `${word('account.balanceAfter')}: ${left}`,
+      `${word('account.balanceAfter')}: ${remaining}`,
       date(client.now()),
     ]
       .filter(Boolean)
@@ -131,28 +131,31 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
     const text = settlementText(accountId, amount)
     receipts.set(id, { accountId, text })
     const image = signatures.imageOf(id)
-    const left = receivableBalance(client.state, accountId)
-    const figure = balanceFigure(money, { label: t('account.balanceAfter'), amount: left })
-    const ways = html`<div class="action-tiles">${tile('print', t('common.print'), 'tf-print-text', id)}${tile('whatsapp', t('statement.whatsapp'), 'tf-share-text', id)}</div>`
-    const signed = image && html`<img src="${image}" alt="${t('folios.sign.title')}">`
+    const remaining = receivableBalance(client.state, accountId)
+    const figure = balanceFigure(money, { label: t('account.balanceAfter'), amount: remaining })
+    const buttons = html`<div class="action-tiles">${tile('print', t('common.print'), 'tf-print-text', id)}${tile('whatsapp', t('statement.whatsapp'), 'tf-share-text', id)}</div>`
+    const signature = image && html`<img src="${image}" alt="${t('folios.sign.title')}">`
     const side = html`${figure}${unsettleButton(client, { id })}`
-    const main = html`${textPaper(text)}${signed}`
-    showMoneySheet(client, t('folios.settleReceipt'), { name: 'folio-settlement', side, next: ways, main })
+    const main = html`${textPaper(text)}${signature}`
+    showMoneySheet(client, t('folios.settleReceipt'), { name: 'folio-settlement', side, next: buttons, main })
   }
 
   const actions: ActionTable = {
     'tf-open': ({ dataset }) => openSheet(dataset.id ?? ''),
     'tf-settle': ({ dataset: { id = '' } }) =>
-      settling.settleAccount(id, (settlement, amount) => settlementSheet(id, settlement, amount)),
-    'settle-account': ({ dataset }) => settling.settleCustomer(dataset.id ?? '', deps.showReceipt),
+      settleSheet.settleAccount(id, (settlement, amount) => settlementSheet(id, settlement, amount)),
+    'settle-account': ({ dataset }) => settleSheet.settleCustomer(dataset.id ?? '', deps.showReceipt),
     'tf-print-text': ({ dataset: { id = '' } }) => {
       const receipt = receipts.get(id)
       return receipt && statements.printText('settlement', id, t('folios.settleReceipt'), receipt.text)
     },
     'tf-share-text': ({ dataset: { id = '' } }) => {
       const receipt = receipts.get(id)
-      if (receipt) statements.message(receipt.accountId, receipt.text, client.closeModal)
+      if (receipt) statements.previewMessage(receipt.accountId, receipt.text, client.closeModal)
     },
   }
-  return { actions, parts: [page, stay, statements, settling, unsettling, checkOut, credit, signing] } satisfies Screen
+  return {
+    actions,
+    parts: [page, stay, statements, settleSheet, unsettleSheet, checkOut, credit, signing],
+  } satisfies Screen
 }

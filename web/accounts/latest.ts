@@ -4,29 +4,30 @@ import { watchPresses } from '../client/watch-presses.ts'
 import type { ServedAccounts } from './served-accounts.ts'
 
 /**
- * Shows the sheet of an account at once, and again where the shop knows more of it: the guest who stands here may have had
- * breakfast a minute ago, and began to owe before the days that this device holds.
+ * Draws the sheet of an account at once from this device's data, and again if the shop server's figures differ: another
+ * till may have charged a breakfast a minute ago, and older debts may not be on this device.
  */
-export function createLatest(
+export function createShowLatest(
   client: Pick<Client, 'page' | 'sync'>,
-  { ownStatement, statementOf }: Pick<ServedAccounts, 'ownStatement' | 'statementOf'>,
+  { localStatement, statementOf }: Pick<ServedAccounts, 'localStatement' | 'statementOf'>,
   document: Document,
 ) {
-  const shown = () => document.querySelector('#modal-root .modal')
-  const told = ({ closing, lines }: AccountStatement) => JSON.stringify([closing, lines])
+  const currentModal = () => document.querySelector('#modal-root .modal')
+  const figuresKey = ({ closing, lines }: AccountStatement) => JSON.stringify([closing, lines])
 
-  return function latest(id: string, draw: (read: AccountStatement) => unknown): void {
-    const own = ownStatement(id)
-    draw(own)
-    const sheet = shown()
-    const goneOn = watchPresses(client.page)
+  return function latest(id: string, draw: (statement: AccountStatement) => unknown): void {
+    const initial = localStatement(id)
+    draw(initial)
+    const sheet = currentModal()
+    const hasMovedOn = watchPresses(client.page)
     void client
       .sync(false)
       .then(() => statementOf(id))
-      .then((read) => {
-        if (sheet && sheet === shown() && !goneOn() && told(read) !== told(own)) draw(read)
+      .then((statement) => {
+        if (sheet && sheet === currentModal() && !hasMovedOn() && figuresKey(statement) !== figuresKey(initial))
+          draw(statement)
       })
   }
 }
 
-export type Latest = ReturnType<typeof createLatest>
+export type ShowLatest = ReturnType<typeof createShowLatest>

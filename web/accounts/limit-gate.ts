@@ -10,7 +10,7 @@ import { headlineAmount } from '../ui/money-sheet.ts'
 import { labelWithAmount } from '../ui/submit-amount.ts'
 import { limitLine } from './account-words.ts'
 
-/** A charge that takes an account over its limit waits for somebody's word. */
+/** Asks what to do with a charge that exceeds an account's credit limit. */
 
 type GateAnswer = { proceed: true; approval?: Approval } | { part: number } | { cancel: true }
 
@@ -19,9 +19,9 @@ interface GateDeps {
   askApproval(needs: readonly object[]): Promise<Approval>
 }
 
-interface Asked {
+interface OpenGate {
   layer: Layer
-  room: number
+  availableCredit: number
   amount: number
   answer(answer: GateAnswer): void
 }
@@ -31,62 +31,69 @@ export function createLimitGate(
   { document, askApproval }: GateDeps,
 ) {
   const { page, money } = client
-  let asked: Asked | null = null
+  let openGate: OpenGate | null = null
 
   function limitGate(account: Account, balance: number, amount: number): Promise<GateAnswer> {
     const limit = account.creditLimit ?? 0
     const policy = limitPolicyOf(client.state, account, page.activeStore)
-    const [after, room] = [balance + amount, Math.max(0, limit - balance)]
+    const [newBalance, availableCredit] = [balance + amount, Math.max(0, limit - balance)]
     const title = t('folios.limit.title')
     const body = t('folios.limit.body', {
       label: accountTitle(client.state, account.id),
       balance: money(balance),
-      after: money(after),
+      after: money(newBalance),
       limit: money(limit),
     })
-    const go =
+    const exceedButton =
       policy === 'warn'
         ? ghost(t('folios.limit.continue'), 'limit-continue')
         : ghost(t('folios.limit.raise'), 'limit-raise', { icon: 'lock' })
-    // What the account doesn't take is paid now.
-    const hint = html`<small>${t('folios.limit.partHint', { amount: money(room) })}</small>`
-    const part = primary(labelWithAmount([t('folios.limit.part'), hint], money(amount - room)), 'limit-part')
-    const cancel = ghost(t('common.cancel'), 'limit-cancel', { attrs: { 'data-back': true } })
-    const figure = headlineAmount({ label: account.label, amount: money(after), notes: [limitLine(client, account)] })
-    const screen = html`<div class="modal-backdrop is-dialog limit-screen" data-policy="${policy}"><section class="modal is-dialog" role="alertdialog" aria-modal="true" aria-label="${title}"><div class="modal-head"><h2>${title}</h2></div><div class="modal-body">${figure}<p>${body}</p></div><footer class="modal-footer">${part}${go}${cancel}</footer></section></div>`
-    asked?.layer.close()
+    // The amount above the limit is paid now.
+    const hint = html`<small>${t('folios.limit.partHint', { amount: money(availableCredit) })}</small>`
+    const partButton = primary(
+      labelWithAmount([t('folios.limit.part'), hint], money(amount - availableCredit)),
+      'limit-part',
+    )
+    const cancelButton = ghost(t('common.cancel'), 'limit-cancel', { attrs: { 'data-back': true } })
+    const figure = headlineAmount({
+      label: account.label,
+      amount: money(newBalance),
+      notes: [limitLine(client, account)],
+    })
+    const screen = html`<div class="modal-backdrop is-dialog limit-screen" data-policy="${policy}"><section class="modal is-dialog" role="alertdialog" aria-modal="true" aria-label="${title}"><div class="modal-head"><h2>${title}</h2></div><div class="modal-body">${figure}<p>${body}</p></div><footer class="modal-footer">${partButton}${exceedButton}${cancelButton}</footer></section></div>`
+    openGate?.layer.close()
     return new Promise((answer) => {
-      // Whatever takes it off the screen has not agreed to anything.
+      // Closing the screen any other way cancels the charge.
       const layer = openLayer(document, screen, () => answer({ cancel: true }))
-      asked = { layer, room, amount, answer }
+      openGate = { layer, availableCredit, amount, answer }
     })
   }
 
-  function answer(given: GateAnswer): void {
-    asked?.answer(given)
-    asked?.layer.close()
-    asked = null
+  function closeGate(answer: GateAnswer): void {
+    openGate?.answer(answer)
+    openGate?.layer.close()
+    openGate = null
   }
 
-  async function raise(): Promise<void> {
-    const open = asked
-    if (!open) return
+  async function requestApproval(): Promise<void> {
+    const gate = openGate
+    if (!gate) return
     try {
       const approval = await askApproval([
-        { action: 'permission', permissions: ['account.settle'], amount: open.amount },
+        { action: 'permission', permissions: ['account.settle'], amount: gate.amount },
       ])
-      if (open === asked) answer({ proceed: true, approval })
+      if (gate === openGate) closeGate({ proceed: true, approval })
     } catch (error) {
-      // The manager thought better of it: the other ways stay open.
+      // Without an approval, the other answers are still possible.
       if ((error as { code?: string }).code !== 'APPROVAL_CANCELLED') client.showError(error)
     }
   }
 
   const actions: ActionTable = {
-    'limit-continue': () => answer({ proceed: true }),
-    'limit-raise': raise,
-    'limit-part': () => asked && answer({ part: asked.room }),
-    'limit-cancel': () => answer({ cancel: true }),
+    'limit-continue': () => closeGate({ proceed: true }),
+    'limit-raise': requestApproval,
+    'limit-part': () => openGate && closeGate({ part: openGate.availableCredit }),
+    'limit-cancel': () => closeGate({ cancel: true }),
   }
   return { limitGate, actions }
 }

@@ -10,14 +10,14 @@ import { textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 
 /**
- * A refund after the check-out comes off the bill of whoever took over the room. What of it nobody owes any more lands on the
- * closed room, which opens once more for it.
+ * A refund after the check-out reduces the debt of the account that took over the room's bill. If that debt is already
+ * paid, the closed room gets a credit, and can be reopened to give it back.
  */
 
 type CreditClient = Pick<Client, 'state' | 'command' | 'money' | 'render' | 'role'>
 
 export function createMovedCredit(client: CreditClient, checkOut: (accountId: string) => unknown) {
-  /** Below an open receipt that was charged to such an account. */
+  /** Shown below a receipt that was charged to such a room. */
   function receiptNote({ customerId = null, payments = [] }: ReceiptRecord): Content {
     if (!runsShop(client.role())) return ''
     const accounts = [...saleAccountParts({ customerId, payments: [...payments] }).keys()]

@@ -17,25 +17,25 @@ import { actionsHeader, pageHeading } from '../ui/tables.ts'
 import { kindAndTerms } from './account-words.ts'
 import type { ServedAccounts } from './served-accounts.ts'
 
-/** What everybody owes and how late it is: whom to call first stands first. */
+/** The receivables page: all debts by age, the most overdue first. */
 
 const KINDS = ['all', 'customer', 'folio', 'agent', 'company', 'other'] as const
 export type KindFilter = (typeof KINDS)[number]
 
-export const isKind = (value: string | undefined): value is KindFilter => KINDS.some((kind) => kind === value)
+export const isKindFilter = (value: string | undefined): value is KindFilter => KINDS.some((kind) => kind === value)
 
 export const kindChips = (action: string, value: KindFilter): Markup => {
   const options = KINDS.map((id) => ({ id, label: t(`accounts.kind.${id}`) }))
   return chips({ label: t('accounts.type'), action, value, options })
 }
 
-/** Providers, authorities and bearers are one kind to the office. */
+/** Providers, authorities and bearers are shown as one kind. */
 export const kindGroup = (kind: AccountKind): KindFilter => KINDS.find((group) => group === kind) ?? 'other'
 
 const CSV_TYPE = 'text/csv;charset=utf-8'
 
-/** From 61 days on a debt asks for a look. */
-const OLD: readonly AgeBucket[] = ['d90', 'over90']
+/** Debts of more than 60 days are highlighted. */
+const OLD_AGES: readonly AgeBucket[] = ['d90', 'over90']
 const RELOAD_MS = 60_000
 
 type ReceivablesClient = Pick<Client, 'state' | 'page' | 'money' | 'render' | 'errorText' | 'now'>
@@ -43,7 +43,7 @@ type ReceivablesClient = Pick<Client, 'state' | 'page' | 'money' | 'render' | 'e
 export interface ReceivablesDeps {
   document: Document
   served: ServedAccounts
-  /** The shops whose books this reader may see. */
+  /** True for shops whose figures the user may see. */
   storeAllowed(storeId: string): boolean
 }
 
@@ -58,94 +58,95 @@ export function createReceivables(client: ReceivablesClient, { document, served,
   let pending = false
   let loaded = { key: '', at: 0 }
 
-  /** Who sees some of the shops only never asks for all. */
-  const shops = () => reportStores(client.state.stores, storeAllowed, '').options(store)
-  const shop = () => store || (shops()[0]?.id ?? '')
-  const key = () => `${shop()}|${kind}`
-  const now = () => Date.parse(client.now())
+  /** Without “all shops”, if the user may only see some of them. */
+  const shopOptions = () => reportStores(client.state.stores, storeAllowed, '').options(store)
+  const selectedShop = () => store || (shopOptions()[0]?.id ?? '')
+  const key = () => `${selectedShop()}|${kind}`
+  const nowMs = () => Date.parse(client.now())
 
   async function load(): Promise<void> {
     if (pending) return
     pending = true
     error = ''
-    const asked = key()
-    loaded = { ...loaded, key: asked }
+    const requestKey = key()
+    loaded = { ...loaded, key: requestKey }
     try {
-      const storeId = shop()
-      // No account is of the kind "other": those are picked from all.
+      const storeId = selectedShop()
+      // No account has the kind “other”: its rows are filtered from those of all kinds.
       const accountKind = kind === 'all' || kind === 'other' ? undefined : kind
       const answer = await served.receivables({
         at: client.now(),
         ...(storeId && { storeId }),
         ...(accountKind && { accountKind }),
       })
-      if (asked === key()) report = answer
+      if (requestKey === key()) report = answer
     } catch (refusal) {
       error = client.errorText(refusal)
     }
     pending = false
-    loaded = { ...loaded, at: now() }
+    loaded = { ...loaded, at: nowMs() }
     if (client.page.view === 'receivables') client.render()
   }
 
-  /** A load that failed waits for somebody to ask again. */
+  /** A failed load isn't repeated by itself. */
   function loadIfDue(): void {
     if (pending || (error && loaded.key === key())) return
-    if (!report || loaded.key !== key() || now() - loaded.at > RELOAD_MS) void load()
+    if (!report || loaded.key !== key() || nowMs() - loaded.at > RELOAD_MS) void load()
   }
 
-  const rows = (): ReceivableRow[] =>
+  const filteredRows = (): ReceivableRow[] =>
     (report?.rows ?? []).filter((row) => kind === 'all' || kindGroup(row.kind) === kind)
 
   // ---------- the page ----------
 
-  const late = (row: ReceivableRow) => row.total - row.current
+  const overdueTotal = (row: ReceivableRow) => row.total - row.current
 
-  function rowOf(row: ReceivableRow): Markup {
+  function receivableRow(row: ReceivableRow): Markup {
     const { accountId, label, balance } = row
     const cell = (age: AgeBucket) => {
-      const look = classes('amount', row[age] === 0 && 'nil', OLD.includes(age) && row[age] > 0 && 'is-late')
-      return html`<td class="${look}" data-cell="meta" data-age>${money(row[age])}</td>`
+      const className = classes('amount', row[age] === 0 && 'nil', OLD_AGES.includes(age) && row[age] > 0 && 'is-late')
+      return html`<td class="${className}" data-cell="meta" data-age>${money(row[age])}</td>`
     }
-    // Where there is no room for a column each, the ages that hold something stand under the name.
+    // Narrow screens have no columns for the ages: those with an amount are listed under the name.
     const ages = AGE_BUCKETS.filter((age) => row[age] !== 0).map(
       (age) =>
-        html` · <span class="${classes('one-age', OLD.includes(age) && 'is-late')}">${ageName(age)} ${money(row[age])}</span>`,
+        html` · <span class="${classes('one-age', OLD_AGES.includes(age) && 'is-late')}">${ageName(age)} ${money(row[age])}</span>`,
     )
-    const remind = late(row) > 0 && textButton(t('folios.remind'), 'tf-remind', { id: accountId, small: true })
-    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${accountId}">${label}</button><small>${kindAndTerms(row.kind, row.termsDays)}<span class="held-ages">${factLine(ages)}</span></small></td>${AGE_BUCKETS.map(cell)}<td class="${classes('amount', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td><td data-cell="action">${remind}</td></tr>`
+    const remindButton =
+      overdueTotal(row) > 0 && textButton(t('folios.remind'), 'tf-remind', { id: accountId, small: true })
+    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${accountId}">${label}</button><small>${kindAndTerms(row.kind, row.termsDays)}<span class="held-ages">${factLine(ages)}</span></small></td>${AGE_BUCKETS.map(cell)}<td class="${classes('amount', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td><td data-cell="action">${remindButton}</td></tr>`
   }
 
   function filters(): Markup {
     const kinds = kindChips('receivables-kind', kind)
-    return html`<div class="owing-filters">${kinds}${shopChips(shops(), 'receivables-store', shop())}</div>`
+    return html`<div class="owing-filters">${kinds}${shopChips(shopOptions(), 'receivables-store', selectedShop())}</div>`
   }
 
-  function sums({ totals, at }: ReceivablesReport, shown: readonly ReceivableRow[]): Markup {
-    // "Other" gathers several kinds, which the report has no sum of.
-    const of = (age: AgeBucket | 'total') =>
-      kind === 'other' ? shown.reduce((total, row) => total + row[age], 0) : totals[age]
-    const overdue = of('total') - of('current')
+  function sums({ totals, at }: ReceivablesReport, rows: readonly ReceivableRow[]): Markup {
+    // The report has no totals for “other”, which combines several kinds.
+    const ageTotal = (age: AgeBucket | 'total') =>
+      kind === 'other' ? rows.reduce((total, row) => total + row[age], 0) : totals[age]
+    const overdue = ageTotal('total') - ageTotal('current')
     const total = headlineAmount({
       label: t('accounts.total'),
-      amount: money(of('total')),
+      amount: money(ageTotal('total')),
       late: overdue > 0 && t('accounts.overdue', { amount: money(overdue) }),
       notes: [t('accounts.asOf', { date: formatDate(at) })],
     })
     const aged = figures(
       AGE_BUCKETS.map((age) => ({
         label: ageName(age),
-        value: html`<span class="${OLD.includes(age) && of(age) > 0 && 'is-late'}">${money(of(age))}</span>`,
+        value: html`<span class="${OLD_AGES.includes(age) && ageTotal(age) > 0 && 'is-late'}">${money(ageTotal(age))}</span>`,
       })),
     )
     return html`<section class="panel aged" aria-label="${t('accounts.aged')}">${total}${aged}</section>`
   }
 
-  function list(shown: readonly ReceivableRow[]): Markup {
-    if (!shown.length)
+  function list(rows: readonly ReceivableRow[]): Markup {
+    if (!rows.length)
       return html`<section class="panel">${empty(t('accounts.noReceivables'), t('accounts.noneOwes'), { icon: 'receivables' })}</section>`
     const head = html`<thead><tr><th>${t('accounts.name')}</th>${AGE_BUCKETS.map((age) => html`<th class="amount" data-age>${ageName(age)}</th>`)}<th class="amount">${t('accounts.balance')}</th>${actionsHeader()}</tr></thead>`
-    return longTable(head, shown, rowOf, { look: 'owing' })
+    return longTable(head, rows, receivableRow, { look: 'owing' })
   }
 
   function renderReceivables(): Markup {
@@ -154,22 +155,22 @@ export function createReceivables(client: ReceivablesClient, { document, served,
       ghost(t('accounts.refresh'), 'receivables-reload', { icon: 'sync' }),
       ghost(t('accounts.csv'), 'receivables-csv', { icon: 'download', disabled: !report }),
     ]
-    const failed =
+    const errorNotice =
       error &&
       notice(error, 'error', { actions: textButton(t('accounts.retry'), 'receivables-reload', { small: true }) })
-    const shown = rows()
+    const rows = filteredRows()
     return live(
       'main',
       { class: 'main office headed receivables' },
       pageHeading('', '', actions),
       filters(),
-      failed,
-      report && sums(report, shown),
+      errorNotice,
+      report && sums(report, rows),
       report
-        ? list(shown.slice(0, client.page.listLimit))
+        ? list(rows.slice(0, client.page.listLimit))
         : !error && html`<section class="panel" aria-label="${t('accounts.loading')}">${skeleton()}</section>`,
-      // Whoever is latest stands first.
-      showMore(shown.length, client.page.listLimit) || null,
+      // The most overdue rows come first.
+      showMore(rows.length, client.page.listLimit) || null,
     )
   }
 
@@ -180,7 +181,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
       client.render()
     },
     'receivables-kind': ({ dataset }) => {
-      if (isKind(dataset.id)) kind = dataset.id
+      if (isKindFilter(dataset.id)) kind = dataset.id
       report = null
       client.render()
     },
@@ -191,14 +192,14 @@ export function createReceivables(client: ReceivablesClient, { document, served,
     'receivables-csv': () => {
       if (!report) return
       const name = `receivables-${report.at.slice(0, 10)}.csv`
-      download(document, name, `${BYTE_ORDER_MARK}${receivablesCsv({ rows: rows() })}`, CSV_TYPE)
+      download(document, name, `${BYTE_ORDER_MARK}${receivablesCsv({ rows: filteredRows() })}`, CSV_TYPE)
     },
   }
   return {
     pages: { receivables: renderReceivables },
     actions,
-    /** What was just written here shows at the next look. */
-    outdated() {
+    /** Reloads the report when its page is shown next. */
+    invalidate() {
       loaded = { ...loaded, key: '' }
     },
   }

@@ -11,36 +11,37 @@ import type { Client } from '../client/client.ts'
 import { isServerUpToDate, type ReportReader } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 
-/** Figures of accounts: the shop server knows their whole history, this device what was just written here. */
+/** Figures of accounts: from the shop server, which knows their whole history, or else from this device. */
 
 const PATH = '/api/reports'
 
 export type ServedClient = ReportReader & Pick<Client, 'state' | 'request' | 'now'>
 
 export function createServedAccounts(client: ServedClient) {
-  /** Another till's clock may be ahead: what it wrote a minute ago is owed all the same. */
-  function untilNow(): { at: string; to: string } {
+  /** Ends a day later, since another till's clock may be ahead of this one's. */
+  function statementPeriod(): { at: string; to: string } {
     const at = client.now()
     return { at, to: new Date(Date.parse(at) + DAY_MS).toISOString() }
   }
 
-  /** By this device alone. */
-  const ownStatement = (accountId: string): AccountStatement => accountStatement(client.state, accountId, untilNow())
+  /** From this device's data alone. */
+  const localStatement = (accountId: string): AccountStatement =>
+    accountStatement(client.state, accountId, statementPeriod())
 
   async function statementOf(accountId: string): Promise<AccountStatement> {
     if (await isServerUpToDate(client)) {
       try {
-        // Whoever runs one shop asks as its manager; the account is the same in all.
+        // Managers of one shop may only ask for that shop. The account's statement is the same in all.
         const { activeStore: storeId } = client.page
-        const asked = { kind: 'receivables', accountId, ...untilNow(), storeId }
-        const answer = await client.request('GET', withParams(PATH, asked))
+        const params = { kind: 'receivables', accountId, ...statementPeriod(), storeId }
+        const answer = await client.request('GET', withParams(PATH, params))
         const { statement } = answer as StatementAnswer
         if (statement) return statement
       } catch {
-        // What this device holds says it as well as it can.
+        // This device's data has to do.
       }
     }
-    return ownStatement(accountId)
+    return localStatement(accountId)
   }
 
   async function receivables(filters: ReceivablesFilters): Promise<ReceivablesReport> {
@@ -49,7 +50,7 @@ export function createServedAccounts(client: ServedClient) {
     return answer as ReceivablesReport
   }
 
-  return { ownStatement, statementOf, receivables }
+  return { localStatement, statementOf, receivables }
 }
 
 export type ServedAccounts = ReturnType<typeof createServedAccounts>

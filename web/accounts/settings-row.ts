@@ -5,7 +5,7 @@ import type { Content } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listRow } from '../ui/kit.ts'
 
-/** What the shop agrees with whoever buys on account, for the owner's settings. */
+/** The shop's default terms for accounts, in the owner's settings. */
 export function accountSettingsRow({ state, page, role }: Pick<Client, 'state' | 'page' | 'role'>): Content {
   const store = findById(state.stores, page.activeStore)
   if (role() !== 'owner' || !store) return ''

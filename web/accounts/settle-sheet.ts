@@ -20,8 +20,8 @@ import { methodChoice } from '../ui/method-choice.ts'
 import { setSubmitAmount } from '../ui/submit-amount.ts'
 
 /**
- * Money for what somebody owes, asked for as at the checkout: one tap when all of it is paid in cash. Cash alone can be
- * more than the amount, and only the others have a reference, so each method shows one field.
+ * Takes money for a debt: one tap if all of it is paid in cash. Only cash can be more than the amount, and only other
+ * methods have a reference, so each method shows one field.
  */
 
 const MAX_REFERENCE = 120
@@ -29,19 +29,19 @@ const MAX_REFERENCE = 120
 export type SettleClient = SyncingClient &
   Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
-interface Settling {
+interface SettleOptions {
   title: string
-  who: string
-  /** Who owes. */
+  debtorName: string
+  /** The account whose debt is paid. */
   accountId: string
   submit: string
   methods: readonly PaymentMethod[]
-  /** Some shops note what a customer said. */
-  note: boolean
-  send(money: SettledMoney): Promise<unknown>
+  /** Shows a field for a note. */
+  hasNote: boolean
+  send(money: SettleData): Promise<unknown>
 }
 
-interface SettledMoney {
+interface SettleData {
   id: string
   amount: number
   payments: Array<{ methodId: string; amount: number; reference?: string }>
@@ -51,9 +51,9 @@ interface SettledMoney {
   note: string
 }
 
-/** What was typed, while the sheet is open. */
-interface Typed {
-  /** What is owed, as the sheet shows it. */
+/** Input of the open sheet. */
+interface SettleInput {
+  /** The debt that the sheet shows. */
   due: number
   amount: number
   methodId: string
@@ -61,130 +61,132 @@ interface Typed {
   reference: string
 }
 
-/** Asks for money that pays a debt, and hands it to whoever opened the sheet. */
 export function createSettleSheet(client: SettleClient, document: Document) {
   const { money } = client
-  let open: (Settling & Typed) | null = null
+  let sheet: (SettleOptions & SettleInput) | null = null
 
-  const methodOf = ({ methods, methodId }: Pick<Settling & Typed, 'methods' | 'methodId'>) =>
+  const selectedMethod = ({ methods, methodId }: Pick<SettleOptions & SettleInput, 'methods' | 'methodId'>) =>
     findById(methods, methodId)
-  const inCash = (settling: Settling & Typed) => methodOf(settling)?.type === 'cash'
+  const isCash = (sheet: SettleOptions & SettleInput) => selectedMethod(sheet)?.type === 'cash'
 
-  /** There are no coins below the shop's step: what is left of them stays on the account. */
-  function payable(due: number, method: PaymentMethod | undefined): number {
+  /** Rounds cash down to the shop's smallest coin. The rest stays on the account. */
+  function payableAmount(due: number, method: PaymentMethod | undefined): number {
     const step = method?.type === 'cash' ? (storeCashRounding(client.state, client.page.activeStore)?.step ?? 1) : 1
     return due - (due % step) || due
   }
 
-  // ---------- what follows from what was typed ----------
+  // ---------- input ----------
 
-  function sums(settling: Settling & Typed): Markup {
-    const { due, amount, received } = settling
-    const method = methodOf(settling)
+  function sums(sheet: SettleOptions & SettleInput): Markup {
+    const { due, amount, received } = sheet
+    const method = selectedMethod(sheet)
     const rate = method ? surchargeRate(method) : 0
     const fee = surchargeFor(method, amount)
-    const left = money(Math.max(0, due - amount))
+    const remaining = money(Math.max(0, due - amount))
     const change = money(Math.max(0, received - amount))
-    const fees =
+    const feeText =
       fee > 0 && t('checkout.feeLine', { rate: formatNumber(rate), fee: money(fee), charge: money(amount + fee) })
-    return html`${summaryRow(t('account.balanceAfter'), left, inCash(settling) ? 'pay-left' : 'pay-left total')}${
-      inCash(settling) && summaryRow(t('checkout.change'), change, 'pay-change total is-ok')
-    }${fees && html`<p class="muted">${fees}</p>`}`
+    return html`${summaryRow(t('account.balanceAfter'), remaining, isCash(sheet) ? 'pay-left' : 'pay-left total')}${
+      isCash(sheet) && summaryRow(t('checkout.change'), change, 'pay-change total is-ok')
+    }${feeText && html`<p class="muted">${feeText}</p>`}`
   }
 
-  /** What a phone says over the button, in the place of the sums. */
-  function dueLine(settling: Settling & Typed): Markup {
-    const { due, amount, received } = settling
-    const [key, value, owed] = inCash(settling)
+  /** On phones, shown above the button instead of the sums. */
+  function dueLine(sheet: SettleOptions & SettleInput): Markup {
+    const { due, amount, received } = sheet
+    const [key, value, className] = isCash(sheet)
       ? (['checkout.change', received - amount, ''] as const)
       : (['account.balanceAfter', due - amount, 'is-owed'] as const)
-    return html`<div class="due-line ${owed}"><span>${t(key)}</span><span class="amount">${money(Math.max(0, value))}</span></div>`
+    return html`<div class="due-line ${className}"><span>${t(key)}</span><span class="amount">${money(Math.max(0, value))}</span></div>`
   }
 
-  function notes({ amount }: Typed): Markup {
-    const all = html`<button type="button" ${dataAttr('settle-exact')}><small>${t('checkout.exact')}</small> <span class="amount">${money(amount)}</span></button>`
-    return html`${all}${cashNotes(amount).map(
+  function noteButtons({ amount }: SettleInput): Markup {
+    const exactButton = html`<button type="button" ${dataAttr('settle-exact')}><small>${t('checkout.exact')}</small> <span class="amount">${money(amount)}</span></button>`
+    return html`${exactButton}${cashNotes(amount).map(
       (note) => html`<button type="button" class="amount" ${dataAttr('settle-note', note)}>${money(note)}</button>`,
     )}`
   }
 
-  const place = (name: string) => document.querySelector(`#modal-root [data-settle="${name}"]`)
+  const findSection = (name: string) => document.querySelector(`#modal-root [data-settle="${name}"]`)
 
   function paint(): void {
-    if (!open) return
-    const parts = { due: html`${money(open.due)}`, sums: sums(open), line: dueLine(open), notes: notes(open) }
+    if (!sheet) return
+    const parts = { due: html`${money(sheet.due)}`, sums: sums(sheet), line: dueLine(sheet), notes: noteButtons(sheet) }
     for (const [name, markup] of Object.entries(parts)) {
-      const found = place(name)
-      if (found) fill(found, markup)
+      const section = findSection(name)
+      if (section) fill(section, markup)
     }
-    const fee = surchargeFor(methodOf(open), open.amount)
-    setSubmitAmount(document.querySelector('#modal-form'), money(open.amount + fee))
+    const fee = surchargeFor(selectedMethod(sheet), sheet.amount)
+    setSubmitAmount(document.querySelector('#modal-form'), money(sheet.amount + fee))
   }
 
-  /** Cash asks what was received, any other method for a reference. */
-  const asked = (settling: Settling & Typed): Markup =>
-    inCash(settling)
-      ? html`<div class="quick-amounts wrap" data-settle="notes">${notes(settling)}</div>${field('received', t('payment.received'), settling.received, 'number', { required: true, min: 1, full: true })}`
-      : textField('reference', t('account.reference'), settling.reference, MAX_REFERENCE)
+  /** The received amount for cash, a reference for other methods. */
+  const methodFields = (sheet: SettleOptions & SettleInput): Markup =>
+    isCash(sheet)
+      ? html`<div class="quick-amounts wrap" data-settle="notes">${noteButtons(sheet)}</div>${field('received', t('payment.received'), sheet.received, 'number', { required: true, min: 1, full: true })}`
+      : textField('reference', t('account.reference'), sheet.reference, MAX_REFERENCE)
 
-  const typed = (name: string) => document.querySelector<HTMLInputElement>(`#modal-form [name="${name}"]`)
+  const findInput = (name: string) => document.querySelector<HTMLInputElement>(`#modal-form [name="${name}"]`)
 
-  function write(name: 'settleAmount' | 'received', value: number): void {
-    const input = typed(name)
+  function setInput(name: 'settleAmount' | 'received', value: number): void {
+    const input = findInput(name)
     if (input) input.value = String(value)
   }
 
   function setAmount(amount: number): void {
-    if (!open) return
-    // What was handed over is the amount, until somebody says otherwise.
-    if (open.received === open.amount) {
-      open.received = amount
-      write('received', amount)
+    if (!sheet) return
+    // The received cash follows the amount until somebody changes it.
+    if (sheet.received === sheet.amount) {
+      sheet.received = amount
+      setInput('received', amount)
     }
-    open.amount = amount
+    sheet.amount = amount
     paint()
   }
 
   function setMethod(methodId: string): void {
-    if (!open) return
-    const whole = open.amount === payable(open.due, methodOf(open))
-    open.methodId = methodId
-    if (whole) {
-      open.amount = payable(open.due, methodOf(open))
-      write('settleAmount', open.amount)
+    if (!sheet) return
+    const isFullAmount = sheet.amount === payableAmount(sheet.due, selectedMethod(sheet))
+    sheet.methodId = methodId
+    if (isFullAmount) {
+      sheet.amount = payableAmount(sheet.due, selectedMethod(sheet))
+      setInput('settleAmount', sheet.amount)
     }
-    open.received = open.amount
-    const money = place('asked')
-    if (money) fill(money, asked(open))
+    sheet.received = sheet.amount
+    const section = findSection('asked')
+    if (section) fill(section, methodFields(sheet))
     paint()
   }
 
   // ---------- the sheet ----------
 
-  /** A debt that was paid at another till a minute ago would be refused once this money has been taken too. */
-  function followOthers(settling: Settling & Typed): void {
+  /**
+   * Corrects the sheet and throws if another till has just taken money for this debt: the shop would refuse this
+   * payment, but only after the money has changed hands.
+   */
+  function assertStillDue(settling: SettleOptions & SettleInput): void {
     const due = Math.max(0, receivableBalance(client.state, settling.accountId))
     if (settling.amount <= due) return
     settling.due = due
-    const left = payable(due, methodOf(settling))
-    setAmount(left)
-    write('settleAmount', left)
+    const payable = payableAmount(due, selectedMethod(settling))
+    setAmount(payable)
+    setInput('settleAmount', payable)
     throw new Error(t('account.paidElsewhere', { due: money(due) }))
   }
 
   async function submit(form: HTMLFormElement): Promise<void> {
-    const settling = open
+    const settling = sheet
     if (!settling) return
     const { due, amount, methodId } = settling
-    // A sum left over from cash would make a card payment too high.
-    const received = inCash(settling) ? settling.received : amount
+    // Only cash may be more than the amount.
+    const received = isCash(settling) ? settling.received : amount
     if (!Number.isInteger(amount) || amount < 1 || amount > due) {
       throw new Error(t('account.amountInvalid', { due: money(due) }))
     }
     if (!Number.isInteger(received) || received < amount) throw new Error(t('checkout.insufficient'))
     const reference = formText(form, 'reference')
     const shiftId = await requireSyncedShift(client, 'account.needsShift')
-    followOthers(settling)
+    assertStillDue(settling)
     await settling.send({
       id: client.uid(),
       amount,
@@ -196,27 +198,27 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     })
   }
 
-  function settleSheet(given: Settling): void {
-    const [first] = given.methods
-    const due = receivableBalance(client.state, given.accountId)
+  function settleSheet(options: SettleOptions): void {
+    const [first] = options.methods
+    const due = receivableBalance(client.state, options.accountId)
     if (due <= 0) throw new Error(t('account.nothingDue'))
     if (!first) throw new Error(t('checkout.noMethod'))
-    const amount = payable(due, first)
-    const settling = { ...given, due, amount, received: amount, methodId: first.id, reference: '' }
-    open = settling
+    const amount = payableAmount(due, first)
+    const settling = { ...options, due, amount, received: amount, methodId: first.id, reference: '' }
+    sheet = settling
     const body = html`<div class="pay settle">
-      <div class="pay-headline"><small>${t('account.balanceDue')} · ${given.who}</small><div class="checkout-total amount" data-settle="due"></div></div>
+      <div class="pay-headline"><small>${t('account.balanceDue')} · ${options.debtorName}</small><div class="checkout-total amount" data-settle="due"></div></div>
       <div class="pay-summary" data-settle="sums"></div>
       <div class="pay-main">
         ${field('settleAmount', t('account.settleAmount'), amount, 'number', { required: true, min: 1, max: due, full: true })}
-        ${methodChoice('methodId', given.methods)}
-        <div class="stack" data-settle="asked">${asked(settling)}</div>
+        ${methodChoice('methodId', options.methods)}
+        <div class="stack" data-settle="asked">${methodFields(settling)}</div>
       </div>
-      <div class="pay-options">${given.note && field('note', t('common.note'), '', 'textarea', { full: true })}</div></div>`
-    client.showModal(given.title, body, submit, {
+      <div class="pay-options">${options.hasNote && field('note', t('common.note'), '', 'textarea', { full: true })}</div></div>`
+    client.showModal(options.title, body, submit, {
       wide: true,
       cta: true,
-      submit: given.submit,
+      submit: options.submit,
       name: 'settle',
       footerContent: html`<div id="pay-due" role="status" data-settle="line"></div>`,
       input,
@@ -230,55 +232,57 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     {
       on: '[name="received"]',
       run({ value }) {
-        if (open) open.received = Number(value)
+        if (sheet) sheet.received = Number(value)
         paint()
       },
     },
-    // The reference stays when the way to pay is corrected.
-    { on: '[name="reference"]', run: ({ value }) => Object.assign(open ?? {}, { reference: value }) },
+    // Kept if another payment method is chosen.
+    { on: '[name="reference"]', run: ({ value }) => Object.assign(sheet ?? {}, { reference: value }) },
   ]
 
-  /** Two payments of one sum under one reference are recorded once: the second is refused, and its money stays with them. */
+  /**
+   * Two payments of one amount with one reference are recorded once. The second is refused: that money stays with the
+   * payer.
+   */
   function assertRecorded(id: string): void {
     const { valueReceipts = [] } = client.state
     if (!findById(valueReceipts, id)) throw new Error(t('error.SETTLEMENT_EXISTS'))
   }
 
-  /** Settles an account; `done` shows what comes after. */
-  function settleAccount(accountId: string, done: (id: string, amount: number) => unknown): void {
+  function settleAccount(accountId: string, onSettled: (id: string, amount: number) => unknown): void {
     const { state } = client
     const account = findAccount(state, accountId)
     if (!account) throw new Error(t('error.UNKNOWN_ACCOUNT'))
     settleSheet({
       title: t('folios.settleTitle', { label: accountTitle(client.state, account.id) }),
-      who: account.label,
+      debtorName: account.label,
       accountId,
       submit: t('folios.settle'),
       methods: state.paymentMethods.filter((method) => isByHand(method) && method.type !== 'qris'),
-      note: false,
+      hasNote: false,
       async send({ note: _note, reference, ...data }) {
-        // A slip's number tells a payment that comes twice; "BCA" stands on each. Without the network nobody knows whether
-        // another till took one like it: then this one is recorded in any case, with the reference on its money.
-        const told = isSlipNumber(reference) && !client.networkDown() && { reference }
-        await client.command('account.settle', { ...data, accountId, ...told })
+        // Only the number of a slip identifies a payment that is entered twice: a reference such as "BCA" is on many.
+        // Offline, the payments of other tills aren't known, so this one is recorded in any case, with the reference on
+        // its payment row.
+        const referenceData = isSlipNumber(reference) && !client.networkDown() && { reference }
+        await client.command('account.settle', { ...data, accountId, ...referenceData })
         assertRecorded(data.id)
         finishSheet(client, t('folios.settled', { amount: money(data.amount) }))
-        await done(data.id, data.amount)
+        await onSettled(data.id, data.amount)
       },
     })
   }
 
-  /** Settles what a customer owes; their receipt comes after it. */
   function settleCustomer(customerId: string, showReceipt: (id: string) => unknown): void {
     const { state } = client
     const customer = findById(state.customers, customerId)
     settleSheet({
       title: t('account.settleTitle'),
-      who: customer?.name ?? '',
+      debtorName: customer?.name ?? '',
       accountId: customerAccountId(customerId),
       submit: t('account.settleSubmit'),
       methods: state.paymentMethods.filter(isByHand),
-      note: true,
+      hasNote: true,
       async send({ reference: _reference, note, ...data }) {
         await client.command('account.settle', { ...data, customerId, ...(note && { note }) })
         const row = findById(client.state.accountPayments, data.id)
@@ -289,16 +293,16 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     })
   }
 
-  function receive(amount: number): void {
-    if (!open) return
-    open.received = amount
-    write('received', amount)
+  function setReceived(amount: number): void {
+    if (!sheet) return
+    sheet.received = amount
+    setInput('received', amount)
     paint()
   }
 
   const actions: ActionTable = {
-    'settle-exact': () => receive(open?.amount ?? 0),
-    'settle-note': ({ dataset }) => receive(Number(dataset.id)),
+    'settle-exact': () => setReceived(sheet?.amount ?? 0),
+    'settle-note': ({ dataset }) => setReceived(Number(dataset.id)),
   }
   return { settleAccount, settleCustomer, actions }
 }

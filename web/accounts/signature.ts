@@ -12,10 +12,13 @@ import { appBar, ghost, primary } from '../ui/kit.ts'
 import { dayAndMonth, lineDetail, lineTitle } from './account-words.ts'
 import type { Statements } from './statements.ts'
 
-/** The guest reads what they owe, then signs with a finger, here or on their own screen. The drawing stays on this device. */
+/**
+ * Guests read their statement, then sign with a finger, here or on the customer display. Signatures stay on this
+ * device.
+ */
 
 export const SIGN_KEY = 'tobrena-folio-signatures'
-/** The device's small store also holds what it needs to work: the oldest drawings make room. */
+/** The device's storage is small, and the till needs it to work: older signatures are deleted. */
 const MAX_SIGNATURES = 50
 
 interface Signature {
@@ -26,16 +29,16 @@ interface Signature {
 
 export function createSignatures(store: Storage | undefined) {
   const notes = createNotes(store)
-  const read = () => notes.readRecord<Signature>(SIGN_KEY)
+  const readAll = () => notes.readRecord<Signature>(SIGN_KEY)
 
-  /** False where the device has no room for it. */
-  function keep(key: string, signature: Signature): boolean {
-    const others = Object.entries(read()).filter(([other]) => other !== key)
-    const kept = [...others, [key, signature] as const].slice(-MAX_SIGNATURES)
-    return notes.write(SIGN_KEY, JSON.stringify(Object.fromEntries(kept)))
+  /** False if the device has no space left. */
+  function save(key: string, signature: Signature): boolean {
+    const previous = Object.entries(readAll()).filter(([savedKey]) => savedKey !== key)
+    const entries = [...previous, [key, signature] as const].slice(-MAX_SIGNATURES)
+    return notes.write(SIGN_KEY, JSON.stringify(Object.fromEntries(entries)))
   }
 
-  return { imageOf: (key: string): string | undefined => read()[key]?.image, keep }
+  return { imageOf: (key: string): string | undefined => readAll()[key]?.image, save }
 }
 
 type Signatures = ReturnType<typeof createSignatures>
@@ -49,7 +52,7 @@ interface Signing {
 
 export function createSignatureScreen(
   client: Pick<Client, 'state' | 'page' | 'money' | 'now' | 'toast'>,
-  deps: { document: Document; statements: Pick<Statements, 'modelOf' | 'textOf'>; signatures: Signatures },
+  deps: { document: Document; statements: Pick<Statements, 'loadModel' | 'modelText'>; signatures: Signatures },
 ) {
   const { money } = client
   let signing: Signing | null = null
@@ -57,45 +60,46 @@ export function createSignatureScreen(
   /** @public */
   async function signatureScreen(accountId: string, key: string): Promise<void> {
     if (!findAccount(client.state, accountId)) return
-    const goneOn = watchPresses(client.page)
-    const model = await deps.statements.modelOf(accountId)
-    if (goneOn()) return
+    const hasMovedOn = watchPresses(client.page)
+    const model = await deps.statements.loadModel(accountId)
+    if (hasMovedOn()) return
     const { lines, closing, opening, refs } = model
     const title = t('folios.sign.title')
     const row = (label: string, amount: number) =>
       html`<p><span>${label}</span><span class="amount">${money(amount)}</span></p>`
-    const read = html`<div class="sign-text"><h3>${t('statement.title', { label: refs.label })}</h3>${
+    const statementText = html`<div class="sign-text"><h3>${t('statement.title', { label: refs.label })}</h3>${
       opening !== 0 && row(t('statement.opening'), opening)
     }${lines.map((line) => row([`${dayAndMonth(line.at)} ${lineTitle(line)}`, lineDetail(line, money)].filter(Boolean).join(' · '), line.amount))}<p class="sign-total"><span>${t('statement.closing')}</span><b class="amount">${money(closing)}</b></p></div>`
-    const sign = html`<div class="sign-pad stack"><p class="muted">${t('folios.sign.hint')}</p><p class="sign-remote" role="status" hidden>${t('folios.sign.remote')}</p><canvas width="640" height="240" aria-label="${title}"></canvas><p class="modal-error" role="alert" hidden></p></div>`
+    const signArea = html`<div class="sign-pad stack"><p class="muted">${t('folios.sign.hint')}</p><p class="sign-remote" role="status" hidden>${t('folios.sign.remote')}</p><canvas width="640" height="240" aria-label="${title}"></canvas><p class="modal-error" role="alert" hidden></p></div>`
     const bar = appBar({ title, leading: { action: 'sign-back', label: t('qris.back'), attrs: { 'data-back': true } } })
     const foot = html`${ghost(t('folios.sign.clear'), 'sign-clear')}${primary(t('folios.sign.confirm'), 'sign-confirm')}`
     signing?.layer.close()
     const layer = openLayer(
       deps.document,
-      html`<div class="modal-backdrop is-page signature-screen"><section class="modal is-page wide" role="dialog" aria-modal="true" aria-label="${title}">${bar}<div class="modal-body">${read}${sign}</div><footer class="modal-footer">${foot}</footer></section></div>`,
+      html`<div class="modal-backdrop is-page signature-screen"><section class="modal is-page wide" role="dialog" aria-modal="true" aria-label="${title}">${bar}<div class="modal-body">${statementText}${signArea}</div><footer class="modal-footer">${foot}</footer></section></div>`,
       () => remote.cancel(),
     )
     const remote = askOnDisplay(deps.document, {
       id: key,
       title: receiptWords(client.state.settings).t('folios.sign.title'),
-      text: deps.statements.textOf(model, 0),
-      // Whichever comes first counts.
-      onImage: (image) => layer.root.isConnected && keep(image),
+      text: deps.statements.modelText(model, 0),
+      // The first signature counts, here or on the display.
+      onImage: (image) => layer.root.isConnected && saveSignature(image),
       onEnd: () => toggleRemote(false),
     })
-    const toggleRemote = (on: boolean) => layer.root.querySelector('.sign-remote')?.toggleAttribute('hidden', !on)
+    const toggleRemote = (isVisible: boolean) =>
+      layer.root.querySelector('.sign-remote')?.toggleAttribute('hidden', !isVisible)
     toggleRemote(remote.accepted)
     const pad = createSignaturePad(layer.root.querySelector('canvas') as HTMLCanvasElement)
     signing = { accountId, key, layer, pad }
-    layer.root.querySelector('canvas')?.addEventListener('pointerdown', () => refuse(''))
+    layer.root.querySelector('canvas')?.addEventListener('pointerdown', () => showError(''))
   }
 
-  function refuse(text: string): void {
-    const place = signing?.layer.root.querySelector<HTMLElement>('.modal-error')
-    if (!place) return
-    place.hidden = !text
-    place.textContent = text
+  function showError(text: string): void {
+    const element = signing?.layer.root.querySelector<HTMLElement>('.modal-error')
+    if (!element) return
+    element.hidden = !text
+    element.textContent = text
   }
 
   function close(): void {
@@ -103,11 +107,11 @@ export function createSignatureScreen(
     signing = null
   }
 
-  function keep(image: string): void {
+  function saveSignature(image: string): void {
     if (!signing) return
     const { accountId, key } = signing
-    if (!deps.signatures.keep(key, { accountId, at: client.now(), image })) {
-      refuse(t('folios.sign.failed'))
+    if (!deps.signatures.save(key, { accountId, at: client.now(), image })) {
+      showError(t('folios.sign.failed'))
       return
     }
     close()
@@ -117,16 +121,16 @@ export function createSignatureScreen(
   function confirm(): void {
     if (!signing) return
     const { pad } = signing
-    if (pad.empty()) refuse(t('folios.sign.empty'))
-    else keep(pad.png())
+    if (pad.empty()) showError(t('folios.sign.empty'))
+    else saveSignature(pad.png())
   }
 
   const actions: ActionTable = {
-    // Each signature at the check-out is one of its own.
+    // Each check-out gets a signature of its own.
     'tf-sign': ({ dataset: { id = '' } }) => signatureScreen(id, `close:${id}:${client.now()}`),
     'sign-clear': () => {
       signing?.pad.clear()
-      refuse('')
+      showError('')
     },
     'sign-confirm': confirm,
     'sign-back': close,

@@ -5,28 +5,31 @@ import { formatDate, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import type { Markup } from '../ui/html.ts'
 
-/** Which days a statement is about: since nothing was owed, or all of them, or a month that somebody asks for. */
+/** The period of a statement: since the account was last settled, a month, or everything. */
 
-const MONTH = 'YYYY-MM'.length
-const monthOf = (at: string) => dayOf(at).slice(0, MONTH)
+const MONTH_LENGTH = 'YYYY-MM'.length
+const monthKey = (at: string) => dayOf(at).slice(0, MONTH_LENGTH)
 
-const nameOf = (month: string) => formatDate(`${month}-15`, { month: 'long', year: 'numeric' })
+const monthName = (month: string) => formatDate(`${month}-15`, { month: 'long', year: 'numeric' })
 
-/** The months in which something happened, the newest first; all of it is named by its first instant. */
+/** Offers the months that have lines, the newest first. The option for everything has the first instant as its id. */
 export function monthField({ lines }: Pick<AccountStatement, 'lines'>, chosen: string): Markup {
-  const months = new Set(lines.flatMap(({ at }) => (at ? monthOf(at) : [])))
-  const begins = lines.find(({ at }) => at)?.at
+  const months = new Set(lines.flatMap(({ at }) => (at ? monthKey(at) : [])))
+  const firstAt = lines.find(({ at }) => at)?.at
   const options = [
     { id: '', name: t('statement.sinceSettled') },
-    ...[...months].reverse().map((id) => ({ id, name: nameOf(id) })),
-    ...(begins ? [{ id: begins, name: t('statement.everything') }] : []),
+    ...[...months].reverse().map((id) => ({ id, name: monthName(id) })),
+    ...(firstAt ? [{ id: firstAt, name: t('statement.everything') }] : []),
   ]
   return field('month', t('statement.days'), chosen, 'select', { options, full: true })
 }
 
-/** A month's first instant and its last, by the clock of the shops; anything else runs until now. */
+/**
+ * First and last instant of a month, in the time zone of the shops. Any other value is an instant, or empty, and the
+ * period ends now.
+ */
 export function monthPeriod(month: string, now: string): { from: string | null; to: string } {
-  if (month.length !== MONTH) return { from: month || null, to: now }
-  const next = `${shiftDay(`${month}-28`, 4).slice(0, MONTH)}-01`
-  return { from: dayWindow(`${month}-01`).from, to: dayWindow(shiftDay(next, -1)).to }
+  if (month.length !== MONTH_LENGTH) return { from: month || null, to: now }
+  const nextMonth = `${shiftDay(`${month}-28`, 4).slice(0, MONTH_LENGTH)}-01`
+  return { from: dayWindow(`${month}-01`).from, to: dayWindow(shiftDay(nextMonth, -1)).to }
 }

@@ -28,56 +28,55 @@ import { balanceFigure } from './account-words.ts'
 import type { ServedAccounts } from './served-accounts.ts'
 import { monthField, monthPeriod } from './statement-months.ts'
 
-/** What somebody owes on paper, by message and by e-mail, and the reminder of what is late. */
+/** Statements on paper, by message and by e-mail, and reminders of overdue debts. */
 
 const MAX_MAILS = 5
 
 export interface StatementDeps {
   dispatch(job: PrintJob): Promise<unknown>
   chatSheet(message: ChatMessage): void
-  /** With the years before this device, where the shop server can be asked. */
+  /** Includes years that this device doesn't have, if the shop server can be asked. */
   statementOf: ServedAccounts['statementOf']
 }
 
 export type StatementClient = Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | 'networkDown' | OpensSheets>
 
-const RULE = /^-+$/m
+const RULE_LINE = /^-+$/m
 
-/** Text in the columns of the shop's paper, as large as they fit: its rules are as long as a line may be. */
+/** Scales the text so that a line of the shop's paper fits. The rules in it are as long as such a line. */
 const inColumns = (text: string): Markup =>
-  html`<pre class="paper-columns" style="--columns: ${RULE.exec(text)?.[0].length ?? 0}">${text}</pre>`
+  html`<pre class="paper-columns" style="--columns: ${RULE_LINE.exec(text)?.[0].length ?? 0}">${text}</pre>`
 
 export const textPaper = (text: string): Markup =>
   html`<div class="receipt-paper statement"><article class="receipt">${inColumns(text)}</article></div>`
 
 export function createStatements(client: StatementClient, { dispatch, chatSheet, statementOf }: StatementDeps) {
-  const modelFrom = (id: string, serverStatement: AccountStatement, month = ''): StatementDocument =>
+  const buildModel = (id: string, serverStatement: AccountStatement, month = ''): StatementDocument =>
     statementModel(client.state, id, { ...monthPeriod(month, client.now()), at: client.now(), serverStatement })
 
-  /** As it stands now. */
-  const modelOf = async (id: string, month = ''): Promise<StatementDocument> =>
-    modelFrom(id, await statementOf(id), month)
+  const loadModel = async (id: string, month = ''): Promise<StatementDocument> =>
+    buildModel(id, await statementOf(id), month)
 
-  /** What was read for somebody who has gone on since comes over nothing else. */
-  async function withRead<T>(id: string, use: (read: AccountStatement) => T): Promise<T | undefined> {
-    const goneOn = watchPresses(client.page)
-    const read = await statementOf(id)
-    return goneOn() ? undefined : use(read)
+  /** Loads a statement, and drops it if a button has been pressed meanwhile. */
+  async function withStatement<T>(id: string, use: (statement: AccountStatement) => T): Promise<T | undefined> {
+    const hasMovedOn = watchPresses(client.page)
+    const statement = await statementOf(id)
+    return hasMovedOn() ? undefined : use(statement)
   }
 
-  /** In the language of the receipts; for a message without columns. */
-  function textOf(model: StatementDocument, width?: 0): string {
+  /** In the language of the receipts. Width 0 means a message, which has no columns. */
+  function modelText(model: StatementDocument, width?: 0): string {
     const { t: word, money, day } = receiptWords(client.state.settings)
     return statementText(model, { t: word, money, date: day, width })
   }
 
-  /** As much of it as a message carries, after what else it says. */
-  function chatText(model: StatementDocument, before = ''): string {
+  /** Keeps as many of the last lines as a message has space for, after `intro`. */
+  function chatText(model: StatementDocument, intro = ''): string {
     const { t: word } = receiptWords(client.state.settings)
     return fitMessage(model.lines.length, (count) => {
-      const whole = count === model.lines.length
-      const text = textOf(whole ? model : withLastLines(model, count), 0)
-      return `${before}${text}${whole ? '' : `\n${word('statement.shortened')}`}`
+      const isComplete = count === model.lines.length
+      const text = modelText(isComplete ? model : withLastLines(model, count), 0)
+      return `${intro}${text}${isComplete ? '' : `\n${word('statement.shortened')}`}`
     })
   }
 
@@ -86,8 +85,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     return dispatch({ kind, id, label, payload: { text, html: markup.text, css: PAPER_CSS } })
   }
 
-  /** A message is read before it is sent. */
-  function message(id: string, text: string, onOpened: () => void): void {
+  function previewMessage(id: string, text: string, onOpened: () => void): void {
     const account = findAccount(client.state, id)
     chatSheet({
       title: t('statement.whatsapp'),
@@ -101,7 +99,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
 
   // ---------- the sheet ----------
 
-  function mails(id: string): Markup | false {
+  function mailList(id: string): Markup | false {
     const rows = client.state.receiptRequests.filter((row) => row.kind === 'statement' && row.accountId === id)
     const colour = (status: string, error: unknown) => {
       if (error || status === 'failed') return 'red'
@@ -117,18 +115,19 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     )
   }
 
-  function statementSheet(id: string, read: AccountStatement, month = ''): void {
-    const model = modelFrom(id, read, month)
-    const way = (icon: string, label: string, action: string) => tile(icon, label, action, id, { 'data-month': month })
-    const ways = html`<div class="action-tiles">${way('print', t('common.print'), 'tf-print')}${way('whatsapp', t('statement.whatsapp'), 'tf-whatsapp')}${way('mail', t('statement.email'), 'tf-email')}</div>`
-    const side = html`${balanceFigure(client.money, { amount: model.closing })}${monthField(read, month)}${mails(id)}`
+  function statementSheet(id: string, statement: AccountStatement, month = ''): void {
+    const model = buildModel(id, statement, month)
+    const button = (icon: string, label: string, action: string) =>
+      tile(icon, label, action, id, { 'data-month': month })
+    const buttons = html`<div class="action-tiles">${button('print', t('common.print'), 'tf-print')}${button('whatsapp', t('statement.whatsapp'), 'tf-whatsapp')}${button('mail', t('statement.email'), 'tf-email')}</div>`
+    const side = html`${balanceFigure(client.money, { amount: model.closing })}${monthField(statement, month)}${mailList(id)}`
     showMoneySheet(client, t('folios.statement'), {
       name: 'folio-statement',
       side,
-      next: ways,
-      main: textPaper(textOf(model)),
+      next: buttons,
+      main: textPaper(modelText(model)),
       autofocus: '.modal',
-      change: [{ on: '[name="month"]', run: ({ value }) => statementSheet(id, read, value) }],
+      change: [{ on: '[name="month"]', run: ({ value }) => statementSheet(id, statement, value) }],
     })
   }
 
@@ -145,7 +144,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
       const recipient = formText(form, 'to')
       if (!isEmailAddress(recipient)) throw new FieldError('to', t('receipt.emailInvalid'))
       await client.command('statement.email', { accountId: id, ...monthPeriod(month, client.now()), recipient })
-      await withRead(id, (read) => statementSheet(id, read, month))
+      await withStatement(id, (statement) => statementSheet(id, statement, month))
       client.toast(t(client.networkDown() ? 'statement.emailOffline' : 'statement.emailQueued'))
     }
     client.showModal(t('statement.email'), body, submit, {
@@ -157,27 +156,29 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
   }
 
   function remind(id: string, model: StatementDocument): void {
-    const late = sum(model.dues, (due) => (due.overdueDays > 0 ? due.remaining : 0))
+    const overdue = sum(model.dues, (due) => (due.overdueDays > 0 ? due.remaining : 0))
     const { t: word, money, day } = receiptWords(client.state.settings)
-    const owed = { label: model.refs.label, amount: money(Math.min(late || model.closing, model.closing)) }
-    const asks = model.dueAt
+    const owed = { label: model.refs.label, amount: money(Math.min(overdue || model.closing, model.closing)) }
+    const request = model.dueAt
       ? word('statement.remind', { ...owed, date: day(model.dueAt) })
       : word('statement.remindUndated', owed)
-    message(id, chatText(model, `${asks}\n\n`), client.closeModal)
+    previewMessage(id, chatText(model, `${request}\n\n`), client.closeModal)
   }
 
   const actions: ActionTable = {
-    'tf-statement': ({ dataset: { id = '' } }) => withRead(id, (read) => statementSheet(id, read)),
+    'tf-statement': ({ dataset: { id = '' } }) => withStatement(id, (statement) => statementSheet(id, statement)),
     'tf-print': async ({ dataset: { id = '', month } }) => {
-      const model = await modelOf(id, month)
-      return printText('statement', id, t('statement.title', { label: model.refs.label }), textOf(model))
+      const model = await loadModel(id, month)
+      return printText('statement', id, t('statement.title', { label: model.refs.label }), modelText(model))
     },
     'tf-whatsapp': ({ dataset: { id = '', month } }) =>
-      withRead(id, (read) => message(id, chatText(modelFrom(id, read, month)), () => statementSheet(id, read, month))),
+      withStatement(id, (statement) =>
+        previewMessage(id, chatText(buildModel(id, statement, month)), () => statementSheet(id, statement, month)),
+      ),
     'tf-email': ({ dataset }) => emailSheet(dataset.id ?? '', dataset.month ?? ''),
-    'tf-remind': ({ dataset: { id = '' } }) => withRead(id, (read) => remind(id, modelFrom(id, read))),
+    'tf-remind': ({ dataset: { id = '' } }) => withStatement(id, (statement) => remind(id, buildModel(id, statement))),
   }
-  return { modelFrom, modelOf, textOf, printText, message, actions }
+  return { buildModel, loadModel, modelText, printText, previewMessage, actions }
 }
 
 export type Statements = ReturnType<typeof createStatements>

@@ -8,9 +8,9 @@ import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { tile } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { createStayFields, noonOf } from './stay-fields.ts'
+import { createStayFields, noonOnDay } from './stay-fields.ts'
 
-/** A guest stays longer, leaves earlier, or gets a name: the open account follows. A company says whose bills it pays. */
+/** Changes the departure and the holder of a stay, or the customer whose bills a company pays. */
 
 type StayClient = Pick<Client, 'state' | 'command' | 'now' | 'role' | OpensSheets>
 
@@ -22,10 +22,10 @@ export const stayTile = (client: Pick<Client, 'role'>, { id, kind, status }: Acc
     ? tile('clock', t('folios.stay'), 'tf-stay', id)
     : tile('customers', t('folios.holder'), 'tf-stay', id))
 
-export function createStaySheet(client: StayClient, document: Document, saved: (id: string) => unknown) {
+export function createStaySheet(client: StayClient, document: Document, onSaved: (id: string) => unknown) {
   const { holderField, stayFields, listeners } = createStayFields(client, document)
 
-  function open(id: string): void {
+  function openSheet(id: string): void {
     const account = findAccount(client.state, id)
     if (!account) throw new Error(t('error.UNKNOWN_ACCOUNT'))
     const [customerId, to] = [account.customerId ?? '', account.to ?? '']
@@ -33,10 +33,10 @@ export function createStaySheet(client: StayClient, document: Document, saved: (
     const help = notice(t(isStay ? 'folios.stayHelp' : 'folios.holderHelp'))
     const body = html`${help}${isStay || to ? stayFields({ customerId, to }) : holderField(customerId)}`
     async function save(form: HTMLFormElement): Promise<void> {
-      const [guest, day] = [formText(form, 'customerId'), formText(form, 'to')]
-      await client.command('account.update', { id, customerId: guest || null, to: day ? noonOf(day) : null })
+      const [newCustomerId, day] = [formText(form, 'customerId'), formText(form, 'to')]
+      await client.command('account.update', { id, customerId: newCustomerId || null, to: day ? noonOnDay(day) : null })
       finishSheet(client, t('accounts.saved'))
-      saved(id)
+      onSaved(id)
     }
     client.showModal(`${t(isStay ? 'folios.stay' : 'folios.holder')} · ${account.label}`, body, save, {
       name: 'folio-stay',
@@ -44,5 +44,5 @@ export function createStaySheet(client: StayClient, document: Document, saved: (
     })
   }
 
-  return { actions: { 'tf-stay': ({ dataset }) => open(dataset.id ?? '') } satisfies ActionTable }
+  return { actions: { 'tf-stay': ({ dataset }) => openSheet(dataset.id ?? '') } satisfies ActionTable }
 }

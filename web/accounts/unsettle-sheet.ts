@@ -20,12 +20,12 @@ import { headlineAmount } from '../ui/money-sheet.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { setSubmitAmount } from '../ui/submit-amount.ts'
 
-/** A payment of somebody's debt was typed too high, or put down to the wrong name: all or a part of it is owed again. */
+/** Takes back a payment that was recorded too high or for the wrong account: all or part of it is owed again. */
 
 type UnsettleClient = SyncingClient &
   Pick<Client, 'state' | 'page' | 'command' | 'canView' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
-/** No money is handed out: it had never come. */
+/** Choice of no payment method: the money was never received, so none is handed out. */
 const NEVER_CAME = ''
 
 export function createUnsettleSheet(
@@ -33,106 +33,109 @@ export function createUnsettleSheet(
   { document, showReceipt }: { document: Document; showReceipt(id: string): unknown },
 ) {
   const { money } = client
-  const leftOf = ({ id }: Settlement) => settlementRemaining(client.state, id)
+  const remainingAmount = ({ id }: Settlement) => settlementRemaining(client.state, id)
 
   const paymentName = (row: Settlement): string => {
-    const ways = [...new Set(row.payments.map((payment) => methodName(client.state, payment)))]
-    return [money(leftOf(row)), formatDate(row.at), ways.join(' + ')].join(' · ')
+    const methods = [...new Set(row.payments.map((payment) => methodName(client.state, payment)))]
+    return [money(remainingAmount(row)), formatDate(row.at), methods.join(' + ')].join(' · ')
   }
 
-  /** Whose count changes with it. */
+  /** Names the drawer whose expected cash changes. */
   function drawerText({ shiftId }: Settlement, methodId: string): string {
-    const [own, now] = [findById(client.state.shifts, shiftId), client.currentShift()]
-    const shift = methodId === NEVER_CAME ? own : now
+    const [paymentShift, currentShift] = [findById(client.state.shifts, shiftId), client.currentShift()]
+    const shift = methodId === NEVER_CAME ? paymentShift : currentShift
     if (!shift) return ''
     if (shift.status !== 'open') return t('unsettle.counted')
     return t('unsettle.drawer', { name: staffName(client.state, shift.staffId) })
   }
 
-  function open(payments: readonly Settlement[]): void {
+  function openSheet(payments: readonly Settlement[]): void {
     const [first] = payments
     if (!first) throw new Error(t('error.SETTLEMENT_TAKEN_BACK'))
     const id = client.uid()
     const accountId = settledAccount(first) ?? ''
-    const who = ('accountName' in first && first.accountName) || first.customerName
-    const chosen = (form: HTMLFormElement) => findById(payments, formText(form, 'saleId')) ?? first
-    const typed = (form: HTMLFormElement) => Number(formText(form, 'amount')) || 0
-    const ways = [
+    const debtorName = ('accountName' in first && first.accountName) || first.customerName
+    const chosenPayment = (form: HTMLFormElement) => findById(payments, formText(form, 'saleId')) ?? first
+    const typedAmount = (form: HTMLFormElement) => Number(formText(form, 'amount')) || 0
+    const methodOptions = [
       { id: NEVER_CAME, name: t('unsettle.neverCame') },
       ...client.state.paymentMethods
         .filter((method) => method.active !== false && canPayOut(method))
         .map((method) => ({ id: method.id, name: t('unsettle.handOut', { name: method.name }) })),
     ]
 
-    const paid = (row: Settlement): Markup =>
-      headlineAmount({ label: `${who} · ${formatDate(row.at)}`, amount: money(leftOf(row)) })
-    const whole = (row: Settlement): Markup =>
-      fullAmountButton('unsettle-whole', t('unsettle.whole'), leftOf(row), money)
+    const paymentFigure = (row: Settlement): Markup =>
+      headlineAmount({ label: `${debtorName} · ${formatDate(row.at)}`, amount: money(remainingAmount(row)) })
+    const fullAmount = (row: Settlement): Markup =>
+      fullAmountButton('unsettle-whole', t('unsettle.whole'), remainingAmount(row), money)
 
-    function follow(form: HTMLFormElement | null): void {
+    function updateForm(form: HTMLFormElement | null): void {
       if (!form) return
-      const [row, amount] = [chosen(form), typed(form)]
-      const write = (name: string, markup: Markup) => {
-        const place = form.querySelector(`[data-unsettle="${name}"]`)
-        if (place) fill(place, markup)
+      const [row, amount] = [chosenPayment(form), typedAmount(form)]
+      const fillSection = (name: string, markup: Markup) => {
+        const section = form.querySelector(`[data-unsettle="${name}"]`)
+        if (section) fill(section, markup)
       }
-      // Others of a group owe the rest.
-      const owes = money(
+      // If the payment was for a group, its other accounts owe the rest.
+      const newBalance = money(
         receivableBalance(client.state, accountId) + Math.min(amount, settlementRowRemaining(client.state, row)),
       )
       const drawer = drawerText(row, formText(form, 'methodId'))
-      write('paid', paid(row))
-      write('whole', whole(row))
-      write(
+      fillSection('paid', paymentFigure(row))
+      fillSection('whole', fullAmount(row))
+      fillSection(
         'sums',
-        html`${summaryRow(t('unsettle.owes', { name: who }), owes, 'total')}${drawer && html`<p class="muted">${drawer}</p>`}`,
+        html`${summaryRow(t('unsettle.owes', { name: debtorName }), newBalance, 'total')}${drawer && html`<p class="muted">${drawer}</p>`}`,
       )
       setSubmitAmount(form, amount > 0 ? money(amount) : '')
     }
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const [row, amount, methodId] = [chosen(form), typed(form), formText(form, 'methodId')]
-      // Taken back at another till meanwhile, it would be handed out twice.
+      const [row, amount, methodId] = [chosenPayment(form), typedAmount(form), formText(form, 'methodId')]
+      // Another till may have taken it back meanwhile.
       await syncBriefly(client)
-      if (!Number.isInteger(amount) || amount < 1 || amount > leftOf(row)) {
-        follow(form)
-        throw new FieldError('amount', t('unsettle.most', { amount: money(leftOf(row)) }))
+      if (!Number.isInteger(amount) || amount < 1 || amount > remainingAmount(row)) {
+        updateForm(form)
+        throw new FieldError('amount', t('unsettle.most', { amount: money(remainingAmount(row)) }))
       }
       const reason = requiredText(form, 'reason', 'accounts.reasonRequired')
-      const handedOut = methodId !== NEVER_CAME && {
+      const payoutData = methodId !== NEVER_CAME && {
         payments: [{ methodId, amount }],
         shiftId: requireOpenShift(client),
       }
-      await client.command('account.unsettle', { id, saleId: row.id, amount, reason, ...handedOut })
-      finishSheet(client, t('unsettle.done', { amount: money(amount), name: who }))
+      await client.command('account.unsettle', { id, saleId: row.id, amount, reason, ...payoutData })
+      finishSheet(client, t('unsettle.done', { amount: money(amount), name: debtorName }))
       await showReceipt(row.id)
     }
 
     const options = payments.map((row) => ({ id: row.id, name: paymentName(row) }))
-    const which =
+    const paymentField =
       payments.length > 1
         ? field('saleId', t('unsettle.which'), first.id, 'select', { full: true, options })
-        : html`<div data-unsettle="paid">${paid(first)}</div>`
+        : html`<div data-unsettle="paid">${paymentFigure(first)}</div>`
     const amount = field('amount', t('unsettle.amount'), '', 'number', { min: 1, required: true, full: true })
-    const way = field('methodId', t('unsettle.money'), NEVER_CAME, 'select', { full: true, options: ways })
-    const body = html`${which}<div data-unsettle="whole">${whole(first)}</div>${amount}${way}${reasonField(t('accounts.reason'))}<div class="unsettle-sums" data-unsettle="sums" role="status"></div>`
+    const methodField = field('methodId', t('unsettle.money'), NEVER_CAME, 'select', {
+      full: true,
+      options: methodOptions,
+    })
+    const body = html`${paymentField}<div data-unsettle="whole">${fullAmount(first)}</div>${amount}${methodField}${reasonField(t('accounts.reason'))}<div class="unsettle-sums" data-unsettle="sums" role="status"></div>`
     client.showModal(t('unsettle.title'), body, submit, {
       cta: true,
       danger: true,
       submit: t('unsettle.submit'),
       name: 'unsettle',
-      input: [{ on: '[name]', run: ({ form }) => follow(form) }],
+      input: [{ on: '[name]', run: ({ form }) => updateForm(form) }],
     })
-    follow(document.querySelector('#modal-form'))
+    updateForm(document.querySelector('#modal-form'))
   }
 
   const actions: ActionTable = {
     unsettle({ dataset }) {
       const row = settlementById(client.state, dataset.id)
-      open(row && leftOf(row) > 0 ? [row] : [])
+      openSheet(row && remainingAmount(row) > 0 ? [row] : [])
     },
     'unsettle-account': ({ dataset }) =>
-      open(openSettlements(client.state, dataset.id ?? '').filter((row) => !otherShop(client, row))),
+      openSheet(openSettlements(client.state, dataset.id ?? '').filter((row) => !otherShop(client, row))),
     'unsettle-whole': enterFullAmount,
   }
   return { actions }

@@ -138,7 +138,7 @@ function till(start: State) {
     ...STUB_DEPS.basket,
     availabilityCheck: () => false,
     orderType: () => orderTypes.payload(),
-    soldLines: punches.lines,
+    soldLines: punches.soldLines,
     sellValue: nothing,
     editLine: nothing,
     scheduleCart: nothing,

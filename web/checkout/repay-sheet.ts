@@ -2,7 +2,7 @@ import { accountToCharge } from '../../shared/accounts/folios.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { paymentProvider } from '../../shared/schemas/hooks.ts'
 import { accountTitle } from '../../shared/value/describe-move.ts'
-import { chargeText, chargeTo } from '../accounts/account-words.ts'
+import { chargeData, chargeText } from '../accounts/account-words.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { t } from '../i18n.ts'
@@ -57,7 +57,7 @@ export function createRepaySheet(
       const reason = deps.readReason(values, REASON)
       const method = findById(methods, values.repayMethod)
       if (!method) throw new Error(t('checkout.noMethod'))
-      const charge = payer && method.type === 'account' && chargeTo(client, payer)
+      const charge = payer && method.type === 'account' && chargeData(client, payer)
       const payments = [{ ...repayment(client.state, sale, method), ...charge }]
       await client.command('sale.repay', { id: client.uid(), saleId: sale.id, payments, ...reason })
       finishSheet(client, t('repay.done'))

@@ -1,5 +1,5 @@
 import { clone, omitEmpty } from '../../shared/core/json.ts'
-import type { ToldOrder } from '../../shared/orders/changes-since.ts'
+import type { OrderCopy } from '../../shared/orders/changes-since.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
 import type { Ext } from '../../shared/schemas/ext.ts'
@@ -255,7 +255,7 @@ export function startOrderChange(
   page: BasketMemory,
   { id, customerId }: OrderRef,
   basket: BasketLine[],
-  changedFrom: ToldOrder,
+  changedFrom: OrderCopy,
 ): void {
   write(page, { basket, customerId, ordering: { id, changedFrom } })
 }

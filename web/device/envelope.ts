@@ -1,4 +1,4 @@
-import type { ToldOrder } from '../../shared/orders/changes-since.ts'
+import type { OrderCopy } from '../../shared/orders/changes-since.ts'
 import type { BasketLine, DiscountSpec } from '../../shared/sale/rows.ts'
 import type { Ext } from '../../shared/schemas/ext.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -59,7 +59,7 @@ export interface Conflict {
 export interface Ordering {
   /** The existing order, and the till's copy of it. */
   id?: string
-  changedFrom?: ToldOrder
+  changedFrom?: OrderCopy
 }
 
 /** The basket, as restored after a reload. */

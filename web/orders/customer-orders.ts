@@ -3,9 +3,11 @@ import type { Client } from '../client/client.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
-import { leftToPay, numbered, orderStatusLine } from './order-words.ts'
+import { displayNumber, leftToPay, orderStatusLine } from './order-words.ts'
 
-/** In the sheet of a customer, what waits for them here: whoever comes for it is found by their phone. */
+/**
+ * Lists a customer's open orders in their sheet, which staff find by the phone number when somebody comes for an order.
+ */
 export function customerOrders(
   client: Pick<Client, 'state' | 'page' | 'money' | 'now' | 'canView'>,
   customerId: string,
@@ -16,7 +18,7 @@ export function customerOrders(
   )
   const rows = orders.map((order) =>
     listRow({
-      title: `${formatDate(order.dueAt)} · ${numbered(order)}`,
+      title: `${formatDate(order.dueAt)} · ${displayNumber(order)}`,
       subtitle: orderStatusLine(order, client.now()),
       trailing: html`<span class="amount">${money(leftToPay(state, order))}</span>`,
       action: 'order-open',

@@ -4,7 +4,7 @@ import { reportGrant } from '../device/report-access.ts'
 import { t } from '../i18n.ts'
 import { download, fetchText } from '../shell/files.ts'
 
-/** The shop's orders as a table, from its server: that holds those of years. */
+/** Exports all orders from the shop server, which has those of past years. */
 export function createOrderExport(
   client: Parameters<typeof reportGrant>[0] & Pick<Client, 'now' | 'toast'>,
   { document, apiUrl }: { document: Document; apiUrl(): string },

@@ -17,28 +17,28 @@ import { formChoice, formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { headlineAmount } from '../ui/money-sheet.ts'
 import { notice } from '../ui/states.ts'
-import { numbered, shownWith } from './order-words.ts'
+import { displayNumber, showIfChosen } from './order-words.ts'
 
-/** Cancels an order: what happens to its deposit was agreed when it was taken. */
+/** Cancels an order. Its terms, agreed when it was taken, say what happens to the deposit. */
 
 type CancelClient = SyncingClient &
   Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | 'role' | 'currentShift' | OpensSheets>
 
-/** No money goes back by a code that only takes some. */
-const ONE_WAY: readonly string[] = ['account', 'qris']
+/** Types of payment methods that can't pay money back. */
+const RECEIVE_ONLY_TYPES: readonly string[] = ['account', 'qris']
 
 export function createCancelSheet(client: CancelClient) {
   const { money } = client
 
-  function outcomesOf(proposal: ReturnType<typeof policyOutcome>): readonly Outcome[] {
+  function offeredOutcomes(proposal: ReturnType<typeof policyOutcome>): readonly Outcome[] {
     return allowedOutcomes(proposal).filter((outcome) => outcome !== 'keep' || runsShop(client.role()))
   }
 
   return function cancel(order: Engagement): void {
     const { id, customerName } = order
-    const held = engagementHeld(client.state, id)
+    const heldAmount = engagementHeld(client.state, id)
     const proposal = policyOutcome(order, client.now())
-    const outcomes = outcomesOf(proposal)
+    const outcomes = offeredOutcomes(proposal)
     const [first] = outcomes
     if (!first) {
       client.showModal(t('orders.cancel'), html`<p>${t('orders.keepNeedsManager')}</p>`, null, {
@@ -48,42 +48,45 @@ export function createCancelSheet(client: CancelClient) {
       })
       return
     }
-    const about = [customerName, numbered(order), t(`orders.phase.${proposal.phase}`)].join(' · ')
-    const kept = percentOf(held, proposal.percent)
-    const says = [
+    const details = [customerName, displayNumber(order), t(`orders.phase.${proposal.phase}`)].join(' · ')
+    const keptAmount = percentOf(heldAmount, proposal.percent)
+    const policyTexts = [
       t(`orders.policySays.${proposal.outcome}`, { percent: proposal.percent }),
-      kept > 0 && t('orders.kept', { kept: money(kept), back: money(held - kept) }),
+      keptAmount > 0 && t('orders.kept', { kept: money(keptAmount), back: money(heldAmount - keptAmount) }),
     ]
-    const methods = client.state.paymentMethods.filter((method) => isByHand(method) && !ONE_WAY.includes(method.type))
-    const refunds = (outcome: unknown) => held > 0 && outcome === 'refund'
+    const methods = client.state.paymentMethods.filter(
+      (method) => isByHand(method) && !RECEIVE_ONLY_TYPES.includes(method.type),
+    )
+    const isRefund = (outcome: unknown) => heldAmount > 0 && outcome === 'refund'
     const choice =
-      held > 0 &&
+      heldAmount > 0 &&
       outcomes.length > 1 &&
       html`<div class="choices"><p class="choice-title">${t('orders.outcome')}</p><div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.outcome')}">${outcomes.map((outcome) => radioChip('outcome', outcome, t(`orders.outcome.${outcome}`), outcome === first))}</div></div>`
-    const way =
-      refunds(first) &&
+    const methodField =
+      isRefund(first) &&
       html`<div data-refund-way>${field('methodId', t('value.refundTo'), methods[0]?.id, 'select', { options: methods, full: true })}</div>`
-    const noDrawer = held > 0 && lacksShift(client) && notice(t('orders.cancelNeedsShift'), 'warn')
-    const body = html`${noDrawer}${headlineAmount({ label: t('value.deposit'), amount: money(held), notes: [about] })}<p data-order-policy-says="${proposal.outcome}">${says.filter(Boolean).join(' ')}</p>${choice}${way}${reasonField(t('value.reason'))}`
+    const noDrawer = heldAmount > 0 && lacksShift(client) && notice(t('orders.cancelNeedsShift'), 'warn')
+    const body = html`${noDrawer}${headlineAmount({ label: t('value.deposit'), amount: money(heldAmount), notes: [details] })}<p data-order-policy-says="${proposal.outcome}">${policyTexts.filter(Boolean).join(' ')}</p>${choice}${methodField}${reasonField(t('value.reason'))}`
 
     const submit = async (form: HTMLFormElement): Promise<void> => {
       const reason = requiredText(form, 'reason', 'value.reasonRequired')
-      const outcome = (held > 0 && formChoice(form, 'outcome', outcomes)) || first
-      // Another till may have taken a deposit, or handed the order over.
+      const outcome = (heldAmount > 0 && formChoice(form, 'outcome', outcomes)) || first
+      // Another till may have taken a deposit meanwhile, or handed the order over.
       await syncBriefly(client)
-      const now = engagementHeld(client.state, openEngagement(client.state, id, 'order').id)
-      if (now !== held) {
+      const currentlyHeld = engagementHeld(client.state, openEngagement(client.state, id, 'order').id)
+      if (currentlyHeld !== heldAmount) {
         cancel(order)
-        throw new Error(t('orders.heldNow', { held: money(now) }))
+        throw new Error(t('orders.heldNow', { held: money(currentlyHeld) }))
       }
-      const shiftId = held > 0 && outcome !== 'credit' ? requireOpenShift(client, 'orders.cancelNeedsShift') : null
+      const shiftId =
+        heldAmount > 0 && outcome !== 'credit' ? requireOpenShift(client, 'orders.cancelNeedsShift') : null
       await client.command('engagement.cancel', {
         id,
         outcome,
         reason,
         storeId: client.page.activeStore,
         shiftId,
-        ...(refunds(outcome) && { payments: [{ methodId: formText(form, 'methodId'), amount: held }] }),
+        ...(isRefund(outcome) && { payments: [{ methodId: formText(form, 'methodId'), amount: heldAmount }] }),
       })
       finishSheet(client, t('orders.cancelled'))
     }
@@ -93,10 +96,10 @@ export function createCancelSheet(client: CancelClient) {
       cta: true,
       danger: true,
       submit: t('orders.cancelSubmit'),
-      // What the shop keeps of the deposit is said above.
-      ...(held > 0 && first !== 'keep' && { amount: money(held) }),
+      // No amount if the shop keeps some of the deposit: the text above says how much.
+      ...(heldAmount > 0 && first !== 'keep' && { amount: money(heldAmount) }),
       name: 'order-cancel',
-      change: [shownWith('outcome', 'refund', '[data-refund-way]')],
+      change: [showIfChosen('outcome', 'refund', '[data-refund-way]')],
     })
   }
 }

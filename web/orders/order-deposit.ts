@@ -12,37 +12,46 @@ import { html } from '../ui/html.ts'
 import { methodChoice } from '../ui/method-choice.ts'
 import { headlineAmount } from '../ui/money-sheet.ts'
 import { createSubmitTotal } from '../ui/submit-total.ts'
-import { leftToPay, numbered } from './order-words.ts'
+import { displayNumber, leftToPay } from './order-words.ts'
 
-/** Money for an order that is still to come: a deposit, or the next instalment of a layaway. */
+/** Takes money for an open order: a deposit, or the next instalment of a layaway. */
 
 type DepositClient = SyncingClient & Pick<Client, 'state' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
-/** Money that is held can't be owed at the same time. */
+/** Methods that bring the money now: a deposit can't be charged to an account. */
 export function depositMethods({ state }: Pick<Client, 'state'>) {
   const methods = state.paymentMethods.filter(isByHand)
   if (!methods.length) throw new Error(t('checkout.noMethod'))
   return methods
 }
 
-export function createDepositSheet(client: DepositClient, taken: (id: string) => unknown) {
+export function createDepositSheet(client: DepositClient, onTaken: (id: string) => unknown) {
   return function takeDeposit(order: Engagement): void {
     const { id, kind, customerId, customerName, storeId } = order
     const methods = depositMethods(client)
-    const left = leftToPay(client.state, order)
-    const figure = headlineAmount({ label: `${customerName} · ${numbered(order)}`, amount: client.money(left) })
-    const amount = field('amount', t('value.amount'), '', 'number', { required: true, min: 1, max: left, full: true })
+    const remaining = leftToPay(client.state, order)
+    const figure = headlineAmount({
+      label: `${customerName} · ${displayNumber(order)}`,
+      amount: client.money(remaining),
+    })
+    const amount = field('amount', t('value.amount'), '', 'number', {
+      required: true,
+      min: 1,
+      max: remaining,
+      full: true,
+    })
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const amount = Number(formText(form, 'amount'))
-      if (!Number.isInteger(amount) || amount < 1 || amount > left)
+      if (!Number.isInteger(amount) || amount < 1 || amount > remaining)
         throw new FieldError('amount', t('error.DEPOSIT_EXCEEDS_TOTAL'))
-      // Paid at another till a minute ago, it would be refused once this money has been taken too.
+      // Syncs first: another till may have taken the rest, and the shop would refuse this deposit after the money has
+      // changed hands.
       const shiftId = await requireSyncedShift(client, 'orders.needShift')
-      const now = leftToPay(client.state, order)
-      if (now < amount) {
-        if (now > 0) takeDeposit(order)
-        throw new Error(t('account.paidElsewhere', { due: client.money(now) }))
+      const remainingNow = leftToPay(client.state, order)
+      if (remainingNow < amount) {
+        if (remainingNow > 0) takeDeposit(order)
+        throw new Error(t('account.paidElsewhere', { due: client.money(remainingNow) }))
       }
       await client.command('deposit.take', {
         id: client.uid(),
@@ -50,12 +59,12 @@ export function createDepositSheet(client: DepositClient, taken: (id: string) =>
         amount,
         storeId,
         engagementId: id,
-        reference: numbered(order),
+        reference: displayNumber(order),
         payments: [{ methodId: formText(form, 'methodId'), amount }],
         shiftId,
       })
       finishSheet(client, t('value.depositTaken', { amount: client.money(amount) }))
-      await taken(id)
+      await onTaken(id)
     }
 
     const title = t(kind === 'layaway' ? 'orders.instalment' : 'orders.takeDeposit')

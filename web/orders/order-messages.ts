@@ -8,10 +8,10 @@ import { receiptWords } from '../documents/receipt-words.ts'
 import { formatDate, t } from '../i18n.ts'
 import { leftToPay } from './order-words.ts'
 
-/** What a customer hears of their order: written here, and sent by whoever stands at the till. */
+/** Messages to customers about their orders. Staff send them with WhatsApp. */
 
 export function createOrderMessages(client: Pick<Client, 'state' | 'toast'>, openExternal: (address: string) => void) {
-  /** Who comes for it hears first. */
+  /** Prefers the number of the person who picks the order up. */
   function phoneOf({ pickupBy, customerId }: Engagement): string | null {
     const customer = findById(client.state.customers, customerId)
     return normalizeWhatsAppNumber(pickupBy?.phone) ?? normalizeWhatsAppNumber(customer?.phone)
@@ -27,24 +27,24 @@ export function createOrderMessages(client: Pick<Client, 'state' | 'toast'>, ope
     client.toast(t('whatsapp.opened'))
   }
 
-  function about({ id, pickupBy, customerName, storeId }: Engagement) {
+  function messageParams({ id, pickupBy, customerName, storeId }: Engagement) {
     const { state } = client
     const business = [state.settings.businessName, shopName(state, storeId)].filter(Boolean).join(' · ')
     return { name: pickupBy?.name || customerName, number: orderNumber(id), business }
   }
 
-  function tellReady(order: Engagement): void {
+  function sendReady(order: Engagement): void {
     const { t: word } = receiptWords(client.state.settings)
-    send(order, word('orders.wa.ready', about(order)))
+    send(order, word('orders.wa.ready', messageParams(order)))
   }
 
   function remind(order: Engagement): void {
     const { t: word, money } = receiptWords(client.state.settings)
     const owed = { amount: money(leftToPay(client.state, order)), date: formatDate(order.dueAt) }
-    send(order, word('orders.wa.remind', { ...about(order), ...owed }))
+    send(order, word('orders.wa.remind', { ...messageParams(order), ...owed }))
   }
 
-  return { send, tellReady, remind, reaches: (order: Engagement) => phoneOf(order) !== null }
+  return { send, sendReady, remind, canReach: (order: Engagement) => phoneOf(order) !== null }
 }
 
 export type OrderMessages = ReturnType<typeof createOrderMessages>

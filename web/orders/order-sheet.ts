@@ -10,11 +10,11 @@ import { headlineAmount, showMoneySheet } from '../ui/money-sheet.ts'
 import { notice } from '../ui/states.ts'
 import { labelWithAmount } from '../ui/submit-amount.ts'
 import type { OrderMessages } from './order-messages.ts'
-import { leftToPay, numbered, orderStatusLine } from './order-words.ts'
+import { displayNumber, leftToPay, orderStatusLine } from './order-words.ts'
 
-/** One order, with its next step: made, then handed over. */
+/** The sheet of an order, with its next step: mark it as ready, then hand it over. */
 
-const WHEN: Intl.DateTimeFormatOptions = {
+const DUE_FORMAT: Intl.DateTimeFormatOptions = {
   weekday: 'short',
   day: 'numeric',
   month: 'short',
@@ -27,7 +27,7 @@ type OrderSheetClient = Pick<Client, 'state' | 'command' | 'money' | 'now' | 'ca
 interface OrderSheetDeps {
   messages: OrderMessages
   pickup(order: Engagement): unknown
-  /** Its day, who comes, and its note. */
+  /** Changes its day, who picks it up, and its note. */
   changeOrder(order: Engagement): unknown
   changeGoods(order: Engagement): unknown
   takeDeposit(order: Engagement): unknown
@@ -44,67 +44,70 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     return order
   }
 
-  /** Whether what is ordered in has come. */
-  function coming(order: Engagement, line: EngagementLine): string | false {
+  /** The state of goods that are ordered from elsewhere, with the quantity if only some have arrived. */
+  function arrivalText(order: Engagement, line: EngagementLine): string | false {
     const status = specialLineStatus(client.state, order, line)
     const { toOrder = 0, received = 0 } = line
-    const some = received > 0 && received < toOrder
+    const isPartial = received > 0 && received < toOrder
     return (
-      !!status && `${t(`orders.in.${status}`)}${some ? ` (${formatNumber(received)}/${formatNumber(toOrder)})` : ''}`
+      !!status &&
+      `${t(`orders.in.${status}`)}${isPartial ? ` (${formatNumber(received)}/${formatNumber(toOrder)})` : ''}`
     )
   }
 
-  const lines = (order: Engagement): Markup =>
+  const lineList = (order: Engagement): Markup =>
     html`<section>${order.note && notice(order.note, 'warn', { icon: 'chat' })}${listGroup(
       order.lines.map((line) => {
         const { quantity, name, variantName, modifiers = [], note, total } = line
         return listRow({
           title: html`${formatNumber(quantity)} × ${[name, variantName].filter(Boolean).join(' ')}`,
-          subtitle: [...modifiers.map((option) => option.name), note, coming(order, line)].filter(Boolean).join(' · '),
+          subtitle: [...modifiers.map((option) => option.name), note, arrivalText(order, line)]
+            .filter(Boolean)
+            .join(' · '),
           trailing: html`<span class="amount">${money(total)}</span>`,
         })
       }),
     )}</section>`
 
-  /** Goods leave at a till, which charges what is left. The office has none. */
-  const atTill = () => client.canView('pos')
+  /** Only a till can hand goods over, since it charges the rest. The office can't. */
+  const isTill = () => client.canView('pos')
 
-  function nextSteps(order: Engagement, left: number): Content {
+  function nextSteps(order: Engagement, remaining: number): Content {
     const { id, status } = order
-    const hand = t('orders.pickup')
+    const pickupLabel = t('orders.pickup')
     if (status === 'to_make') {
-      return html`${atTill() && ghost(hand, 'order-pickup', { id })}${primary(
+      return html`${isTill() && ghost(pickupLabel, 'order-pickup', { id })}${primary(
         t('orders.markReady'),
         'order-ready',
         id,
         {
-          ...(deps.messages.reaches(order) && { icon: 'whatsapp' }),
+          ...(deps.messages.canReach(order) && { icon: 'whatsapp' }),
           attrs: { title: t('orders.markReadyHelp') },
         },
       )}`
     }
-    if (!atTill()) return false
-    const due = left > 0 ? money(left) : t('orders.pickupPaid')
-    return primary(labelWithAmount(hand, due), 'order-pickup', id)
+    if (!isTill()) return false
+    const dueText = remaining > 0 ? money(remaining) : t('orders.pickupPaid')
+    return primary(labelWithAmount(pickupLabel, dueText), 'order-pickup', id)
   }
 
-  function tiles({ id, kind }: Engagement, left: number, held: number): Markup {
+  function tiles({ id, kind }: Engagement, remaining: number, heldAmount: number): Markup {
     const deposit = t(kind === 'layaway' ? 'orders.instalment' : 'orders.takeDeposit')
-    return html`<div class="action-tiles">${left > 0 && tile('cash', deposit, 'order-deposit', id)}${tile('print', t('orders.voucher'), 'order-voucher', id)}${
-      held > 0 && tile('receipt', t('orders.depositReceipt'), 'order-receipt', id)
+    return html`<div class="action-tiles">${remaining > 0 && tile('cash', deposit, 'order-deposit', id)}${tile('print', t('orders.voucher'), 'order-voucher', id)}${
+      heldAmount > 0 && tile('receipt', t('orders.depositReceipt'), 'order-receipt', id)
     }</div>`
   }
 
-  function otherSteps({ id, kind, status, dueAt }: Engagement, left: number): Markup {
+  function moreActions({ id, kind, status, dueAt }: Engagement, remaining: number): Markup {
     const row = (icon: IconName, title: string, action: string, className?: string) =>
       listRow({ title, leading: uiIcon(icon), action, id, className })
     const isDue = Date.parse(client.now()) >= Date.parse(dueAt)
     return listGroup([
       status === 'ready' && row('whatsapp', t('orders.waReady'), 'order-wa'),
       status !== 'to_make' && row('refunds', t('orders.markToMake'), 'order-unready'),
-      kind === 'layaway' && left > 0 && row('whatsapp', t('orders.remind'), 'order-remind'),
+      kind === 'layaway' && remaining > 0 && row('whatsapp', t('orders.remind'), 'order-remind'),
       row('edit', t('orders.changeWhen'), 'order-change'),
-      atTill() && row('cart', t('orders.changeGoods'), 'order-goods'),
+      isTill() && row('cart', t('orders.changeGoods'), 'order-goods'),
       isDue && status !== 'no_show' && row('alert', t('orders.noShow'), 'order-noshow'),
       client.can('sale.refund') && row('close', t('orders.cancel'), 'order-cancel', 'danger'),
     ])
@@ -114,17 +117,17 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     const order = findEngagement(client.state, id)
     if (!order || isClosed(order)) return
     const { kind, dueAt, total } = order
-    const [left, held] = [leftToPay(client.state, order), engagementHeld(client.state, order.id)]
-    const when = html`${kind !== 'order' && `${t(`orders.kind.${kind}`)} · `}${formatDate(dueAt, WHEN)} ·&nbsp;${orderStatusLine(order, client.now())}`
+    const [remaining, heldAmount] = [leftToPay(client.state, order), engagementHeld(client.state, order.id)]
+    const when = html`${kind !== 'order' && `${t(`orders.kind.${kind}`)} · `}${formatDate(dueAt, DUE_FORMAT)} ·&nbsp;${orderStatusLine(order, client.now())}`
     const paid = t('orders.sheetHeld', { paid: money(engagementPaid(client.state, order.id)), total: money(total) })
     const figure = headlineAmount({
       label: when,
-      amount: html`<span data-order-left="${left}">${money(left)}</span>`,
-      notes: [html`<span data-order-held="${held}">${paid}</span>`],
+      amount: html`<span data-order-left="${remaining}">${money(remaining)}</span>`,
+      notes: [html`<span data-order-held="${heldAmount}">${paid}</span>`],
     })
-    const side = html`${figure}${tiles(order, left, held)}${otherSteps(order, left)}`
-    const deal = { side, next: nextSteps(order, left), main: lines(order), className: 'main-first' }
-    showMoneySheet(client, `${order.customerName} · ${numbered(order)}`, { name: 'order-sheet', ...deal })
+    const side = html`${figure}${tiles(order, remaining, heldAmount)}${moreActions(order, remaining)}`
+    const content = { side, next: nextSteps(order, remaining), main: lineList(order), className: 'main-first' }
+    showMoneySheet(client, `${order.customerName} · ${displayNumber(order)}`, { name: 'order-sheet', ...content })
   }
 
   function reopen(id: string): void {
@@ -133,7 +136,7 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     openSheet(id)
   }
 
-  const mark = (status: OpenStatus) => async (element: HTMLElement) => {
+  const statusAction = (status: OpenStatus) => async (element: HTMLElement) => {
     const id = element.dataset.id ?? ''
     await client.command('engagement.status', { id, status })
     reopen(id)
@@ -142,12 +145,12 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
   const actions: ActionTable = {
     'order-open': ({ dataset }) => openSheet(dataset.id),
     'order-ready': async (element) => {
-      await mark('ready')(element)
-      deps.messages.tellReady(orderOf(element))
+      await statusAction('ready')(element)
+      deps.messages.sendReady(orderOf(element))
     },
-    'order-unready': mark('to_make'),
-    'order-noshow': mark('no_show'),
-    'order-wa': (element) => deps.messages.tellReady(orderOf(element)),
+    'order-unready': statusAction('to_make'),
+    'order-noshow': statusAction('no_show'),
+    'order-wa': (element) => deps.messages.sendReady(orderOf(element)),
     'order-remind': (element) => deps.messages.remind(orderOf(element)),
     'order-change': (element) => deps.changeOrder(orderOf(element)),
     'order-goods': (element) => deps.changeGoods(orderOf(element)),

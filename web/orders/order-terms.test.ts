@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { shop } from '../../shared/testing/shop.ts'
-import { inCoins } from './order-terms.ts'
+import { roundDeposit } from './order-terms.ts'
 
 test.each([
   ['in coins that there are', 500, 133_403, 444_675, 133_500],
@@ -8,7 +8,7 @@ test.each([
   ['to the rupiah where the shop rounds nothing', 0, 133_403, 444_675, 133_403],
 ] as const)('a deposit is proposed %s', (_, cashRounding, deposit, total, proposed) => {
   const { stores } = shop()
-  expect(inCoins({ stores: stores.map((store) => ({ ...store, cashRounding })) }, 'main', deposit, total)).toBe(
+  expect(roundDeposit({ stores: stores.map((store) => ({ ...store, cashRounding })) }, 'main', deposit, total)).toBe(
     proposed,
   )
 })

@@ -13,17 +13,17 @@ import { methodChoice } from '../ui/method-choice.ts'
 import { createSubmitTotal } from '../ui/submit-total.ts'
 import { depositMethods } from './order-deposit.ts'
 
-/** On which terms an order is taken, and what is paid for it now. */
+/** Fields of a new order for its terms and its deposit. */
 
-const PAID = [
+const DEPOSIT_FIELDS = [
   { amount: 'depositAmount', method: 'methodId' },
   { amount: 'depositAmount2', method: 'methodId2' },
 ]
 
-const amountOf = (form: HTMLFormElement, name: string) => Number(formText(form, name) || 0)
+const typedAmount = (form: HTMLFormElement, name: string) => Number(formText(form, name) || 0)
 
-/** A deposit is rounded up to an amount that can be paid in coins, and never above what the order costs. */
-export function inCoins(state: Pick<State, 'stores'>, storeId: string, deposit: number, total: number): number {
+/** Rounds up to an amount that can be paid in coins, unless that exceeds the order's total. */
+export function roundDeposit(state: Pick<State, 'stores'>, storeId: string, deposit: number, total: number): number {
   const rounded = roundCash(deposit, storeCashRounding(state, storeId)?.step, 'up')
   return rounded > total ? deposit : rounded
 }
@@ -32,52 +32,52 @@ export function createOrderTerms(client: Pick<Client, 'state' | 'money' | 'page'
   const { money } = client
   const form = () => document.querySelector<HTMLFormElement>('#modal-form')
 
-  const policyOf = (id: string) => findById(policyList(client.state), id)
-  const asked = (id: string, total: number) => {
-    const policy = policyOf(id)
+  const findPolicy = (id: string) => findById(policyList(client.state), id)
+  const requiredDeposit = (id: string, total: number) => {
+    const policy = findPolicy(id)
     return policy ? policyDeposit(policy, total) : 0
   }
-  const askedWords = (amount: number) =>
+  const depositText = (amount: number) =>
     amount > 0 ? t('orders.depositAsked', { amount: money(amount) }) : t('orders.depositFree')
 
-  const taken = createSubmitTotal(() => client.state.paymentMethods, money, PAID)
-  const showDeposit = () => taken.updateTotal(form())
+  const submitTotal = createSubmitTotal(() => client.state.paymentMethods, money, DEPOSIT_FIELDS)
+  const updateSubmitTotal = () => submitTotal.updateTotal(form())
 
-  function payments(form: HTMLFormElement) {
-    const rows = PAID.map(({ amount, method }) => {
-      return { methodId: formText(form, method), amount: amountOf(form, amount) }
+  function readPayments(form: HTMLFormElement) {
+    const rows = DEPOSIT_FIELDS.map(({ amount, method }) => {
+      return { methodId: formText(form, method), amount: typedAmount(form, amount) }
     }).filter(({ amount }) => amount > 0)
     if (rows.some(({ amount }) => !Number.isInteger(amount))) throw new Error(t('checkout.positive'))
     return rows
   }
 
-  function draw(total: number) {
+  function depositFields(total: number) {
     const methods = depositMethods(client)
     const policies = policyList(client.state)
-    const policyId = (policyOf(orderSettings(client.state).defaultPolicyId) ?? policies[0])?.id ?? ''
-    /** What stands in the field by itself; anything else was typed, and stays. */
-    const propose = (asks: number) => inCoins(client.state, client.page.activeStore, asks, total)
-    let proposed = propose(asked(policyId, total))
+    const policyId = (findPolicy(orderSettings(client.state).defaultPolicyId) ?? policies[0])?.id ?? ''
+    /** The proposal in the field follows the terms. Any other amount was typed, and stays. */
+    const propose = (required: number) => roundDeposit(client.state, client.page.activeStore, required, total)
+    let proposed = propose(requiredDeposit(policyId, total))
     const policy =
       policies.length > 1 &&
       html`<div data-order-policy>${field('policyId', t('orders.policy'), policyId, 'select', {
         options: policies.map(({ id, name }) => ({ id, name: name || t('orders.policy.default') })),
       })}</div>`
-    const fields = html`<h3>${t('orders.group.deposit')}</h3>${policy}<p class="muted" data-order-policy-help>${askedWords(asked(policyId, total))}</p>
+    const fields = html`<h3>${t('orders.group.deposit')}</h3>${policy}<p class="muted" data-order-policy-help>${depositText(requiredDeposit(policyId, total))}</p>
       ${field('depositAmount', t('orders.depositAmount'), proposed || '', 'number', { money: true, min: 0, help: t('orders.depositHelp') })}${methodChoice('methodId', methods)}
       <details class="fold"><summary>${uiIcon('plus')}${t('orders.depositAmount2')}</summary>${field('depositAmount2', t('orders.depositAmount2'), '', 'number', { money: true, min: 0 })}${methodChoice('methodId2', methods, (methods[1] ?? methods[0])?.id)}</details>`
-    const follow: SheetListener['run'] = ({ value }) => {
-      const asks = asked(value, total)
-      const next = propose(asks)
-      const amount = form()?.querySelector<HTMLInputElement>('[name="depositAmount"]')
-      if (amount && Number(amount.value || 0) === proposed) amount.value = next ? String(next) : ''
-      proposed = next
+    const updateProposal: SheetListener['run'] = ({ value }) => {
+      const required = requiredDeposit(value, total)
+      const nextProposal = propose(required)
+      const input = form()?.querySelector<HTMLInputElement>('[name="depositAmount"]')
+      if (input && Number(input.value || 0) === proposed) input.value = nextProposal ? String(nextProposal) : ''
+      proposed = nextProposal
       const help = form()?.querySelector('[data-order-policy-help]')
-      if (help) help.textContent = askedWords(asks)
-      showDeposit()
+      if (help) help.textContent = depositText(required)
+      updateSubmitTotal()
     }
-    return { fields, change: { on: '[name="policyId"]', run: follow } }
+    return { fields, change: { on: '[name="policyId"]', run: updateProposal } }
   }
 
-  return { draw, payments, showDeposit, input: taken.input }
+  return { depositFields, readPayments, updateSubmitTotal, input: submitTotal.input }
 }

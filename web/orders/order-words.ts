@@ -9,16 +9,16 @@ import { t } from '../i18n.ts'
 import type { Markup } from '../ui/html.ts'
 import { statusLine, type Tone } from '../ui/kit.ts'
 
-/** How the screens speak of an order. Its day is that of the shop, whatever clock the device has. */
+/** Texts for orders. Days are those of the shop's time zone, whatever the device's is. */
 
 export const DUE_BUCKETS = ['overdue', 'today', 'tomorrow', 'later'] as const
 export type Bucket = (typeof DUE_BUCKETS)[number]
 
-/** A day of the shop, so many days from now: counted from noon. */
+/** Counted from noon in the shop's time zone. */
 export const dayAhead = (now: string, days: number): string => dayOf(addDays(`${dayOf(now)}T12:00:00+08:00`, days))
 
-/** Sorts orders by their day; the days of now are looked up once for all of them. */
-export function bucketsAt(now: string): (day: string) => Bucket {
+/** Returns a function that finds the bucket of a day. Today and tomorrow are computed once. */
+export function createBucketLookup(now: string): (day: string) => Bucket {
   const [today, tomorrow] = [dayOf(now), dayAhead(now, 1)]
   return (day) => (day < today ? 'overdue' : day === today ? 'today' : day === tomorrow ? 'tomorrow' : 'later')
 }
@@ -39,11 +39,11 @@ export function orderStatusLine(order: Pick<Engagement, 'status' | 'dueAt'>, now
 export const leftToPay = (state: State, { id, total }: Pick<Engagement, 'id' | 'total'>): number =>
   Math.max(0, total - engagementHeld(state, id))
 
-/** A part of a sheet that only one of its choices asks for. */
-export const shownWith = (name: string, chosen: string, part: string): SheetListener => ({
+/** Shows a part of a sheet only while one of its choices is selected. */
+export const showIfChosen = (name: string, chosen: string, part: string): SheetListener => ({
   on: `[name="${name}"]`,
   run: ({ value, form }) => form?.querySelector(part)?.toggleAttribute('hidden', value !== chosen),
 })
 
-/** As people call it across the counter. */
-export const numbered = ({ id }: Pick<Engagement, 'id'>): string => `#${orderNumber(id)}`
+/** The short number that staff and customers use, with `#`. */
+export const displayNumber = ({ id }: Pick<Engagement, 'id'>): string => `#${orderNumber(id)}`

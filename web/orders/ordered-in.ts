@@ -10,12 +10,14 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 
-/** What of a special order a supplier or another shop brings, and with which of their deliveries. */
+/**
+ * Fields of a special order: the quantity that a supplier or another shop delivers, and the document that orders it.
+ */
 
-type Ordered = Pick<Engagement, 'storeId' | 'lines'>
+type SpecialOrder = Pick<Engagement, 'storeId' | 'lines'>
 
-/** Of each line what isn't here; all of them, where nobody counts. */
-function lacking(state: State, lines: readonly SentLine[], storeId: string): number[] {
+/** The quantities that aren't in stock. If nothing is missing, all quantities. */
+function proposedQuantities(state: State, lines: readonly SentLine[], storeId: string): number[] {
   const missing = lines.map(({ itemId = '', variantId, quantity = 0 }) => {
     if (rowById(state.items, itemId)?.trackStock === false) return 0
     return Math.max(0, roundQuantity(quantity - Math.max(0, availableStock(state, itemId, storeId, variantId))))
@@ -25,8 +27,8 @@ function lacking(state: State, lines: readonly SentLine[], storeId: string): num
 
 const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
 
-/** From whom it comes, and since when it is asked for. */
-function nameOf(state: State, { id, type }: LinkedDocument): string {
+/** The supplier or the other shop, and the day of the request. */
+function documentName(state: State, { id, type }: LinkedDocument): string {
   if (type === 'transfer_request') {
     const { sourceStoreName, createdAt } = findById(state.staffTransfers, id) ?? {}
     return `${sourceStoreName} · ${formatDate(createdAt, DAY)}`
@@ -35,34 +37,38 @@ function nameOf(state: State, { id, type }: LinkedDocument): string {
   return `${findById(state.suppliers, supplierId)?.name ?? t('docType.purchase')} · ${formatDate(createdAt, DAY)}`
 }
 
-export function orderedInFields(state: State, { storeId, lines: stored }: Ordered, lines: readonly SentLine[]): Markup {
-  const missing = lacking(state, lines, storeId)
-  const rows = lines.map((line, at) => {
-    const known = stored.find(({ id }) => id === line.id)
+export function specialOrderFields(
+  state: State,
+  { storeId, lines: stored }: SpecialOrder,
+  lines: readonly SentLine[],
+): Markup {
+  const proposed = proposedQuantities(state, lines, storeId)
+  const rows = lines.map((line, index) => {
+    const storedLine = stored.find(({ id }) => id === line.id)
     const { itemId = '', variantId, quantity } = line
     const item = rowById(state.items, itemId)
     const name = [item?.name, findById(item?.variants, variantId)?.name].filter(Boolean).join(' ')
-    const papers = documentsFor(state, { itemId, variantId }, storeId)
-    const linked = known ? known.documentId : papers[0]?.id
-    const isListed = !linked || papers.some(({ id }) => id === linked)
+    const documents = documentsFor(state, { itemId, variantId }, storeId)
+    const linkedId = storedLine ? storedLine.documentId : documents[0]?.id
+    const isListed = !linkedId || documents.some(({ id }) => id === linkedId)
     const options = [
       { id: '', name: t('orders.in.not_ordered') },
-      ...(isListed ? [] : [{ id: linked, name: t('orders.in.ordered') }]),
-      ...papers.map((paper) => ({ id: paper.id, name: nameOf(state, paper) })),
+      ...(isListed ? [] : [{ id: linkedId, name: t('orders.in.ordered') }]),
+      ...documents.map((document) => ({ id: document.id, name: documentName(state, document) })),
     ]
-    const toOrder = known ? (known.toOrder ?? 0) : missing[at]
-    const bounds = { min: known?.received ?? 0, max: quantity, step: item?.soldByWeight ? 0.001 : 1 }
-    return html`<li><b>${formatNumber(quantity)} × ${name}</b>${field(`toOrder${at}`, t('orders.in.quantity'), toOrder, 'number', bounds)}${field(`paper${at}`, t('orders.in.with'), linked, 'select', { options })}</li>`
+    const toOrder = storedLine ? (storedLine.toOrder ?? 0) : proposed[index]
+    const bounds = { min: storedLine?.received ?? 0, max: quantity, step: item?.soldByWeight ? 0.001 : 1 }
+    return html`<li><b>${formatNumber(quantity)} × ${name}</b>${field(`toOrder${index}`, t('orders.in.quantity'), toOrder, 'number', bounds)}${field(`paper${index}`, t('orders.in.with'), linkedId, 'select', { options })}</li>`
   })
   return html`<section class="ordered-in"><h3>${t('orders.in.title')}</h3><ul>${rows}</ul></section>`
 }
 
-/** The lines with what was said of them. */
-export function readOrderedIn(form: HTMLFormElement, lines: readonly SentLine[]): SentLine[] {
-  return lines.map((line, at) => {
-    const toOrder = Number(formText(form, `toOrder${at}`))
-    // A line that never was ordered in says nothing of it.
+/** Returns the lines with the values of their fields. */
+export function readSpecialOrderFields(form: HTMLFormElement, lines: readonly SentLine[]): SentLine[] {
+  return lines.map((line, index) => {
+    const toOrder = Number(formText(form, `toOrder${index}`))
+    // A new line leaves the member out; null removes it from a stored line.
     if (!toOrder) return line.id === undefined ? line : { ...line, toOrder: null }
-    return { ...line, toOrder, documentId: formText(form, `paper${at}`) || null }
+    return { ...line, toOrder, documentId: formText(form, `paper${index}`) || null }
   })
 }

@@ -16,25 +16,25 @@ import { empty, pageSearch, phoneFold, showMore } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import {
   type Bucket,
-  bucketsAt,
+  createBucketLookup,
   DUE_BUCKETS,
   dayAhead,
+  displayNumber,
   leftToPay,
-  numbered,
   orderStatusLine,
   statusKey,
 } from './order-words.ts'
 
-/** What the shop promised, by day and hour, and the money that it holds for it. */
+/** The orders page: open orders by day and hour, a calendar, and the deposits held for them. */
 
 export const FILTERS = ['today', 'overdue', 'ready', 'tomorrow', 'all'] as const
 type Filter = (typeof FILTERS)[number] | 'day'
 
 const CALENDAR_DAYS = 14
-/** A row is lower: the rest is for what stands above the list. */
-const ROW = { height: 64 }
-const MIN_NUMBER = 3
-const MINUTE = 60_000
+/** More than the height of a row, to allow for what is above the list. */
+const ROW_SIZE = { height: 64 }
+const MIN_NUMBER_LENGTH = 3
+const MINUTE_MS = 60_000
 const HOUR: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
 
@@ -48,7 +48,7 @@ type OrdersPageClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' 
 
 export interface OrdersPageDeps {
   document: Document
-  /** Saves the list of the shop's orders as a file; null where the device has no files. */
+  /** Saves the list of the shop's orders as a file. Null if the device can't save files. */
   exportOrders: (() => unknown) | null
 }
 
@@ -56,10 +56,10 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
   const { money } = client
   let filter: Filter = 'today'
   let pickedDay = ''
-  const [due, days, held] = [createMemo<DueOrder[]>(), createMemo<Markup>(), createMemo<Markup>()]
+  const [rowsMemo, calendarMemo, heldMemo] = [createMemo<DueOrder[]>(), createMemo<Markup>(), createMemo<Markup>()]
 
-  function openRows(now: string): DueOrder[] {
-    const bucketOf = bucketsAt(now)
+  function dueOrders(now: string): DueOrder[] {
+    const bucketOf = createBucketLookup(now)
     return openEngagements(client.state)
       .filter((order) => !isClosed(order) && order.storeId === client.page.activeStore)
       .sort((a, b) => (a.dueAt < b.dueAt ? -1 : 1))
@@ -69,49 +69,49 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
       })
   }
 
-  function shows({ order, day, bucket }: DueOrder, by: Filter): boolean {
-    if (by === 'all') return true
-    if (by === 'ready') return order.status === 'ready'
-    return by === 'day' ? day === pickedDay : bucket === by
+  function matchesFilter({ order, day, bucket }: DueOrder, filterId: Filter): boolean {
+    if (filterId === 'all') return true
+    if (filterId === 'ready') return order.status === 'ready'
+    return filterId === 'day' ? day === pickedDay : bucket === filterId
   }
 
-  const countOf = (rows: readonly DueOrder[]) =>
-    Object.fromEntries(FILTERS.map((by) => [by, rows.filter((row) => shows(row, by)).length])) as Record<
+  const countByFilter = (rows: readonly DueOrder[]) =>
+    Object.fromEntries(FILTERS.map((id) => [id, rows.filter((row) => matchesFilter(row, id)).length])) as Record<
       (typeof FILTERS)[number],
       number
     >
 
-  /** Whoever comes says a name, the end of a phone number, or that of the order. */
-  function matcher(query: string): (row: DueOrder) => boolean {
+  /** Matches a name, the end of a phone number, or the number of the order. */
+  function createMatcher(query: string): (row: DueOrder) => boolean {
     const matches = customerMatcher(query)
     const number = query.trim().replace(/^#/, '').toUpperCase()
-    const isNumber = (order: Engagement) => number.length >= MIN_NUMBER && numbered(order).includes(number)
+    const hasNumber = (order: Engagement) => number.length >= MIN_NUMBER_LENGTH && displayNumber(order).includes(number)
     return ({ order }) => {
       const { id, customerId, customerName, pickupBy } = order
       const customer = rowById(client.state.customers, customerId) ?? { id: customerId, name: customerName }
-      return matches(customer) || (!!pickupBy && matches({ id, ...pickupBy })) || isNumber(order)
+      return matches(customer) || (!!pickupBy && matches({ id, ...pickupBy })) || hasNumber(order)
     }
   }
 
   // ---------- the list ----------
 
-  function paidWords({ id, total }: Engagement): string {
-    const held = engagementHeld(client.state, id)
-    if (held <= 0) return ''
-    return held >= total ? t('orders.paid') : t('orders.depositHeld', { amount: money(held) })
+  function paidText({ id, total }: Engagement): string {
+    const heldAmount = engagementHeld(client.state, id)
+    if (heldAmount <= 0) return ''
+    return heldAmount >= total ? t('orders.paid') : t('orders.depositHeld', { amount: money(heldAmount) })
   }
 
-  /** The hour leads, as on the slip in the kitchen; the day only where the heading doesn't say it. */
-  function row({ order, bucket }: DueOrder, now: string): Markup {
+  /** Begins with the hour, as kitchen slips do. The day is shown if the heading doesn't say it. */
+  function orderRow({ order, bucket }: DueOrder, now: string): Markup {
     const { id, kind, customerName, dueAt } = order
     const day = (bucket === 'overdue' || bucket === 'later') && formatDate(dueAt, DAY)
-    const left = leftToPay(client.state, order)
-    const words = [kind !== 'order' && t(`orders.kind.${kind}`), paidWords(order)].filter(Boolean)
+    const remaining = leftToPay(client.state, order)
+    const details = [kind !== 'order' && t(`orders.kind.${kind}`), paidText(order)].filter(Boolean)
     return listRow({
       leading: html`<span class="due"><b>${formatDate(dueAt, HOUR)}</b>${day && html`<small>${day}</small>`}</span>`,
       title: customerName,
-      subtitle: html`${orderStatusLine(order, now)}${words.map((word) => html` · ${word}`)}`,
-      trailing: html`<span class="to-pay"><b class="${classes('amount', left === 0 && 'nil')}">${money(left)}</b><small>${numbered(order)}</small></span>`,
+      subtitle: html`${orderStatusLine(order, now)}${details.map((detail) => html` · ${detail}`)}`,
+      trailing: html`<span class="to-pay"><b class="${classes('amount', remaining === 0 && 'nil')}">${money(remaining)}</b><small>${displayNumber(order)}</small></span>`,
       action: 'order-open',
       id,
       attrs: { 'data-order-row': id, 'data-order-bucket': bucket, 'data-order-status': statusKey(order, now) },
@@ -121,34 +121,34 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
   function dayList(rows: readonly DueOrder[], now: string): Piece[] {
     if (!rows.length)
       return [html`<section class="panel">${empty(t('orders.empty'), '', { icon: 'orders' })}</section>`]
-    const shown = rows.slice(0, client.page.listLimit)
+    const visibleRows = rows.slice(0, client.page.listLimit)
     const groups = DUE_BUCKETS.map((bucket) => {
-      const due = shown.filter((order) => order.bucket === bucket)
+      const groupRows = visibleRows.filter((order) => order.bucket === bucket)
       const title = html`<h2>${t(`orders.group.${bucket}`)}</h2>`
-      const list = longList('div', { class: 'list-group' }, due, (order) => row(order, now), ROW)
-      return due.length > 0 && live('section', { class: `order-group is-${bucket}` }, title, list)
+      const list = longList('div', { class: 'list-group' }, groupRows, (order) => orderRow(order, now), ROW_SIZE)
+      return groupRows.length > 0 && live('section', { class: `order-group is-${bucket}` }, title, list)
     })
-    return [...groups, showMore(rows.length, shown.length)]
+    return [...groups, showMore(rows.length, visibleRows.length)]
   }
 
-  // ---------- beside it ----------
+  // ---------- calendar and deposits ----------
 
-  function calendar(rows: readonly DueOrder[], late: number, now: string): Markup {
+  function calendar(rows: readonly DueOrder[], overdueCount: number, now: string): Markup {
     const byDay = groupBy(rows, ({ day }) => day)
-    const days = Array.from({ length: CALENDAR_DAYS }, (_, at) => {
-      const day = dayAhead(now, at)
+    const days = Array.from({ length: CALENDAR_DAYS }, (_, index) => {
+      const day = dayAhead(now, index)
       const count = byDay.get(day)?.length ?? 0
       const isPicked = filter === 'day' && day === pickedDay
       return html`<button type="button" class="${classes('calendar-day', !count && 'nil')}" aria-pressed="${String(isPicked)}" ${dataAttr('order-day', day)}><small>${formatDate(day, { weekday: 'short' })}</small><b>${formatDate(day, { day: 'numeric' })}</b><span class="option-count">${count || ''}</span></button>`
     })
-    const overdue =
-      late > 0 &&
-      html`<button type="button" class="late-days" ${dataAttr('order-filter', 'overdue')}>${t('orders.group.overdue')}<span class="tag orange">${late}</span></button>`
-    return html`<section class="panel calendar"><div class="panel-head"><h2>${t('orders.calendar')}</h2>${overdue}</div><div class="calendar-days">${days}</div></section>`
+    const overdueButton =
+      overdueCount > 0 &&
+      html`<button type="button" class="late-days" ${dataAttr('order-filter', 'overdue')}>${t('orders.group.overdue')}<span class="tag orange">${overdueCount}</span></button>`
+    return html`<section class="panel calendar"><div class="panel-head"><h2>${t('orders.calendar')}</h2>${overdueButton}</div><div class="calendar-days">${days}</div></section>`
   }
 
   function heldRow({ engagementId, depositIds, customerName, ageDays, overdue, held }: HeldRow): Markup {
-    const order = engagementId ? numbered({ id: engagementId }) : t('orders.held.noOrder')
+    const order = engagementId ? displayNumber({ id: engagementId }) : t('orders.held.noOrder')
     return listRow({
       title: customerName || '—',
       subtitle: html`${order} · ${t('orders.held.age', { days: ageDays })}${overdue && html` · <span class="is-late">${t('orders.status.late')}</span>`}`,
@@ -168,13 +168,14 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
 
   function renderOrders() {
     const now = client.now()
-    // None of this changes with the letters of a search, and some of it reads the deposits of years.
-    const shop = [client.state, client.page.activeStore, getLanguage(), Math.floor(Date.parse(now) / MINUTE)]
-    const rows = due(shop, () => openRows(now))
-    const counts = countOf(rows)
-    // Whoever comes back sees orders, where there are any.
+    // Cached while somebody types a search: some of this reads the deposits of years.
+    const memoKey = [client.state, client.page.activeStore, getLanguage(), Math.floor(Date.parse(now) / MINUTE_MS)]
+    const rows = rowsMemo(memoKey, () => dueOrders(now))
+    const counts = countByFilter(rows)
+    // When the page is opened, selects a filter that has orders, if there is one.
     const isOpening = !deps.document.querySelector('.orders-page')
-    if (isOpening && !rows.some((row) => shows(row, filter))) filter = FILTERS.find((id) => counts[id]) ?? 'today'
+    if (isOpening && !rows.some((row) => matchesFilter(row, filter)))
+      filter = FILTERS.find((id) => counts[id]) ?? 'today'
     const isOffice = client.can('reports.view')
     const options = FILTERS.map((id) => ({ id, label: t(`orders.filter.${id}`), count: counts[id] }))
     const day = {
@@ -192,9 +193,9 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
       isOffice && deps.exportOrders && ghost(t('orders.export'), 'order-export', { icon: 'download' }),
       client.canView('pos') && primary(t('orders.create'), 'order-begin', '', { icon: 'plus' }),
     ]
-    // Who is looked for is found whatever the day.
-    const asked = client.page.search.trim()
-    const shown = asked ? rows.filter(matcher(asked)) : rows.filter((row) => shows(row, filter))
+    // A search ignores the filter.
+    const query = client.page.search.trim()
+    const visibleRows = query ? rows.filter(createMatcher(query)) : rows.filter((row) => matchesFilter(row, filter))
     return live(
       'main',
       { class: 'main office orders-page' },
@@ -202,27 +203,27 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
       pageHeading('', '', tools) || null,
       pageSearch(t('customers.search')),
       phoneFold(t('orders.calendar'), filter === 'day'),
-      days([...shop, filter, pickedDay], () => calendar(rows, counts.overdue, now)),
-      live('div', { class: 'order-list stack loose' }, dayList(shown, now)),
-      isOffice && held(shop, () => heldReport(now)),
+      calendarMemo([...memoKey, filter, pickedDay], () => calendar(rows, counts.overdue, now)),
+      live('div', { class: 'order-list stack loose' }, dayList(visibleRows, now)),
+      isOffice && heldMemo(memoKey, () => heldReport(now)),
     )
   }
 
-  function choose(next: Filter, day = ''): void {
+  function setFilter(next: Filter, day = ''): void {
     filter = next
     pickedDay = day
     searchFor(client.page, '')
-    // What was looked for is no part of the markup.
+    // The text in the search field isn't part of the markup, so rendering doesn't clear it.
     const field = deps.document.querySelector<HTMLInputElement>('[data-page-search] input')
     if (field) field.value = ''
     client.render()
   }
 
   const actions: ActionTable = {
-    // The chosen day is pressed already.
-    'order-filter': ({ dataset }) => dataset.id !== 'day' && choose(dataset.id as Filter),
-    'order-day': ({ dataset }) => choose('day', dataset.id),
+    // The chip of the chosen day is active already.
+    'order-filter': ({ dataset }) => dataset.id !== 'day' && setFilter(dataset.id as Filter),
+    'order-day': ({ dataset }) => setFilter('day', dataset.id),
     'order-export': () => deps.exportOrders?.(),
   }
-  return { renderOrders, counts: () => countOf(openRows(client.now())), actions }
+  return { renderOrders, counts: () => countByFilter(dueOrders(client.now())), actions }
 }

@@ -16,7 +16,7 @@ import { createOrdersPage, type OrdersPageDeps } from './orders-page.ts'
 import { createPickup, type PickupDeps } from './pickup.ts'
 import { createTakeOrder, type TakeOrderDeps } from './take-order.ts'
 
-/** What customers ordered for another day: taken at the till, made, and handed over there. */
+/** Orders for another day: taken at the till, made, and handed over there. */
 
 interface OrdersDeps extends OrdersPageDeps, PickupDeps, OrderPapers, Omit<TakeOrderDeps, 'givePaper'> {
   openExternal(address: string): void
@@ -34,22 +34,22 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
     messages,
     pickup,
     changeGoods,
-    changeOrder: (order) => changing.changeOrder(order),
+    changeOrder: (order) => orderChanges.changeOrder(order),
     takeDeposit: createDepositSheet(client, showReceipt),
     cancel: createCancelSheet(client),
     showPaper: (order: Engagement, variant) => paper.showPaper(order, variant),
   })
   const paper = createOrderPaper(client, { ...deps, messages, orderOf: sheet.orderOf })
   const takeOrder = createTakeOrder(client, { ...deps, givePaper: paper.givePaper })
-  const changing = createChangeOrder(client, { ...deps, openSheet: sheet.openSheet })
+  const orderChanges = createChangeOrder(client, { ...deps, openSheet: sheet.openSheet })
 
-  function order(): void {
+  function saveOrder(): void {
     if (!ordersEnabled(client.state)) throw new Error(t('error.ORDERS_DISABLED'))
-    if (client.page.basket.length && !changing.changeByBasket()) takeOrder()
+    if (client.page.basket.length && !orderChanges.changeFromBasket()) takeOrder()
   }
 
   /** An order begins at the till, where the goods are. */
-  function begin(): void {
+  function beginOrder(): void {
     const { page } = client
     if (isPickup(page)) throw new Error(t('orders.basketBusy'))
     orderAhead(page)
@@ -57,14 +57,16 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
     client.navigate('pos')
   }
 
-  /** What was rung up stays, to be sold now; an order that was to be changed stays as it is. */
-  function leave(): void {
+  /**
+   * Keeps the basket, to be sold now. If it belongs to an existing order, it is emptied, and that order stays as it is.
+   */
+  function leaveOrder(): void {
     if (client.page.ordering?.id) deps.resetBasket()
     else sellNow(client.page)
     deps.scheduleCart()
     client.render()
   }
 
-  const actions: ActionTable = { 'order-create': order, 'order-begin': begin, 'order-leave': leave }
+  const actions: ActionTable = { 'order-create': saveOrder, 'order-begin': beginOrder, 'order-leave': leaveOrder }
   return { pages: { orders: page.renderOrders }, actions, parts: [page, sheet, paper] } satisfies Screen
 }

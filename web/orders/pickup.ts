@@ -1,4 +1,4 @@
-import { toldOrder } from '../../shared/orders/changes-since.ts'
+import { orderCopy } from '../../shared/orders/changes-since.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import { openEngagement } from '../../shared/value/orders.ts'
@@ -8,7 +8,7 @@ import { type SyncingClient, syncBriefly } from '../client/sync-briefly.ts'
 import { t } from '../i18n.ts'
 import { createUnrecordedGoods, type GoodsClient, type GoodsDeps } from './unrecorded-goods.ts'
 
-/** Takes an order to the till: to hand it over, or to change what was ordered. */
+/** Loads an order into the basket: to hand it over, or to change its goods. */
 
 export interface PickupDeps extends GoodsDeps {
   resetBasket(): void
@@ -24,10 +24,10 @@ export function createPickup(
   const { page } = client
   const withGoods = createUnrecordedGoods(client, deps)
 
-  /** Its goods in the basket, as they were ordered. */
-  async function load(id: string, handsOver: boolean): Promise<void> {
-    if (page.basket.length) throw new Error(t(handsOver ? 'orders.basketBusy' : 'ticket.busy'))
-    // Handed over at another till a minute ago, it would be refused once the customer has paid.
+  async function loadOrder(id: string, isHandover: boolean): Promise<void> {
+    if (page.basket.length) throw new Error(t(isHandover ? 'orders.basketBusy' : 'ticket.busy'))
+    // Syncs first: another till may have handed it over, and the shop would refuse this sale after the customer has
+    // paid.
     await syncBriefly(client)
     const order = openEngagement(client.state, id, 'order')
     const goods = order.lines.map(
@@ -42,22 +42,22 @@ export function createPickup(
       }),
     )
 
-    function toTill(): void {
+    function openAtTill(): void {
       resetBasket()
       freezeCatalog()
-      if (handsOver) startPickup(page, order, goods)
-      else startOrderChange(page, order, goods, toldOrder(order))
+      if (isHandover) startPickup(page, order, goods)
+      else startOrderChange(page, order, goods, orderCopy(order))
       scheduleCart()
       client.closeModal()
       client.navigate('pos')
     }
 
-    if (handsOver) withGoods(order, goods, toTill)
-    else toTill()
+    if (isHandover) withGoods(order, goods, openAtTill)
+    else openAtTill()
   }
 
   return {
-    pickup: ({ id }: Engagement) => load(id, true),
-    changeGoods: ({ id }: Engagement) => load(id, false),
+    pickup: ({ id }: Engagement) => loadOrder(id, true),
+    changeGoods: ({ id }: Engagement) => loadOrder(id, false),
   }
 }

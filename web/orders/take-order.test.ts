@@ -21,8 +21,8 @@ test('whoever packs an ordered box reads what the customer chose for it', () => 
 
 test('a dish with an open price is not ordered for nothing', () => {
   const state = shop({ items: [item('bouquet', 0, { variablePrice: true })] })
-  const ordered = (more: object) => {
-    const basket = [{ itemId: 'bouquet', quantity: 1, ...more }]
+  const ordered = (overrides: object) => {
+    const basket = [{ itemId: 'bouquet', quantity: 1, ...overrides }]
     return basketLines({ page: { basket } as unknown as Client['page'] }, state)
   }
   expect(() => ordered({ price: 500_000 })).toThrow('“bouquet” has an open price')

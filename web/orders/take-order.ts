@@ -25,9 +25,9 @@ import { formChoice, formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { createOrderTerms } from './order-terms.ts'
-import { readWhen, whenChanges, whenFields } from './order-when.ts'
-import { numbered, shownWith } from './order-words.ts'
-import { orderedInFields, readOrderedIn } from './ordered-in.ts'
+import { dayListeners, pickupFields, readPickupFields } from './order-when.ts'
+import { displayNumber, showIfChosen } from './order-words.ts'
+import { readSpecialOrderFields, specialOrderFields } from './ordered-in.ts'
 
 /** Turns the basket into an order for another day: when, for whom, and what is paid now. */
 
@@ -36,11 +36,11 @@ type TakeOrderClient = SyncingClient &
 
 export interface TakeOrderDeps {
   document: Document
-  chooseCustomer(then: () => unknown): void
+  chooseCustomer(onChosen: () => unknown): void
   resetBasket(): void
-  /** The shop at the prices of the basket. */
+  /** The catalogue that the basket is priced with. */
   catalog(): State
-  /** What the basket comes to at the till. */
+  /** The basket as priced at the till. */
   sale(): Pick<SalePreview, 'total' | 'orderType'>
   /** The paper that the customer takes home. */
   givePaper(order: Engagement, variant: 'voucher' | 'deposit'): unknown
@@ -48,15 +48,15 @@ export interface TakeOrderDeps {
 
 const MAX_NOTE = 300
 
-/** What an order keeps of a basket's line: all else is the sale's. Orders count pieces, and a pack holds several. */
+/** Drops members that only a sale needs. Orders count pieces, so packs are converted. */
 export function orderedLine(state: State, line: BasketLine, storeId: string): SentLine {
   const { itemId, quantity, unitId, variantId, modifierIds, discount, choices, engagementLineId: id } = line
   const item = rowById(state.items, itemId)
   const { factor = 1 } = findById(item?.units, unitId) ?? {}
-  // An order has no choices: whoever packs the box reads them in its note.
+  // Orders have no choices, so the note lists them for whoever packs the box.
   const menu = item && choices?.length ? resolveMenuLine(state, item, line, { path: 'line', quantity, storeId }) : null
-  const inside = menu?.parts.map((part) => menuPartLabel(part, line)) ?? []
-  const note = [...inside, line.note].filter(Boolean).join(' · ').slice(0, MAX_NOTE)
+  const contents = menu?.parts.map((part) => menuPartLabel(part, line)) ?? []
+  const note = [...contents, line.note].filter(Boolean).join(' · ').slice(0, MAX_NOTE)
   return {
     ...(id && { id }),
     itemId,
@@ -70,16 +70,19 @@ export function orderedLine(state: State, line: BasketLine, storeId: string): Se
 
 /** The basket's lines as an order keeps them. Refuses a dish with an open price, since the typed one would be lost. */
 export function basketLines({ page }: Pick<Client, 'page'>, catalog: State): SentLine[] {
-  const open = findUnpricedLine(
+  const unpriced = findUnpricedLine(
     catalog,
     page.basket.map(({ price: _, ...line }) => line),
   )
-  if (open) throw new Error(t('orders.openPrice', { item: rowById(catalog.items, open.itemId)?.name ?? '' }))
+  if (unpriced) throw new Error(t('orders.openPrice', { item: rowById(catalog.items, unpriced.itemId)?.name ?? '' }))
   return page.basket.map((line) => orderedLine(catalog, line, page.activeStore))
 }
 
-/** A ticket that becomes an order is open no more: nobody pays it twice. What is paid or cooked already is no order. */
-function orderOfTicket({ state, page }: Pick<Client, 'state' | 'page'>) {
+/**
+ * Names the open ticket, so that the order replaces it and nobody pays twice. Throws if some of it is already paid or
+ * sent to the kitchen.
+ */
+function ticketData({ state, page }: Pick<Client, 'state' | 'page'>) {
   const { currentTicket: id, ticketLines } = page
   if (!id) return {}
   const ticket = findById(state.tickets, id)
@@ -102,13 +105,13 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
       deps.chooseCustomer(takeOrder)
       return
     }
-    const ticket = orderOfTicket(client)
+    const ticket = ticketData(client)
     const { activeStore: storeId, customerId } = page
     const lines = basketLines(client, deps.catalog())
-    const { total: atTill, orderType } = deps.sale()
-    const total = orderTotal(deps.catalog(), { kind: 'order', storeId, customerId }, lines, client.now()) ?? atTill
-    const deposit = terms.draw(total)
-    // Goods that a basket holds are here; what was begun as an order may still have to come.
+    const { total: tillTotal, orderType } = deps.sale()
+    const total = orderTotal(deps.catalog(), { kind: 'order', storeId, customerId }, lines, client.now()) ?? tillTotal
+    const deposit = terms.depositFields(total)
+    // Special orders are offered only if the basket was begun as an order: otherwise its goods are here already.
     const kinds: EngagementKind[] = [
       'order',
       ...(orderSettings(state).layaway ? (['layaway'] as const) : []),
@@ -117,11 +120,11 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
 
     async function save(form: HTMLFormElement): Promise<void> {
       const kind = formChoice(form, 'kind', kinds) ?? 'order'
-      const { note, ...when } = readWhen(form)
-      if (!when.dueAt && kind !== 'layaway') {
+      const { note, ...pickupData } = readPickupFields(form)
+      if (!pickupData.dueAt && kind !== 'layaway') {
         throw new FieldError(formText(form, 'dueDate') ? 'dueTime' : 'dueDate', t('orders.dueRequired'))
       }
-      const paid = terms.payments(form)
+      const paid = terms.readPayments(form)
       const amount = sum(paid, (row) => row.amount)
       const shiftId = amount > 0 ? await requireSyncedShift(client, 'orders.needShift') : null
       const id = client.uid()
@@ -130,15 +133,15 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
         kind,
         customerId: page.customerId,
         storeId: page.activeStore,
-        lines: kind === 'special_order' ? readOrderedIn(form, lines) : lines,
+        lines: kind === 'special_order' ? readSpecialOrderFields(form, lines) : lines,
         policyId: formText(form, 'policyId') || orderSettings(client.state).defaultPolicyId,
-        ...when,
+        ...pickupData,
         ...(note && { note }),
         ...ticket,
         ...(amount > 0 && { deposit: { id: client.uid(), amount, payments: paid, shiftId } }),
       })
       deps.resetBasket()
-      finishSheet(client, t('orders.created', { number: numbered({ id }).slice(1) }))
+      finishSheet(client, t('orders.created', { number: displayNumber({ id }).slice(1) }))
       const order = findEngagement(client.state, id)
       if (order) await deps.givePaper(order, amount > 0 ? 'deposit' : 'voucher')
     }
@@ -146,15 +149,18 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
     const kindChips =
       kinds.length > 1 &&
       html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('orders.kind')}">${kinds.map((kind) => radioChip('kind', kind, t(`orders.kind.${kind}`), kind === 'order'))}</div>`
-    const orderedIn =
-      page.ordering && html`<div data-ordered-in hidden>${orderedInFields(state, { storeId, lines: [] }, lines)}</div>`
-    // An order has no order type: what is taken home at once may be free of service.
-    const serves = orderType?.serviceCharge === false && storeServiceRate(findById(state.stores, storeId) ?? {}) > 0
-    const why = serves ? 'orders.withService' : 'orders.totalDiffers'
-    const differs = total !== atTill && notice(t(why, { amount: money(atTill), total: money(total) }), 'warn')
+    const specialFields =
+      page.ordering &&
+      html`<div data-ordered-in hidden>${specialOrderFields(state, { storeId, lines: [] }, lines)}</div>`
+    // Orders have no order type, so the service charge applies that this type leaves out.
+    const addsService =
+      orderType?.serviceCharge === false && storeServiceRate(findById(state.stores, storeId) ?? {}) > 0
+    const textKey = addsService ? 'orders.withService' : 'orders.totalDiffers'
+    const totalNotice =
+      total !== tillTotal && notice(t(textKey, { amount: money(tillTotal), total: money(total) }), 'warn')
     const body = html`<div class="pay order-new">
-      <div class="pay-headline"><small>${customer.name}</small><div class="checkout-total amount" data-order-total>${money(total)}</div>${differs}</div>
-      <div class="pay-main">${kindChips}${whenFields(client, { pickupBy: { name: '', phone: customer.phone ?? '' } })}${orderedIn}</div>
+      <div class="pay-headline"><small>${customer.name}</small><div class="checkout-total amount" data-order-total>${money(total)}</div>${totalNotice}</div>
+      <div class="pay-main">${kindChips}${pickupFields(client, { pickupBy: { name: '', phone: customer.phone ?? '' } })}${specialFields}</div>
       <div class="pay-options">${deposit.fields}</div></div>`
     client.showModal(t('orders.create'), body, save, {
       wide: true,
@@ -162,8 +168,8 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
       submit: t('orders.createSubmit'),
       name: 'order-create',
       input: terms.input,
-      change: [deposit.change, shownWith('kind', 'special_order', '[data-ordered-in]'), ...whenChanges],
+      change: [deposit.change, showIfChosen('kind', 'special_order', '[data-ordered-in]'), ...dayListeners],
     })
-    terms.showDeposit()
+    terms.updateSubmitTotal()
   }
 }

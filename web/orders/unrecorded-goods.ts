@@ -9,45 +9,45 @@ import type { Client } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
-import { numbered } from './order-words.ts'
+import { displayNumber } from './order-words.ts'
 
-/** What was made this morning stands on the counter before anybody wrote it down: it is recorded as it is handed over. */
+/** Goods may be on the counter before their stock is recorded: the till offers to record it when they are picked up. */
 
 export type GoodsClient = Pick<Client, 'state' | 'now' | 'can' | 'command' | 'showModal' | 'closeModal'>
 
 export interface GoodsDeps {
-  /** The shop at the prices of the basket. */
+  /** The catalogue that the basket is priced with. */
   catalog(): State
   askApproval(needs: readonly object[]): Promise<Approval>
 }
 
 export function createUnrecordedGoods(client: GoodsClient, { catalog, askApproval }: GoodsDeps) {
-  function missing({ id, storeId, customerId }: Engagement, lines: readonly BasketLine[]): StockNeed[] {
+  function missingGoods({ id, storeId, customerId }: Engagement, lines: readonly BasketLine[]): StockNeed[] {
     const sale = { engagementId: id, storeId, customerId, lines: [...lines] }
     const basket = nullIfRefused(() => computeBasket(catalog(), sale, { at: client.now() }))
-    // What can't be priced says why at the till.
+    // If the order can't be priced, the till says why when it is loaded.
     return basket ? missingStock(client.state, basket) : []
   }
 
-  /** Asks for what the stock lacks, and goes on once it is recorded. */
+  /** Offers to record stock that is missing, then calls `handOver`. */
   return function withGoods(order: Engagement, lines: readonly BasketLine[], handOver: () => unknown): void {
-    const goods = missing(order, lines)
+    const goods = missingGoods(order, lines)
     if (!goods.length) {
       handOver()
       return
     }
 
-    async function manager() {
+    async function askManager() {
       const { staffId, grant } = await askApproval([{ action: 'availability' }])
       return { staffId, ...(grant && { grant }) }
     }
 
-    async function record(): Promise<void> {
-      const by = client.can('stock.write') ? {} : { as: await manager() }
-      const reason = t('orders.unrecorded.reason', { number: numbered(order) })
+    async function recordStock(): Promise<void> {
+      const options = client.can('stock.write') ? {} : { as: await askManager() }
+      const reason = t('orders.unrecorded.reason', { number: displayNumber(order) })
       for (const { item, variantId, stock, needed } of goods) {
         const change = { itemId: item.id, storeId: order.storeId, quantity: needed - stock, reason }
-        await client.command('stock.adjust', { ...change, ...(variantId && { variantId }) }, by)
+        await client.command('stock.adjust', { ...change, ...(variantId && { variantId }) }, options)
       }
       client.closeModal()
       handOver()
@@ -61,6 +61,6 @@ export function createUnrecordedGoods(client: GoodsClient, { catalog, askApprova
     )
     const body = html`<p>${t('orders.unrecorded.ask')}</p>${listGroup(rows)}`
     const options = { kind: 'dialog', submit: t('orders.unrecorded.record'), name: 'order-goods' } as const
-    client.showModal(t('orders.unrecorded.title'), body, record, options)
+    client.showModal(t('orders.unrecorded.title'), body, recordStock, options)
   }
 }

@@ -7,42 +7,41 @@ import { t } from '../i18n.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { qrSvg } from '../ui/qr.ts'
-import { drawCode } from './issue-sheet.ts'
+import { randomCode } from './issue-sheet.ts'
 import { dayAndYear } from './value-words.ts'
 
-/** New cards in clear: on this till alone, until its page is gone. Whoever buys one gets it printed, or sent. */
+/** Shows the codes of new cards, to print or send them. Only this till knows them, until its page is closed. */
 
 type FacesClient = Pick<Client, 'state' | 'money' | 'showModal' | 'closeModal'>
 
 interface FacesDeps {
   codes: Map<string, string>
-  /** Prints at once, by a way that keeps no copy. */
+  /** Prints at once, without keeping a copy. */
   print(markup: Markup, text: string, qr?: string): Promise<unknown>
-  /** Shows a message, and hands it to WhatsApp. */
+  /** Shows a message before it is sent with WhatsApp. */
   chat(message: { saleId: string; title: string; text: string; customerId: string | null }): void
 }
 
-interface Face {
+interface NewCard {
   code: string
   amount: number
 }
 
-export const cardFace = ({ code, amount }: Face, money: Client['money']): Markup =>
+export const cardFace = ({ code, amount }: NewCard, money: Client['money']): Markup =>
   html`<div class="card-face">${qrSvg(code, { label: t('prepaid.qrLabel') })}<b>${groupCode(code)}</b>${amount > 0 && html`<span class="amount">${money(amount)}</span>`}</div>`
 
 export function createCardFaces(client: FacesClient, deps: FacesDeps) {
   const { money } = client
-  /** Those on screen. */
-  let shown: readonly Face[] = []
+  /** The ones that the print button prints. */
+  let visibleCards: readonly NewCard[] = []
 
-  function faces(given: readonly Face[]): Markup {
-    shown = given
-    return html`<div class="card-faces">${given.map((face) => cardFace(face, money))}</div>`
+  function cardList(cards: readonly NewCard[]): Markup {
+    visibleCards = cards
+    return html`<div class="card-faces">${cards.map((card) => cardFace(card, money))}</div>`
   }
 
-  /** Sheets of new cards: it says what they are, and prints them. */
-  function showFaces(title: string, help: string, given: readonly Face[]): void {
-    const body = html`<p>${help}</p>${faces(given)}`
+  function showFaces(title: string, help: string, cards: readonly NewCard[]): void {
+    const body = html`<p>${help}</p>${cardList(cards)}`
     client.showModal(title, body, () => client.closeModal(), {
       cta: true,
       submit: t('common.close'),
@@ -51,10 +50,10 @@ export function createCardFaces(client: FacesClient, deps: FacesDeps) {
     })
   }
 
-  /** A new card that is no item: what a refund left for whoever holds it. */
+  /** Vouchers that a refund creates: new cards that aren't sold as an item. */
   const vouchers = {
     draw(): string {
-      const code = drawCode()
+      const code = randomCode()
       const ref = cardCodeFor(client.state, code)
       deps.codes.set(ref, code)
       return ref
@@ -65,22 +64,22 @@ export function createCardFaces(client: FacesClient, deps: FacesDeps) {
     },
   }
 
-  const issuedBy = (sale: ReceiptRecord) =>
+  const issuedCards = (sale: ReceiptRecord) =>
     (valueBlock(client.state, sale, { codes: deps.codes })?.issued ?? []).flatMap((row) =>
       row.code ? { ...row, code: row.code } : [],
     )
 
-  /** Below the receipt that hands cards over. */
-  function onReceipt(sale: ReceiptRecord): Content {
-    const issued = issuedBy(sale)
-    if (!issued.length) return ''
+  /** The new cards of a sale, below its receipt. */
+  function receiptCards(sale: ReceiptRecord): Content {
+    const cards = issuedCards(sale)
+    if (!cards.length) return ''
     const send = ghost(t('prepaid.ecard.button'), 'card-send', { id: sale.id })
-    return html`<section class="new-cards stack tight">${faces(issued)}<div class="section-actions wrap">${ghost(t('common.print'), 'cards-print')}${send}</div></section>`
+    return html`<section class="new-cards stack tight">${cardList(cards)}<div class="section-actions wrap">${ghost(t('common.print'), 'cards-print')}${send}</div></section>`
   }
 
-  function send(saleId: string): void {
+  function openMessage(saleId: string): void {
     const sale = findById(client.state.sales, saleId)
-    const [card] = sale ? issuedBy(sale) : []
+    const [card] = sale ? issuedCards(sale) : []
     if (!sale || !card) return
     const text = t('prepaid.ecard.message', {
       business: client.state.settings.businessName ?? '',
@@ -93,13 +92,13 @@ export function createCardFaces(client: FacesClient, deps: FacesDeps) {
 
   const actions: ActionTable = {
     'cards-print': async () => {
-      const text = shown.map(({ code, amount }) => `${groupCode(code)}\n${money(amount)}`).join('\n\n')
-      const markup = html`<div class="receipt">${shown.map((face) => cardFace(face, money))}</div>`
-      await deps.print(markup, text, shown.length === 1 ? shown[0]?.code : undefined)
+      const text = visibleCards.map(({ code, amount }) => `${groupCode(code)}\n${money(amount)}`).join('\n\n')
+      const markup = html`<div class="receipt">${visibleCards.map((card) => cardFace(card, money))}</div>`
+      await deps.print(markup, text, visibleCards.length === 1 ? visibleCards[0]?.code : undefined)
     },
-    'card-send': ({ dataset }) => send(dataset.id ?? ''),
+    'card-send': ({ dataset }) => openMessage(dataset.id ?? ''),
   }
-  return { onReceipt, showFaces, vouchers, actions }
+  return { receiptCards, showFaces, vouchers, actions }
 }
 
 export type CardFaces = ReturnType<typeof createCardFaces>

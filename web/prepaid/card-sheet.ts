@@ -15,22 +15,22 @@ import { labelWithAmount } from '../ui/submit-amount.ts'
 import { cardCodeField } from './issue-sheet.ts'
 import { dayAndYear } from './value-words.ts'
 
-/** A card is scanned or typed: what it still holds, and whether it pays. It lies over the payment, which stays as it was. */
+/** Looks up a scanned or typed card, and may choose it for a payment. Opens on top of the payment. */
 
-/** A scanner types the whole code at once. */
-const TYPED_WITHIN = 120
+/** Waits for the whole code, which a scanner types at once. */
+const LOOKUP_DELAY_MS = 120
 
 export interface FoundCard {
-  /** What stands for its code. */
+  /** The reference that replaces its code. */
   ref: string
   last4: string
   balance: number
   units: number
 }
 
-interface Asked {
+interface CardRequest {
   title: string
-  /** What it should pay. */
+  /** The amount to pay. */
   due?: number
   onPick?(card: FoundCard): void
 }
@@ -40,22 +40,22 @@ type CardClient = Pick<Client, 'state' | 'money' | 'now' | 'toast' | 'request' |
 interface CardDeps {
   document: Document
   bridge: Pick<Bridge, 'offers' | 'bridgeCall'>
-  /** What else is done with cards, for whoever pays with none. */
-  more(): Content
+  /** Other actions with cards, shown unless a card is chosen for a payment. */
+  moreActions(): Content
 }
 
-export function createCardSheet(client: CardClient, { document, bridge, more }: CardDeps) {
+export function createCardSheet(client: CardClient, { document, bridge, moreActions }: CardDeps) {
   const { money } = client
   let layer: Layer | null = null
-  let asked: Asked | null = null
-  let found: FoundCard | null = null
-  /** An answer counts only for the code that stands in the field. */
-  let lookups = 0
-  let typing: ReturnType<typeof setTimeout> | undefined
+  let request: CardRequest | null = null
+  let foundCard: FoundCard | null = null
+  /** Identifies the latest lookup, so that a late answer for an earlier code is ignored. */
+  let lookupCount = 0
+  let lookupTimer: ReturnType<typeof setTimeout> | undefined
 
-  const place = <E extends HTMLElement>(selector: string) => layer?.root.querySelector<E>(selector) ?? null
+  const findElement = <E extends HTMLElement>(selector: string) => layer?.root.querySelector<E>(selector) ?? null
 
-  function about(card: CardLookup): Markup {
+  function cardSummary(card: CardLookup): Markup {
     const { code, balance, units, expiresAt, status } = card
     const uses = units !== undefined && t('prepaid.unitsLeft', { count: units })
     const until = expiresAt ? `${t('prepaid.card.expires')} ${dayAndYear(expiresAt)}` : t('value.noExpiry')
@@ -70,73 +70,79 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
     })
   }
 
-  function show(answer: Content): void {
-    const result = place('.card-found')
+  function showResult(answer: Content): void {
+    const result = findElement('.card-found')
     if (result) fill(result, html`${answer}`)
-    const button = place('.modal-footer')
+    const button = findElement('.modal-footer')
     if (button) fill(button, useButton())
   }
 
   function useButton(): Markup {
-    const { due } = asked ?? {}
-    const pays = found && due ? Math.min(found.balance, due) : 0
-    const use = t('prepaid.card.use')
-    return primary(pays > 0 ? labelWithAmount(use, money(pays)) : use, 'card-use', '', { disabled: !found })
+    const { due } = request ?? {}
+    const pays = foundCard && due ? Math.min(foundCard.balance, due) : 0
+    const label = t('prepaid.card.use')
+    return primary(pays > 0 ? labelWithAmount(label, money(pays)) : label, 'card-use', '', { disabled: !foundCard })
   }
 
-  const refused = (text: string) => notice(text, 'error')
+  const errorNotice = (text: string) => notice(text, 'error')
 
-  /** Whoever only asks about a card may ask the shop of one that this till doesn't hold. */
+  /**
+   * Asks the shop server about a card that this till doesn't know. Not for payments, which need a card that it knows.
+   */
   async function askServer(code: string): Promise<void> {
-    const asks = lookups
-    const say = (answer: Content) => asks === lookups && show(answer)
+    const lookup = lookupCount
+    const showIfCurrent = (answer: Content) => lookup === lookupCount && showResult(answer)
     if (client.networkDown()) {
-      say(refused(t('prepaid.card.onlineOnly')))
+      showIfCurrent(errorNotice(t('prepaid.card.onlineOnly')))
       return
     }
     try {
-      // Whatever passes an address on may write it down: the code itself never stands in one.
+      // Addresses may be logged on their way, so the code itself is never in one.
       const card = await client.request('GET', withParams('/api/value/lookup', { code: cardRef(code) }))
-      say(about(card as CardLookup))
+      showIfCurrent(cardSummary(card as CardLookup))
     } catch (caught) {
       const error = caught as ServerError
-      if (error.status === 404 || error.code === 'UNKNOWN_CARD') say(refused(t('error.UNKNOWN_CARD')))
-      else if (!error.status) say(refused(t('prepaid.card.onlineOnly')))
-      else say(refused(t('prepaid.card.lookupFailed', { message: error.message || error.code || error.status })))
+      if (error.status === 404 || error.code === 'UNKNOWN_CARD') showIfCurrent(errorNotice(t('error.UNKNOWN_CARD')))
+      else if (!error.status) showIfCurrent(errorNotice(t('prepaid.card.onlineOnly')))
+      else
+        showIfCurrent(
+          errorNotice(t('prepaid.card.lookupFailed', { message: error.message || error.code || error.status })),
+        )
     }
   }
 
   function lookUp(text: string): void {
-    clearTimeout(typing)
+    clearTimeout(lookupTimer)
     if (!layer) return
-    found = null
-    lookups += 1
+    foundCard = null
+    lookupCount += 1
     const code = normalizeCardCode(text)
     if (!code) {
-      show('')
+      showResult('')
       return
     }
     const card = cardLookup(client.state, code, client.now())
     if (card) {
       const { balance, units = 0, status } = card
-      if (status === 'active') found = { ref: cardCodeFor(client.state, code), last4: cardTail(code), balance, units }
-      show(about(card))
-    } else if (asked?.onPick)
-      show(refused(t(resolveCard(client.state, code) ? 'prepaid.card.status.empty' : 'error.UNKNOWN_CARD')))
+      if (status === 'active')
+        foundCard = { ref: cardCodeFor(client.state, code), last4: cardTail(code), balance, units }
+      showResult(cardSummary(card))
+    } else if (request?.onPick)
+      showResult(errorNotice(t(resolveCard(client.state, code) ? 'prepaid.card.status.empty' : 'error.UNKNOWN_CARD')))
     else void askServer(code)
   }
 
   function close(): void {
-    clearTimeout(typing)
+    clearTimeout(lookupTimer)
     layer?.close()
     layer = null
-    asked = null
+    request = null
   }
 
-  function open(options: Asked): void {
+  function open(options: CardRequest): void {
     close()
-    asked = options
-    found = null
+    request = options
+    foundCard = null
     const { title, due, onPick } = options
     const code = cardCodeField('cardCode', t('prepaid.card.code'), t('prepaid.card.codeHelp'))
     const camera =
@@ -149,7 +155,7 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
       title,
       subtitle: due ? money(due) : undefined,
       leading: { action: 'card-back', label: t('split.back'), attrs: BACK_BUTTON },
-      actions: !onPick && more(),
+      actions: !onPick && moreActions(),
     })
     const foot = onPick && html`<footer class="modal-footer">${useButton()}</footer>`
     layer = openLayer(
@@ -160,8 +166,8 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
       },
     )
     layer.root.addEventListener('input', ({ target }) => {
-      clearTimeout(typing)
-      typing = setTimeout(() => lookUp((target as HTMLInputElement).value), TYPED_WITHIN)
+      clearTimeout(lookupTimer)
+      lookupTimer = setTimeout(() => lookUp((target as HTMLInputElement).value), LOOKUP_DELAY_MS)
     })
     layer.root.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter' || !(event.target instanceof HTMLInputElement)) return
@@ -170,23 +176,23 @@ export function createCardSheet(client: CardClient, { document, bridge, more }: 
     })
   }
 
-  /** While the sheet is open, the camera reads for it and not for the basket. */
-  function fromCamera(event: Event): void {
+  /** While the sheet is open, scanned codes are for it and not for the basket. */
+  function readFromCamera(event: Event): void {
     const { text } = (event as CustomEvent).detail ?? {}
-    const code = place<HTMLInputElement>('[name="cardCode"]')
-    if (!code || !text) return
+    const input = findElement<HTMLInputElement>('[name="cardCode"]')
+    if (!input || !text) return
     event.stopImmediatePropagation()
-    code.value = String(text)
-    lookUp(code.value)
+    input.value = String(text)
+    lookUp(input.value)
   }
-  document.defaultView?.addEventListener('tobrena-barcode', fromCamera, { capture: true })
+  document.defaultView?.addEventListener('tobrena-barcode', readFromCamera, { capture: true })
 
   const actions: ActionTable = {
     'card-check': () => open({ title: t('prepaid.verify.title') }),
     'card-back': close,
     'card-camera': () => void callApp(bridge, 'scanBarcode', 'scan.unavailable'),
     'card-use': () => {
-      const [card, onPick] = [found, asked?.onPick]
+      const [card, onPick] = [foundCard, request?.onPick]
       if (!card || !onPick) return
       close()
       onPick(card)

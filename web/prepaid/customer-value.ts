@@ -32,7 +32,7 @@ import { createSubmitTotal } from '../ui/submit-total.ts'
 import { createLotSheet } from './lot-sheet.ts'
 import { dayAndYear, lotName } from './value-words.ts'
 
-/** What a customer has with the shop: deposits, balances and passes; and the sheets that take some or give it back. */
+/** Deposits, balances and passes of a customer, and the sheets that take money for them or give it back. */
 
 type ValueClient = SyncingClient &
   Pick<Client, 'state' | 'page' | 'money' | 'now' | 'can' | 'role' | 'command' | 'uid' | 'currentShift' | OpensSheets>
@@ -40,22 +40,20 @@ type ValueClient = SyncingClient &
 const MAX_REFERENCE = 120
 
 interface ValueDeps {
-  /** Shows the sheet of a customer again. */
-  reopen(customerId: string): unknown
-  /** Shows the check-out of a folio again. */
-  leave(folioId: string): unknown
+  reopenCustomer(customerId: string): unknown
+  reopenCheckOut(folioId: string): unknown
   backToReceipt(saleId: string): unknown
 }
 
-export function createCustomerValue(client: ValueClient, { reopen, leave, backToReceipt }: ValueDeps) {
+export function createCustomerValue(client: ValueClient, { reopenCustomer, reopenCheckOut, backToReceipt }: ValueDeps) {
   const { money } = client
   const adjust = createLotSheet(client)
-  const depositsOf = (customerId: string) =>
+  const remainingDeposits = (customerId: string) =>
     deposits(client.state, { customerId })
       .filter(({ remaining }) => remaining > 0)
       .sort((a, b) => compareStrings(a.at, b.at))
 
-  // ---------- what there is ----------
+  // ---------- balances ----------
 
   const depositRow = ({ id, reference, at, amount, remaining }: HeldDeposit): Markup =>
     listRow({
@@ -96,53 +94,59 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
     return names.length ? [listRow({ title: t('prepaid.members'), subtitle: names.join(', ') })] : []
   }
 
-  function section(customerId: string): Content {
-    const left = depositsOf(customerId)
+  function valueSection(customerId: string): Content {
+    const customerDeposits = remainingDeposits(customerId)
     const { balance, lots } = customerPrepaid(client.state, customerId, client.now())
-    const open = lots.filter(({ remaining, remainingUnits }) => (remainingUnits ?? remaining) > 0)
-    const rows = [...left.map(depositRow), ...open.map(lotRow), ...dueRows(customerId), ...memberRow(customerId)]
-    const takes = client.can('account.settle')
-    if (!rows.length && !takes) return ''
-    const sums = t('value.summary', {
-      deposits: money(sum(left, ({ remaining }) => remaining)),
+    const openLots = lots.filter(({ remaining, remainingUnits }) => (remainingUnits ?? remaining) > 0)
+    const rows = [
+      ...customerDeposits.map(depositRow),
+      ...openLots.map(lotRow),
+      ...dueRows(customerId),
+      ...memberRow(customerId),
+    ]
+    const canTake = client.can('account.settle')
+    if (!rows.length && !canTake) return ''
+    const summary = t('value.summary', {
+      deposits: money(sum(customerDeposits, ({ remaining }) => remaining)),
       balance: money(balance),
     })
     const id = customerId
     const topUp =
       client.state.settings.prepaid?.enabled === true && ghost(t('value.topUpAction'), 'prepaid-issue', { id })
-    const take =
-      takes &&
+    const buttons =
+      canTake &&
       html`<div class="section-actions wrap">${ghost(t('value.takeDeposit'), 'deposit-take', { id })}${topUp}</div>`
-    return html`<section data-value-section="${id}"><h3>${t('value.title')}</h3><p class="muted">${sums}</p>${rows.length > 0 && listGroup(rows)}${take}</section>`
+    return html`<section data-value-section="${id}"><h3>${t('value.title')}</h3><p class="muted">${summary}</p>${rows.length > 0 && listGroup(rows)}${buttons}</section>`
   }
 
-  const restOf = (engagementId: string) =>
+  const orderDeposits = (engagementId: string) =>
     engagementDeposits(client.state, engagementId).filter(({ remaining }) => remaining > 0)
 
-  /** What is left of the deposit for an order that was handed over: no other sale can use it. */
+  /** Warns of a deposit that wasn't used up when its order was handed over: no other sale can use it. */
   function restNotice({ id, type, engagementId }: ReceiptRecord): Content {
-    const left = type === 'REFUND' || !engagementId ? 0 : sum(restOf(engagementId), ({ remaining }) => remaining)
-    if (!left) return ''
+    const remaining =
+      type === 'REFUND' || !engagementId ? 0 : sum(orderDeposits(engagementId), ({ remaining }) => remaining)
+    if (!remaining) return ''
     const actions = canRefund(client) && textButton(t('value.restReturn'), 'deposit-rest', { id, small: true })
-    const text = t(actions ? 'value.restLeft' : 'value.restAsk', { amount: money(left) })
+    const text = t(actions ? 'value.restLeft' : 'value.restAsk', { amount: money(remaining) })
     return notice(text, 'warn', { actions })
   }
 
   // ---------- money in ----------
 
-  interface Taking {
+  interface TakeOptions {
     command: 'deposit.take' | 'prepaid.issue'
     title: string
     submit: string
-    more: Markup
-    /** Reads the fields of `more`. */
+    extraFields: Markup
+    /** Reads `extraFields`. */
     read(form: HTMLFormElement): object
-    done(amount: string): string
+    doneText(amount: string): string
   }
 
-  const wholeAmount = (form: HTMLFormElement) => Number(formText(form, 'amount') || Number.NaN)
+  const typedAmount = (form: HTMLFormElement) => Number(formText(form, 'amount') || Number.NaN)
 
-  function takeSheet(customerId: string, taking: Taking): void {
+  function openTakeSheet(customerId: string, options: TakeOptions): void {
     const customer = findById(client.state.customers, customerId)
     if (!customer) return
     const methods = client.state.paymentMethods.filter(isByHand)
@@ -150,13 +154,13 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
     const id = client.uid()
     const amount = field('amount', t('value.amount'), '', 'number', { min: 1, required: true, full: true })
     const note = field('note', t('common.note'), '', 'textarea', { full: true })
-    const body = html`<p class="muted">${customer.name}</p>${amount}${methodChoice('methodId', methods)}${taking.more}${note}`
+    const body = html`<p class="muted">${customer.name}</p>${amount}${methodChoice('methodId', methods)}${options.extraFields}${note}`
     async function submit(form: HTMLFormElement): Promise<void> {
-      const amount = wholeAmount(form)
+      const amount = typedAmount(form)
       if (!Number.isInteger(amount) || amount < 1) throw new FieldError('amount', t('checkout.positive'))
       const note = formText(form, 'note')
       const shiftId = await requireSyncedShift(client)
-      await client.command(taking.command, {
+      await client.command(options.command, {
         id,
         customerId,
         amount,
@@ -164,74 +168,79 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
         storeId: client.page.activeStore,
         shiftId,
         ...(note && { note }),
-        ...taking.read(form),
+        ...options.read(form),
       })
-      finishSheet(client, taking.done(money(amount)))
-      reopen(customerId)
+      finishSheet(client, options.doneText(money(amount)))
+      reopenCustomer(customerId)
     }
-    client.showModal(taking.title, body, submit, {
+    client.showModal(options.title, body, submit, {
       cta: true,
-      submit: taking.submit,
-      name: taking.command,
+      submit: options.submit,
+      name: options.command,
       input: createSubmitTotal(() => methods, money).input,
     })
   }
 
   const takeDeposit = (customerId: string) =>
-    takeSheet(customerId, {
+    openTakeSheet(customerId, {
       command: 'deposit.take',
       title: t('value.takeDeposit'),
       submit: t('value.takeSubmit'),
-      more: textField('reference', t('value.reference'), '', MAX_REFERENCE, { placeholder: t('value.referenceHint') }),
+      extraFields: textField('reference', t('value.reference'), '', MAX_REFERENCE, {
+        placeholder: t('value.referenceHint'),
+      }),
       read(form) {
         const reference = formText(form, 'reference')
         return reference ? { reference } : {}
       },
-      done: (amount) => t('value.depositTaken', { amount }),
+      doneText: (amount) => t('value.depositTaken', { amount }),
     })
 
   const topUp = (customerId: string) =>
-    takeSheet(customerId, {
+    openTakeSheet(customerId, {
       command: 'prepaid.issue',
       title: t('value.topUpAction'),
       submit: t('value.topUpSubmit'),
-      more: field('expiresAt', t('value.expiresAt'), '', 'date', { full: true, help: t('value.expiresHelp') }),
+      extraFields: field('expiresAt', t('value.expiresAt'), '', 'date', { full: true, help: t('value.expiresHelp') }),
       read(form) {
         const until = formText(form, 'expiresAt')
         return until ? { expiresAt: endOfDay(until) } : {}
       },
-      done: (amount) => t('value.toppedUp', { amount }),
+      doneText: (amount) => t('value.toppedUp', { amount }),
     })
 
   // ---------- money back ----------
 
   /** Gives a deposit back in money, or leaves it with the customer as credit. */
-  function giveBack(depositId: string, done?: () => unknown, why = ''): void {
+  function giveBack(depositId: string, onDone?: () => unknown, defaultReason = ''): void {
     const deposit = findDeposit(client.state, depositId)
     if (!deposit || deposit.remaining <= 0) throw new Error(t('error.DEPOSIT_INSUFFICIENT'))
     const { customerId, customerName, reference, remaining } = deposit
-    const ways = [
+    const methodOptions = [
       ...client.state.paymentMethods.filter((method) => isByHand(method) && method.type !== 'qris'),
       { id: PREPAID_METHOD_ID, name: t('value.toCredit') },
     ]
     const id = client.uid()
-    const left = headlineAmount({
+    const figure = headlineAmount({
       label: `${customerName} · ${reference || t('value.deposit')}`,
       amount: money(remaining),
     })
-    const most = { min: 1, max: remaining, required: true, full: true }
-    const typed = field('amount', t('value.amount'), remaining, 'number', most)
-    const way = field('methodId', t('value.refundTo'), ways[0]?.id, 'select', { full: true, options: ways })
-    const body = html`${left}${typed}${way}${reasonField(t('value.reason'), { value: why })}`
+    const amountOptions = { min: 1, max: remaining, required: true, full: true }
+    const amountField = field('amount', t('value.amount'), remaining, 'number', amountOptions)
+    const methodField = field('methodId', t('value.refundTo'), methodOptions[0]?.id, 'select', {
+      full: true,
+      options: methodOptions,
+    })
+    const body = html`${figure}${amountField}${methodField}${reasonField(t('value.reason'), { value: defaultReason })}`
     async function submit(form: HTMLFormElement): Promise<void> {
-      const amount = wholeAmount(form)
+      const amount = typedAmount(form)
       if (!Number.isInteger(amount) || amount < 1 || amount > remaining) {
         throw new Error(t('error.DEPOSIT_INSUFFICIENT'))
       }
       const reason = requiredText(form, 'reason', 'value.reasonRequired')
       const methodId = formText(form, 'methodId')
       const isCredit = methodId === PREPAID_METHOD_ID
-      // A deposit that another till has used meanwhile would be given back twice.
+      // Another till may have used the deposit meanwhile.
       await syncBriefly(client)
       await client.command('deposit.refund', {
         id,
@@ -240,12 +249,12 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
         payments: [{ methodId, amount }],
         reason,
         storeId: client.page.activeStore,
-        // Credit leaves no drawer.
+        // Credit takes no money out of a drawer.
         shiftId: isCredit ? null : requireOpenShift(client),
       })
       finishSheet(client, t(isCredit ? 'value.credited' : 'value.refunded', { amount: money(amount) }))
-      if (done) done()
-      else reopen(customerId)
+      if (onDone) onDone()
+      else reopenCustomer(customerId)
     }
     client.showModal(t('value.refundTitle'), body, submit, {
       cta: true,
@@ -256,16 +265,16 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
     })
   }
 
-  /** A guest who leaves takes their deposits along, the oldest first. */
-  function giveBackTo(folioId: string): void {
+  /** Gives back the oldest deposit of a guest who checks out. */
+  function giveGuestDepositBack(folioId: string): void {
     const folio = findAccount(client.state, folioId)
-    const [deposit] = depositsOf((folio && accountHolder(client.state, folio)?.id) ?? '')
-    if (deposit) giveBack(deposit.id, () => leave(folioId))
+    const [deposit] = remainingDeposits((folio && accountHolder(client.state, folio)?.id) ?? '')
+    if (deposit) giveBack(deposit.id, () => reopenCheckOut(folioId))
   }
 
-  function giveRestBack(saleId: string): void {
+  function giveOrderDepositBack(saleId: string): void {
     const sale = findById(client.state.sales, saleId)
-    const [deposit] = sale?.type === 'SALE' && sale.engagementId ? restOf(sale.engagementId) : []
+    const [deposit] = sale?.type === 'SALE' && sale.engagementId ? orderDeposits(sale.engagementId) : []
     if (deposit) giveBack(deposit.id, () => backToReceipt(saleId), t('value.restReason'))
   }
 
@@ -274,8 +283,8 @@ export function createCustomerValue(client: ValueClient, { reopen, leave, backTo
     'prepaid-issue': ({ dataset }) => topUp(dataset.id ?? ''),
     'prepaid-adjust': ({ dataset }) => adjust(dataset.id ?? ''),
     'deposit-refund': ({ dataset }) => giveBack(dataset.id ?? ''),
-    'deposit-rest': ({ dataset }) => giveRestBack(dataset.id ?? ''),
-    'tf-giveback': ({ dataset }) => giveBackTo(dataset.id ?? ''),
+    'deposit-rest': ({ dataset }) => giveOrderDepositBack(dataset.id ?? ''),
+    'tf-giveback': ({ dataset }) => giveGuestDepositBack(dataset.id ?? ''),
   }
-  return { section, restNotice, actions }
+  return { valueSection, restNotice, actions }
 }

@@ -11,7 +11,7 @@ import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { headlineAmount } from '../ui/money-sheet.ts'
 
-/** Sells a balance, a punch card, a gift card or a voucher: a line of the basket like any other, and the last one. */
+/** Adds a balance, a punch card, a gift card or a voucher to the basket, which may hold one of them. */
 
 type IssueClient = Pick<Client, 'state' | 'page' | 'money' | 'uid' | 'can' | OpensSheets>
 
@@ -21,19 +21,19 @@ interface IssueDeps {
   putLine(line: BasketLine, index: number | null): void
   scheduleCart(): void
   chooseCustomer(): unknown
-  /** Codes in clear, on this till only, by what stands for them. */
+  /** Card codes by their reference. Only this till has them. */
   codes: Map<string, string>
 }
 
 const CODE_BYTES = 10
-export const drawCode = (): string => newCardCode(crypto.getRandomValues(new Uint8Array(CODE_BYTES)))
+export const randomCode = (): string => newCardCode(crypto.getRandomValues(new Uint8Array(CODE_BYTES)))
 
-const LONGEST_CODE = 24
+const MAX_CODE_LENGTH = 24
 
 export const cardCodeField = (name: string, label: string, help: string): Markup =>
-  textField(name, label, '', LONGEST_CODE, { help, attrs: { autocapitalize: 'characters' } })
+  textField(name, label, '', MAX_CODE_LENGTH, { help, attrs: { autocapitalize: 'characters' } })
 
-/** The name of its kind, as buyers know it. */
+/** The kind of value, in the words of buyers. */
 function valueKind(item: Item): string {
   if (isServiceVoucher(item)) return t('prepaid.type.voucher')
   const kind = t(`prepaid.type.${item.value?.type ?? 'stored'}`)
@@ -43,13 +43,13 @@ function valueKind(item: Item): string {
 export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
   const { money, page } = client
 
-  /** Why this item can't be sold now. */
+  /** The reason why this item can't be sold now, or null. */
   function refusal(item: Item): string | null {
     const { prepaid, giftcards } = client.state.settings
     const isOff = !prepaid?.enabled || (item.value?.type === 'giftcard' && !giftcards?.enabled)
     if (isOff) return t('error.PREPAID_DISABLED')
-    const sells = page.basket.some((line) => findById(client.state.items, line.itemId)?.kind === 'value')
-    return sells ? t('prepaid.oneAtATime') : null
+    const hasValueLine = page.basket.some((line) => findById(client.state.items, line.itemId)?.kind === 'value')
+    return hasValueLine ? t('prepaid.oneAtATime') : null
   }
 
   function amountPart(item: Item): Markup {
@@ -60,8 +60,8 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
     return html`<p class="muted">${kind}</p>${field('amount', t('prepaid.amount'), '', 'number', { money: true, min, max, required: true, full: true, help })}`
   }
 
-  const codePart = (drawn: string): Markup =>
-    html`<div class="new-code"><small>${t('prepaid.codeNew')}</small><b>${groupCode(drawn)}</b></div>${cardCodeField('scanned', t('prepaid.codeScan'), t('prepaid.codeScanHelp'))}`
+  const codePart = (newCode: string): Markup =>
+    html`<div class="new-code"><small>${t('prepaid.codeNew')}</small><b>${groupCode(newCode)}</b></div>${cardCodeField('scanned', t('prepaid.codeScan'), t('prepaid.codeScanHelp'))}`
 
   function typedAmount(item: Item, form: HTMLFormElement): number {
     const { min = 1, max = Number.MAX_SAFE_INTEGER } = item.value ?? {}
@@ -71,10 +71,10 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
     return amount
   }
 
-  /** What stands for the code, which stays on this till. */
-  function cardOf(drawn: string, form: HTMLFormElement): string {
+  /** Returns the reference of the card. Its code stays on this till. */
+  function readCard(newCode: string, form: HTMLFormElement): string {
     const scanned = formText(form, 'scanned')
-    const code = scanned ? normalizeCardCode(scanned) : drawn
+    const code = scanned ? normalizeCardCode(scanned) : newCode
     if (!code) throw new FieldError('scanned', t('error.INVALID_CODE'))
     if (resolveCard(client.state, code)) throw new FieldError('scanned', t('error.CODE_TAKEN'))
     const ref = cardCodeFor(client.state, code)
@@ -91,18 +91,18 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
       client.toast(t('error.PREPAID_ACCOUNT_REQUIRED'), { error: true, action })
       return
     }
-    const drawn = isBearerValue(item) ? drawCode() : null
+    const newCode = isBearerValue(item) ? randomCode() : null
     const isFree = item.value?.amountMode === 'free'
     const submit = (form: HTMLFormElement) => {
       const price = isFree && { price: typedAmount(item, form) }
-      const code = drawn && { code: cardOf(drawn, form) }
+      const code = newCode && { code: readCard(newCode, form) }
       deps.freezeCatalog()
       deps.putLine({ id: client.uid(), itemId: item.id, quantity: 1, ...price, ...code }, null)
       client.closeModal()
       client.render()
       deps.scheduleCart()
     }
-    client.showModal(item.name, html`${amountPart(item)}${drawn && codePart(drawn)}`, submit, {
+    client.showModal(item.name, html`${amountPart(item)}${newCode && codePart(newCode)}`, submit, {
       kind: 'sheet',
       cta: true,
       submit: t('prepaid.addToBasket'),

@@ -14,12 +14,12 @@ import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { headlineAmount } from '../ui/money-sheet.ts'
 
-/** Puts one lot right: its amount, its uses or its last day, and why. */
+/** Corrects the amount, the uses or the expiry of one lot. */
 
 type LotClient = Pick<Client, 'state' | 'money' | 'now' | 'can' | 'role' | 'uid' | 'command' | OpensSheets>
 
-/** How a command names whoever holds it. */
-function holderOf(account: string) {
+/** Members that name the holder in a command. */
+function holderData(account: string) {
   const [customerId, code] = [accountCustomerId(account), accountCode(account)]
   if (customerId !== null) return { customerId }
   return code === null ? { accountId: account } : { code }
@@ -32,14 +32,14 @@ export function createLotSheet(client: LotClient) {
     const isCard = lot.units !== undefined
     const label = accountLabel(client.state, lot.account).replace('card:', '')
     const notes = [isCard && t('prepaid.unitsLeft', { count: lot.remainingUnits ?? 0 })]
-    const left = headlineAmount({ label, amount: client.money(lot.remaining), notes })
-    const whole = { full: true, step: 1 }
-    const signed = { ...whole, help: t('prepaid.adjust.amountHelp') }
-    const more = field('amount', t('prepaid.adjust.amount'), '', 'number', signed)
-    const uses = isCard && field('units', t('prepaid.adjust.units'), '', 'number', whole)
-    const optional = { full: true, help: t('prepaid.adjust.expiryHelp') }
-    const end = field('expiresAt', t('prepaid.adjust.expiry'), '', 'date', optional)
-    const body = html`${left}${more}${uses}${end}${reasonField(t('prepaid.adjust.reason'))}`
+    const figure = headlineAmount({ label, amount: client.money(lot.remaining), notes })
+    const unitOptions = { full: true, step: 1 }
+    const amountOptions = { ...unitOptions, help: t('prepaid.adjust.amountHelp') }
+    const amountField = field('amount', t('prepaid.adjust.amount'), '', 'number', amountOptions)
+    const unitsField = isCard && field('units', t('prepaid.adjust.units'), '', 'number', unitOptions)
+    const expiryOptions = { full: true, help: t('prepaid.adjust.expiryHelp') }
+    const expiryField = field('expiresAt', t('prepaid.adjust.expiry'), '', 'date', expiryOptions)
+    const body = html`${figure}${amountField}${unitsField}${expiryField}${reasonField(t('prepaid.adjust.reason'))}`
 
     async function submit(form: HTMLFormElement): Promise<void> {
       const reason = requiredText(form, 'reason', 'value.reasonRequired')
@@ -49,7 +49,7 @@ export function createLotSheet(client: LotClient) {
         id: client.uid(),
         lotId,
         reason,
-        ...holderOf(lot?.account ?? ''),
+        ...holderData(lot?.account ?? ''),
         ...(amount && { amount: Number(amount) }),
         ...(units && { units: Number(units) }),
         ...(day && { expiresAt: endOfDay(day) }),

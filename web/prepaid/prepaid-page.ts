@@ -19,16 +19,16 @@ import { ghost, listGroup, listRow, panel, textButton } from '../ui/kit.ts'
 import { headlineAmount } from '../ui/money-sheet.ts'
 import { reportStores, shopChips } from '../ui/report-stores.ts'
 import { pageHeading } from '../ui/tables.ts'
-import { createServedPrepaid } from './served-prepaid.ts'
+import { createReportLoader } from './served-prepaid.ts'
 import { createValueItemSheet, type ValueFieldSet } from './value-item-sheet.ts'
 import { dayAndYear } from './value-words.ts'
 
-/** What the shop owes in value that was paid for: by kind, by when it runs out, and the story of one card. */
+/** The prepaid page: value that the shop still owes, by kind and by expiry, and the history of a card. */
 
 type PageClient = Pick<Client, 'money'> &
   Parameters<typeof canRefund>[0] &
   Parameters<typeof accountantFile>[0] &
-  Parameters<typeof createServedPrepaid>[0] &
+  Parameters<typeof createReportLoader>[0] &
   Parameters<typeof createValueItemSheet>[0]
 
 interface PrepaidPageDeps {
@@ -37,25 +37,25 @@ interface PrepaidPageDeps {
   valueFields: ValueFieldSet
 }
 
-const TAIL = 4
-type Kind = PrepaidReport['byType'][number]
+const TAIL_LENGTH = 4
+type KindRow = PrepaidReport['byType'][number]
 
 export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
   const { money } = client
-  const served = createServedPrepaid(client, () => client.render())
+  const loadReport = createReportLoader(client, () => client.render())
   const itemSheet = createValueItemSheet(client, deps.valueFields)
   let storeId = ''
   let last4 = ''
 
-  /** Who runs some of the shops only never sees the others' figures. */
-  const shops = () => reportStores(client.state.stores, deps.storeAllowed, '').options(storeId)
-  const shop = () => storeId || (shops()[0]?.id ?? '')
-  const adjusts = (lotId: string) => canRefund(client) && { action: 'prepaid-adjust', id: lotId }
-  const until = (expiresAt: string | null) => `${t('prepaid.expires')} ${dayAndYear(expiresAt)}`
-  const none = (text: string) => html`<p class="muted">${text}</p>`
+  /** Without “all shops”, if the user may only see some of them. */
+  const shopOptions = () => reportStores(client.state.stores, deps.storeAllowed, '').options(storeId)
+  const selectedShop = () => storeId || (shopOptions()[0]?.id ?? '')
+  const adjustAction = (lotId: string) => canRefund(client) && { action: 'prepaid-adjust', id: lotId }
+  const expiryText = (expiresAt: string | null) => `${t('prepaid.expires')} ${dayAndYear(expiresAt)}`
+  const emptyText = (text: string) => html`<p class="muted">${text}</p>`
 
   function outstanding({ byType, totals }: PrepaidReport): Markup {
-    const column = (label: string, value: (row: Kind) => number, main = false): Column<Kind> => {
+    const column = (label: string, value: (row: KindRow) => number, main = false): Column<KindRow> => {
       return { label, type: 'money', value, main }
     }
     const figure = headlineAmount({
@@ -63,7 +63,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
       amount: money(totals.liability),
       notes: [t('prepaid.page.totalHelp')],
     })
-    const kinds = columnTable<Kind>({
+    const kinds = columnTable<KindRow>({
       caption: t('prepaid.page.outstanding'),
       money,
       rows: byType,
@@ -80,14 +80,14 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
     return html`<section class="panel outstanding">${figure}${byType.length > 0 && kinds}</section>`
   }
 
-  /** A lot by its own account: the report hides which card it is, and names nobody. */
+  /** Names the holder by the account of the lot itself, since the report masks it. */
   function upcomingRow({ lotId, type, remaining, units, expiresAt }: UpcomingLot, lots: readonly PrepaidLot[]): Markup {
     const account = lots.find((lot) => lot.lotId === lotId)?.account ?? ''
     return listRow({
       title: `${t(`prepaid.type.${type}`)} · ${accountLabel(client.state, account).replace('card:', '')}`,
-      subtitle: until(expiresAt),
+      subtitle: expiryText(expiresAt),
       trailing: units === undefined ? money(remaining) : t('prepaid.unitsLeft', { count: units }),
-      ...adjusts(lotId),
+      ...adjustAction(lotId),
     })
   }
 
@@ -98,23 +98,23 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
       trailing: html`<span class="amount moved">${amount > 0 && '+'}${money(amount)}</span>`,
     })
 
-  function history(): Content {
-    const asked = last4.trim().toUpperCase()
-    if (asked.length < TAIL) return ''
+  function cardHistory(): Content {
+    const query = last4.trim().toUpperCase()
+    if (query.length < TAIL_LENGTH) return ''
     const lots = prepaidLots(client.state, { at: client.now() }).filter(
-      ({ account }) => accountCode(account) !== null && cardTail(accountCode(account)) === asked,
+      ({ account }) => accountCode(account) !== null && cardTail(accountCode(account)) === query,
     )
-    if (!lots.length) return none(t('prepaid.page.noCard'))
+    if (!lots.length) return emptyText(t('prepaid.page.noCard'))
     const accounts = new Set(lots.map(({ account }) => account))
     const rows = lots.map((lot) =>
       listRow({
-        title: `${t(`prepaid.type.${lotKind(lot)}`)} ****${asked}`,
-        subtitle: until(lot.expiresAt),
+        title: `${t(`prepaid.type.${lotKind(lot)}`)} ****${query}`,
+        subtitle: expiryText(lot.expiresAt),
         trailing: money(lot.remaining),
-        ...adjusts(lot.lotId),
+        ...adjustAction(lot.lotId),
       }),
     )
-    const moves = [...accounts].flatMap((account) => served({ code: accountCode(account) ?? '' }).card?.moves ?? [])
+    const moves = [...accounts].flatMap((account) => loadReport({ code: accountCode(account) ?? '' }).card?.moves ?? [])
     return listGroup([...rows, ...moves.map(moveRow)])
   }
 
@@ -126,35 +126,35 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
       ...(client.can('catalog.write') && { action: 'prepaid-item', id }),
     })
 
-  function draw(): Markup {
+  function renderPrepaid(): Markup {
     const { state } = client
     const at = client.now()
-    const report = served({ storeId: shop() })
+    const report = loadReport({ storeId: selectedShop() })
     const lots = prepaidLots(state, { at })
     const items = state.items.filter(({ kind, active, deleted }) => kind === 'value' && active !== false && !deleted)
-    const files = [
+    const buttons = [
       ghost(t('prepaid.page.csvLots'), 'prepaid-csv', { id: 'lots', icon: 'download' }),
       ghost(t('prepaid.page.csvMoves'), 'prepaid-csv', { id: 'moves', icon: 'download' }),
     ]
-    const ending = report.upcoming.length
+    const expiringList = report.upcoming.length
       ? listGroup(report.upcoming.map((lot) => upcomingRow(lot, lots)))
-      : none(t('prepaid.page.noExpiry'))
+      : emptyText(t('prepaid.page.noExpiry'))
     const add = client.can('catalog.write') && textButton(t('prepaid.item.new'), 'prepaid-item', { icon: 'plus' })
-    const sold = items.length ? listGroup(items.map(itemRow)) : none(t('prepaid.page.noItems'))
-    const own = { full: false, help: t('prepaid.page.last4Help'), attrs: { autocapitalize: 'characters' } }
-    const code = textField('last4', t('prepaid.page.last4'), last4, TAIL, own)
-    const story = html`${code}<div data-card-history>${history()}</div>`
-    return html`<main class="main office headed prepaid">${shopChips(shops(), 'prepaid-store', shop())}${pageHeading('', '', files)}${outstanding(report)}<div class="columns even"><div class="stack">${panel(t('prepaid.page.expiring'), ending)}${panel(t('prepaid.page.items'), sold, add)}</div>${panel(t('prepaid.page.history'), story)}</div></main>`
+    const itemList = items.length ? listGroup(items.map(itemRow)) : emptyText(t('prepaid.page.noItems'))
+    const options = { full: false, help: t('prepaid.page.last4Help'), attrs: { autocapitalize: 'characters' } }
+    const code = textField('last4', t('prepaid.page.last4'), last4, TAIL_LENGTH, options)
+    const historyContent = html`${code}<div data-card-history>${cardHistory()}</div>`
+    return html`<main class="main office headed prepaid">${shopChips(shopOptions(), 'prepaid-store', selectedShop())}${pageHeading('', '', buttons)}${outstanding(report)}<div class="columns even"><div class="stack">${panel(t('prepaid.page.expiring'), expiringList)}${panel(t('prepaid.page.items'), itemList, add)}</div>${panel(t('prepaid.page.history'), historyContent)}</div></main>`
   }
 
-  function exportRows(which: 'lots' | 'moves'): Promise<void> {
+  function exportRows(file: 'lots' | 'moves'): Promise<void> {
     const { state } = client
-    const [at, storeId] = [client.now(), shop()]
+    const [at, storeId] = [client.now(), selectedShop()]
     const storeName = (id: string) => nameOfStore(state, id)
     return accountantFile(client, deps.document, {
-      name: `prepaid-${which}-${dayOf(at)}`,
-      query: { kind: 'prepaid-file', rows: which, storeId, at },
-      createLocalTable: () => prepaidCsv(state, { storeId, at, moves: which === 'moves', storeName }),
+      name: `prepaid-${file}-${dayOf(at)}`,
+      query: { kind: 'prepaid-file', rows: file, storeId, at },
+      createLocalTable: () => prepaidCsv(state, { storeId, at, moves: file === 'moves', storeName }),
     })
   }
 
@@ -167,7 +167,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
     'prepaid-csv': ({ dataset }) => exportRows(dataset.id === 'moves' ? 'moves' : 'lots'),
   }
   return {
-    pages: { prepaid: draw },
+    pages: { prepaid: renderPrepaid },
     actions,
     input: [
       {
@@ -175,8 +175,8 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
         on: '[name="last4"]',
         run({ value }) {
           last4 = value
-          const place = deps.document.querySelector('[data-card-history]')
-          if (place) fill(place, html`${history()}`)
+          const container = deps.document.querySelector('[data-card-history]')
+          if (container) fill(container, html`${cardHistory()}`)
         },
       },
     ],

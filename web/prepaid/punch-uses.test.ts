@@ -23,8 +23,8 @@ function usesIn(shop: State, basket: BasketLine[], { auto = true, customerId = '
 
 /** Which lines a card pays, by their place. */
 function paid(basket: BasketLine[], options = {}): number[] {
-  const { state, customerId, lines } = usesIn(nine, basket, options)
-  const sold = lines(basket)
+  const { state, customerId, soldLines } = usesIn(nine, basket, options)
+  const sold = soldLines(basket)
   expect(() => run(state, sell(sold, [{ methodId: 'cash', amount: 1_000_000 }], { customerId }))).not.toThrow()
   return sold.flatMap(({ redeem }, index) => (redeem ? index : []))
 }

@@ -15,11 +15,11 @@ import { createMemo, toMinute } from '../ui/memo.ts'
 import type { CardSheet } from './card-sheet.ts'
 
 /**
- * Lines of the basket that a punch card or a voucher pays. What stands on a line is a wish: it counts as long as there is a
- * customer with enough uses, so that the basket keeps its price in any case. `null` declines the card for good.
+ * Basket lines that a punch card or a voucher pays. `redeem` on a line is only a request: it counts while the customer
+ * has enough uses, and otherwise the line keeps its price. `null` declines the card for good.
  */
 
-/** What may pay lines of the basket. */
+/** Cards and vouchers that may pay lines of the basket. */
 interface Offers {
   cards: PrepaidLot[]
   vouchers: ValueTargets[]
@@ -30,13 +30,13 @@ type PunchClient = Pick<Client, 'state' | 'page' | 'now' | 'render'>
 const codeOf = ({ redeem }: BasketLine): string | null =>
   isPlainObject(redeem) && typeof redeem.code === 'string' ? redeem.code : null
 
-/** Paid otherwise; a guest who keeps their card does so also once the order was put aside. */
-function withoutCard({ redeem, ...line }: BasketLine): BasketLine {
+/** Keeps `null`: a guest who declined the card isn't charged a use after the order was saved and reopened. */
+function withoutRedeem({ redeem, ...line }: BasketLine): BasketLine {
   return redeem === null ? { ...line, redeem } : line
 }
 
-/** A card brings the line down to what its uses are worth: nothing else may change that price. */
-const keepsPrice = (line: BasketLine): boolean =>
+/** A card sets the price of its line to the worth of the uses, so nothing else may change that price. */
+const isRedeemable = (line: BasketLine): boolean =>
   Number.isInteger(line.quantity) &&
   [line.price, line.negotiatedPrice, line.choices, line.engagementLineId, line.unitId].every(
     (value) => value == null,
@@ -45,115 +45,115 @@ const keepsPrice = (line: BasketLine): boolean =>
 
 export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'open'>) {
   const { page } = client
-  const isOn = () => client.state.settings.prepaid?.enabled === true
+  const isEnabled = () => client.state.settings.prepaid?.enabled === true
 
   /** The customer's own cards that pay this line, in the order in which they are used. */
   const cardsFor = ({ itemId }: BasketLine, lots: readonly PrepaidLot[]): PrepaidLot[] =>
     lots.filter(({ eligible }) => lineEligible(client.state, eligible, { itemId }))
 
-  function ownCards(): PrepaidLot[] {
-    if (!isOn() || !page.customerId) return []
+  function customerCards(): PrepaidLot[] {
+    if (!isEnabled() || !page.customerId) return []
     const lots = prepaidLots(client.state, { account: customerAccountId(page.customerId), at: client.now() })
     return lots.filter((lot) => !lot.expired && (lot.remainingUnits ?? 0) > 0)
   }
 
-  /** What punch cards that are sold as vouchers pay for. */
+  /** The items that each voucher for a service can pay. */
   function serviceVouchers(): ValueTargets[] {
-    if (!isOn()) return []
+    if (!isEnabled()) return []
     return client.state.items.flatMap((item) => {
       const isOffered = item.active !== false && isServiceVoucher(item)
       return (isOffered && item.value?.targets) || []
     })
   }
 
-  const known = createMemo<Offers>()
+  const offersMemo = createMemo<Offers>()
 
-  /** A basket is priced many times a tap: its cards are looked up again once the shop, the customer or the minute is another. */
+  /** Cached, since a basket is priced many times per tap. */
   const offers = (): Offers =>
-    known([client.state, page.customerId, toMinute(client.now())], () => ({
-      cards: ownCards(),
+    offersMemo([client.state, page.customerId, toMinute(client.now())], () => ({
+      cards: customerCards(),
       vouchers: serviceVouchers(),
     }))
 
   /**
-   * The lines as they are sold, and what they leave on a card. Naming the card lets a sale pass whose last use another till was
-   * quicker to take.
+   * Returns the lines as they are sold, and the uses left on each card. If one card is enough, the line names it: then
+   * the sale passes even if another till has just taken the last use.
    */
-  function redeemAll(given: readonly BasketLine[]) {
+  function redeemAll(basket: readonly BasketLine[]) {
     const { cards: lots } = offers()
-    const taken = new Map<string, number>()
-    const free = ({ lotId, remainingUnits = 0 }: PrepaidLot) => remainingUnits - (taken.get(lotId) ?? 0)
-    if (!lots.length && !given.some(codeOf)) return { sold: given.map(withoutCard), free }
+    const usedUnits = new Map<string, number>()
+    const free = ({ lotId, remainingUnits = 0 }: PrepaidLot) => remainingUnits - (usedUnits.get(lotId) ?? 0)
+    if (!lots.length && !basket.some(codeOf)) return { sold: basket.map(withoutRedeem), free }
     const isAutomatic = client.state.settings.prepaid?.autoRedeem === true
 
-    function redeemed(line: BasketLine): BasketLine {
+    function redeemLine(line: BasketLine): BasketLine {
       const { redeem } = line
-      const plain = withoutCard(line)
-      if (codeOf(line)) return keepsPrice(line) ? line : plain
-      const isWished = redeem === undefined ? isAutomatic : redeem !== null
-      const own = isWished && keepsPrice(line) ? cardsFor(line, lots) : []
-      if (sum(own, free) < line.quantity || !own.length) return plain
-      const whole = own.find((lot) => free(lot) > 0)
-      const isEnough = whole !== undefined && free(whole) >= line.quantity
-      let left = line.quantity
-      for (const lot of own) {
-        const uses = Math.min(left, free(lot))
-        taken.set(lot.lotId, (taken.get(lot.lotId) ?? 0) + uses)
-        left -= uses
+      const plain = withoutRedeem(line)
+      if (codeOf(line)) return isRedeemable(line) ? line : plain
+      const isWanted = redeem === undefined ? isAutomatic : redeem !== null
+      const lineCards = isWanted && isRedeemable(line) ? cardsFor(line, lots) : []
+      if (sum(lineCards, free) < line.quantity || !lineCards.length) return plain
+      const nextCard = lineCards.find((lot) => free(lot) > 0)
+      const isEnough = nextCard !== undefined && free(nextCard) >= line.quantity
+      let remaining = line.quantity
+      for (const lot of lineCards) {
+        const uses = Math.min(remaining, free(lot))
+        usedUnits.set(lot.lotId, (usedUnits.get(lot.lotId) ?? 0) + uses)
+        remaining -= uses
       }
-      return { ...plain, redeem: isEnough ? { lotId: whole.lotId } : {} }
+      return { ...plain, redeem: isEnough ? { lotId: nextCard.lotId } : {} }
     }
 
-    // What somebody chose comes before what happens by itself.
-    const chosen = given.map((line) => (line.redeem === undefined ? null : redeemed(line)))
-    return { sold: given.map((line, index) => chosen[index] ?? redeemed(line)), free }
+    // Lines that somebody chose come before automatic ones.
+    const chosen = basket.map((line) => (line.redeem === undefined ? null : redeemLine(line)))
+    return { sold: basket.map((line, index) => chosen[index] ?? redeemLine(line)), free }
   }
 
-  const lines = (given: readonly BasketLine[]): BasketLine[] => redeemAll(given).sold
+  const soldLines = (basket: readonly BasketLine[]): BasketLine[] => redeemAll(basket).sold
 
-  const pill = (text: string, action: string, index: number, on = false): Markup =>
-    html`<button type="button" class="chip line-pill${on && ' active'}" ${attributes({ 'data-action': action, 'data-id': index, 'aria-pressed': String(on) })}>${text}</button>`
+  const pill = (text: string, action: string, index: number, isActive = false): Markup =>
+    html`<button type="button" class="chip line-pill${isActive && ' active'}" ${attributes({ 'data-action': action, 'data-id': index, 'aria-pressed': String(isActive) })}>${text}</button>`
 
-  /** What a line of the basket offers, or how it is paid. */
+  /** A button on a basket line: pays it with a card or a voucher, or takes that back. */
   function linePill(index: number): Content {
     const line = page.basket[index]
-    if (!line || !isOn() || !keepsPrice(line)) return ''
+    if (!line || !isEnabled() || !isRedeemable(line)) return ''
     const code = codeOf(line)
     if (code) return pill(t('prepaid.voucher.using', { last4: cardTail(code) }), 'punch-off', index, true)
-    const { cards: own, vouchers } = offers()
-    const payers = cardsFor(line, own)
-    const asSold = payers.length ? redeemAll(page.basket) : null
-    if (asSold?.sold[index]?.redeem) {
-      return pill(t('prepaid.pill.using', { count: sum(payers, asSold.free) }), 'punch-off', index, true)
+    const { cards: allCards, vouchers } = offers()
+    const lineCards = cardsFor(line, allCards)
+    const redeemed = lineCards.length ? redeemAll(page.basket) : null
+    if (redeemed?.sold[index]?.redeem) {
+      return pill(t('prepaid.pill.using', { count: sum(lineCards, redeemed.free) }), 'punch-off', index, true)
     }
-    const left = sum(payers, ({ remainingUnits }) => remainingUnits)
-    if (left >= line.quantity) return pill(t('prepaid.pill.use', { count: left }), 'punch-use', index)
+    const uses = sum(lineCards, ({ remainingUnits }) => remainingUnits)
+    if (uses >= line.quantity) return pill(t('prepaid.pill.use', { count: uses }), 'punch-use', index)
     const isCovered = vouchers.some((targets) => lineEligible(client.state, targets, line))
     return line.quantity === 1 && isCovered && pill(t('prepaid.voucher.use'), 'voucher-use', index)
   }
 
-  function mark(index: number, redeem: BasketLine['redeem']): void {
+  function setRedeem(index: number, redeem: BasketLine['redeem']): void {
     const line = page.basket[index]
     if (line) spliceLines(page, index, 1, { ...line, redeem })
     client.render()
   }
 
   const actions: ActionTable = {
-    'punch-use': ({ dataset }) => mark(Number(dataset.id), {}),
-    'punch-off': ({ dataset }) => mark(Number(dataset.id), null),
+    'punch-use': ({ dataset }) => setRedeem(Number(dataset.id), {}),
+    'punch-off': ({ dataset }) => setRedeem(Number(dataset.id), null),
     'voucher-use': ({ dataset }) => {
       const line = page.basket[Number(dataset.id)]
       cards.open({
         title: t('prepaid.voucher.pick'),
         onPick({ ref, units }) {
-          // Removed, paid or changed since: no voucher goes with another line.
+          // The line may have been removed, paid or changed meanwhile.
           const index = line ? page.basket.indexOf(line) : -1
           if (index < 0) return
           if (units <= 0) throw new Error(t('error.PREPAID_INSUFFICIENT'))
-          mark(index, { code: ref })
+          setRedeem(index, { code: ref })
         },
       })
     },
   }
-  return { lines, linePill, actions }
+  return { soldLines, linePill, actions }
 }

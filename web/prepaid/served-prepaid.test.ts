@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { NOON, shop } from '../../shared/testing/shop.ts'
 import { cardRef } from '../../shared/value/cards.ts'
-import { createServedPrepaid } from './served-prepaid.ts'
+import { createReportLoader } from './served-prepaid.ts'
 
 test('the code of an old card never stands in an address', async () => {
   const asked: string[] = []
@@ -12,8 +12,8 @@ test('the code of an old card never stands in an address', async () => {
     networkDown: () => false,
     request: async (_method: string, path: string) => asked.push(path),
   }
-  createServedPrepaid(
-    client as unknown as Parameters<typeof createServedPrepaid>[0],
+  createReportLoader(
+    client as unknown as Parameters<typeof createReportLoader>[0],
     () => undefined,
   )({ code: 'GIFT1234' })
   expect(asked).toHaveLength(1)

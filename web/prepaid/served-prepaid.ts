@@ -4,42 +4,45 @@ import type { Client } from '../client/client.ts'
 import { type ReportReader, serverReports } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 
-/** What was sold ahead and spent over the years: this device knows every balance, and the shop server how each came about. */
+/**
+ * Loads the prepaid report. This device knows every balance, but only the shop server knows the movements of past
+ * years.
+ */
 
 type ServedClient = ReportReader & Pick<Client, 'state' | 'request' | 'now'>
 
-interface Asked {
+interface ReportQuery {
   storeId?: string
   code?: string
 }
 
-const MAX_KEPT = 20
+const MAX_CACHED = 20
 
-export function createServedPrepaid(client: ServedClient, arrived: () => void) {
-  /** By what was asked, and how far this device was then; null while it is on its way. */
+export function createReportLoader(client: ServedClient, onAnswer: () => void) {
+  /** By query and the device's state at that time. Null while the server is being asked. */
   const answers = new Map<string, PrepaidReport | null>()
 
-  return function report(asked: Asked): PrepaidReport {
+  return function report(query: ReportQuery): PrepaidReport {
     const { state } = client
     const at = client.now()
     const { sales, valueReceipts = [], history } = state
-    const key = JSON.stringify([asked, sales.length, valueReceipts.length, sales.at(-1)?.id])
-    const known = answers.get(key)
-    if (known) return known
-    if (known === undefined && history?.partial && serverReports(client) && !client.networkDown()) {
-      if (answers.size >= MAX_KEPT) answers.clear()
+    const key = JSON.stringify([query, sales.length, valueReceipts.length, sales.at(-1)?.id])
+    const cached = answers.get(key)
+    if (cached) return cached
+    if (cached === undefined && history?.partial && serverReports(client) && !client.networkDown()) {
+      if (answers.size >= MAX_CACHED) answers.clear()
       answers.set(key, null)
-      // Whatever passes an address on may write it down: an old card's own code never stands in one.
-      const code = isCardCode(asked.code) ? cardRef(asked.code) : asked.code
-      client.request('GET', withParams('/api/reports', { kind: 'prepaid', ...asked, code, at })).then(
+      // Addresses may be logged on their way, so the code of an old card is never in one.
+      const code = isCardCode(query.code) ? cardRef(query.code) : query.code
+      client.request('GET', withParams('/api/reports', { kind: 'prepaid', ...query, code, at })).then(
         (answer) => {
           answers.set(key, answer as PrepaidReport)
-          arrived()
+          onAnswer()
         },
-        // What this device holds says it as well as it can.
+        // This device's data has to do.
         () => undefined,
       )
     }
-    return prepaidReport(state, { ...asked, at })
+    return prepaidReport(state, { ...query, at })
   }
 }

@@ -8,11 +8,11 @@ import { requiredText } from '../shell/form-check.ts'
 import { textField } from '../ui/fields.ts'
 import { type Content, html } from '../ui/html.ts'
 
-/** An item that sells value, with the few fields that it has. */
+/** Edits an item that sells value, which has fewer fields than other items. */
 
 const MAX_NAME = 120
 
-/** Those of the item form. */
+/** The fields for value in the item form. */
 export interface ValueFieldSet {
   valueFieldsHtml(item: Partial<Item>): Content
   syncValue(control: Element): void
@@ -29,9 +29,9 @@ export function createValueItemSheet(client: ItemClient, { valueFieldsHtml, sync
     const name = textField('name', t('common.name'), stored?.name, MAX_NAME, { required: true })
 
     async function submit(form: HTMLFormElement): Promise<void> {
-      const typed = requiredText(form, 'name', 'prepaid.item.nameRequired')
+      const typedName = requiredText(form, 'name', 'prepaid.item.nameRequired')
       const record = stored ?? { id: client.uid(), active: true, ...(categoryId && { categoryId }) }
-      const item = { ...record, name: typed, ...valueFields(readValue(form), stored) }
+      const item = { ...record, name: typedName, ...valueFields(readValue(form), stored) }
       await client.command('entity.upsert', item, { entity: 'items' })
       finishSheet(client, t('prepaid.item.saved'))
     }

@@ -40,7 +40,7 @@ test('deposits pay the oldest first, each row with its own; what an order holds 
   const rows = [row(1), row(2)]
   const session = { rows, methods: [], total: 120_000, held: 0 } as unknown as PaySession
   const payments = rows.flatMap(
-    (one) => methods.splitPayment?.({ methodId: one.methodId, amount: one.amount }, session, one) ?? [],
+    (row) => methods.splitPayment?.({ methodId: row.methodId, amount: row.amount }, session, row) ?? [],
   )
   expect(payments.map(({ depositId, amount }) => [depositId, amount])).toEqual([
     ['a', 60_000],

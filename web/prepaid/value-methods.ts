@@ -23,13 +23,13 @@ import { html } from '../ui/html.ts'
 import { ghost, statusLine } from '../ui/kit.ts'
 import type { CardSheet, FoundCard } from './card-sheet.ts'
 
-/** What a customer has with the shop, and what a card holds, as ways to pay. */
+/** Payment methods for a customer's deposits and balance, and for cards. */
 
-/** Paid by its code. The sale knows it as a balance. */
+/** A card that pays by its code. The sale records it as a balance. */
 const CARD_METHOD_ID = 'value:card'
 
 const noCard = (): FoundCard => ({ ref: '', last4: '', balance: 0, units: 0 })
-const cardOf = methodNote('card', noCard)
+const cardNote = methodNote('card', noCard)
 const isCard = ({ methodId }: PayRow) => methodId === CARD_METHOD_ID
 
 export const cardsOn = ({ settings }: Pick<State, 'settings'>): boolean =>
@@ -46,50 +46,54 @@ interface MethodsDeps {
 
 export function createValueMethods(client: MethodsClient, { sheet, cards, sale }: MethodsDeps): PayExtra & Screen {
   const { t, money, page } = client
-  /** An order that is handed over has deposits of its own. */
+  /** False at the pickup of an order, which has deposits of its own. */
   const isDeposit = ({ methodId }: Pick<PaymentInput, 'methodId'>) => methodId === DEPOSIT_METHOD_ID && !isPickup(page)
-  const isOfCustomer = (row: PayRow) => row.methodId === PREPAID_METHOD_ID || isDeposit(row)
+  const isCustomerValue = (row: PayRow) => row.methodId === PREPAID_METHOD_ID || isDeposit(row)
 
-  const deposits = () => (page.customerId ? freeDeposits(client.state, page.customerId) : [])
-  const held = () => sum(deposits(), ({ remaining }) => remaining)
-  const account = () => (page.customerId ? customerAccountId(page.customerId) : '')
-  const payable = () => (account() ? payableBalance(client.state, account(), client.now(), sale().lines) : 0)
+  const customerDeposits = () => (page.customerId ? freeDeposits(client.state, page.customerId) : [])
+  const depositTotal = () => sum(customerDeposits(), ({ remaining }) => remaining)
+  const customerAccount = () => (page.customerId ? customerAccountId(page.customerId) : '')
+  const usableBalance = () =>
+    customerAccount() ? payableBalance(client.state, customerAccount(), client.now(), sale().lines) : 0
 
-  const paidBy = ({ rows }: PaySession, methodId: string) =>
+  const amountPaidBy = ({ rows }: PaySession, methodId: string) =>
     sum(rows, (row) => (row.methodId === methodId ? row.amount : 0))
-  const byCards = ({ rows }: PaySession) => rows.filter((row) => row.amount > 0 && isCard(row))
+  const cardRows = ({ rows }: PaySession) => rows.filter((row) => row.amount > 0 && isCard(row))
 
-  /** Balances and cards that are sold are paid with money. */
-  function forGoods(row: PayRow, session: PaySession): number {
-    const others = session.rows.filter((other) => other !== row && (isCard(other) || isOfCustomer(other)))
-    return payDue(session) - (sale().valueTotal ?? 0) - sum(others, ({ amount }) => amount)
+  /** The amount that this row may pay of the goods. Balances and cards in the basket can only be paid with money. */
+  function goodsDue(row: PayRow, session: PaySession): number {
+    const otherRows = session.rows.filter(
+      (otherRow) => otherRow !== row && (isCard(otherRow) || isCustomerValue(otherRow)),
+    )
+    return payDue(session) - (sale().valueTotal ?? 0) - sum(otherRows, ({ amount }) => amount)
   }
 
-  /** Why nothing but money pays for this basket, or for what it sells of value beside the goods. */
-  const moneyOnly = (row: PayRow, session: PaySession): string =>
-    sale().valueTotal && (isCard(row) || isOfCustomer(row) || rowMethod(session, row)?.type === 'account')
+  /** A warning if the basket contains prepaid value, which only money can pay. Empty otherwise. */
+  const moneyOnlyText = (row: PayRow, session: PaySession): string =>
+    sale().valueTotal && (isCard(row) || isCustomerValue(row) || rowMethod(session, row)?.type === 'account')
       ? t('prepaid.moneyOnly')
       : ''
 
-  /** What a payment can take at most, beside the others of the same kind. */
-  const most = (row: PayRow, session: PaySession) => Math.min(forGoods(row, session), leftFor(row, session))
+  /** The most that a row can pay, given the other rows of its kind. */
+  const maxPayment = (row: PayRow, session: PaySession) =>
+    Math.min(goodsDue(row, session), availableAmount(row, session))
 
-  function leftFor(row: PayRow, session: PaySession): number {
+  function availableAmount(row: PayRow, session: PaySession): number {
     if (!isCard(row)) {
-      const all = row.methodId === DEPOSIT_METHOD_ID ? held() : payable()
-      return all - paidBy(session, row.methodId) + row.amount
+      const total = row.methodId === DEPOSIT_METHOD_ID ? depositTotal() : usableBalance()
+      return total - amountPaidBy(session, row.methodId) + row.amount
     }
-    const { ref, balance } = cardOf(row)
-    const others = byCards(session).filter((other) => other !== row)
-    const left = balance - sum(others, (other) => (cardOf(other).ref === ref ? other.amount : 0))
-    if (!client.networkDown()) return left
-    return Math.min(left, offlineCardLimit(client.state) - sum(others, ({ amount }) => amount))
+    const { ref, balance } = cardNote(row)
+    const otherRows = cardRows(session).filter((otherRow) => otherRow !== row)
+    const remaining = balance - sum(otherRows, (otherRow) => (cardNote(otherRow).ref === ref ? otherRow.amount : 0))
+    if (!client.networkDown()) return remaining
+    return Math.min(remaining, offlineCardLimit(client.state) - sum(otherRows, ({ amount }) => amount))
   }
 
-  /** Takes what there is, and leaves the rest to another method. */
-  function takeFitting(row: PayRow, session: PaySession): void {
+  /** Takes what is available, and leaves the rest to another method. */
+  function fitAmount(row: PayRow, session: PaySession): void {
     const due = rowDue(session, row)
-    const amount = Math.max(0, Math.min(most(row, session), due))
+    const amount = Math.max(0, Math.min(maxPayment(row, session), due))
     if (row.amount && row.amount <= amount) sheet.paint()
     else if (amount < due) sheet.reducePayment(row, amount)
     else {
@@ -105,77 +109,78 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
       onPick(card) {
         // The sheet may be gone by now, or another customer's.
         if (sheet.session() !== session || !session.rows.includes(row) || !isCard(row)) return
-        Object.assign(cardOf(row), card)
-        takeFitting(row, session)
+        Object.assign(cardNote(row), card)
+        fitAmount(row, session)
       },
     })
   }
 
   function methods(): PayMethod[] {
     const { state } = client
-    const balance = account() ? prepaidBalance(state, account(), client.now()) : 0
-    const ofCustomer = (id: string, type: string, name: string, amount: number) =>
+    const balance = customerAccount() ? prepaidBalance(state, customerAccount(), client.now()) : 0
+    const customerMethod = (id: string, type: string, name: string, amount: number) =>
       amount > 0 ? [{ id, type, name: `${name}\u00a0· ${money(amount)}` }] : []
     return [
-      ...ofCustomer(DEPOSIT_METHOD_ID, 'deposit', t('value.deposit'), isPickup(page) ? 0 : held()),
-      ...ofCustomer(PREPAID_METHOD_ID, 'prepaid', t('value.prepaid'), balance),
+      ...customerMethod(DEPOSIT_METHOD_ID, 'deposit', t('value.deposit'), isPickup(page) ? 0 : depositTotal()),
+      ...customerMethod(PREPAID_METHOD_ID, 'prepaid', t('value.prepaid'), balance),
       ...(cardsOn(state) ? [{ id: CARD_METHOD_ID, type: 'prepaid', name: t('prepaid.method.card') }] : []),
     ]
   }
 
-  /** One payment for each deposit that it draws on. */
-  function fromDeposits(payment: PaymentInput, before: number): PaymentInput[] {
-    let [skipped, left] = [before, payment.amount]
-    return deposits().flatMap(({ id, remaining }) => {
+  /** Returns one payment for each deposit that is used. */
+  function splitByDeposit(payment: PaymentInput, alreadyUsed: number): PaymentInput[] {
+    let [skipped, missing] = [alreadyUsed, payment.amount]
+    return customerDeposits().flatMap(({ id, remaining }) => {
       const used = Math.min(skipped, remaining)
-      const amount = Math.min(left, remaining - used)
+      const amount = Math.min(missing, remaining - used)
       skipped -= used
-      left -= amount
+      missing -= amount
       return amount > 0 ? [{ ...payment, amount, depositId: id }] : []
     })
   }
 
   function missing(row: PayRow, session: PaySession): string | null {
     if (!row.amount) return null
-    // Said before anybody is asked for money.
-    const isOwed = rowMethod(session, row)?.type === 'account'
-    if (moneyOnly(row, session) && (isOwed || row.amount > forGoods(row, session))) return t('prepaid.moneyOnly')
-    if (isCard(row) && !cardOf(row).ref) return t('prepaid.card.needsCode')
-    if (!isCard(row) && !isOfCustomer(row)) return null
-    if (row.amount <= most(row, session)) return null
+    // Checked before the customer is asked for money.
+    const isOnAccount = rowMethod(session, row)?.type === 'account'
+    if (moneyOnlyText(row, session) && (isOnAccount || row.amount > goodsDue(row, session)))
+      return t('prepaid.moneyOnly')
+    if (isCard(row) && !cardNote(row).ref) return t('prepaid.card.needsCode')
+    if (!isCard(row) && !isCustomerValue(row)) return null
+    if (row.amount <= maxPayment(row, session)) return null
     if (row.methodId === DEPOSIT_METHOD_ID) return t('error.DEPOSIT_INSUFFICIENT')
-    const overLimit = isCard(row) && client.networkDown() && row.amount <= cardOf(row).balance
+    const overLimit = isCard(row) && client.networkDown() && row.amount <= cardNote(row).balance
     return t(overLimit ? 'error.OFFLINE_LIMIT_EXCEEDED' : 'error.PREPAID_INSUFFICIENT')
   }
 
   return {
     name: 'value',
     rowFields(row, session) {
-      const why = moneyOnly(row, session)
-      const only = why && html`<p>${statusLine(why, 'warn')}</p>`
-      if (!isCard(row) || (why && forGoods(row, session) <= 0)) return html`${only}`
-      const { ref, last4, balance } = cardOf(row)
-      const about = ref && `${t('prepaid.method.card')} ****${last4} · ${money(balance)}`
-      return html`${only}<div class="pay-account">${about && html`<span>${about}</span>`}${ghost(t('prepaid.verify.title'), 'pay-card', { id: row.id, small: true })}</div>`
+      const warning = moneyOnlyText(row, session)
+      const warningLine = warning && html`<p>${statusLine(warning, 'warn')}</p>`
+      if (!isCard(row) || (warning && goodsDue(row, session) <= 0)) return html`${warningLine}`
+      const { ref, last4, balance } = cardNote(row)
+      const cardText = ref && `${t('prepaid.method.card')} ****${last4} · ${money(balance)}`
+      return html`${warningLine}<div class="pay-account">${cardText && html`<span>${cardText}</span>`}${ghost(t('prepaid.verify.title'), 'pay-card', { id: row.id, small: true })}</div>`
     },
     methods,
     onMethodChosen(row, session) {
-      if (!isCard(row) && !isOfCustomer(row)) return false
-      // Its row says so; cash in its place would be missing in the drawer.
-      if (forGoods(row, session) <= 0 && moneyOnly(row, session)) return true
-      if (isCard(row) && !cardOf(row).ref) pickCard(row, session)
+      if (!isCard(row) && !isCustomerValue(row)) return false
+      // The row shows the reason. If it became a cash payment instead, that money would be missing in the drawer.
+      if (goodsDue(row, session) <= 0 && moneyOnlyText(row, session)) return true
+      if (isCard(row) && !cardNote(row).ref) pickCard(row, session)
       return isCard(row)
     },
     maxAmount(row, session) {
-      // Which card it is, nobody has said yet.
-      if (isCard(row) ? cardOf(row).ref : isOfCustomer(row)) return Math.max(0, most(row, session))
+      // No limit before a card is chosen.
+      if (isCard(row) ? cardNote(row).ref : isCustomerValue(row)) return Math.max(0, maxPayment(row, session))
       return undefined
     },
     missing,
     async confirmSale(session) {
-      const payments = byCards(session).map((row) => ({
+      const payments = cardRows(session).map((row) => ({
         methodId: PREPAID_METHOD_ID,
-        code: cardOf(row).ref,
+        code: cardNote(row).ref,
         amount: row.amount,
       }))
       // The network may have gone since the card was read.
@@ -183,12 +188,12 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
       return {}
     },
     paymentData(row) {
-      return isCard(row) ? { methodId: PREPAID_METHOD_ID, code: cardOf(row).ref } : {}
+      return isCard(row) ? { methodId: PREPAID_METHOD_ID, code: cardNote(row).ref } : {}
     },
     splitPayment(payment, session, row) {
       if (!isDeposit(payment)) return [payment]
-      const before = session.rows.slice(0, session.rows.indexOf(row))
-      return fromDeposits(payment, paidBy({ ...session, rows: before }, DEPOSIT_METHOD_ID))
+      const earlierRows = session.rows.slice(0, session.rows.indexOf(row))
+      return splitByDeposit(payment, amountPaidBy({ ...session, rows: earlierRows }, DEPOSIT_METHOD_ID))
     },
     actions: {
       'pay-card': ({ dataset }) => {

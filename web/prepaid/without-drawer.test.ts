@@ -45,7 +45,7 @@ test('what moves no money is done without a shift: credit for a deposit, and car
     })
     return submit?.({ querySelectorAll: () => [] } as unknown as HTMLFormElement)
   }
-  const value = createCustomerValue(client, { reopen() {}, leave() {}, backToReceipt() {} })
+  const value = createCustomerValue(client, { reopenCustomer() {}, reopenCheckOut() {}, backToReceipt() {} })
   value.actions['deposit-refund']?.({ dataset: { id: 'd1' } } as unknown as HTMLElement)
   await save({ amount: '50000', methodId: PREPAID_METHOD_ID, reason: 'Moved' })
   const batch = createBatchSheet(client, { codes: new Map(), showFaces() {}, closeCards() {} })

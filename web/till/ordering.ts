@@ -1,4 +1,4 @@
-import { carriedLines, promisedLine } from '../../shared/orders/order-lines.ts'
+import { matchStoredLines, promisedLine } from '../../shared/orders/order-lines.ts'
 import type { EngagementLine } from '../../shared/orders/rows.ts'
 import { ordersEnabled } from '../../shared/orders/settings.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
@@ -45,7 +45,7 @@ export function assertPaidLinesKept(client: OrderingClient): void {
     page.ordering?.changedFrom?.lines.some((original) => original.id === line.id),
   )
   try {
-    carriedLines(state, page.basket.map(orderLine), { ...order, lines: knownLines })
+    matchStoredLines(state, page.basket.map(orderLine), { ...order, lines: knownLines })
   } catch (cause) {
     throw new Error(t('orders.onlyMore'), { cause })
   }

@@ -53,11 +53,11 @@ export const prepaid: Subject = {
     const { client, extensions, platform, cart } = core
     const { basket, payment } = till
     const { page: document, bridge } = platform
-    const cards = createCardSheet(client, { document, bridge, more: () => batches.button() })
+    const cards = createCardSheet(client, { document, bridge, moreActions: () => batches.button() })
     const cardFaces = createFaces(core, till)
     const value = createCustomerValue(client, {
-      reopen: (id) => till.act('customer-detail', { id }),
-      leave: (id) => till.act('tf-checkout', { id }),
+      reopenCustomer: (id) => till.act('customer-detail', { id }),
+      reopenCheckOut: (id) => till.act('tf-checkout', { id }),
       backToReceipt: till.receipts.reopenReceipt,
     })
     const punches = createPunchUses(client, cards)
@@ -68,11 +68,11 @@ export const prepaid: Subject = {
       sale: () => basket.safeSale(),
     })
     extensions.add('payment', methods)
-    extensions.add('customer', value.section)
+    extensions.add('customer', value.valueSection)
     extensions.add('receipt', value.restNotice)
-    extensions.add('receipt', cardFaces.onReceipt)
+    extensions.add('receipt', cardFaces.receiptCards)
     extensions.add('vouchers', cardFaces.vouchers)
-    extensions.add('soldLines', punches.lines)
+    extensions.add('soldLines', punches.soldLines)
     extensions.add('basketLine', punches.linePill)
     const chooseCustomer = () => till.act('choose-customer')
     extensions.add(
