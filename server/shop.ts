@@ -3,7 +3,7 @@ import { rowById } from '../shared/core/row-index.ts'
 import { applyInPlace, replayAtomically, replayCommand } from '../shared/engine/apply.ts'
 import { createState } from '../shared/setup/new-shop.ts'
 import type { ClientCommand, Command } from '../shared/state/command.ts'
-import { growthOf, workingCopy } from '../shared/state/copies.ts'
+import { createAppendUndo, workingCopy } from '../shared/state/copies.ts'
 import { HISTORY_DAYS } from '../shared/state/lists.ts'
 import type { State } from '../shared/state/model.ts'
 import { applyWithCatalog } from '../shared/state/snapshot.ts'
@@ -122,7 +122,7 @@ export function openShop(options: ShopOptions): Shop {
   function stateAfter(command: ClientCommand, apply = applyInPlace): State {
     // An earlier command that was tried and not saved must leave nothing behind.
     discardTried()
-    undoGrowth = growthOf(state)
+    undoGrowth = createAppendUndo(state)
     try {
       return applyWithCatalog(state, command, catalogues.catalogueFor(command)?.snapshot, apply)
     } catch (error) {

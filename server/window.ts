@@ -8,7 +8,7 @@ import { addStats, type CustomerStats, customerStats } from '../shared/customers
 import { signedTotal } from '../shared/receipts/receipt-lists.ts'
 import type { ReceiptRow } from '../shared/receipts/rows.ts'
 import { voidOf } from '../shared/receipts/written.ts'
-import { CUT_LISTS, type Cut, rowsAbout, TIMESHEET_DAYS, WHOLE_LISTS } from '../shared/state/lists.ts'
+import { CUT_LISTS, type HistoryCut, rowsReferringTo, TIMESHEET_DAYS, WHOLE_LISTS } from '../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../shared/state/model.ts'
 import type { SerialSummary } from '../shared/stock/document-rows.ts'
 import { compedGoods, withMovement } from '../shared/stock/past-stock.ts'
@@ -65,18 +65,19 @@ interface WindowBounds {
   shifts: readonly string[]
 }
 
-function cutRows(rows: readonly OpaqueRow[], cut: Cut<OpaqueRow>, window: WindowBounds): OpaqueRow[] {
-  const { since, never, longer, open } = cut
+function cutRows(rows: readonly OpaqueRow[], cut: HistoryCut<OpaqueRow>, window: WindowBounds): OpaqueRow[] {
+  const { since, isLeftOut, isHeldLonger, isOpen } = cut
   const [from, receiptsFrom] = [window.start(cut.days ?? window.days), window.start(window.days)]
   const timeOf = typeof since === 'string' ? (row: OpaqueRow) => String(row[since]) : since
   const isKept = (row: OpaqueRow) =>
-    !never?.(row) && (timeOf(row) >= from || (longer?.(row) && timeOf(row) >= receiptsFrom) || open?.(row) === true)
-  if (open || typeof since !== 'string') return rows.filter(isKept)
-  const first = longer && receiptsFrom < from ? receiptsFrom : from
+    !isLeftOut?.(row) &&
+    (timeOf(row) >= from || (isHeldLonger?.(row) && timeOf(row) >= receiptsFrom) || isOpen?.(row) === true)
+  if (isOpen || typeof since !== 'string') return rows.filter(isKept)
+  const first = isHeldLonger && receiptsFrom < from ? receiptsFrom : from
   const recent = rowsBetween(rows, since, first).filter(isKept)
   const older = [
-    ...window.tickets.flatMap((id) => rowsAbout(rows, cut.tickets, id)),
-    ...window.shifts.flatMap((id) => rowsAbout(rows, cut.shifts, id)),
+    ...window.tickets.flatMap((id) => rowsReferringTo(rows, cut.tickets, id)),
+    ...window.shifts.flatMap((id) => rowsReferringTo(rows, cut.shifts, id)),
   ].filter((row) => !isKept(row))
   return older.length ? inListOrder(rows, [...older, ...recent]) : recent
 }

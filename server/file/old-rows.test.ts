@@ -14,7 +14,7 @@ import { computeDigest } from '../../shared/reports/digest.ts'
 import { report } from '../../shared/reports/summary.ts'
 import { createState } from '../../shared/setup/new-shop.ts'
 import type { Command } from '../../shared/state/command.ts'
-import { growthOf, workingCopy } from '../../shared/state/copies.ts'
+import { createAppendUndo, workingCopy } from '../../shared/state/copies.ts'
 import type { State } from '../../shared/state/model.ts'
 import { demandReport } from '../../shared/stock/demand.ts'
 import { stockCard } from '../../shared/stock/stock-card.ts'
@@ -40,7 +40,7 @@ const STEP = (180 * DAY_MS) / STEPS
 
 /** Returns the next state, or the refusal. A refusal changes nothing. */
 function stateOrRefusal(state: State, record: Command): State | string {
-  const undoGrowth = growthOf(state)
+  const undoGrowth = createAppendUndo(state)
   try {
     return applyInPlace(state, structuredClone(record))
   } catch (error) {

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { isEqualJson } from '../../shared/core/json.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
-import { CUT_LISTS, type Cut, HISTORY_DAYS } from '../../shared/state/lists.ts'
+import { CUT_LISTS, HISTORY_DAYS, type HistoryCut } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import type { CatalogueRow } from '../catalogues.ts'
 import type { Fact, JournalRow } from '../records.ts'
@@ -71,11 +71,11 @@ const GROWING_LISTS = Object.keys(LOOKUPS) as Array<keyof typeof LOOKUPS>
 /** Rows that tills hold stay in memory, and a few days more. */
 const EXTRA_DAYS = 5
 const MIN_UNLOADED_ROWS = 2_000
-const cutByList = new Map<string, Cut<OpaqueRow>>(CUT_LISTS)
+const cutByList = new Map<string, HistoryCut<OpaqueRow>>(CUT_LISTS)
 
 function daysInMemory(name: string): number {
-  const { days = HISTORY_DAYS, longer } = cutByList.get(name) ?? {}
-  return EXTRA_DAYS + (longer ? Math.max(days, HISTORY_DAYS) : days)
+  const { days = HISTORY_DAYS, isHeldLonger } = cutByList.get(name) ?? {}
+  return EXTRA_DAYS + (isHeldLonger ? Math.max(days, HISTORY_DAYS) : days)
 }
 
 // ---------- the database ----------

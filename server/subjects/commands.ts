@@ -1,7 +1,7 @@
 import { assertRefundAdmissible } from '../../shared/checkout/refund-admission.ts'
 import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { commandIs } from '../../shared/state/command-table.ts'
+import { hasCommandTrait } from '../../shared/state/command-table.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { freezesPrices } from '../../shared/state/snapshot.ts'
 import { isSlipAtOtherTill } from '../../shared/tickets/same-slip.ts'
@@ -52,7 +52,7 @@ function assertCatalogue(shop: Shop, command: ClientCommand): void {
 function assertShopOpen({ state, now }: Shop, { type, data, at }: ClientCommand): void {
   const store = findById(state.stores, data.storeId ?? MAIN_STORE)
   const end = store?.active === false ? Date.parse(store.updatedAt ?? '') : Number.NaN
-  const isNew = commandIs(type, 'endsBasket') && !findById(state.tickets, data.ticketId ?? data.id)
+  const isNew = hasCommandTrait(type, 'endsBasket') && !findById(state.tickets, data.ticketId ?? data.id)
   if (isNew && Date.parse(at) < end && now() - end > MAX_OFFLINE_MS) {
     refuse(409, 'STORE_INACTIVE', 'This shop was switched off long ago')
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { receiptNumberById } from '../../shared/documents/source.ts'
-import { knownDays } from '../../shared/state/lists.ts'
+import { heldDays } from '../../shared/state/lists.ts'
 import type { State } from '../../shared/state/model.ts'
 import { openTill } from '../testing.ts'
 
@@ -26,7 +26,7 @@ test('a till names an old receipt by its number, and an old shift by who was at 
   expect(state.sales.map(({ id }) => id)).toEqual(['back'])
   expect([receiptNumberById(state, 'coffee'), state.timeEntries]).toEqual(['A1-7', []])
   // Only lists with missing rows have a limit in days.
-  expect([knownDays(state, 'timeEntries'), knownDays(state, 'shifts')]).toEqual([45, null])
+  expect([heldDays(state, 'timeEntries'), heldDays(state, 'shifts')]).toEqual([45, null])
   const [, { rows }] = await till('GET /api/sales?shiftId=old')
   expect(rows).toMatchObject({ timeEntries: [{ id: 'there' }] })
 })

@@ -7,7 +7,7 @@ import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { refundOf } from '../../shared/receipts/written.ts'
 import { approvalPlace } from '../../shared/reports/approvals.ts'
 import { findSales } from '../../shared/sale/find-sales.ts'
-import { CUT_LISTS, rowsAbout } from '../../shared/state/lists.ts'
+import { CUT_LISTS, rowsReferringTo } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import { withChargeSnapshots } from '../../shared/value/paid-charges.ts'
 import type { Call, Routes } from '../call.ts'
@@ -107,9 +107,9 @@ export function historyRoutes(shop: Shop): Routes {
     const found = CUT_LISTS.flatMap(([name, { receipts, shifts }]): Array<[string, OpaqueRow[]]> => {
       const rows = state[name] as readonly OpaqueRow[] | undefined
       if (!rows || name === 'sales') return []
-      const ofShift = shiftId ? rowsAbout(rows, shifts, shiftId) : []
+      const ofShift = shiftId ? rowsReferringTo(rows, shifts, shiftId) : []
       const atWork = shift ? (rowsDuringShift(state, shift, name) as OpaqueRow[]) : []
-      const own = [...saleIds.flatMap((id) => rowsAbout(rows, receipts, id)), ...ofShift, ...atWork]
+      const own = [...saleIds.flatMap((id) => rowsReferringTo(rows, receipts, id)), ...ofShift, ...atWork]
       return own.length ? [[name, inListOrder(rows, own)]] : []
     })
     return Object.fromEntries(found)

@@ -2,13 +2,13 @@ import { expect, test } from 'vitest'
 import { cardLookup } from '../../shared/prepaid/lookup.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, NOON } from '../../shared/testing/shop.ts'
-import { byBalance, GIFT, giftCard, STUDIO, sell } from '../../shared/testing/studio.ts'
+import { balancePayment, GIFT, giftCardLine, STUDIO, sell } from '../../shared/testing/studio.ts'
 import { openTill } from '../testing.ts'
 import { recordExpired } from './prepaid.ts'
 
 test('a till asks for a card that it doesn’t hold by its fingerprint; what ran out leaves the books once a night', async () => {
   const { till, owner, browser, clock, shop } = await openTill({ ...STUDIO, customers: [] } as Partial<State>)
-  const gift = sell([giftCard(50_000)], 50_000, { id: 's', customerId: null })
+  const gift = sell([giftCardLine(50_000)], 50_000, { id: 's', customerId: null })
   await owner('POST /api/commands', { commands: [gift] })
   expect(await till(`GET /api/value/lookup?code=${GIFT}`)).toMatchObject([200, { code: '****CDEF', balance: 50_000 }])
   expect(await till('GET /api/value/lookup?code=NOCARD99')).toMatchObject([404, { code: 'UNKNOWN_CARD' }])
@@ -28,8 +28,8 @@ test('of a card that was sold long ago a till holds what is left, and the office
   const { till, owner, clock } = await openTill({ ...STUDIO, customers: [] } as Partial<State>)
   await owner('POST /api/commands', {
     commands: [
-      sell([giftCard(50_000)], 50_000, { id: 's', customerId: null }),
-      sell(['tea'], [byBalance(15_000, { code: GIFT })], { customerId: null }),
+      sell([giftCardLine(50_000)], 50_000, { id: 's', customerId: null }),
+      sell(['tea'], [balancePayment(15_000, { code: GIFT })], { customerId: null }),
     ],
   })
   clock.now += 40 * 86_400_000

@@ -1,13 +1,18 @@
 import { expect, test } from 'vitest'
 import { command } from '../../shared/testing/shop.ts'
-import { does, stockRoom } from '../../shared/testing/stock-room.ts'
+import { staffCommand, stockRoom } from '../../shared/testing/stock-room.ts'
 import { openTill, PASSWORD, PIN } from '../testing.ts'
 
 test('a manager who proves their PIN reads what a shop asked for, and nobody else does', async () => {
   const { stores, staff, items } = stockRoom()
   const { till, owner, browser, push, grant } = await openTill({ stores, staff, items })
   const lines = [{ itemId: 'beer', quantity: 12 }]
-  const asked = does('ana', 'staff.transfer.request', { id: 't', storeId: 'main', sourceStoreId: 'ubud', lines })
+  const asked = staffCommand('ana', 'staff.transfer.request', {
+    id: 't',
+    storeId: 'main',
+    sourceStoreId: 'ubud',
+    lines,
+  })
   expect(await push({ ...asked, grant, deviceId: 'till-1' })).toEqual([200])
 
   const [, mia] = await till('POST /api/staff/grant', { staffId: 'mia', pin: PIN, deviceId: 'till-1' })
@@ -43,7 +48,7 @@ test.each(['approve', 'cancel'])('a request is the matter of both shops: %s', as
     const office = browser()
     await office('POST /api/session/account', { account: id, password: PASSWORD, deviceId: id })
     return async (type: string, data: object) => {
-      const commands = [{ ...does(id, type, { ...data }), deviceId: id }]
+      const commands = [{ ...staffCommand(id, type, { ...data }), deviceId: id }]
       return (await office('POST /api/commands', { commands }))[1].code
     }
   }

@@ -7,7 +7,7 @@ import type { Approval } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { buildCatalogSnapshot } from '../state/snapshot.ts'
 import { item, NOON, run, shop } from '../testing/shop.ts'
-import { giftCard, giveBack, sell, studio } from '../testing/studio.ts'
+import { giftCardLine, refundLines, sell, studio } from '../testing/studio.ts'
 import { approvalNeeds, type NeedsRequest } from './approval-needs.ts'
 import { approvalVerdict } from './approvals.ts'
 
@@ -308,8 +308,8 @@ test.each([
 
 test('a gift card that is given back counts as the money that it cost', () => {
   const roles = withRole('manager', { limits: { refundAmount: 100_000 } })
-  const state = run(studio({ roles }), sell([giftCard(200_000)], 200_000, { id: 's' }))
-  const { type, data } = giveBack('s', [[1, 1]])
+  const state = run(studio({ roles }), sell([giftCardLine(200_000)], 200_000, { id: 's' }))
+  const { type, data } = refundLines('s', [[1, 1]])
   const request = { role: 'manager', type, data, at: NOON }
   expect(approvalNeeds(state, request)).toEqual([{ action: 'refund', amount: 200_000, limit: 100_000 }])
 })

@@ -8,7 +8,7 @@ import { roleCan, runsShop, staffRole } from '../schemas/role-rights.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { Task } from '../staff/rows.ts'
-import type { AccessRule, Sending, ShopsOf, Way } from '../state/command-table.ts'
+import type { AccessMode, AccessRule, SentCommand, ShopsOf } from '../state/command-table.ts'
 import type { OpaqueRow, State } from '../state/model.ts'
 import { MAIN_STORE, receiptShop } from '../state/shops.ts'
 import type { Ticket } from '../tickets/rows.ts'
@@ -21,7 +21,7 @@ const requireOwnName: AccessRule = ({ data, actorId }) =>
   data.staffId && data.staffId !== actorId ? 'operatorSelf' : null
 
 /** The shift that the engine uses if the command names none. */
-function findDefaultShift({ state, deviceId }: Sending, storeId: unknown): Shift | undefined {
+function findDefaultShift({ state, deviceId }: SentCommand, storeId: unknown): Shift | undefined {
   const open = rowsOf<Shift>(state, 'shifts').filter(
     (shift) => shift.status === 'open' && shift.storeId === (storeId || MAIN_STORE),
   )
@@ -29,11 +29,11 @@ function findDefaultShift({ state, deviceId }: Sending, storeId: unknown): Shift
 }
 
 /** If shifts are optional, `shiftId: null` means that the money goes into no drawer. */
-const isWithoutDrawer = ({ state }: Sending, shiftId: unknown) =>
+const isWithoutDrawer = ({ state }: SentCommand, shiftId: unknown) =>
   shiftId === null && (state.settings as Settings | undefined)?.requireShift === false
 
 /** Cashiers may take and return money only in their own drawer. */
-function requireOwnDrawer(sending: Sending, { storeId, shiftId }: PlainObject) {
+function requireOwnDrawer(sending: SentCommand, { storeId, shiftId }: PlainObject) {
   const { state, actorId, deviceId } = sending
   const namedShift = findById(rowsOf<Shift>(state, 'shifts'), shiftId)
   const shift = shiftId || isWithoutDrawer(sending, shiftId) ? namedShift : findDefaultShift(sending, storeId)
@@ -41,12 +41,12 @@ function requireOwnDrawer(sending: Sending, { storeId, shiftId }: PlainObject) {
   return namedShift ? 'ownShift' : 'ownShiftSale'
 }
 
-function requireOwnShift({ data, state, actorId }: Sending) {
+function requireOwnShift({ data, state, actorId }: SentCommand) {
   const shift = findById(rowsOf<Shift>(state, 'shifts'), data.id)
   return shift && shiftKeeper(shift) !== actorId ? 'ownShift' : null
 }
 
-export const WAY_RULES: Readonly<Record<Exclude<Way, AccessRule>, AccessRule>> = {
+export const WAY_RULES: Readonly<Record<Exclude<AccessMode, AccessRule>, AccessRule>> = {
   free: () => null,
   self: requireOwnName,
   shift: (sending) => requireOwnName(sending) ?? requireOwnShift(sending),

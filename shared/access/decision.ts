@@ -2,7 +2,7 @@ import { findById, isPlainObject } from '../core/validate.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { Customer } from '../schemas/people.ts'
 import { rightsVersion, roleBase, roleProfile, staffRole, staffStoreRoles } from '../schemas/role-rights.ts'
-import { accessSpec, type Sending, type Way } from '../state/command-table.ts'
+import { type AccessMode, accessSpec, type SentCommand } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { commandPermissions, isEntityCommand, permissionOf, writtenEntity } from './command-permissions.ts'
 import { WAY_RULES } from './command-rules.ts'
@@ -23,13 +23,13 @@ export interface AccessRequest {
   deviceId?: string | null
 }
 
-function managerRules({ type, entity, data, state }: Sending): DenialReason | null {
+function managerRules({ type, entity, data, state }: SentCommand): DenialReason | null {
   const writes = isEntityCommand(type)
   if (accessSpec(type)?.only === 'owner' || (writes && !permissionOf(type, entity))) return 'ownerOnly'
   return writes && entity === 'paymentMethods' && changesPaymentQr(type, data, state) ? 'paymentQr' : null
 }
 
-function customerRule({ data, state }: Sending): DenialReason | null {
+function customerRule({ data, state }: SentCommand): DenialReason | null {
   if (data.points !== undefined) {
     const stored = findById(rowsOf<Customer>(state, 'customers'), data.id)?.points ?? 0
     if (!Number.isFinite(data.points) || data.points !== stored) return 'loyalty'
@@ -38,15 +38,15 @@ function customerRule({ data, state }: Sending): DenialReason | null {
 }
 
 /** Rules for cashiers, waiters and stock staff. Commands that don't list their base are refused. */
-function operatorRules(sending: Sending, base: 'cashier' | 'waiter' | 'stock'): DenialReason | null {
+function operatorRules(sending: SentCommand, base: 'cashier' | 'waiter' | 'stock'): DenialReason | null {
   const { type, entity } = sending
   if (type === 'entity.upsert' && entity === 'customers' && base !== 'stock') return customerRule(sending)
-  const way: Way | undefined = accessSpec(type)?.[base]
+  const way: AccessMode | undefined = accessSpec(type)?.[base]
   if (!way) return 'roleDenied'
   return typeof way === 'function' ? way(sending) : WAY_RULES[way](sending)
 }
 
-function baseRules(request: Omit<Sending, 'base'>): DenialReason | null {
+function baseRules(request: Omit<SentCommand, 'base'>): DenialReason | null {
   const { type, data, bound, shop, state, role } = request
   const spec = accessSpec(type)
   if (spec?.only === 'everyone') return bound && data.storeId !== bound ? 'otherShop' : null
@@ -60,7 +60,7 @@ function baseRules(request: Omit<Sending, 'base'>): DenialReason | null {
   return base === 'manager' ? managerRules(sending) : operatorRules(sending, base)
 }
 
-function parseRequest(request: AccessRequest): Omit<Sending, 'base'> {
+function parseRequest(request: AccessRequest): Omit<SentCommand, 'base'> {
   const { role, type, state = {}, boundStoreId = null } = request
   return {
     role,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { PlainObject } from '../core/validate.ts'
 import { DEFAULT_PERMISSIONS, PERMISSIONS_VERSION } from '../schemas/permissions.ts'
 import type { State } from '../state/model.ts'
-import { saved } from '../testing/entities.ts'
+import { savedRow } from '../testing/entities.ts'
 import { refusal, shop } from '../testing/shop.ts'
 
 const stores = [
@@ -55,26 +55,26 @@ test.each<[string, string, PlainObject, string]>([
     'ROLE_IN_USE: data.active: active staff members still have this role',
   ],
 ])('refuses %s', (_name, entity, data, expected) => {
-  expect(refusal(() => saved(shop({ stores }), entity, data))).toBe(expected)
+  expect(refusal(() => savedRow(shop({ stores }), entity, data))).toBe(expected)
 })
 
 test('an owner may go once there is another, and is owner in every shop', () => {
   const second = { id: 'wayan', name: 'Wayan', role: 'owner' as const }
   const state = shop({ staff: [...shop().staff, second], stores })
-  expect(saved(state, 'staff', { id: 'owner', role: 'manager' })).toMatchObject({ role: 'manager' })
-  const stored = saved(state, 'staff', { id: 'wayan', storeRoles: { B: 'cashier' } })
+  expect(savedRow(state, 'staff', { id: 'owner', role: 'manager' })).toMatchObject({ role: 'manager' })
+  const stored = savedRow(state, 'staff', { id: 'wayan', storeRoles: { B: 'cashier' } })
   expect(stored).not.toHaveProperty('storeRoles')
 })
 
 test('a new role starts with the rights of its base, and keeps only the PINs it can ask', () => {
-  expect(saved(shop(), 'roles', { id: 'r', name: ' Shift lead ', base: 'manager' })).toMatchObject({
+  expect(savedRow(shop(), 'roles', { id: 'r', name: ' Shift lead ', base: 'manager' })).toMatchObject({
     name: 'Shift lead',
     permissions: DEFAULT_PERMISSIONS.manager,
     permissionsVersion: PERMISSIONS_VERSION,
   })
   const approvals = ['tickets.viewAll', 'sale.refund', 'sale.complete']
   const permissions = ['sale.complete', 'tickets.viewAll']
-  expect(saved(shop(), 'roles', { id: 'r', name: 'Till', permissions, approvals })).toMatchObject({
+  expect(savedRow(shop(), 'roles', { id: 'r', name: 'Till', permissions, approvals })).toMatchObject({
     permissions: ['sale.complete', 'tickets.viewAll'],
     approvals: ['sale.complete'],
   })
@@ -85,7 +85,7 @@ test('the list of an older role is stored as it was read, cut to its base', () =
   const state = shop({ roles: [{ ...old, active: true }] as unknown as NonNullable<State['roles']> })
   const asked = ['sale.complete', 'stock.write', 'price.override', 'table.move', 'reports.view']
   const rightsOf = (data: PlainObject) => {
-    const { permissions } = saved(state, 'roles', { id: 'old', ...data }) as unknown as { permissions: string[] }
+    const { permissions } = savedRow(state, 'roles', { id: 'old', ...data }) as unknown as { permissions: string[] }
     return asked.filter((id) => permissions.includes(id))
   }
   expect(rightsOf({ name: 'Older' })).toEqual(['sale.complete', 'stock.write', 'price.override', 'reports.view'])

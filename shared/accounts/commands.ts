@@ -1,6 +1,6 @@
 import { refuseAccountTerms, refuseCarryOver, requireRefundFromOwnDrawer } from '../access/command-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
-import { anyShop, ofData, ofSale } from '../state/shops.ts'
+import { anyShop, shopInData, shopOfSale } from '../state/shops.ts'
 import { closeAccount, reopenAccount, transferBalance, writeOffBalance } from './moves.ts'
 import { openAccount, updateAccount } from './open.ts'
 import { settlementRemaining } from './open-settlements.ts'
@@ -12,12 +12,12 @@ import { refundSettlement } from './unsettle.ts'
 const FOR_MANAGERS = { needs: null, only: 'managers', shops: anyShop } as const
 
 export const ACCOUNT_COMMANDS = {
-  'account.settle': { run: accountCommand, needs: 'account.settle', cashier: 'money', shops: ofData },
+  'account.settle': { run: accountCommand, needs: 'account.settle', cashier: 'money', shops: shopInData },
   'account.unsettle': {
     run: refundSettlement,
     needs: 'sale.refund',
     cashier: requireRefundFromOwnDrawer,
-    shops: ofSale,
+    shops: shopOfSale,
     givesBack: (state, { saleId, amount }) =>
       typeof amount === 'number' ? amount : settlementRemaining(state, saleId),
   },
@@ -27,5 +27,5 @@ export const ACCOUNT_COMMANDS = {
   'account.close': { run: closeAccount, needs: 'account.settle', cashier: refuseCarryOver, shops: anyShop },
   'account.reopen': { run: reopenAccount, ...FOR_MANAGERS },
   'account.writeoff': { run: writeOffBalance, needs: null, only: 'owner', shops: anyShop },
-  'account.post': { run: postAccountCharge, ...FOR_MANAGERS, shops: ofData },
+  'account.post': { run: postAccountCharge, ...FOR_MANAGERS, shops: shopInData },
 } satisfies CommandTable

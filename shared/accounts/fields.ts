@@ -11,7 +11,7 @@ import {
 } from '../core/validate.ts'
 import { LIMIT_POLICIES, type LimitPolicy } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
-import { rowNamed } from '../state/named.ts'
+import { requireRow } from '../state/named.ts'
 import { accountChildren } from '../value/account.ts'
 import { accountNamed, assertOpen } from '../value/named-account.ts'
 import type { AccountKind, OpenedAccount } from './rows.ts'
@@ -42,7 +42,7 @@ export const ACCOUNT_FIELDS = [
 export type AccountFields = Partial<Pick<OpenedAccount, (typeof ACCOUNT_FIELDS)[number]>>
 
 const parseCustomerId = (state: State, value: unknown, path: string): string =>
-  rowNamed('customer', state.customers, value, path).id
+  requireRow('customer', state.customers, value, path).id
 
 /** Customers other than the holder who may spend the account's prepaid value. */
 export function validateMembers(state: State, value: unknown, holder: string | null): string[] {
@@ -62,7 +62,12 @@ export function validateMembers(state: State, value: unknown, holder: string | n
 }
 
 function parseStoreIds(state: State, value: unknown, path: string): string[] {
-  const ids = assertEach(value, path, { max: MAX_STORES }, (entry, at) => rowNamed('store', state.stores, entry, at).id)
+  const ids = assertEach(
+    value,
+    path,
+    { max: MAX_STORES },
+    (entry, at) => requireRow('store', state.stores, entry, at).id,
+  )
   return [...new Set(ids)]
 }
 

@@ -4,7 +4,7 @@ import { addDays } from '../core/time.ts'
 import { allowKeys, assertId, assertISODate, assertMoney, isPlainObject } from '../core/validate.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { storeNamed } from '../state/named.ts'
+import { requireAnyStore } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { type Account, termsOf } from '../value/account.ts'
 import { accountDuesOf, totalOwed } from '../value/dues.ts'
@@ -104,7 +104,7 @@ export function transferBalance(state: State, command: Command<BalanceTransfer>)
   if (from.id === to.id) fail('ACCOUNT_TRANSFER_SAME', 'an amount moves between two different accounts')
   assertOpen(to)
   const why = parseGivenReason(data)
-  const store = storeNamed(state, data.storeId ?? MAIN_STORE)
+  const store = requireAnyStore(state, data.storeId ?? MAIN_STORE)
   const saleId = data.saleId == null ? null : assertId(data.saleId, 'data.saleId')
   const dues = accountDuesOf(state, from.id, command.at)
   const openDues = saleId === null ? dues : { ...dues, rows: dues.rows.filter((row) => row.saleId === saleId) }
@@ -155,7 +155,7 @@ export function closeAccount(state: State, command: Command<AccountClosing>): vo
   const data = allowKeys(command.data, ['id', 'carryTo', 'storeId', ...REASON_KEYS], 'data')
   const account = accountNamed(state, data.id, 'data.id')
   if (account.status === 'closed') fail('ACCOUNT_CLOSED', `account "${account.label}" is already closed`)
-  const store = storeNamed(state, data.storeId ?? MAIN_STORE)
+  const store = requireAnyStore(state, data.storeId ?? MAIN_STORE)
   const pockets = accountPockets(state, account.id, command.at)
   const isCarried = data.carryTo != null && pockets.receivable > 0
   const carriedTo = isCarried ? carryBalance(state, account, pockets.receivable, store.id, command) : null
@@ -193,7 +193,7 @@ export function writeOffBalance(state: State, command: Command<BalanceWriteOff>)
   const data = allowKeys(command.data, ['id', 'accountId', 'amount', 'storeId', ...REASON_KEYS], 'data')
   const account = accountNamed(state, data.accountId, 'data.accountId')
   const why = parseGivenReason(data)
-  const store = storeNamed(state, data.storeId ?? MAIN_STORE)
+  const store = requireAnyStore(state, data.storeId ?? MAIN_STORE)
   const id = assertId(data.id ?? command.id, 'data.id')
   state.valueEntries ??= []
   if (rowById(state.valueEntries, id)) fail('DUPLICATE', `entry "${id}" already exists`)

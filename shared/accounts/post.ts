@@ -14,7 +14,7 @@ import {
 import { openShiftOf, resolveShift } from '../receipts/shift.ts'
 import { type Command, type Received, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { storeNamed } from '../state/named.ts'
+import { requireAnyStore } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { type Account, limitPolicyOf, servesStore, termsOf } from '../value/account.ts'
 import { receivableBalance } from '../value/ledger.ts'
@@ -99,7 +99,7 @@ export function postAccountCharge(
   if (earlier) return earlier
   const id = assertId(data.id ?? command.id, 'data.id')
   if (isReceiptId(state, id)) fail('ACCOUNT_POST_EXISTS', `data.id: "${id}" already exists`)
-  const store = storeNamed(state, data.storeId ?? MAIN_STORE)
+  const store = requireAnyStore(state, data.storeId ?? MAIN_STORE)
   const categoryId = parseCategoryId(state, data.categoryId)
   const account = routedAccount(state, requested, categoryId)
   assertOpen(account)

@@ -15,7 +15,7 @@ import {
 import type { PaymentRow, TakenMoney } from '../sale/rows.ts'
 import { type Command, type DrawerTrace, type Received, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { rowNamed } from '../state/named.ts'
+import { requireRow } from '../state/named.ts'
 import { type Account, accountChildren, customerAccountId, findAccount } from '../value/account.ts'
 import { accountDuesOf, byTime, type DueRow } from '../value/dues.ts'
 import { receivableBalance, settlementPieces } from '../value/ledger.ts'
@@ -132,7 +132,7 @@ interface CustomerSettlementData extends SettlementData {
 function settleCustomer(state: State, command: Command<CustomerSettlementData>): CustomerSettlement {
   const data = allowKeys(command.data, ['customerId', ...SHARED_KEYS], 'data')
   const id = newSettlementId(state, data, command)
-  const customer = rowNamed('customer', state.customers, data.customerId, 'data.customerId')
+  const customer = requireRow('customer', state.customers, data.customerId, 'data.customerId')
   const store = pieceStore(state, data)
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
   const account = { id: customerAccountId(customer.id), label: customer.name }

@@ -2,7 +2,7 @@ import { objectsIn, type PlainObject } from '../core/validate.ts'
 import type { MethodAmount } from '../payments/rows.ts'
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
-import { namedShop, ofData, ofRow, ofShift, receiptShop } from '../state/shops.ts'
+import { commandStore, receiptShop, shopInData, shopOfRow, shopOfShift } from '../state/shops.ts'
 import { cashMove } from './cash-move.ts'
 import { drawerCommand } from './drawer.ts'
 import { totalGivenBack } from './expected.ts'
@@ -11,8 +11,10 @@ import { openShift } from './shifts.ts'
 
 /** Automatic openings name no shop: it is that of the operation that opened the drawer. */
 const shopOfOpening: ShopsOf = (data, state) => {
-  if (data.origin === 'no_sale') return [namedShop(data)]
-  return data.origin === 'cash_move' ? ofRow('cashMovements', 'refId')(data, state) : [receiptShop(state, data.refId)]
+  if (data.origin === 'no_sale') return [commandStore(data)]
+  return data.origin === 'cash_move'
+    ? shopOfRow('cashMovements', 'refId')(data, state)
+    : [receiptShop(state, data.refId)]
 }
 
 /** Cash that is given back for a payment without a receipt counts as a refund. */
@@ -22,12 +24,12 @@ function refundedAmount(state: State, { moneyId, came, amount }: PlainObject): n
 }
 
 export const CASH_COMMANDS = {
-  'shift.open': { run: openShift, needs: 'shift.manage', cashier: 'self', shops: ofData, practised: true },
+  'shift.open': { run: openShift, needs: 'shift.manage', cashier: 'self', shops: shopInData, practised: true },
   'shift.close': {
     run: closeShift,
     needs: 'shift.manage',
     cashier: 'shift',
-    shops: ofShift,
+    shops: shopOfShift,
     approval: differenceApproval,
     practised: true,
   },
@@ -35,7 +37,7 @@ export const CASH_COMMANDS = {
     run: cashMove,
     needs: 'cash.move',
     cashier: 'money',
-    shops: ofShift,
+    shops: shopOfShift,
     givesBack: refundedAmount,
     practised: true,
   },

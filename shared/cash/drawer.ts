@@ -5,7 +5,7 @@ import type { ReceiptRow } from '../receipts/rows.ts'
 import { shiftAtCommand } from '../receipts/shift.ts'
 import { type Command, type Trace, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { openStoreNamed } from '../state/named.ts'
+import { requireOpenStore } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { DRAWER_ORIGINS, type DrawerOpening, type DrawerOrigin } from './rows.ts'
 import { newRowId } from './shift-rows.ts'
@@ -20,7 +20,7 @@ interface OpeningSource {
 
 function noSaleSource(state: State, data: PlainObject, command: Command): OpeningSource {
   if (isGiven(data.refId)) fail('INVALID_DRAWER_OPENING', 'A no-sale opening has no operation')
-  const storeId = openStoreNamed(state, data.storeId ?? MAIN_STORE).id
+  const storeId = requireOpenStore(state, data.storeId ?? MAIN_STORE).id
   if (!isGiven(data.shiftId)) {
     return { refId: null, storeId, shiftId: shiftAtCommand(state, storeId, command)?.id ?? null }
   }

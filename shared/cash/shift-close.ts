@@ -17,7 +17,7 @@ import {
 import type { Command } from '../state/command.ts'
 import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
-import { rowNamed } from '../state/named.ts'
+import { requireRow } from '../state/named.ts'
 import { hasAllReceipts, shiftExpected, shiftMethodExpected } from './expected.ts'
 import type { DenominationCount, MethodCount, Shift } from './rows.ts'
 import { assertOpenShift, parseNote } from './shift-rows.ts'
@@ -55,7 +55,7 @@ export function closeCounts(state: State, shift: Shift, value: unknown): MethodC
       id: methodId,
       name,
       type,
-    } = rowNamed('payment method', state.paymentMethods, data.methodId, `${at}.methodId`)
+    } = requireRow('payment method', state.paymentMethods, data.methodId, `${at}.methodId`)
     if (type === 'cash' || type === 'account') fail('INVALID_COUNT', `${at}: ${type} is not counted by slip`)
     const actual = assertMoney(data.actual, `${at}.actual`)
     const expected = shiftMethodExpected(state, shift, methodId)

@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { allowKeys, assertId, assertMoney, findById } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { openStoreNamed } from '../state/named.ts'
+import { requireOpenStore } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { Shift } from './rows.ts'
 import { newRowId, parseNote } from './shift-rows.ts'
@@ -32,7 +32,7 @@ export function openShift(state: State, command: Command<ShiftOpening>): Shift {
   const data = allowKeys(command.data, ['id', 'storeId', 'staffId', 'startingCash', 'note'], 'data')
   const id = newRowId(data, command)
   if (findById(state.shifts, id)) fail('SHIFT_EXISTS', 'Shift id already exists')
-  const storeId = openStoreNamed(state, data.storeId || MAIN_STORE, 'storeId').id
+  const storeId = requireOpenStore(state, data.storeId || MAIN_STORE, 'storeId').id
   const staffId = assertId(data.staffId || command.actor, 'staffId')
   const member = findById(state.staff, staffId)
   if (!member || member.active === false) fail('UNKNOWN_STAFF', 'Unknown or inactive staff member')

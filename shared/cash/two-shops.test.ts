@@ -3,7 +3,7 @@ import { decide } from '../access/decision.ts'
 import { findById, type PlainObject } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { command, openShift, run } from '../testing/shop.ts'
-import { giftCard, STUDIO, sell, studio } from '../testing/studio.ts'
+import { giftCardLine, STUDIO, sell, studio } from '../testing/studio.ts'
 import { shiftExpected } from './expected.ts'
 
 const cash = (amount: number) => [{ methodId: 'cash', amount }]
@@ -17,7 +17,7 @@ const inMain = { storeId: 'main', shiftId: 'main' }
 const sold = run(
   studio({ settings, stores, shifts, paymentMethods }),
   sell(['class'], 50_000, { id: 'sale' }),
-  sell([giftCard(40_000)], 40_000, { id: 'card' }),
+  sell([giftCardLine(40_000)], 40_000, { id: 'card' }),
   sell(['class'], [{ methodId: 'tab', amount: 50_000 }], { id: 'debt' }),
   command('account.settle', { id: 'paid', customerId: 'sari', amount: 20_000, payments: cash(20_000), ...inMain }),
   command('deposit.take', { id: 'deposit', customerId: 'sari', amount: 30_000, payments: cash(30_000), ...inMain }),

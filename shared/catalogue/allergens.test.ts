@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { saved } from '../testing/entities.ts'
+import { savedRow } from '../testing/entities.ts'
 import { refusal, shop } from '../testing/shop.ts'
 import { allergyHits, itemAllergens, ticketAllergy } from './allergens.ts'
 
-const tea = (data: object) => saved(shop(), 'items', { id: 'tea', ...data })
+const tea = (data: object) => savedRow(shop(), 'items', { id: 'tea', ...data })
 
 test('an item declares known tags, once and in their order', () => {
   expect(tea({ allergens: ['milk', 'gluten', 'milk'], diet: ['spicy_2', 'vegan'] })).toMatchObject({

@@ -3,7 +3,7 @@ import { Fault } from '../core/errors.ts'
 import { changedFields } from '../schemas/changes.ts'
 import { ITEM_FIELDS, type Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
-import { saved, upsert } from '../testing/entities.ts'
+import { savedRow, upsert } from '../testing/entities.ts'
 import { command, item, run, shop } from '../testing/shop.ts'
 import { type ItemEntry, type ItemErrors, type ItemPlan, planItem } from './item-draft.ts'
 import type { VariantCells } from './item-rows.ts'
@@ -58,7 +58,7 @@ const fault = (entry: Partial<ItemEntry>, stored?: Item, state?: State) => {
 /** The item as the engine stores what the form changes of it. */
 function storedItem(entry: Partial<ItemEntry>, stored?: Item, state: State = shop()) {
   const { item: row } = plan(entry, stored, state)
-  return saved(state, 'items', changedFields(ITEM_FIELDS, stored, row)) as unknown as Item
+  return savedRow(state, 'items', changedFields(ITEM_FIELDS, stored, row)) as unknown as Item
 }
 
 describe('stock', () => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { SaleRow } from '../receipts/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
-import { saved } from '../testing/entities.ts'
+import { savedRow } from '../testing/entities.ts'
 import { item, refusal, shop } from '../testing/shop.ts'
 
 const variant = (id: string) => ({ id, name: id, price: 10_000 })
@@ -72,11 +72,11 @@ test.each<[detail: string, data: Record<string, unknown>]>([
   ['VALUE_ITEM_INVALID: data: a free amount is', { ...giftCard, value: { type: 'stored', amountMode: 'free' } }],
   ['VALUE_ITEM_INVALID: data: a facial value is above', { ...giftCard, value: { type: 'stored', facial: 100_000 } }],
 ])('refuses with %s', (detail, data) => {
-  expect(refusal(() => saved(store(), 'items', data))).toContain(detail)
+  expect(refusal(() => savedRow(store(), 'items', data))).toContain(detail)
 })
 
 test('an edit leaves the stock alone, whatever form it is kept in', () => {
-  const stock = (data: { id: string }, state = store()) => saved(state, 'items', data)?.stockByStore
+  const stock = (data: { id: string }, state = store()) => savedRow(state, 'items', data)?.stockByStore
   expect(stock({ id: 'soap' })).toEqual({ main: 5 })
   expect(stock({ id: 'shirt', variants: ['blue', 'red'].map(variant) } as Item)).toEqual({ main: { red: 2, blue: 0 } })
   const hats = item('hat', 1, { variants: [variant('s')], stockByStore: { main: { s: 0 } } })
@@ -87,23 +87,23 @@ test('an edit leaves the stock alone, whatever form it is kept in', () => {
 test('a recipe that got stock of its own, as goods on their way arrived, can still be edited', () => {
   const components = [{ itemId: 'soap', quantity: 1 }]
   const state = shop({ items: [item('soap', 1), item('set', 1, { components, stockByStore: { main: 3 } })] })
-  expect(saved(state, 'items', { id: 'set', price: 2, components })).toMatchObject({
+  expect(savedRow(state, 'items', { id: 'set', price: 2, components })).toMatchObject({
     price: 2,
     stockByStore: { main: 3 },
   })
 })
 
 test('the pack size is that of the unit the shop buys', () => {
-  expect(saved(store(), 'items', { id: 'water', packSize: 3, reorder: { main: { min: 24 } } })).toMatchObject({
+  expect(savedRow(store(), 'items', { id: 'water', packSize: 3, reorder: { main: { min: 24 } } })).toMatchObject({
     packSize: 24,
     reorder: { main: { min: 24 } },
   })
-  expect(saved(store(), 'items', units({ purchasable: false }))).not.toHaveProperty('packSize')
+  expect(savedRow(store(), 'items', units({ purchasable: false }))).not.toHaveProperty('packSize')
 })
 
 test('a balance of any amount has wide bounds of its own', () => {
   const value = { type: 'stored', amountMode: 'free', bearer: false }
-  expect(saved(store(), 'items', { ...giftCard, variablePrice: true, value })?.value).toEqual({
+  expect(savedRow(store(), 'items', { ...giftCard, variablePrice: true, value })?.value).toEqual({
     type: 'stored',
     amountMode: 'free',
     min: 1,

@@ -6,7 +6,7 @@ import { hasStock, type Item, type StockMap } from '../schemas/items.ts'
 import { assertPlainMenu } from '../schemas/menus.ts'
 import type { FinalizeOptions } from '../state/finalize.ts'
 import type { State } from '../state/model.ts'
-import { ingredientsIn, isOnTicket, isPromised, ofVariant } from '../state/named-in.ts'
+import { ingredientsIn, isOnTicket, isPromised, itemPartKey } from '../state/named-in.ts'
 import type { StockDocument } from '../stock/document-rows.ts'
 import { isFinal } from '../stock/documents.ts'
 import { defaultPurchaseUnit, unitInUse } from '../stock/units.ts'
@@ -32,7 +32,7 @@ function assertRecipe(item: Item, { existing, context, id }: FinalizeOptions<Ite
 function wasSoldAsIngredient(state: State, itemId: string, variantId: string): boolean {
   const archivedIngredients = state.history?.ingredients ?? {}
   if (hasOwn(archivedIngredients, itemId) && archivedIngredients[itemId]?.includes(variantId)) return true
-  return firstNaming(state.sales, ingredientsIn, ofVariant(itemId, variantId)) !== undefined
+  return firstNaming(state.sales, ingredientsIn, itemPartKey(itemId, variantId)) !== undefined
 }
 
 /** A transfer request never becomes final: it is completed once its goods have arrived. */

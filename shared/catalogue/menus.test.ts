@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { BasketLine, MenuPart, SaleLine } from '../sale/rows.ts'
 import type { MenuChoice } from '../schemas/menus.ts'
 import type { State } from '../state/model.ts'
-import { saved } from '../testing/entities.ts'
+import { savedRow } from '../testing/entities.ts'
 import { item, refusal, shop } from '../testing/shop.ts'
 import { menuPartShares, partCount } from './menu-parts.ts'
 import { allocateParts, assertMenuRules, expandMenuLines, resolveMenuLine } from './menus.ts'
@@ -64,19 +64,19 @@ test.each<[detail: string, data: object]>([
   ['REQUIRED_FIELD: data.menu.steps[0].name', { menu: { steps: [{ ...lunch.steps[0], name: ' ' }] } }],
 ])('refuses a menu with %s', (detail, data) => {
   expect(
-    refusal(() => saved(canteen(), 'items', { id: 'set', name: 'Set', price: 1, trackStock: false, ...data })),
+    refusal(() => savedRow(canteen(), 'items', { id: 'set', name: 'Set', price: 1, trackStock: false, ...data })),
   ).toContain(detail)
 })
 
 test('an edit of the rest of a menu keeps what the menu rests on', () => {
-  const save = (data: object) => refusal(() => saved(canteen(), 'items', { id: 'lunch', ...data }))
+  const save = (data: object) => refusal(() => savedRow(canteen(), 'items', { id: 'lunch', ...data }))
   expect(save({ trackStock: true })).toContain('MENU_INVALID: data.menu')
   expect(save({ name: 'Lunch of the day' })).toContain('passed')
 })
 
 test('a stored menu is complete', () => {
   const steps = [{ id: 'main', name: ' Main ', min: 2, choices: [{ itemId: 'rice', isDefault: false }] }]
-  expect(saved(canteen(), 'items', { id: 'lunch', menu: { steps } })?.menu).toEqual({
+  expect(savedRow(canteen(), 'items', { id: 'lunch', menu: { steps } })?.menu).toEqual({
     steps: [{ id: 'main', name: 'Main', min: 2, max: 2, choices: [choice('rice')] }],
     allocation: 'list',
   })

@@ -7,7 +7,7 @@ import { rowsOf } from '../schemas/fields.ts'
 import { DEFAULT_ORDER_TYPE_IDS, type OrderType, orderTypeList } from '../schemas/order-types.ts'
 import type { PriceList } from '../schemas/price-lists.ts'
 import type { State } from '../state/model.ts'
-import { rowNamed } from '../state/named.ts'
+import { requireRow } from '../state/named.ts'
 
 export const EXTERNAL_REF_MAX = 60
 
@@ -52,7 +52,7 @@ export function resolveOrderType(
 ): OrderType | null {
   if (payload.orderTypeId === undefined || payload.orderTypeId === null) return null
   const typePath = `${path}.orderTypeId`
-  const type = rowNamed('order type', orderTypeList(state), payload.orderTypeId, typePath)
+  const type = requireRow('order type', orderTypeList(state), payload.orderTypeId, typePath)
   if (isKept?.(type.id)) return type
   if (type.active === false) fail('ORDER_TYPE_INACTIVE', `${typePath}: order type "${orderTypeName(type)}" is inactive`)
   if (type.storeIds?.length && !type.storeIds.includes(storeId)) {

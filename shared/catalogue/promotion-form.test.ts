@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Promotion } from '../schemas/promotions.ts'
-import { saved, upsert } from '../testing/entities.ts'
+import { savedRow, upsert } from '../testing/entities.ts'
 import { run, shop } from '../testing/shop.ts'
 import {
   type PromotionEntry,
@@ -52,7 +52,7 @@ test('renaming a promotion of a closed store does not start it everywhere', () =
   )
   const [stored] = state.promotions
   const record = promotionRecord(stored, entry, { id: 'night', offeredStores: ['main'] })
-  expect(saved(state, 'promotions', record)).toMatchObject({ name: 'Happy hour', storeIds: ['beach'] })
+  expect(savedRow(state, 'promotions', record)).toMatchObject({ name: 'Happy hour', storeIds: ['beach'] })
 })
 
 test('shows what a promotion is for, and whether it runs on the shop’s clock', () => {

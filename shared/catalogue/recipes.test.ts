@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { FrozenComponent } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { saved } from '../testing/entities.ts'
+import { savedRow } from '../testing/entities.ts'
 import { command, item, refusal, run, shop } from '../testing/shop.ts'
 import {
   availablePortions,
@@ -42,7 +42,7 @@ function kitchen(): State {
 }
 
 const recipe = (...components: object[]) =>
-  saved(kitchen(), 'items', { id: 'mocha', name: 'Mocha', price: 1, components })
+  savedRow(kitchen(), 'items', { id: 'mocha', name: 'Mocha', price: 1, components })
 
 test('a recipe may be written in a unit of the ingredient', () => {
   const component = { itemId: 'beans', unitId: 'g', unitQuantity: 200 }

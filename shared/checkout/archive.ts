@@ -30,7 +30,7 @@ import { lineTotals } from '../sale/line-totals.ts'
 import type { PaymentRow, SaleLine, TaxDetail } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { rowNamed } from '../state/named.ts'
+import { requireRow } from '../state/named.ts'
 
 /**
  * Imports receipts of the system that a shop used before. They become ordinary rows with consistent amounts, and don't
@@ -227,7 +227,7 @@ export function archiveCommand(state: State, command: Command): ReceiptRow {
   const data = allowKeys(command.data, RECEIPT_KEYS, 'data')
   const id = assertSaleIdFree(state, assertId(data.id, 'data.id'), 'data.id')
   const type = isGiven(data.type) ? assertEnum(data.type, ['SALE', 'REFUND'], 'data.type') : 'SALE'
-  const { id: storeId, name: storeName } = rowNamed('store', state.stores, data.storeId, 'data.storeId')
+  const { id: storeId, name: storeName } = requireRow('store', state.stores, data.storeId, 'data.storeId')
   const original = type === 'REFUND' ? findRefundedSale(state, data.originalSaleId, storeId) : null
   const customer = findReference(state.customers, data.customerId, 'customerId', 'customer')
   const staff = findReference(state.staff, data.staffId, 'staffId', 'staff')

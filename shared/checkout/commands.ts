@@ -7,7 +7,7 @@ import {
 import { chargesPreset } from '../receipts/charges.ts'
 import { tipCommand } from '../sale/tips.ts'
 import type { CommandTable } from '../state/command-table.ts'
-import { anyShop, ofDataAnd, ofSale } from '../state/shops.ts'
+import { anyShop, shopInDataAndRow, shopOfSale } from '../state/shops.ts'
 import { archiveCommand } from './archive.ts'
 import { saleApproval, saleComplete } from './complete.ts'
 import { repaySale } from './corrections.ts'
@@ -21,7 +21,7 @@ export const SALE_COMMANDS = {
     needs: 'sale.complete',
     alsoNeeds: typedPrice('ticketId'),
     cashier: 'money',
-    shops: ofDataAnd('tickets', 'ticketId'),
+    shops: shopInDataAndRow('tickets', 'ticketId'),
     approval: saleApproval,
     givesBack: surplusToReturn,
     practised: true,
@@ -32,7 +32,7 @@ export const SALE_COMMANDS = {
     run: refundSale,
     needs: 'sale.refund',
     cashier: requireRefundFromOwnDrawer,
-    shops: ofSale,
+    shops: shopOfSale,
     refuses: voidOfClosedShift,
     givesBack(state, data) {
       const { total, valueTotal = 0 } = refundPreview(state, data)
@@ -40,8 +40,8 @@ export const SALE_COMMANDS = {
     },
     practised: true,
   },
-  'sale.repay': { run: repaySale, needs: 'sale.refund', shops: ofSale },
+  'sale.repay': { run: repaySale, needs: 'sale.refund', shops: shopOfSale },
   'sale.archive': { run: archiveCommand, needs: null, only: 'owner', shops: anyShop },
-  'sale.tip': { run: tipCommand, needs: 'sale.complete', cashier: requireOpenOwnShift, shops: ofSale },
+  'sale.tip': { run: tipCommand, needs: 'sale.complete', cashier: requireOpenOwnShift, shops: shopOfSale },
   'settings.chargesPreset': { run: chargesPreset, needs: null, only: 'owner', shops: anyShop },
 } satisfies CommandTable

@@ -14,8 +14,8 @@ import { MAX_PAYMENTS, settlePayments } from '../sale/settlement.ts'
 import { saleTipTotal } from '../sale/tips.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { receiptNamed } from '../state/named.ts'
-import { reasonIdOf } from '../state/reasons.ts'
+import { requireReceipt } from '../state/named.ts'
+import { parseReasonId } from '../state/reasons.ts'
 import { imputeAccountRows } from '../value/charges.ts'
 import { rowAccount } from '../value/ledger.ts'
 import { isChargeSettled } from '../value/paid-charges.ts'
@@ -32,7 +32,7 @@ export function paymentKey(rows: ReadonlyArray<Pick<PaymentRow, 'methodId' | 'am
 /** Finds a sale whose payments can be corrected, since it hasn't been changed or settled yet. */
 function correctableSale(state: State, value: unknown): SaleRow {
   const refuse = (detail: string) => fail('REPAY_NOT_ALLOWED', detail)
-  const sale = receiptNamed(state, value)
+  const sale = requireReceipt(state, value)
   if (sale.archived) return refuse('an archived receipt keeps its payments')
   if (sale.type !== 'SALE') return refuse('only a sale receipt can change its payment method')
   if (sale.system) refuse('nobody paid this receipt: the shop kept money that it held')
@@ -100,7 +100,7 @@ export function repaySale(state: State, command: Command<PaymentChange>): Paymen
   assertStillOpen(state, sale, command.at)
   const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON_LENGTH }).trim()
   if (!reason) fail('INVALID_STRING', 'data.reason is required')
-  const reasonId = reasonIdOf(state, data.reasonId, reason, 'void')
+  const reasonId = parseReasonId(state, data.reasonId, reason, 'void')
   const note = optionalText(data.note, 'data.note', { max: 1000 })
 
   const { payments: to, tendered, change, surcharge, rounding } = settleCorrection(state, sale, data.payments)

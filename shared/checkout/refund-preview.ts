@@ -7,7 +7,7 @@ import type { EffectiveSale, RefundRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import { refundTip, type TipFields } from '../sale/tips.ts'
 import type { State } from '../state/model.ts'
-import { receiptNamed } from '../state/named.ts'
+import { requireReceipt } from '../state/named.ts'
 import { type RefundedLines, refundedLines } from './refund-lines.ts'
 import { assignReturnedValue, isQris, refundPayments, refundRoundings, refundSurcharges } from './refund-payments.ts'
 import { impliedRefundPayments } from './refund-shares.ts'
@@ -22,7 +22,7 @@ export interface RefundPreview
 
 /** Returns the sale with its corrected payments and customer, to whom money and points return. */
 export function refundableSale(state: State, value: unknown): EffectiveSale {
-  const sale = effectiveSale(state, receiptNamed(state, value))
+  const sale = effectiveSale(state, requireReceipt(state, value))
   return sale.type === 'SALE' ? sale : fail('NOT_REFUNDABLE', `data.saleId: "${sale.id}" is a refund, not a sale`)
 }
 

@@ -22,7 +22,7 @@ import type { TipFields } from '../sale/tips.ts'
 import { runHooks } from '../schemas/hooks.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { reasonIdOf } from '../state/reasons.ts'
+import { parseReasonId } from '../state/reasons.ts'
 import { returnDeposits } from '../value/deposits.ts'
 import { reduceMovedDebts } from '../value/moved-debts.ts'
 import { returnPrepaid } from '../value/prepaid-payments.ts'
@@ -148,7 +148,7 @@ function issueCards(state: State, refund: RefundRow): void {
 function parseRequest(state: State, data: PlainObject, commandId: string) {
   const voided = data.void !== undefined && assertBoolean(data.void, 'data.void')
   const reason = assertString(data.reason, 'data.reason', { min: 1, max: 300 })
-  const reasonId = reasonIdOf(state, data.reasonId, reason, voided ? 'void' : 'refund')
+  const reasonId = parseReasonId(state, data.reasonId, reason, voided ? 'void' : 'refund')
   const note = optionalText(data.note, 'data.note', { max: 1000 })
   const entries = assertArray(data.lines, 'data.lines', { min: 1 })
   const id = assertSaleIdFree(state, data.id == null ? commandId : assertId(data.id, 'data.id'), 'data.id')

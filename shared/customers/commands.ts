@@ -1,5 +1,5 @@
 import type { CommandTable } from '../state/command-table.ts'
-import { ofSale } from '../state/shops.ts'
+import { shopOfSale } from '../state/shops.ts'
 import { customerApproval, saleCustomerCommand } from './sale-customer.ts'
 
 export const CUSTOMER_COMMANDS = {
@@ -7,7 +7,7 @@ export const CUSTOMER_COMMANDS = {
     run: saleCustomerCommand,
     needs: 'sale.complete',
     cashier: 'free',
-    shops: ofSale,
+    shops: shopOfSale,
     approval: customerApproval,
   },
 } satisfies CommandTable

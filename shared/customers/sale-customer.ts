@@ -9,7 +9,7 @@ import type { Customer } from '../schemas/people.ts'
 import type { Command } from '../state/command.ts'
 import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
-import { receiptNamed, rowNamed } from '../state/named.ts'
+import { requireReceipt, requireRow } from '../state/named.ts'
 import type { SaleCustomerRow } from './rows.ts'
 
 /** Changes the customer of a sale that was already made, and moves its points, visit and spending. */
@@ -68,7 +68,7 @@ export function customerReceipts(state: Pick<State, 'sales' | 'saleCustomers'>, 
 
 function resolveNewCustomer(state: State, value: unknown): Customer | null {
   if (value == null) return null
-  const customer = rowNamed('customer', state.customers, value, 'data.customerId')
+  const customer = requireRow('customer', state.customers, value, 'data.customerId')
   if (customer.active === false) {
     fail('CUSTOMER_INACTIVE', `data.customerId: customer "${customer.name}" is inactive`)
   }
@@ -97,7 +97,7 @@ export function saleCustomerCommand(state: State, command: Command<SaleCustomerC
   const data = allowKeys(command.data, ['id', 'saleId', 'customerId'], 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   if (rowById(state.saleCustomers, id)) fail('SALE_CUSTOMER_EXISTS', `data.id: change "${id}" already exists`)
-  const sale = receiptNamed(state, data.saleId)
+  const sale = requireReceipt(state, data.saleId)
   const lock = customerLock(state, sale as SaleRow)
   if (lock || sale.type !== 'SALE') {
     return fail('SALE_CUSTOMER_LOCKED', `this sale keeps its customer: ${lock}`)

@@ -1,6 +1,6 @@
 import { refuseBillCopy } from '../access/command-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
-import { anyShop, ofSale } from '../state/shops.ts'
+import { anyShop, shopOfSale } from '../state/shops.ts'
 import { recordBill, releaseBill } from './bill-commands.ts'
 import { issueReceipt, recordReprint } from './issues.ts'
 import { recordReceiptShare } from './whatsapp.ts'
@@ -8,7 +8,7 @@ import { recordReceiptShare } from './whatsapp.ts'
 const billSpec = { needs: null, cashier: 'self', waiter: 'self', shops: anyShop } as const
 
 export const DOCUMENT_COMMANDS = {
-  'receipt.whatsapp': { run: recordReceiptShare, needs: 'receipt.send', cashier: 'self', shops: ofSale },
+  'receipt.whatsapp': { run: recordReceiptShare, needs: 'receipt.send', cashier: 'self', shops: shopOfSale },
   'receipt.issue': { run: issueReceipt, needs: null, cashier: 'self', shops: anyShop, practised: true, paper: true },
   'print.reprint': {
     run: recordReprint,

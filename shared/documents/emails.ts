@@ -14,9 +14,9 @@ import { rowsOf } from '../schemas/fields.ts'
 import type { Customer } from '../schemas/people.ts'
 import { runsShop } from '../schemas/role-rights.ts'
 import { type Command, traceOf } from '../state/command.ts'
-import type { AccessRule, CommandTable, Sending } from '../state/command-table.ts'
+import type { AccessRule, CommandTable, SentCommand } from '../state/command-table.ts'
 import type { OpaqueRow, State } from '../state/model.ts'
-import { anyShop, ofSale } from '../state/shops.ts'
+import { anyShop, shopOfSale } from '../state/shops.ts'
 import { accountCustomerId, findAccount } from '../value/account.ts'
 import type { EmailRequest } from './rows.ts'
 
@@ -104,7 +104,7 @@ function updateEmailStatus(state: State, command: Command<EmailOutcome>): void {
 const normalizeAddress = (value: unknown) => (typeof value === 'string' ? value.trim().toLowerCase() : '')
 
 /** On a shop's till, only managers may send a customer's documents to another address than the customer's own. */
-function refuseOtherAddress(sending: Sending, customerId: unknown, to: unknown) {
+function refuseOtherAddress(sending: SentCommand, customerId: unknown, to: unknown) {
   if (!sending.bound || runsShop(sending.base)) return null
   const customer = findById(rowsOf<Customer>(sending.state, 'customers'), customerId)
   if (!customer) return null
@@ -130,7 +130,7 @@ export const EMAIL_COMMANDS = {
     run: receiptEmail,
     needs: 'receipt.send',
     cashier: 'self',
-    shops: ofSale,
+    shops: shopOfSale,
     refuses: refuseOtherReceiptAddress,
   },
   'statement.email': {

@@ -20,7 +20,7 @@ import { describeChange } from '../setup/told-changes.ts'
 import { initializeStaffState } from '../staff/config.ts'
 import { APPROVAL_ACTIONS, type Approval, type ApprovalAction, type Command } from '../state/command.ts'
 import { type CommandEntry, findCommand } from '../state/command-table.ts'
-import { growingCopy, replayedIn, workingCopy } from '../state/copies.ts'
+import { inPlaceCopy, markReplayed, workingCopy } from '../state/copies.ts'
 import type { AuditRow, State } from '../state/model.ts'
 import { tablesPaid } from '../tickets/ticket-paid.ts'
 import { COMMANDS } from './commands.ts'
@@ -132,12 +132,12 @@ export const applyCommand = (state: State, record: unknown): State => applyTo(st
  * Like `applyCommand`, but adds to the growing lists in place, to save memory. After a refusal the caller removes the
  * added rows.
  */
-export const applyInPlace = (state: State, record: unknown): State => applyTo(state, record, growingCopy)
+export const applyInPlace = (state: State, record: unknown): State => applyTo(state, record, inPlaceCopy)
 
 /** Replays an accepted command without copying old slips. After a refusal the state is unusable. */
 export const replayCommand = (state: State, record: unknown): State =>
-  applyTo(state, record, (current) => replayedIn(growingCopy(current, ['kitchenOrders'])))
+  applyTo(state, record, (current) => markReplayed(inPlaceCopy(current, ['kitchenOrders'])))
 
 /** Replays an accepted command. A refusal changes nothing. */
 export const replayAtomically = (state: State, record: unknown): State =>
-  applyTo(state, record, (current) => replayedIn(growingCopy(current)))
+  applyTo(state, record, (current) => markReplayed(inPlaceCopy(current)))

@@ -1,6 +1,6 @@
 import type { TextRows } from '../core/texts.ts'
 
-/** What any command may answer: a value that fails its check, a row that is not there. */
+/** Refusals of any command, such as an invalid value or a missing row. */
 export const core = {
   'error.unknown': {
     en: 'Operation refused ({code}).',

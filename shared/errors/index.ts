@@ -1,4 +1,4 @@
-/** The files of refusals, a subject each: a code, and what the user reads when it is raised. */
+/** Refusals by subject: each code with the text that users read. */
 export { access } from './access.ts'
 export { accounts } from './accounts.ts'
 export { cash } from './cash.ts'

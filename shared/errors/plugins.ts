@@ -1,6 +1,6 @@
 import type { TextRows } from '../core/texts.ts'
 
-/** What the plugins refuse. */
+/** Refusals of plugins. */
 export const plugins = {
   'error.TAX_ORDER_EXEMPTION_FORBIDDEN': {
     en: 'A regional tax (PBJT) is never exempted by an order type: every line keeps the tax of its class.',

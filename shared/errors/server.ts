@@ -1,6 +1,6 @@
 import type { TextRows } from '../core/texts.ts'
 
-/** What the shop server answers for itself: its requests, photos, and the keys and webhooks of other systems. */
+/** Refusals of the shop server: requests, photos, and the keys and webhooks of other systems. */
 export const server = {
   'error.http': {
     en: 'Server error ({status}).',

@@ -1,6 +1,6 @@
 import type { TextRows } from '../core/texts.ts'
 
-/** What staff submit, transfers and tasks. */
+/** Documents that staff submit, transfers and tasks. */
 export const staff = {
   'error.INVALID_TRANSFER': {
     en: 'A transfer needs two different stores.',

@@ -5,7 +5,7 @@ import { allowKeys, assertEnum, assertId, assertISODate, assertString, findById,
 import { VALUE_COMMANDS } from '../prepaid/commands.ts'
 import { discountNeeds } from '../sale/discount-approval.ts'
 import type { PaymentInput } from '../sale/rows.ts'
-import { type Command, passedOn } from '../state/command.ts'
+import { type Command, deriveCommand } from '../state/command.ts'
 import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { postponeTicket } from '../tickets/ticket-delete.ts'
@@ -181,7 +181,7 @@ export function saveEngagement(state: State, command: Command<OrderSaving>): Eng
   if (deposit) {
     const { customerId, storeId } = identity
     const depositData = { ...deposit, customerId, storeId, engagementId: id }
-    VALUE_COMMANDS['deposit.take'].run(state, passedOn(command, depositData))
+    VALUE_COMMANDS['deposit.take'].run(state, deriveCommand(command, depositData))
   }
   return row
 }

@@ -1,9 +1,9 @@
 import type { AccessSpec } from '../state/command-table.ts'
-import { anyShop, ofDataAnd } from '../state/shops.ts'
+import { anyShop, shopInDataAndRow } from '../state/shops.ts'
 
 /** Operations of the shop server that follow the access rules of commands: payments at a provider, and the relay. */
 
-const ofTicket = ofDataAnd('tickets', 'ticketId')
+const ofTicket = shopInDataAndRow('tickets', 'ticketId')
 
 export const SERVER_OPERATIONS = {
   'payment.start': { needs: 'sale.complete', cashier: 'money', shops: ofTicket },

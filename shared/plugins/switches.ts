@@ -19,7 +19,7 @@ import { pluginActive } from '../schemas/hooks.ts'
 import type { Command } from '../state/command.ts'
 import type { CommandEntry, CommandTable } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
-import { storeNamed } from '../state/named.ts'
+import { requireAnyStore } from '../state/named.ts'
 import { anyShop } from '../state/shops.ts'
 import type { LoadedPlugin, SettingSpec, SettingSpecs, SettingValues } from './bundle.ts'
 import { findLoadedPlugin, loadedPlugins } from './loader.ts'
@@ -228,7 +228,7 @@ function configure(change: Change, input: unknown): void {
 }
 
 const parseStoreId = (state: State, value: unknown): string | null =>
-  value === undefined || value === null ? null : storeNamed(state, value).id
+  value === undefined || value === null ? null : requireAnyStore(state, value).id
 
 /** Rewrites the entry of one plugin only. */
 function rewriteEntry(state: State, data: PlainObject, change: (change: Change) => void): void {

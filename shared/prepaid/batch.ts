@@ -6,10 +6,10 @@ import { allowKeys, assertId, findById, type PlainObject } from '../core/validat
 import type { SaleRow } from '../receipts/rows.ts'
 import { runHooks } from '../schemas/hooks.ts'
 import type { Item } from '../schemas/items.ts'
-import { type Command, passedOn } from '../state/command.ts'
+import { type Command, deriveCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { rowNamed } from '../state/named.ts'
-import { namedShop } from '../state/shops.ts'
+import { requireRow } from '../state/named.ts'
+import { commandStore } from '../state/shops.ts'
 import { assertCode, cardAccount } from '../value/cards.ts'
 import { accountNamed } from '../value/named-account.ts'
 import { isBearerValue } from '../value/value-items.ts'
@@ -32,7 +32,7 @@ const BATCH_KEYS = [
 ] as const
 
 function batchItem(state: State, value: unknown): Item {
-  const item = rowNamed('item', state.items, value, 'data.itemId')
+  const item = requireRow('item', state.items, value, 'data.itemId')
   if (item.kind === 'value' && isBearerValue(item)) return item
   return fail('VALUE_ITEM_INVALID', `data.itemId: a batch issues bearer cards or vouchers, not "${item.name}"`)
 }
@@ -76,7 +76,7 @@ function accountMethod(state: State, methodId: unknown): string {
  */
 function batchShift(state: State, data: PlainObject, { deviceId, actor }: Command): unknown {
   if (data.shiftId != null) return data.shiftId
-  const openShifts = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === namedShop(data))
+  const openShifts = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === commandStore(data))
   const ofDevice = openShifts.filter((shift) => shift.deviceId === deviceId)
   const ofActor = ofDevice.filter((shift) => shift.staffId === actor)
   return [openShifts, ofDevice, ofActor].find((shifts) => shifts.length === 1)?.[0]?.id
@@ -110,7 +110,7 @@ export function issueBatch(state: State, command: Command<CardBatch>): SaleRow {
   const shiftId = batchShift(state, data, command)
   const sale = completeSale(
     state,
-    passedOn(
+    deriveCommand(
       command,
       {
         id,

@@ -1,15 +1,16 @@
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
-import { anyShop, ofData, ofRow } from '../state/shops.ts'
+import { anyShop, shopInData, shopOfRow } from '../state/shops.ts'
 import { adjustLot } from './adjust.ts'
 import { issueBatch } from './batch.ts'
 import { refundDeposit, takeDeposit } from './deposits.ts'
 import { expireLots } from './expire.ts'
 import { issuePrepaid } from './issue.ts'
 
-const soldAsValue = { needs: 'account.settle', cashier: 'money', shops: ofData } as const
+const soldAsValue = { needs: 'account.settle', cashier: 'money', shops: shopInData } as const
 
 /** The shop that took the money gives it back, unless the command names another. */
-const depositShop: ShopsOf = (data, state) => (data.storeId ? ofData : ofRow('valueReceipts', 'depositId'))(data, state)
+const depositShop: ShopsOf = (data, state) =>
+  (data.storeId ? shopInData : shopOfRow('valueReceipts', 'depositId'))(data, state)
 
 /**
  * Commands that move deposits and prepaid value. They take money as sales do (`takeMoney`, `giveMoney`), so they stand

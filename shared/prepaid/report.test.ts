@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { shiftReport } from '../reports/shift.ts'
 import type { State } from '../state/model.ts'
 import { command, NOON, openShift, run } from '../testing/shop.ts'
-import { byBalance, GIFT, giftCard, giveBack, sell, studio, withPass } from '../testing/studio.ts'
+import { balancePayment, GIFT, giftCardLine, passLine, refundLines, sell, studio } from '../testing/studio.ts'
 import { prepaidCsvRows } from './csv.ts'
 import { prepaidDigest } from './day.ts'
 import { cardLookup } from './lookup.ts'
@@ -10,11 +10,11 @@ import { prepaidReport } from './report.ts'
 
 const state = run(
   studio({ shifts: [openShift('one')] }),
-  sell(['balance', 'pass', giftCard(200_000)], 385_000, { id: 's' }),
-  sell(['class'], [byBalance(30_000), { methodId: 'cash', amount: 20_000 }]),
-  sell([withPass('class')], []),
+  sell(['balance', 'pass', giftCardLine(200_000)], 385_000, { id: 's' }),
+  sell(['class'], [balancePayment(30_000), { methodId: 'cash', amount: 20_000 }]),
+  sell([passLine('class')], []),
   sell(['class'], 50_000, { id: 'v' }),
-  giveBack('v', [[1, 1]], { payments: [byBalance(50_000)] }),
+  refundLines('v', [[1, 1]], { payments: [balancePayment(50_000)] }),
 )
 
 test('the owner sees what is owed by kind, without the bonus, and what runs out', () => {
@@ -47,7 +47,7 @@ test('a shift and a day tell what they sold ahead, but for what was voided', () 
     credit: 50_000,
   })
   const empty = studio({ shifts: [openShift('one')] })
-  const voided = run(empty, sell(['pass'], 95_000, { id: 's' }), giveBack('s', [[1, 1]], { void: true }))
+  const voided = run(empty, sell(['pass'], 95_000, { id: 's' }), refundLines('s', [[1, 1]], { void: true }))
   expect(shiftReport(voided, 'one').prepaid).toBeUndefined()
   const day = { storeId: 'main', start: Date.parse('2026-03-02'), end: Date.parse('2026-03-03') }
   expect(prepaidDigest(state, day)).toEqual({ sold: 385_000, used: 39_500, expiring: [] })

@@ -3,7 +3,16 @@ import type { SaleRow } from '../receipts/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, NOON, refusal, run } from '../testing/shop.ts'
-import { byBalance, GIFT, giftCard, giveBack, OTHER_GIFT, sell, studio, withPass } from '../testing/studio.ts'
+import {
+  balancePayment,
+  GIFT,
+  giftCardLine,
+  OTHER_GIFT,
+  passLine,
+  refundLines,
+  sell,
+  studio,
+} from '../testing/studio.ts'
 import { accountBalance } from '../value/ledger.ts'
 import { customerPrepaid, prepaidBalance, prepaidLots, unitsBalance } from '../value/lots.ts'
 
@@ -16,7 +25,7 @@ const card = `card:${GIFT}`
 
 describe('value sold in a basket', () => {
   it('is no revenue, stands after the goods and becomes a lot with its bonus', () => {
-    const sold = run(state, sell(['class', 'balance', giftCard(200_000), 'tea'], 355_000, { id: 's' }))
+    const sold = run(state, sell(['class', 'balance', giftCardLine(200_000), 'tea'], 355_000, { id: 's' }))
     expect(lastSale(sold)).toMatchObject({ total: 65_000, valueTotal: 290_000 })
     expect(lastSale(sold).valueLines?.map(({ id, lotId }) => [id, lotId])).toEqual([
       [3, 's:3'],
@@ -27,32 +36,32 @@ describe('value sold in a basket', () => {
   })
 
   test.each<[string, Command]>([
-    ['CODE_TAKEN', sell([giftCard(50_000), giftCard(50_000)], 100_000)],
-    ['VALUE_AMOUNT_OUT_OF_RANGE', sell([giftCard(5_000)], 5_000)],
+    ['CODE_TAKEN', sell([giftCardLine(50_000), giftCardLine(50_000)], 100_000)],
+    ['VALUE_AMOUNT_OUT_OF_RANGE', sell([giftCardLine(5_000)], 5_000)],
     ['PREPAID_ACCOUNT_REQUIRED', sell(['balance'], 90_000, { customerId: null })],
     ['INVALID_CODE', sell([{ itemId: 'gift', price: 50_000 }], 50_000)],
     ['PRICE_LOCKED', sell([{ itemId: 'pass', price: 1 }], 1)],
     ['VALUE_ITEM_INVALID', sell([{ itemId: 'pass', quantity: 2 }], 190_000)],
-    ['VALUE_PAYMENT_METHOD', sell(['class', 'yoga'], [byBalance(60_000), { methodId: 'cash', amount: 70_000 }])],
+    ['VALUE_PAYMENT_METHOD', sell(['class', 'yoga'], [balancePayment(60_000), { methodId: 'cash', amount: 70_000 }])],
   ])('%s', (code, record) => {
     expect(refusal(() => run(state, sell(['balance'], 90_000), record))).toContain(code)
   })
 
   it.each([
     [{ prepaid: { enabled: false } }, sell(['balance'], 90_000)],
-    [{ giftcards: { enabled: false } }, sell([giftCard(50_000)], 50_000)],
+    [{ giftcards: { enabled: false } }, sell([giftCardLine(50_000)], 50_000)],
   ])('is sold only where the shop offers it: %o', (settings, record) => {
     const without = { ...state, settings: { ...state.settings, ...settings } }
     expect(refusal(() => run(without, record))).toContain('PREPAID_DISABLED')
   })
 
   it('gives back in money what was paid for the rest, and ends its card', () => {
-    const sold = run(state, sell(['balance', 'class'], 140_000, { id: 's' }), sell(['class'], [byBalance(50_000)]))
+    const sold = run(state, sell(['balance', 'class'], 140_000, { id: 's' }), sell(['class'], [balancePayment(50_000)]))
     expect(
       refusal(() =>
         run(
           sold,
-          giveBack(
+          refundLines(
             's',
             [
               [1, 1],
@@ -63,22 +72,22 @@ describe('value sold in a basket', () => {
         ),
       ),
     ).toContain('VOID_NOT_ALLOWED')
-    const returned = run(sold, giveBack('s', [[2, 1]]))
+    const returned = run(sold, refundLines('s', [[2, 1]]))
     expect(lastSale(returned)).toMatchObject({
       total: 0,
       valueTotal: 45_000,
       payments: [{ methodId: 'cash', value: 45_000 }],
     })
     expect(balance(returned)).toBe(0)
-    expect(refusal(() => run(returned, giveBack('s', [[2, 1]])))).toContain('PREPAID_ALREADY_USED')
+    expect(refusal(() => run(returned, refundLines('s', [[2, 1]])))).toContain('PREPAID_ALREADY_USED')
   })
 
   it('is voided with the dinner that a balance paid on the same bill', () => {
-    const payments = [byBalance(50_000), { methodId: 'cash', amount: 100_000 }]
-    const sold = run(state, sell(['balance'], 90_000), sell(['class', giftCard(100_000)], payments, { id: 's' }))
+    const payments = [balancePayment(50_000), { methodId: 'cash', amount: 100_000 }]
+    const sold = run(state, sell(['balance'], 90_000), sell(['class', giftCardLine(100_000)], payments, { id: 's' }))
     const voided = run(
       sold,
-      giveBack(
+      refundLines(
         's',
         [
           [1, 1],
@@ -88,7 +97,7 @@ describe('value sold in a basket', () => {
       ),
     )
     expect([balance(voided), balance(voided, card)]).toEqual([100_000, 0])
-    const gift = run(sold, giveBack('s', [[2, 1]]))
+    const gift = run(sold, refundLines('s', [[2, 1]]))
     expect(lastSale(gift).payments).toMatchObject([{ methodId: 'cash', amount: 100_000 }])
   })
 })
@@ -100,7 +109,7 @@ describe('a balance', () => {
 
   it('uses first what ends first, and what is missing is owed', () => {
     const held = run(state, issue('old', 50_000), issue('soon', 10_000, { expiresAt: LATER }))
-    const sold = run(held, pays(byBalance(30_000), byBalance(30_000)))
+    const sold = run(held, pays(balancePayment(30_000), balancePayment(30_000)))
     expect(lastSale(sold).payments).toMatchObject([
       {
         account: 'cust:sari',
@@ -111,27 +120,28 @@ describe('a balance', () => {
       },
       { lots: [{ lotId: 'old', amount: 30_000 }] },
     ])
-    const over = run(held, sell([{ itemId: 'tea', quantity: 5 }], [byBalance(75_000)], { id: 's' }))
+    const over = run(held, sell([{ itemId: 'tea', quantity: 5 }], [balancePayment(75_000)], { id: 's' }))
     expect(accountBalance(over, 'sari')).toBe(15_000)
-    const returned = run(over, giveBack('s', [[1, 5]]))
+    const returned = run(over, refundLines('s', [[1, 5]]))
     expect([balance(returned), accountBalance(returned, 'sari')]).toEqual([60_000, 0])
     // The first had ended by the time of the sale.
     expect(
-      lastSale(run(held, { ...pays(byBalance(50_000), { methodId: 'cash', amount: 10_000 }), at: LATER })).payments[0],
+      lastSale(run(held, { ...pays(balancePayment(50_000), { methodId: 'cash', amount: 10_000 }), at: LATER }))
+        .payments[0],
     ).toMatchObject({ lots: [{ lotId: 'old' }] })
   })
 
   it('for some items pays these, and not what a punch card already paid', () => {
     const held = run(state, sell(['yoga', 'pass'], 175_000))
-    expect(refusal(() => run(held, pays(byBalance(60_000))))).toContain('PREPAID_NOT_ELIGIBLE')
-    expect(refusal(() => run(held, sell([withPass('class'), 'tea'], [byBalance(15_000)])))).toContain(
+    expect(refusal(() => run(held, pays(balancePayment(60_000))))).toContain('PREPAID_NOT_ELIGIBLE')
+    expect(refusal(() => run(held, sell([passLine('class'), 'tea'], [balancePayment(15_000)])))).toContain(
       'PREPAID_NOT_ELIGIBLE',
     )
   })
 
   it('is shared with its members only', () => {
     const shared = run(state, issue('own', 60_000), command('account.update', { id: 'cust:sari', members: ['budi'] }))
-    const asBudi = { ...pays(byBalance(60_000, { accountId: 'cust:sari' })) }
+    const asBudi = { ...pays(balancePayment(60_000, { accountId: 'cust:sari' })) }
     const record = { ...asBudi, data: { ...asBudi.data, customerId: 'budi' } }
     expect(balance(run(shared, record))).toBe(0)
     expect(refusal(() => run(run(state, issue('own', 60_000)), record))).toContain('PREPAID_ACCOUNT_DENIED')
@@ -139,15 +149,15 @@ describe('a balance', () => {
 })
 
 describe('a gift card', () => {
-  const sold = run(state, sell([giftCard(40_000), giftCard(60_000, OTHER_GIFT)], 100_000))
+  const sold = run(state, sell([giftCardLine(40_000), giftCardLine(60_000, OTHER_GIFT)], 100_000))
   const byCards = sell(
     ['class', 'class'],
-    [byBalance(40_000, { code: GIFT }), byBalance(60_000, { code: OTHER_GIFT })],
+    [balancePayment(40_000, { code: GIFT }), balancePayment(60_000, { code: OTHER_GIFT })],
     { id: 's', customerId: null },
   )
 
   it('pays what it holds, and no more', () => {
-    const tooMuch = (at = NOON) => run(sold, sell(['class'], [byBalance(50_000, { code: GIFT })], { at }))
+    const tooMuch = (at = NOON) => run(sold, sell(['class'], [balancePayment(50_000, { code: GIFT })], { at }))
     expect(refusal(tooMuch)).toContain('PREPAID_INSUFFICIENT: data.payments[0]: the card holds 40000 of 50000')
     expect(refusal(() => tooMuch('2028-01-01T00:00:00.000Z'))).toContain('PREPAID_EXPIRED')
     const paid = run(sold, byCards)
@@ -156,16 +166,18 @@ describe('a gift card', () => {
   })
 
   it('gets its own back, also in halves', () => {
-    const returned = run(sold, byCards, giveBack('s', [[1, 1]]), giveBack('s', [[2, 1]]))
+    const returned = run(sold, byCards, refundLines('s', [[1, 1]]), refundLines('s', [[2, 1]]))
     expect([balance(returned, card), balance(returned, `card:${OTHER_GIFT}`)]).toEqual([40_000, 60_000])
   })
 
   it('is made by a refund to nobody in particular', () => {
     const cash = run(state, sell(['class'], 50_000, { id: 's', customerId: null }))
-    const voucher = byBalance(50_000, { code: GIFT, issue: true })
-    const credited = run(cash, giveBack('s', [[1, 1]], { payments: [voucher] }))
+    const voucher = balancePayment(50_000, { code: GIFT, issue: true })
+    const credited = run(cash, refundLines('s', [[1, 1]], { payments: [voucher] }))
     expect(balance(credited, card)).toBe(50_000)
-    expect(refusal(() => run(sold, byCards, giveBack('s', [[1, 1]], { payments: [voucher] })))).toContain('CODE_TAKEN')
+    expect(refusal(() => run(sold, byCards, refundLines('s', [[1, 1]], { payments: [voucher] })))).toContain(
+      'CODE_TAKEN',
+    )
   })
 })
 
@@ -173,7 +185,7 @@ describe('a punch card', () => {
   const held = run(state, sell(['pass'], 95_000, { id: 'p' }))
 
   it('pays the class, and not the tea', () => {
-    const sold = run(held, sell([withPass('class'), 'tea'], 15_000, { id: 's' }))
+    const sold = run(held, sell([passLine('class'), 'tea'], 15_000, { id: 's' }))
     expect(lastSale(sold)).toMatchObject({
       total: 24_500,
       lines: [{ discountDetail: { name: 'Carnet', amount: 40_500 } }, {}],
@@ -183,40 +195,42 @@ describe('a punch card', () => {
       ],
     })
     expect(uses(sold)).toBe(9)
-    expect(refusal(() => run(held, sell([withPass('tea')], [])))).toContain('PREPAID_NOT_ELIGIBLE')
+    expect(refusal(() => run(held, sell([passLine('tea')], [])))).toContain('PREPAID_NOT_ELIGIBLE')
     // The tea gives money back, the class its use.
-    const tea = run(sold, giveBack('s', [[2, 1]]))
+    const tea = run(sold, refundLines('s', [[2, 1]]))
     expect([lastSale(tea).payments, uses(tea)]).toMatchObject([[{ methodId: 'cash', amount: 15_000 }], 9])
-    expect(uses(run(tea, giveBack('s', [[1, 1]])))).toBe(10)
+    expect(uses(run(tea, refundLines('s', [[1, 1]])))).toBe(10)
   })
 
   it('is used up across lines and cards, and then owed where another till was first', () => {
-    const one = run(held, sell([withPass('class', { quantity: 9 })], []))
-    const twice = (redeem: object) => sell([withPass('class'), withPass('class', { redeem })], [])
+    const one = run(held, sell([passLine('class', { quantity: 9 })], []))
+    const twice = (redeem: object) => sell([passLine('class'), passLine('class', { redeem })], [])
     expect(refusal(() => run(one, twice({})))).toContain('PREPAID_INSUFFICIENT')
     const owed = run(one, twice({ lotId: 'p:1' }))
     expect([uses(owed), accountBalance(owed, 'sari')]).toEqual([0, 9_500])
     const more = run(one, sell(['pass'], 95_000))
-    expect(uses(run(more, sell([withPass('class', { quantity: 2 })], [])))).toBe(9)
+    expect(uses(run(more, sell([passLine('class', { quantity: 2 })], [])))).toBe(9)
   })
 
   it('gives uses back in step with the money', () => {
-    const sold = run(held, sell([withPass('class', { quantity: 4 })], [], { id: 's' }))
-    expect([uses(sold), uses(run(sold, giveBack('s', [[1, 2]]))), uses(run(sold, giveBack('s', [[1, 4]])))]).toEqual([
-      6, 8, 10,
-    ])
+    const sold = run(held, sell([passLine('class', { quantity: 4 })], [], { id: 's' }))
+    expect([
+      uses(sold),
+      uses(run(sold, refundLines('s', [[1, 2]]))),
+      uses(run(sold, refundLines('s', [[1, 4]]))),
+    ]).toEqual([6, 8, 10])
   })
 
   it('ends in full where prices hold tax and service', () => {
     const taxed = { ...held, items: held.items.map((row) => (row.id === 'class' ? { ...row, price: 9_500 } : row)) }
     const stores = held.stores.map((store) => ({ ...store, pricesInclude: 'all', serviceCharge: 5 }))
-    const sold = run({ ...taxed, stores } as unknown as State, sell([withPass('class')], []))
+    const sold = run({ ...taxed, stores } as unknown as State, sell([passLine('class')], []))
     expect(lastSale(sold).payments).toHaveLength(1)
   })
 })
 
 test('corrections, and what ran out', () => {
-  const sold = run(state, sell(['pass', giftCard(50_000)], 145_000, { id: 's' }))
+  const sold = run(state, sell(['pass', giftCardLine(50_000)], 145_000, { id: 's' }))
   const adjust = (data: object, type = 'value.adjust') =>
     run(sold, command(type, { customerId: 'sari', lotId: 's:1', reason: 'Mistake', ...data }))
   expect(uses(adjust({ units: -3, amount: -28_500 }))).toBe(7)
@@ -233,7 +247,7 @@ test('corrections, and what ran out', () => {
   expect(refusal(() => run(recorded, command('prepaid.expire')))).toContain('PREPAID_NOTHING_TO_EXPIRE')
   const night = command('value.expire', {}, { actor: 'server:value' })
   const cheaper = { ...sold, items: sold.items.map((row) => (row.id === 'class' ? { ...row, price: 8_000 } : row)) }
-  const used = run(cheaper, sell([withPass('class', { quantity: 10 })], []), night)
+  const used = run(cheaper, sell([passLine('class', { quantity: 10 })], []), night)
   expect(used.valueReceipts?.at(-1)).toMatchObject({ lots: [{ amount: 15_000, units: 0, residual: true }] })
 })
 
@@ -246,9 +260,9 @@ test('a batch of cards is charged to an account once, however often it is sent',
   expect(lastSale(issued)).toMatchObject({ valueTotal: 100_000, batch: { count: 2 }, payments: [{ value: 100_000 }] })
   expect(run(issued, batch([GIFT, OTHER_GIFT])).sales).toHaveLength(1)
   expect(refusal(() => run(issued, batch([GIFT])))).toContain('SALE_EXISTS')
-  const redeemed = run(issued, sell([{ ...withPass('class'), redeem: { code: GIFT } }], [], { customerId: null }))
+  const redeemed = run(issued, sell([{ ...passLine('class'), redeem: { code: GIFT } }], [], { customerId: null }))
   expect(lastSale(redeemed)).toMatchObject({ total: 50_000 })
-  expect(lastSale(run(issued, giveBack('b', [[2, 1]]))).payments).toMatchObject([
+  expect(lastSale(run(issued, refundLines('b', [[2, 1]]))).payments).toMatchObject([
     { type: 'account', accountId: 'acme' },
   ])
 })

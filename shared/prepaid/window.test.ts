@@ -3,7 +3,7 @@ import { mergeSales } from '../../web/device/fetched-receipts.ts'
 import type { State } from '../state/model.ts'
 import { prepaidMonths } from '../testing/prepaid-months.ts'
 import { run } from '../testing/shop.ts'
-import { byBalance, giveBack, sell } from '../testing/studio.ts'
+import { balancePayment, refundLines, sell } from '../testing/studio.ts'
 import { accountCode, cardExists, cardRef } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
 import { prepaidWindow } from './window.ts'
@@ -25,10 +25,10 @@ test.each([
   const months = prepaidMonths(seed).server
   // Credit that a refund left long ago stands on no row of its own.
   const code = cardRef('VOUCHER1')
-  const payments = [byBalance(50_000, { code, issue: true })]
+  const payments = [balancePayment(50_000, { code, issue: true })]
   const old = { at: '2026-01-01T01:00:00.000Z' }
-  const refund = { ...giveBack('old', [[1, 1]], { id: 'credit', payments }), ...old }
-  const spent = sell(['tea'], [byBalance(15_000, { code })], { at: months.sales.at(-1)?.at ?? '' })
+  const refund = { ...refundLines('old', [[1, 1]], { id: 'credit', payments }), ...old }
+  const spent = sell(['tea'], [balancePayment(15_000, { code })], { at: months.sales.at(-1)?.at ?? '' })
   const whole = run(months, sell(['class'], 50_000, { id: 'old', ...old }), refund, spent)
   const from = whole.sales[Math.floor(whole.sales.length / 2)]?.at ?? ''
   const sales = whole.sales.filter(({ at }) => at >= from)

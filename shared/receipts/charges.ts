@@ -8,7 +8,7 @@ import type { Store } from '../schemas/stores.ts'
 import { assertPercent } from '../schemas/validators.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { rowNamed } from '../state/named.ts'
+import { requireRow } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 
 /** Percent. The usual rate of the regional restaurant tax. */
@@ -126,7 +126,7 @@ export interface ChargesPreset {
 export function chargesPreset(state: State, command: Command<ChargesPreset>): void {
   const { at } = command
   const data = allowKeys(command.data, ['storeId', 'mode', 'serviceChargeRate', 'pb1Rate'], 'data')
-  const store = rowNamed('store', state.stores, data.storeId ?? MAIN_STORE, 'data.storeId')
+  const store = requireRow('store', state.stores, data.storeId ?? MAIN_STORE, 'data.storeId')
   const mode = assertEnum(data.mode, ['cafe', 'retail'], 'data.mode')
   const rate = (key: keyof typeof data, fallback: number) =>
     data[key] == null ? fallback : assertPercent(data[key], `data.${key}`)

@@ -11,8 +11,8 @@ import { effectivePayments } from '../receipts/records.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { moneyBooks } from '../testing/money-books.ts'
-import { FLOAT, moneyDay } from '../testing/money-day.ts'
+import { createMoneyBooks } from '../testing/money-books.ts'
+import { FLOAT, runMoneyDay } from '../testing/money-day.ts'
 import { NOON } from '../testing/shop.ts'
 import { customerAccountId } from '../value/account.ts'
 import { deposits } from '../value/deposits.ts'
@@ -44,12 +44,12 @@ function standingReceipts({ sales }: State): ReceiptRow[] {
 const signed = (rows: readonly ReceiptRow[], figure: (row: ReceiptRow) => number | undefined) =>
   sum(rows, (row) => (row.type === 'SALE' ? 1 : -1) * (figure(row) ?? 0))
 
-function checkDrawers(state: State, books: ReturnType<typeof moneyBooks>): void {
+function checkDrawers(state: State, books: ReturnType<typeof createMoneyBooks>): void {
   for (const shift of state.shifts) {
     const z = shiftReport(state, shift.id)
     const settled = z.cashSettlements + (z.outsideRevenue?.cash ?? 0) + (z.tips?.cash ?? 0)
     const reportedCash = z.startingCash + z.cashPayments + z.rounding + settled + z.cashIn - z.cashOut
-    const drawer = FLOAT + books.of(shift.id, 'cash')
+    const drawer = FLOAT + books.expectedAmount(shift.id, 'cash')
     expect([shift.id, shiftExpected(state, shift), z.expectedCash, reportedCash]).toEqual([
       shift.id,
       drawer,
@@ -65,7 +65,10 @@ function checkDrawers(state: State, books: ReturnType<typeof moneyBooks>): void 
     const paidFor = netSales + value + ticketParts.amount - ticketParts.refunds - shares
     expect([shift.id, sum(payments, ({ net }) => net)]).toEqual([shift.id, paidFor])
     for (const methodId of ['card', 'bank']) {
-      expect([methodId, shiftMethodExpected(state, shift, methodId)]).toEqual([methodId, books.of(shift.id, methodId)])
+      expect([methodId, shiftMethodExpected(state, shift, methodId)]).toEqual([
+        methodId,
+        books.expectedAmount(shift.id, methodId),
+      ])
     }
   }
 }
@@ -133,8 +136,8 @@ function checkCustomers(state: State): void {
 test('days with every kind of money add up', () => {
   const seen = new Set<string>()
   for (let seed = 1; seed <= DAYS; seed++) {
-    const books = moneyBooks()
-    const { state, passed } = moneyDay(seed, STEPS, books.watch)
+    const books = createMoneyBooks()
+    const { state, passed } = runMoneyDay(seed, STEPS, books.recordCommand)
     checkDrawers(state, books)
     checkReports(state)
     checkBalance(state)

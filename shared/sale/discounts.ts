@@ -53,7 +53,7 @@ function presetTerms(spec: PlainObject, state: State, path: string): Terms {
 
 function manualTerms(spec: PlainObject, state: State, path: string): Terms {
   const type = assertEnum(spec.type, DISCOUNT_TYPES, `${path}.type`)
-  const value = DISCOUNT_KINDS[type].given(spec.value, `${path}.value`)
+  const value = DISCOUNT_KINDS[type].assertTillValue(spec.value, `${path}.value`)
   const name = optionalText(spec.name, `${path}.name`, { max: 120 })
   if (spec.note != null) assertString(spec.note, `${path}.note`, { max: 300 })
   const reasonSpec = spec.reasonId == null ? null : { reasonId: spec.reasonId, reason: name || '?' }

@@ -6,7 +6,7 @@ import type { OrderType } from '../schemas/order-types.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
-import { rowNamed } from '../state/named.ts'
+import { requireRow } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { SalePayload } from './rows.ts'
 
@@ -14,7 +14,7 @@ import type { SalePayload } from './rows.ts'
 export type IsKept = (key: 'storeId' | 'customerId' | 'orderTypeId', id: string) => boolean
 
 export function saleStore(state: State, data: SalePayload, at: string, path: string, isKept: IsKept): Store {
-  const store = rowNamed('store', state.stores, data.storeId ?? MAIN_STORE, `${path}.storeId`)
+  const store = requireRow('store', state.stores, data.storeId ?? MAIN_STORE, `${path}.storeId`)
   // Offline sales may arrive after their store was switched off.
   const wasOpen = store.updatedAt !== undefined && Date.parse(at) < Date.parse(store.updatedAt)
   if (store.active === false && !wasOpen && !isKept('storeId', store.id)) {
@@ -44,7 +44,7 @@ function saleCustomer(
 ): Customer | null {
   const customerId = type?.kind === 'platform' ? settlementCustomer(type, data, path) : data.customerId
   if (customerId == null) return null
-  const customer = rowNamed('customer', state.customers, customerId, `${path}.customerId`)
+  const customer = requireRow('customer', state.customers, customerId, `${path}.customerId`)
   if (customer.active === false && !isKept('customerId', customer.id)) {
     fail('CUSTOMER_INACTIVE', `${path}.customerId: customer "${customer.name}" is inactive`)
   }

@@ -11,7 +11,7 @@ import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { roleBase, runsShop, staffRole } from '../schemas/role-rights.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { receiptNamed, rowNamed } from '../state/named.ts'
+import { requireReceipt, requireRow } from '../state/named.ts'
 import { assertTip, assertTipMethod, NO_TIP_TYPES, tipsEnabled } from './payment-tips.ts'
 import type { PaymentRow, PricedBasket, SalePayload, TipShare } from './rows.ts'
 
@@ -182,7 +182,7 @@ export function refundTip(
 }
 
 function tippableSale(state: State, value: unknown): SaleRow {
-  const sale = receiptNamed(state, value)
+  const sale = requireReceipt(state, value)
   if (sale.type !== 'SALE' || sale.archived) return fail('TIP_INVALID', 'a tip is added to a sale receipt of this POS')
   if (refundedSoFar(state, sale.id).some((refund) => refund.void || refund.tip)) {
     fail('TIP_SALE_VOIDED', 'this sale was voided or its tip given back')
@@ -192,7 +192,7 @@ function tippableSale(state: State, value: unknown): SaleRow {
 }
 
 function tippableMethod(state: State, value: unknown): PaymentMethod {
-  const method = rowNamed('payment method', state.paymentMethods, value, 'data.methodId')
+  const method = requireRow('payment method', state.paymentMethods, value, 'data.methodId')
   if (method.active === false) fail('PAYMENT_METHOD_INACTIVE', `payment method "${method.name}" is inactive`)
   assertTipMethod(method)
   return method

@@ -1,7 +1,7 @@
 /**
- * The rights that came later, the newest last, each on a line of its own. `bases` below the managers may hold it. A role
- * stored before a right came holds it if its base does by default and it held one of `impliedBy`; where that is empty,
- * every such role does. One that is only a `view` covers no command.
+ * Rights that were added later, the newest last, each on a line of its own. `bases` below the managers may hold it. A
+ * role stored before the right existed holds it if its base does by default and the role held one of `impliedBy`; if
+ * that is empty, every such role does. A right that is only a `view` covers no command.
  */
 // biome-ignore format: a line each, so that of two that come at once both stay
 export const ADDED_RIGHTS = [

@@ -25,23 +25,23 @@ type Diet = (typeof DIETS)[number]
 
 export const MAX_ALLERGY_NOTE = 200
 
-/** Known tags only, each once, in the order of the closed list. */
-function tagList<T extends string>(value: unknown, known: readonly T[], code: ErrorCode, path: string): T[] {
-  const tags = assertArray(value, path, { max: known.length })
+/** Returns each tag once, in the order of `allowed`. */
+function validateTagList<T extends string>(value: unknown, allowed: readonly T[], code: ErrorCode, path: string): T[] {
+  const tags = assertArray(value, path, { max: allowed.length })
   for (const [index, tag] of tags.entries()) {
-    if (!known.includes(tag as T)) {
-      fail(code, `${path}[${index}]: unknown value "${idText(tag)}" (one of ${known.join(', ')})`)
+    if (!allowed.includes(tag as T)) {
+      fail(code, `${path}[${index}]: unknown value "${idText(tag)}" (one of ${allowed.join(', ')})`)
     }
   }
-  return known.filter((tag) => tags.includes(tag))
+  return allowed.filter((tag) => tags.includes(tag))
 }
 
 export function validateAllergens(value: unknown, path: string): Allergen[] {
-  return tagList(value, ALLERGENS, 'ALLERGEN_UNKNOWN', path)
+  return validateTagList(value, ALLERGENS, 'ALLERGEN_UNKNOWN', path)
 }
 
 export function validateDiet(value: unknown, path: string): Diet[] {
-  const diet = tagList(value, DIETS, 'DIET_UNKNOWN', path)
+  const diet = validateTagList(value, DIETS, 'DIET_UNKNOWN', path)
   if (diet.filter((tag) => tag.startsWith('spicy_')).length > 1) {
     fail('DIET_UNKNOWN', `${path}: one spicy level at most`)
   }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { saved, upsert } from '../testing/entities.ts'
+import { savedRow, upsert } from '../testing/entities.ts'
 import { refusal, run, shop } from '../testing/shop.ts'
 
 const tax = (more: object) => ['taxes', { id: 't', name: 'PB1', rate: 10, ...more }] as const
@@ -17,13 +17,13 @@ test.each<[detail: string, row: readonly [entity: string, data: Record<string, u
   ['REQUIRED_FIELD: data.name', ['reasons', { id: 'r', type: 'void', name: '  ' }]],
   ['AVAILABILITY_WINDOW_INVALID: data.availability holds at most 4 sale windows', category(5)],
 ])('refuses with %s', (detail, [entity, data]) => {
-  expect(refusal(() => saved(shop(), entity, data))).toContain(detail)
+  expect(refusal(() => savedRow(shop(), entity, data))).toContain(detail)
 })
 
 test('an empty list of stores or sale windows is no limit', () => {
-  expect(saved(shop(), ...tax({ storeIds: [] }))).not.toHaveProperty('storeIds')
-  expect(saved(shop(), ...category(0))).not.toHaveProperty('availability')
-  expect(saved(shop(), ...category(1))?.availability).toEqual([{ startTime: '11:00', endTime: '00:00' }])
+  expect(savedRow(shop(), ...tax({ storeIds: [] }))).not.toHaveProperty('storeIds')
+  expect(savedRow(shop(), ...category(0))).not.toHaveProperty('availability')
+  expect(savedRow(shop(), ...category(1))?.availability).toEqual([{ startTime: '11:00', endTime: '00:00' }])
 })
 
 test('one station always stays active', () => {

@@ -22,7 +22,7 @@ import {
   validateTime,
 } from './validators.ts'
 
-/** One weekly sale window of a category; equal times mean the whole day. */
+/** A weekly sale window of a category. Equal times mean the whole day. */
 export interface CategoryWindow {
   days?: number[]
   startTime: string
@@ -37,13 +37,13 @@ function validateCategoryWindows(value: unknown, path: string): CategoryWindow[]
   }
   if (!value.length) return undefined
   return value.map((entry, index): CategoryWindow => {
-    const at = `${path}[${index}]`
-    if (!isPlainObject(entry)) fail('AVAILABILITY_WINDOW_INVALID', `${at} must be a sale window`)
-    const read = createReader(entry, ['days', 'startTime', 'endTime'], at)
+    const entryPath = `${path}[${index}]`
+    if (!isPlainObject(entry)) fail('AVAILABILITY_WINDOW_INVALID', `${entryPath} must be a sale window`)
+    const reader = createReader(entry, ['days', 'startTime', 'endTime'], entryPath)
     return {
-      ...read.optional('days', validateDays),
-      startTime: read.or('startTime', validateTime, '00:00'),
-      endTime: read.or('endTime', validateTime, '00:00'),
+      ...reader.optional('days', validateDays),
+      startTime: reader.or('startTime', validateTime, '00:00'),
+      endTime: reader.or('endTime', validateTime, '00:00'),
     }
   })
 }
@@ -61,7 +61,7 @@ export const CATEGORY_FIELDS = {
 
 export type Category = SeededRow<typeof CATEGORY_FIELDS, 'name'>
 
-/** "pb1" is the older name of an order tax; stored taxes keep whichever they have. */
+/** "pb1" is the older name of an order tax. Stored taxes keep the name they have. */
 export const TAX_KINDS = ['standard', 'order', 'pb1'] as const
 
 function validateTaxRate(value: unknown, path: string): number {
@@ -86,7 +86,7 @@ export const TAX_FIELDS = {
 export type Tax = SeededRow<typeof TAX_FIELDS, 'name' | 'rate'>
 
 const validateDiscountValue = (value: unknown, path: string, { type }: PlainObject): number =>
-  (discountKind(type) ?? DISCOUNT_KINDS.percent).saved(value, path)
+  (discountKind(type) ?? DISCOUNT_KINDS.percent).assertSavedValue(value, path)
 
 export const DISCOUNT_FIELDS = {
   name: str(80, { min: 1, required: true }),
@@ -106,7 +106,7 @@ export const CUSTOMER_GROUP_FIELDS = {
 
 export type CustomerGroup = SeededRow<typeof CUSTOMER_GROUP_FIELDS, 'name'>
 
-/** Reads one value out of a closed list of numbers, such as rounding steps. */
+/** Creates a validator for a choice from a list of numbers, such as rounding steps. */
 export function oneOfNumbers<const T extends number>(values: readonly T[]): (value: unknown, path: string) => T {
   return (value, path) => {
     if (!values.includes(value as T)) fail('INVALID_NUMBER', `${path} must be one of ${values.join(', ')}`)
@@ -114,9 +114,11 @@ export function oneOfNumbers<const T extends number>(values: readonly T[]): (val
   }
 }
 
-export function uniqueOf<const T extends string>(values: readonly T[]): (value: unknown, path: string) => T[] {
+export function uniqueListOf<const T extends string>(values: readonly T[]): (value: unknown, path: string) => T[] {
   return (value, path) => {
-    const chosen = assertEach(value, path, { max: values.length }, (entry, at) => assertEnum(entry, values, at))
+    const chosen = assertEach(value, path, { max: values.length }, (entry, entryPath) =>
+      assertEnum(entry, values, entryPath),
+    )
     return assertUnique(chosen, path, 'value')
   }
 }

@@ -3,40 +3,38 @@ import { percentOf } from '../core/money.ts'
 import { assertMoney } from '../core/validate.ts'
 import { assertPercent } from './validators.ts'
 
-/** How an amount is taken off. What people read of each kind stands in `web/till/discount-words.ts`. */
+/** Kinds of discounts. Their texts are in `web/till/discount-words.ts`. */
 
 interface DiscountKind {
-  /** Reads the value of one given at the till, or refuses it; 0 takes nothing off. */
-  given(value: unknown, path: string): number
-  /** The same of one that the owner saves, which takes something off. */
-  saved(value: unknown, path: string): number
-  /** The most that may be typed. */
-  most: number
+  /** Returns the value of a discount given at the till, or refuses it. 0 is allowed. */
+  assertTillValue(value: unknown, path: string): number
+  /** Returns the value of a discount that the owner saves, or refuses it. 0 is refused. */
+  assertSavedValue(value: unknown, path: string): number
+  max: number
   amountOf(base: number, value: number): number
-  /** Holds for each part of a bill that is divided; what doesn't goes with one of them. */
-  forEachPart: boolean
+  /** If a bill is divided, the discount applies to each part. Otherwise it stays with one of them. */
+  appliesToParts: boolean
 }
 
 export const DISCOUNT_KINDS = {
   percent: {
-    given: assertPercent,
-    saved: (value, path) => assertPercent(value, path) || fail('INVALID_NUMBER', `${path} must be > 0`),
-    most: 100,
+    assertTillValue: assertPercent,
+    assertSavedValue: (value, path) => assertPercent(value, path) || fail('INVALID_NUMBER', `${path} must be > 0`),
+    max: 100,
     amountOf: percentOf,
-    forEachPart: true,
+    appliesToParts: true,
   },
   fixed: {
-    given: assertMoney,
-    saved: (value, path) => assertMoney(value, path, { min: 1 }),
-    most: Infinity,
+    assertTillValue: assertMoney,
+    assertSavedValue: (value, path) => assertMoney(value, path, { min: 1 }),
+    max: Infinity,
     amountOf: (_base, value) => value,
-    forEachPart: false,
+    appliesToParts: false,
   },
 } as const satisfies Record<string, DiscountKind>
 
 export type DiscountType = keyof typeof DISCOUNT_KINDS
 export const DISCOUNT_TYPES = Object.keys(DISCOUNT_KINDS) as readonly DiscountType[]
 
-/** The kind that a stored or received discount names, if any. */
 export const discountKind = (type: unknown): DiscountKind | undefined =>
   DISCOUNT_TYPES.includes(type as DiscountType) ? DISCOUNT_KINDS[type as DiscountType] : undefined

@@ -4,7 +4,7 @@ import { assertPlainObject, isForbiddenKey, isPlainObject, type PlainObject } fr
 import { type Field, optional, type Validator, validateRecord } from './fields.ts'
 import { registeredPlugins } from './hooks.ts'
 
-/** What plugins keep on core records, by plugin id. Core rules carry it along and never decide by it. */
+/** Plugin data on core records, by plugin id. Core rules copy it and never read it. */
 export type Ext = Record<string, PlainObject>
 
 export function validateExt(target: string): Validator<Ext | undefined> {
@@ -22,7 +22,7 @@ export function validateExt(target: string): Validator<Ext | undefined> {
   }
 }
 
-/** The field that lets plugins extend the records of a collection. */
+/** A field for plugin data on the records of a collection. */
 export function ext(target: string): Field<Ext, 'optional'> {
   return optional(validateExt(target))
 }

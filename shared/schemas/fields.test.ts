@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
-import { saved } from '../testing/entities.ts'
+import { savedRow } from '../testing/entities.ts'
 import { item, NOON, refusal, shop } from '../testing/shop.ts'
 import { FIELD } from './fields.ts'
 import { installPlugins, registeredPlugins } from './hooks.ts'
@@ -36,12 +36,12 @@ test.each<[name: string, entity: string, data: Record<string, unknown>, detail: 
     'UNKNOWN_FIELD: data.ext.salon is not a known field',
   ],
 ])('refuses %s', (_name, entity, data, detail) => {
-  expect(refusal(() => saved(shop({ customers }), entity, data))).toContain(detail)
+  expect(refusal(() => savedRow(shop({ customers }), entity, data))).toContain(detail)
 })
 
 test('an edit changes what it sends: missing keeps, null resets or removes, read-only stays', () => {
   const state = shop({ customers: [{ ...customers[0]!, visits: 3, lastVisitAt: NOON }] })
-  const row = saved(state, 'customers', { id: 'budi', phone: null, creditLimit: null, visits: 99, createdBy: 'ana' })
+  const row = savedRow(state, 'customers', { id: 'budi', phone: null, creditLimit: null, visits: 99, createdBy: 'ana' })
   expect(JSON.stringify(row)).toBe(
     JSON.stringify({
       id: 'budi',
@@ -61,27 +61,27 @@ test('an edit changes what it sends: missing keeps, null resets or removes, read
 })
 
 test('a customer who never came has no last visit', () => {
-  expect(saved(shop(), 'customers', { id: 'budi', name: 'Budi' })).not.toHaveProperty('lastVisitAt')
+  expect(savedRow(shop(), 'customers', { id: 'budi', name: 'Budi' })).not.toHaveProperty('lastVisitAt')
 })
 
 test('a stored value that would be refused today stays until it is sent', () => {
   const [main] = shop().stores
   const state = shop({ stores: [{ ...main!, favorites: [{ itemId: 'gone' }] }] })
-  expect(saved(state, 'stores', { id: 'main', phone: '021' })?.favorites).toEqual([{ itemId: 'gone' }])
-  expect(refusal(() => saved(state, 'stores', { id: 'main', favorites: [{ itemId: 'gone' }] }))).toContain(
+  expect(savedRow(state, 'stores', { id: 'main', phone: '021' })?.favorites).toEqual([{ itemId: 'gone' }])
+  expect(refusal(() => savedRow(state, 'stores', { id: 'main', favorites: [{ itemId: 'gone' }] }))).toContain(
     'UNKNOWN_FAVORITE',
   )
 })
 
 test('the empty text clears a tax class', () => {
   const state = shop({ items: [item('tea', 15_000, { taxClass: 'hotel' })] })
-  expect(saved(state, 'items', { id: 'tea', taxClass: '' })).not.toHaveProperty('taxClass')
+  expect(savedRow(state, 'items', { id: 'tea', taxClass: '' })).not.toHaveProperty('taxClass')
 })
 
 test('new rows share no list with each other', () => {
-  const [one, other] = ['a', 'b'].map((id) => saved(shop(), 'items', { id, name: id, price: 0 }))
-  expect(one?.tags).toEqual([])
-  expect(one?.tags).not.toBe(other?.tags)
+  const [a, b] = ['a', 'b'].map((id) => savedRow(shop(), 'items', { id, name: id, price: 0 }))
+  expect(a?.tags).toEqual([])
+  expect(a?.tags).not.toBe(b?.tags)
 })
 
 const withExt = (ext: NonNullable<State['items'][number]['ext']>) => shop({ items: [item('cut', 90_000, { ext })] })
@@ -95,7 +95,7 @@ afterEach(() => {
 test('a plugin’s data merges by itself, and that of others travels along', () => {
   installPlugins([{ id: 'salon', ext: { items: { minutes: FIELD.int(0, 600, 30), room: FIELD.str(20) } } }])
   const state = withExt({ salon: { minutes: 45, room: 'A' }, retired: { x: 1 } })
-  const ext = (change: unknown) => saved(state, 'items', { id: 'cut', ext: change })?.ext
+  const ext = (change: unknown) => savedRow(state, 'items', { id: 'cut', ext: change })?.ext
   expect(ext({ salon: { room: 'B' } })).toEqual({ salon: { minutes: 45, room: 'B' }, retired: { x: 1 } })
   expect(ext({ salon: null })).toEqual({ retired: { x: 1 } })
   expect(ext({})).toEqual({ salon: { minutes: 45, room: 'A' }, retired: { x: 1 } })

@@ -16,18 +16,21 @@ import {
   type PlainObject,
 } from '../core/validate.ts'
 
-/** The state as a field's validator sees it: collections by name. The typed state is built from these very tables. */
+/**
+ * The state as field validators see it: collections by name. They can't use the typed state, which is built from the
+ * field tables.
+ */
 export interface Rows {
   readonly [collection: string]: unknown
 }
 
 export interface FieldContext {
   readonly state: Rows
-  /** The record being applied; its data holds, under `id`, the row being written. */
+  /** The command being applied. Its `data.id` is the id of the row being written. */
   readonly command?: { readonly data?: unknown; readonly at: string }
 }
 
-/** Judges one value; `record` already holds the fields that stand before it in the table. */
+/** Returns the value to store, or refuses it. `record` already has the fields that precede this one in the table. */
 export type Validator<T> = (
   value: unknown,
   path: string,
@@ -59,15 +62,15 @@ type OptionalKeys<F extends FieldTable> = {
   [K in keyof F]: F[K] extends { readonly stored?: { presence: infer P } } ? (P extends 'optional' ? K : never) : never
 }[keyof F]
 
-/** The stored form of a record: every field of its table, the optional ones only where a value was written. */
+/** The stored form of a record: all fields of its table, the optional ones only if a value was written. */
 export type Stored<F extends FieldTable> = {
   -readonly [K in Exclude<keyof F, OptionalKeys<F>>]: ValueOf<F[K]>
 } & { -readonly [K in OptionalKeys<F>]?: ValueOf<F[K]> }
 
-/** A row of a collection. Seeded rows have neither time until the shop first changes them. */
+/** A row of a collection. Seeded rows have neither `createdAt` nor `updatedAt` until the shop changes them. */
 export type Row<F extends FieldTable> = { id: string } & Stored<F> & { createdAt?: string; updatedAt?: string }
 
-/** A row of a collection whose seeds carry only some fields: the others may be absent on any row. */
+/** A row of a collection whose seeded rows have only the fields `Sure`. The others may be absent on any row. */
 export type SeededRow<F extends FieldTable, Sure extends keyof Stored<F>> = { id: string } & Pick<Stored<F>, Sure> &
   Partial<Omit<Stored<F>, Sure>> & { createdAt?: string; updatedAt?: string }
 
@@ -123,18 +126,18 @@ export function optional<T>(validate: Validator<T | undefined>): Field<T, 'optio
   return { kind: 'custom', validate, optional: true }
 }
 
-/** A choice out of a closed list, as plugins and schemas write it. */
+/** Creates a validator for a choice from a closed list. */
 export function oneOf<const T extends string>(values: readonly T[]): (value: unknown, path: string) => T {
   return (value, path) => assertEnum(value, values, path)
 }
 
-/** The fields of a record to which nobody has given a value. */
-export function defaultsOf<F extends FieldTable>(fields: F): Stored<F> {
-  const always = Object.entries(fields).filter(([, field]) => !field.optional)
-  return Object.fromEntries(always.map(([key, field]) => [key, clone(field.default)])) as Stored<F>
+/** The fields of a new record, without the optional ones. */
+export function defaultValues<F extends FieldTable>(fields: F): Stored<F> {
+  const alwaysStored = Object.entries(fields).filter(([, field]) => !field.optional)
+  return Object.fromEntries(alwaysStored.map(([key, field]) => [key, clone(field.default)])) as Stored<F>
 }
 
-/** The builders that plugins use for the data they keep on core records. */
+/** Field builders for plugin data on core records. */
 export const FIELD = Object.freeze({ str, bool, int, num, money, ref, date, custom })
 
 export function rowsOf<T extends { id: string }>(state: Rows, collection: string): T[] {
@@ -180,10 +183,13 @@ export function validateField(
   }
 }
 
-/** Accepted on every record and never stored from the input. */
+/** Keys that every input may contain. Their values are ignored. */
 const CARRIED_KEYS = ['id', 'createdAt', 'updatedAt', 'createdBy']
 
-/** Builds a fresh record: a missing field keeps its stored value, null resets it, the rest is judged in table order. */
+/**
+ * Returns a new record. A missing field keeps its stored value, null resets it, and other values are validated in the
+ * order of the table.
+ */
 export function validateRecord(
   input: unknown,
   fields: FieldTable,
@@ -198,19 +204,19 @@ export function validateRecord(
   }
   const record: PlainObject = {}
   for (const [key, field] of Object.entries(fields)) {
-    const at = `${path}.${key}`
+    const fieldPath = `${path}.${key}`
     const value = data[key]
-    const kept = existing && hasOwn(existing, key)
+    const isStored = existing && hasOwn(existing, key)
     if (field.kind === 'readonly') {
-      const stored = clone(kept ? existing[key] : field.default)
+      const stored = clone(isStored ? existing[key] : field.default)
       if (stored !== undefined) record[key] = stored
-    } else if (value === undefined && kept) {
+    } else if (value === undefined && isStored) {
       record[key] = clone(existing[key])
     } else if (value === undefined || value === null) {
-      if (field.required) fail('REQUIRED_FIELD', `${at} is required`)
+      if (field.required) fail('REQUIRED_FIELD', `${fieldPath} is required`)
       if (!field.optional && field.default !== undefined) record[key] = clone(field.default)
     } else {
-      const result = validateField(field, value, at, record, context, existing)
+      const result = validateField(field, value, fieldPath, record, context, existing)
       if (result !== undefined) record[key] = result
     }
   }

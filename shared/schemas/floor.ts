@@ -1,4 +1,4 @@
-/** A room or terrace, and the tables in it. */
+/** Rooms or terraces, and the tables in them. */
 
 export interface Zone {
   id: string
@@ -10,6 +10,6 @@ export interface Zone {
 
 export interface Table extends Zone {
   zoneId: string
-  /** Seats; 0 where none were counted. */
+  /** Seats, or 0 if unknown. */
   capacity: number
 }

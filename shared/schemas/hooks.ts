@@ -2,8 +2,8 @@ import { hasOwn, isPlainObject, type PlainObject, valueById } from '../core/vali
 import type { FieldTable, Rows } from './fields.ts'
 
 /**
- * The fixed points at which plugins extend the engine. A filter returns the value to pass on, a validation may refuse,
- * an effect writes the plugin's own data; a server hook runs on the shop server only.
+ * Points at which plugins extend the engine. A filter returns the value to pass on, a validation may refuse, an effect
+ * writes the plugin's own data. Server hooks run on the shop server only.
  */
 export const HOOKS = Object.freeze({
   'state.init': 'effect',
@@ -37,11 +37,11 @@ export interface HookContext extends PlainObject {
   storeId?: string | null
 }
 
-/** Each hook fixes its own value and context; the registry only passes them through. */
+/** Value and context depend on the hook. The registry only passes them on. */
 // biome-ignore lint/suspicious/noExplicitAny: see above
 type HookFunction = (value: any, context: any) => unknown
 
-/** The records on which a plugin may keep data of its own. */
+/** Records that can have plugin data. */
 export const EXT_TARGETS = [
   'items',
   'categories',
@@ -75,33 +75,33 @@ export interface PluginInput {
 
 type PluginRegistration = Readonly<Required<PluginInput>>
 
-/** A bad registration stops the load: a plugin is never half installed. */
-function register(plugin: PluginInput, taken: ReadonlySet<string>): PluginRegistration {
-  const stop = (detail: string): never => {
+/** Throws if a registration is invalid: a plugin is never half installed. */
+function validatePlugin(plugin: PluginInput, takenIds: ReadonlySet<string>): PluginRegistration {
+  const reject = (detail: string): never => {
     throw new Error(detail)
   }
   const { id } = plugin ?? {}
-  if (typeof id !== 'string' || !PLUGIN_ID.test(id)) stop(`Invalid plugin registration: ${id}`)
-  const unknown = Object.keys(plugin).find((key) => !PLUGIN_KEYS.includes(key))
-  if (unknown) stop(`Plugin ${id}: unknown key ${unknown}`)
-  if (taken.has(id)) stop(`Plugin registered twice: ${id}`)
+  if (typeof id !== 'string' || !PLUGIN_ID.test(id)) reject(`Invalid plugin registration: ${id}`)
+  const unknownKey = Object.keys(plugin).find((key) => !PLUGIN_KEYS.includes(key))
+  if (unknownKey) reject(`Plugin ${id}: unknown key ${unknownKey}`)
+  if (takenIds.has(id)) reject(`Plugin registered twice: ${id}`)
   const { order = 0, hooks = {}, ext = {}, itemKinds = [], paymentProviders = [], enabledByDefault = false } = plugin
-  if (typeof order !== 'number' || !Number.isFinite(order)) stop(`Plugin ${id}: order must be a number`)
+  if (typeof order !== 'number' || !Number.isFinite(order)) reject(`Plugin ${id}: order must be a number`)
   for (const [name, run] of Object.entries(hooks)) {
-    if (!hasOwn(HOOKS, name) || typeof run !== 'function') stop(`Plugin ${id}: unknown hook ${name}`)
+    if (!hasOwn(HOOKS, name) || typeof run !== 'function') reject(`Plugin ${id}: unknown hook ${name}`)
     if (HOOKS[name as HookName] === 'server') {
-      stop(`Plugin ${id}: hook ${name} runs on the server only (backend/plugins/${id}/server)`)
+      reject(`Plugin ${id}: hook ${name} runs on the server only (backend/plugins/${id}/server)`)
     }
   }
   for (const [target, fields] of Object.entries(ext)) {
     if (!EXT_TARGETS.includes(target as 'items') || !isPlainObject(fields)) {
-      stop(`Plugin ${id}: invalid ext target ${target}`)
+      reject(`Plugin ${id}: invalid ext target ${target}`)
     }
   }
-  if (typeof enabledByDefault !== 'boolean') stop(`Plugin ${id}: enabledByDefault must be a boolean`)
+  if (typeof enabledByDefault !== 'boolean') reject(`Plugin ${id}: enabledByDefault must be a boolean`)
   for (const name of [...itemKinds, ...paymentProviders]) {
     if (typeof name !== 'string' || !name.startsWith(`${id}.`) || name.length <= id.length + 1) {
-      stop(`Plugin ${id}: ${name} is outside its namespace`)
+      reject(`Plugin ${id}: ${name} is outside its namespace`)
     }
   }
   return Object.freeze({
@@ -115,12 +115,12 @@ function register(plugin: PluginInput, taken: ReadonlySet<string>): PluginRegist
   })
 }
 
-/** The registrations in the order in which their hooks run. */
+/** Validates plugins and sorts them in the order in which their hooks run. */
 export function definePlugins(...lists: ReadonlyArray<readonly PluginInput[]>): readonly PluginRegistration[] {
-  const taken = new Set<string>()
+  const takenIds = new Set<string>()
   const registrations = lists.flat().map((plugin) => {
-    const registration = register(plugin, taken)
-    taken.add(registration.id)
+    const registration = validatePlugin(plugin, takenIds)
+    takenIds.add(registration.id)
     return registration
   })
   return Object.freeze(registrations.sort((a, b) => a.order - b.order || (a.id < b.id ? -1 : 1)))
@@ -128,7 +128,7 @@ export function definePlugins(...lists: ReadonlyArray<readonly PluginInput[]>): 
 
 let installed: readonly PluginRegistration[] = Object.freeze([])
 
-/** Replaces the registered plugins as a whole, once while the program loads; returns the previous list. */
+/** Replaces all registered plugins, once while the program loads, and returns the previous list. */
 export function installPlugins(list: readonly PluginInput[] = []): readonly PluginRegistration[] {
   const previous = installed
   installed = definePlugins(list)
@@ -143,7 +143,7 @@ export function findPlugin(id: string): PluginRegistration | null {
   return installed.find((plugin) => plugin.id === id) ?? null
 }
 
-/** Whether a plugin is on in a store, or, without one, for the shop as a whole. */
+/** Without a `storeId`, tells whether the plugin is on for the whole business. */
 export function pluginActive(state: Rows, id: string, storeId: string | null = null): boolean {
   const plugins = (state.settings as { plugins?: unknown } | undefined)?.plugins
   const entry = isPlainObject(plugins) ? valueById(plugins, id) : undefined
@@ -153,7 +153,10 @@ export function pluginActive(state: Rows, id: string, storeId: string | null = n
   return isPlainObject(row) && typeof row.enabled === 'boolean' ? row.enabled : true
 }
 
-/** Runs one hook point over the plugins that are on; without any, the value comes back as it was. */
+/**
+ * Runs a hook of all plugins that are on. Filters change the value one after another; otherwise it's returned
+ * unchanged.
+ */
 export function runHooks<T>(name: HookName, state: Rows, value: T, context: HookContext = {}): T {
   if (!installed.length) return value
   if (!hasOwn(HOOKS, name)) throw new Error(`Unknown hook: ${name}`)

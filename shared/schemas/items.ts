@@ -27,7 +27,7 @@ import { validateAvailability, validateComponents } from './recipes.ts'
 import { type VariantUnit, validateUnits, validateVariantUnits } from './units.ts'
 import { validateRefs, validateTags, validateTaxClass } from './validators.ts'
 
-/** An add-on that belongs to one item alone, as items had them before shared choice groups. */
+/** An add-on of a single item, from before modifier groups that items share. */
 export interface LegacyModifier {
   id: string
   name: string
@@ -42,7 +42,7 @@ export interface Variant extends LegacyModifier {
   units?: VariantUnit[]
 }
 
-/** Quantities by store: one number, or one for each variant. */
+/** Quantities by store: a number, or numbers by variant. */
 export type StockMap = Record<string, number | Record<string, number>>
 
 export const VALUE_ITEM_TYPES = ['stored', 'units', 'giftcard'] as const
@@ -54,7 +54,7 @@ export interface ValueTargets {
   tags: string[]
 }
 
-/** What selling a value item grants: a balance, a punch card or a gift card. */
+/** The prepaid value that an item sells: a balance, a punch card or a gift card. */
 export interface ValueConfig {
   type: ValueItemType
   amountMode: 'fixed' | 'free'
@@ -84,23 +84,23 @@ const MAX_CODE = 64
 const validateName = (value: unknown, path: string) => assertString(value, path, { min: 1, max: 120 })
 const validateCode = (value: unknown, path: string) => assertString(value, path, { max: MAX_CODE })
 
-const pricedRow = (read: ReturnType<typeof createReader>): LegacyModifier => ({
-  id: read.required('id', assertId),
-  name: read.required('name', validateName),
-  price: read.required('price', assertMoney),
-  ...read.optional('cost', assertMoney),
+const readPricedRow = (reader: ReturnType<typeof createReader>): LegacyModifier => ({
+  id: reader.required('id', assertId),
+  name: reader.required('name', validateName),
+  price: reader.required('price', assertMoney),
+  ...reader.optional('cost', assertMoney),
 })
 
 function validateVariants(value: unknown, path: string): Variant[] {
-  const variants = assertEach(value, path, { max: 100 }, (entry, at): Variant => {
-    const read = createReader(entry, ['id', 'name', 'price', 'cost', 'sku', 'barcode', 'active', 'units'], at)
+  const variants = assertEach(value, path, { max: 100 }, (entry, entryPath): Variant => {
+    const reader = createReader(entry, ['id', 'name', 'price', 'cost', 'sku', 'barcode', 'active', 'units'], entryPath)
     const variant = {
-      ...pricedRow(read),
-      ...read.optional('sku', validateCode),
-      ...read.optional('barcode', validateCode),
-      ...read.optional('active', assertBoolean),
+      ...readPricedRow(reader),
+      ...reader.optional('sku', validateCode),
+      ...reader.optional('barcode', validateCode),
+      ...reader.optional('active', assertBoolean),
     }
-    const units = read.or('units', validateVariantUnits, [])
+    const units = reader.or('units', validateVariantUnits, [])
     return units.length ? { ...variant, units } : variant
   })
   return assertUnique(variants, path, 'id', ({ id }) => id)
@@ -108,15 +108,17 @@ function validateVariants(value: unknown, path: string): Variant[] {
 
 function validateModifiers(value: unknown, path: string): LegacyModifier[] {
   const keys = ['id', 'name', 'price', 'cost']
-  const modifiers = assertEach(value, path, { max: 100 }, (entry, at) => pricedRow(createReader(entry, keys, at)))
+  const modifiers = assertEach(value, path, { max: 100 }, (entry, entryPath) =>
+    readPricedRow(createReader(entry, keys, entryPath)),
+  )
   return assertUnique(modifiers, path, 'id', ({ id }) => id)
 }
 
 const validateTaxIds: Validator<string[]> = (value, path, _record, context) => {
-  const ids = assertEach(value, path, { max: 10 }, (id, at) => {
-    const taxId = assertId(id, at)
+  const ids = assertEach(value, path, { max: 10 }, (id, entryPath) => {
+    const taxId = assertId(id, entryPath)
     if (!findById(rowsOf(context.state, 'taxes'), taxId)) {
-      fail('UNKNOWN_REFERENCE', `${at} references unknown tax "${taxId}"`)
+      fail('UNKNOWN_REFERENCE', `${entryPath} references unknown tax "${taxId}"`)
     }
     return taxId
   })
@@ -125,26 +127,26 @@ const validateTaxIds: Validator<string[]> = (value, path, _record, context) => {
 
 const validateStockByStore: Validator<StockMap> = (value, path, record, context) => {
   const variants = record.variants as Variant[]
-  const quantity = (amount: unknown, at: string) =>
-    roundQuantity(assertQuantity(amount, at, { allowNegative: true, allowZero: true }))
+  const validateQuantity = (amount: unknown, quantityPath: string) =>
+    roundQuantity(assertQuantity(amount, quantityPath, { allowNegative: true, allowZero: true }))
   const stock: StockMap = {}
   for (const [storeId, entry] of Object.entries(assertPlainObject(value, path))) {
-    const at = `${path}.${storeId}`
+    const entryPath = `${path}.${storeId}`
     if (!findById(rowsOf(context.state, 'stores'), storeId)) {
-      fail('UNKNOWN_REFERENCE', `${at} references an unknown store`)
+      fail('UNKNOWN_REFERENCE', `${entryPath} references an unknown store`)
     }
     if (typeof entry === 'number') {
-      stock[storeId] = quantity(entry, at)
+      stock[storeId] = validateQuantity(entry, entryPath)
       continue
     }
-    if (!isPlainObject(entry)) fail('INVALID_TYPE', `${at} must be a quantity or a per-variant map`)
-    if (!variants.length) fail('INVALID_STOCK', `${at} is per variant but the item has no variants`)
+    if (!isPlainObject(entry)) fail('INVALID_TYPE', `${entryPath} must be a quantity or a per-variant map`)
+    if (!variants.length) fail('INVALID_STOCK', `${entryPath} is per variant but the item has no variants`)
     stock[storeId] = Object.fromEntries(
-      Object.entries(assertPlainObject(entry, at)).map(([variantId, amount]) => {
+      Object.entries(assertPlainObject(entry, entryPath)).map(([variantId, amount]) => {
         if (!findById(variants, variantId)) {
-          fail('UNKNOWN_REFERENCE', `${at}.${variantId} references an unknown variant`)
+          fail('UNKNOWN_REFERENCE', `${entryPath}.${variantId} references an unknown variant`)
         }
-        return [variantId, quantity(amount, `${at}.${variantId}`)]
+        return [variantId, validateQuantity(amount, `${entryPath}.${variantId}`)]
       }),
     )
   }
@@ -168,11 +170,11 @@ function validateItemKind(value: unknown, path: string): string {
 
 const validateTargets: Validator<ValueTargets | undefined> = (value, path, record, context) => {
   const data = allowKeys(value, ['itemIds', 'categoryIds', 'tags'], path)
-  const refs = (key: keyof typeof data, collection: string) =>
+  const validateIds = (key: keyof typeof data, collection: string) =>
     data[key] == null ? [] : validateRefs(collection)(data[key], `${path}.${key}`, record, context)
   const targets = {
-    itemIds: refs('itemIds', 'items'),
-    categoryIds: refs('categoryIds', 'categories'),
+    itemIds: validateIds('itemIds', 'items'),
+    categoryIds: validateIds('categoryIds', 'categories'),
     tags: data.tags == null ? [] : validateTags(data.tags, `${path}.tags`),
   }
   return targets.itemIds.length || targets.categoryIds.length || targets.tags.length ? targets : undefined
@@ -182,7 +184,7 @@ const validateValueConfig: Validator<ValueConfig> = (value, path, record, contex
   const refuse = (detail: string) => fail('VALUE_ITEM_INVALID', `${path}${detail}`)
   const data = allowKeys(value, VALUE_CONFIG_KEYS, path)
   const has = (key: keyof typeof data) => data[key] !== undefined && data[key] !== null
-  const amount = (key: keyof typeof data, fallback: number) =>
+  const readAmount = (key: keyof typeof data, fallback: number) =>
     has(key) ? assertMoney(data[key], `${path}.${key}`, { min: 1 }) : fallback
 
   const type = assertEnum(data.type, VALUE_ITEM_TYPES, `${path}.type`)
@@ -202,15 +204,15 @@ const validateValueConfig: Validator<ValueConfig> = (value, path, record, contex
   }
   if (config.amountMode === 'free') {
     if (type === 'units') refuse('.amountMode: a punch card has a fixed price')
-    config.min = amount('min', 1)
-    config.max = amount('max', MAX_FREE_AMOUNT)
+    config.min = readAmount('min', 1)
+    config.max = readAmount('max', MAX_FREE_AMOUNT)
     if (config.min > config.max) refuse(`.min is above ${path}.max`)
   } else if (has('min') || has('max')) {
     refuse('.min/max are for a free amount')
   }
   if (has('facial')) {
     if (type === 'units' || config.amountMode === 'free') refuse('.facial is for a fixed balance or gift card')
-    config.facial = amount('facial', 1)
+    config.facial = readAmount('facial', 1)
   }
   if (has('bearer') && assertBoolean(data.bearer, `${path}.bearer`)) {
     if (type !== 'units') refuse('.bearer is for a punch card (a gift card is always a bearer card)')
@@ -219,8 +221,8 @@ const validateValueConfig: Validator<ValueConfig> = (value, path, record, contex
   return config
 }
 
-/** Every input is dropped: the pack size follows from the item's units. */
-function derivedPackSize(): number | undefined {
+/** Ignores any input: the pack size is derived from the item's units. */
+function dropPackSize(): number | undefined {
   return undefined
 }
 
@@ -246,7 +248,7 @@ export const ITEM_FIELDS = {
   lowStockThreshold: custom<number | null>(validateThreshold, { default: null }),
   variants: custom(validateVariants, { default: [] }),
   units: optional(validateUnits),
-  packSize: optional(derivedPackSize),
+  packSize: optional(dropPackSize),
   modifiers: custom(validateModifiers, { default: [] }),
   modifierGroupIds: custom(validateRefs('modifierGroups'), { default: [] }),
   components: custom(validateComponents, { default: [] }),
@@ -265,12 +267,12 @@ export const ITEM_FIELDS = {
   reorder: optional(assertPlainObject),
 }
 
-/** Rows written by older versions, or built for the demo, may lack what was added since. */
+/** Rows of older versions and of the demo may lack newer fields. */
 export type Item = SeededRow<typeof ITEM_FIELDS, 'name' | 'price'> & {
-  /** The quantity at the main store, on rows older than stock by store. */
+  /** The quantity at the main store, on rows from before `stockByStore`. */
   stock?: number
   reorderPoint?: number
-  /** Items were once marked rather than removed. */
+  /** Older versions marked deleted items instead of removing them. */
   deleted?: boolean
 }
 

@@ -41,8 +41,7 @@ export interface SetMenu {
   allocation: MenuAllocation
 }
 
-/** What a set menu needs to know of an item that it offers. */
-interface Offered {
+interface OfferedItem {
   id: string
   name: string
   menu?: unknown
@@ -53,7 +52,7 @@ interface Offered {
 
 const hasRows = (value: unknown) => Array.isArray(value) && value.length > 0
 
-function choiceVariant(item: Offered, value: unknown, path: string): string | undefined {
+function validateChoiceVariant(item: OfferedItem, value: unknown, path: string): string | undefined {
   if (!item.variants?.length) {
     if (value != null) fail('UNKNOWN_VARIANT', `${path}: "${item.name}" has no variants`)
     return undefined
@@ -65,16 +64,16 @@ function choiceVariant(item: Offered, value: unknown, path: string): string | un
 function validateChoice(value: unknown, path: string, context: FieldContext): MenuChoice {
   const data = allowKeys(value, ['itemId', 'variantId', 'supplement', 'isDefault'], path)
   const itemId = assertId(data.itemId, `${path}.itemId`)
-  const item = findById(rowsOf<Offered>(context.state, 'items'), itemId)
+  const item = findById(rowsOf<OfferedItem>(context.state, 'items'), itemId)
   if (!item) return fail('UNKNOWN_REFERENCE', `${path}.itemId references an unknown item`)
-  const written = context.command?.data
-  if (item.menu || (isPlainObject(written) && written.id === itemId)) {
+  const writtenRow = context.command?.data
+  if (item.menu || (isPlainObject(writtenRow) && writtenRow.id === itemId)) {
     fail('MENU_NESTED', `${path}: a set menu cannot hold a set menu`)
   }
   if (item.soldByWeight || item.variablePrice) {
     fail('MENU_INVALID', `${path}: "${item.name}" is sold by weight or at a free price`)
   }
-  const variantId = choiceVariant(item, data.variantId, path)
+  const variantId = validateChoiceVariant(item, data.variantId, path)
   return {
     itemId,
     ...(variantId !== undefined && { variantId }),
@@ -91,8 +90,8 @@ function validateStep(value: unknown, path: string, context: FieldContext): Menu
   const min = data.min == null ? 1 : assertInteger(data.min, `${path}.min`, { min: 0, max: 10 })
   const max = data.max == null ? Math.max(1, min) : assertInteger(data.max, `${path}.max`, { min: 1, max: 10 })
   if (max < min) fail('MENU_INVALID', `${path}: max is below min`)
-  const choices = assertEach(data.choices, `${path}.choices`, { min: 1, max: MAX_CHOICES }, (choice, at) =>
-    validateChoice(choice, at, context),
+  const choices = assertEach(data.choices, `${path}.choices`, { min: 1, max: MAX_CHOICES }, (choice, entryPath) =>
+    validateChoice(choice, entryPath, context),
   )
   assertUnique(choices, `${path}.choices`, 'choice', ({ itemId, variantId = '' }) => `${itemId}:${variantId}`)
   if (choices.filter((choice) => choice.isDefault).length > max) {
@@ -101,7 +100,9 @@ function validateStep(value: unknown, path: string, context: FieldContext): Menu
   return { id, name, min, max, choices }
 }
 
-/** A set menu is made of its choices alone: it has nothing of its own to stock, weigh or price freely. */
+/**
+ * Refuses a set menu with variants, a recipe, stock, weight or a free price of its own: only its choices have these.
+ */
 export function assertPlainMenu(record: object, path: string): void {
   const { variants, components, soldByWeight, variablePrice, trackStock } = record as PlainObject
   if (!hasRows(variants) && !hasRows(components) && !soldByWeight && !variablePrice && trackStock === false) return
@@ -114,8 +115,8 @@ export function assertPlainMenu(record: object, path: string): void {
 export const validateMenu: Validator<SetMenu | undefined> = (value, path, record, context) => {
   const data = allowKeys(value, ['steps', 'allocation'], path)
   assertPlainMenu(record, path)
-  const steps = assertEach(data.steps, `${path}.steps`, { min: 1, max: MAX_STEPS }, (step, at) =>
-    validateStep(step, at, context),
+  const steps = assertEach(data.steps, `${path}.steps`, { min: 1, max: MAX_STEPS }, (step, entryPath) =>
+    validateStep(step, entryPath, context),
   )
   assertUnique(steps, `${path}.steps`, 'step', ({ id }) => id)
   const allocation =

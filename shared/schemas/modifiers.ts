@@ -26,16 +26,18 @@ export interface ModifierOption {
 }
 
 const validateOptions: Validator<ModifierOption[]> = (value, path, record, context) => {
-  const options = assertEach(value, path, { min: 1, max: MAX_GROUP_OPTIONS }, (entry, at): ModifierOption => {
-    const data = allowKeys(entry, ['id', 'name', 'price', 'cost', 'ingredient'], at)
-    const id = assertId(data.id, `${at}.id`)
-    const name = assertString(data.name, `${at}.name`, { min: 1, max: 120 }).trim()
-    if (!name) fail('INVALID_STRING', `${at}.name cannot be blank`)
-    const option: ModifierOption = { id, name, price: assertMoney(data.price, `${at}.price`) }
-    if (data.cost != null) option.cost = assertMoney(data.cost, `${at}.cost`)
+  const options = assertEach(value, path, { min: 1, max: MAX_GROUP_OPTIONS }, (entry, entryPath): ModifierOption => {
+    const data = allowKeys(entry, ['id', 'name', 'price', 'cost', 'ingredient'], entryPath)
+    const id = assertId(data.id, `${entryPath}.id`)
+    const name = assertString(data.name, `${entryPath}.name`, { min: 1, max: 120 }).trim()
+    if (!name) fail('INVALID_STRING', `${entryPath}.name cannot be blank`)
+    const option: ModifierOption = { id, name, price: assertMoney(data.price, `${entryPath}.price`) }
+    if (data.cost != null) option.cost = assertMoney(data.cost, `${entryPath}.cost`)
     if (data.ingredient != null) {
-      if (!isPlainObject(data.ingredient)) fail('INVALID_TYPE', `${at}.ingredient must be an object`)
-      const [ingredient] = validateComponents([data.ingredient], `${at}.ingredient`, record, { state: context.state })
+      if (!isPlainObject(data.ingredient)) fail('INVALID_TYPE', `${entryPath}.ingredient must be an object`)
+      const [ingredient] = validateComponents([data.ingredient], `${entryPath}.ingredient`, record, {
+        state: context.state,
+      })
       if (ingredient) option.ingredient = ingredient
     }
     return option
@@ -44,10 +46,10 @@ const validateOptions: Validator<ModifierOption[]> = (value, path, record, conte
 }
 
 const validateGroupStations: Validator<string[]> = (value, path, _record, context) => {
-  const ids = assertEach(value, path, { max: MAX_GROUP_STATIONS }, (entry, at) => {
-    const id = assertId(entry, at)
+  const ids = assertEach(value, path, { max: MAX_GROUP_STATIONS }, (entry, entryPath) => {
+    const id = assertId(entry, entryPath)
     if (!findById(stationList(context.state), id)) {
-      fail('STATION_UNKNOWN', `${at}: unknown station "${id}"`)
+      fail('STATION_UNKNOWN', `${entryPath}: unknown station "${id}"`)
     }
     return id
   })
@@ -65,7 +67,10 @@ export const MODIFIER_GROUP_FIELDS = {
 
 export type ModifierGroup = SeededRow<typeof MODIFIER_GROUP_FIELDS, 'name' | 'options'>
 
-/** The group as it is offered: choice bounds that can be met, and option ids that name one option in the whole shop. */
+/**
+ * Checks the group as a whole: its bounds can be met, and its option ids are unique in the shop. A single choice gets a
+ * maximum of 1.
+ */
 export function finalizeGroup(
   group: ModifierGroup,
   { path, id, context }: { path: string; id: string; context: { state: Rows } },
@@ -79,10 +84,13 @@ export function finalizeGroup(
   const name = group.name.trim()
   if (!name) fail('INVALID_STRING', `${path}.name cannot be blank`)
   const ids = new Set(group.options.map((option) => option.id))
-  for (const other of rowsOf<ModifierGroup>(context.state, 'modifierGroups')) {
-    const taken = other.id === id ? undefined : other.options.find((option) => ids.has(option.id))
-    if (taken) {
-      fail('MODIFIER_OPTION_TAKEN', `${path}.options: option id "${taken.id}" already belongs to group "${other.name}"`)
+  for (const existing of rowsOf<ModifierGroup>(context.state, 'modifierGroups')) {
+    const duplicate = existing.id === id ? undefined : existing.options.find((option) => ids.has(option.id))
+    if (duplicate) {
+      fail(
+        'MODIFIER_OPTION_TAKEN',
+        `${path}.options: option id "${duplicate.id}" already belongs to group "${existing.name}"`,
+      )
     }
   }
   return { ...group, name, max }

@@ -9,8 +9,8 @@ import {
   isActive,
   optionalText,
 } from '../core/validate.ts'
-import { uniqueOf } from './catalogue.ts'
-import { bool, custom, defaultsOf, int, oneOf, type Rows, rowsOf, type SeededRow, str } from './fields.ts'
+import { uniqueListOf } from './catalogue.ts'
+import { bool, custom, defaultValues, int, oneOf, type Rows, rowsOf, type SeededRow, str } from './fields.ts'
 import type { PaymentMethod } from './payment-methods.ts'
 import type { Store } from './stores.ts'
 import { assertPercent, validateRef, validateRefs } from './validators.ts'
@@ -22,7 +22,7 @@ export const ORDER_TYPE_REQUIRES = ['ticketName', 'phone', 'externalRef'] as con
 export interface OrderFee {
   name: string
   amount: number
-  /** Whether the fee lies inside the base of the order taxes. */
+  /** Order taxes apply to the fee too. */
   pb1: boolean
 }
 
@@ -41,13 +41,13 @@ function validateFee(value: unknown, path: string): OrderFee {
 }
 
 function validateCommission(value: unknown, path: string): Commission {
-  const read = createReader(value, ['percent', 'fixed'], path)
-  return { percent: read.or('percent', assertPercent, 0), fixed: read.or('fixed', assertMoney, 0) }
+  const reader = createReader(value, ['percent', 'fixed'], path)
+  return { percent: reader.or('percent', assertPercent, 0), fixed: reader.or('fixed', assertMoney, 0) }
 }
 
 const validateKind = oneOf(ORDER_TYPE_KINDS)
 const validateServiceRate = assertPercent
-const validateRequires = uniqueOf(ORDER_TYPE_REQUIRES)
+const validateRequires = uniqueListOf(ORDER_TYPE_REQUIRES)
 const validatePriceListRef = validateRef('priceLists')
 const validateCustomerRef = validateRef('customers')
 
@@ -72,14 +72,14 @@ export const ORDER_TYPE_FIELDS = {
 
 export type OrderType = SeededRow<typeof ORDER_TYPE_FIELDS, 'name' | 'kind'>
 
-const seed = (kind: OrderTypeKind, serviceCharge: boolean, sortOrder: number): OrderType =>
-  Object.freeze({ id: kind, ...defaultsOf(ORDER_TYPE_FIELDS), key: kind, kind, sortOrder, serviceCharge })
+const createDefaultType = (kind: OrderTypeKind, serviceCharge: boolean, sortOrder: number): OrderType =>
+  Object.freeze({ id: kind, ...defaultValues(ORDER_TYPE_FIELDS), key: kind, kind, sortOrder, serviceCharge })
 
-/** Never changed: a sale that named a seeded type replays with these values. */
+/** These must never change: old sales with a default type are replayed with these values. */
 export const DEFAULT_ORDER_TYPES: readonly OrderType[] = Object.freeze([
-  seed('dine_in', true, 0),
-  seed('takeaway', false, 1),
-  seed('delivery', false, 2),
+  createDefaultType('dine_in', true, 0),
+  createDefaultType('takeaway', false, 1),
+  createDefaultType('delivery', false, 2),
 ])
 export const DEFAULT_ORDER_TYPE_IDS: readonly string[] = DEFAULT_ORDER_TYPES.map((type) => type.id)
 
@@ -93,12 +93,14 @@ export function seedOrderTypes(state: { orderTypes?: OrderType[] }): OrderType[]
   return state.orderTypes
 }
 
-/** Where the prices hold service and taxes, each order with a fee on top would be refused. */
+/**
+ * Refuses a fee in stores whose prices include service and taxes, since each of their orders would be refused later.
+ */
 export function assertFeesFit(types: readonly OrderType[], stores: readonly Store[]): void {
   for (const { fee, storeIds = [], ...type } of types) {
-    const includes = (row: Store) =>
+    const includesTaxes = (row: Store) =>
       isActive(row) && row.pricesInclude === 'all' && (!storeIds.length || storeIds.includes(row.id))
-    const store = fee && isActive(type) ? stores.find(includes) : undefined
+    const store = fee && isActive(type) ? stores.find(includesTaxes) : undefined
     if (store) fail('TAX_MIX_UNSUPPORTED', `fee of "${type.name}": the prices of store "${store.name}" include taxes`)
   }
 }

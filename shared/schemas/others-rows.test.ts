@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { withOthersRows } from './others-rows.ts'
+import { mergeConcurrentEdits } from './others-rows.ts'
 
 const sizes = (...rows: string[]) =>
   rows.map((row) => {
@@ -15,7 +15,7 @@ test.each([
 ])('two people leave %s', (_, mine, stored, left) => {
   const known = { variants: sizes('S 5', 'X 9') }
   const row = { id: 'tea', variants: sizes(...stored) }
-  expect(withOthersRows({ id: 'tea', variants: sizes(...mine), known }, row, 'data')).toEqual({
+  expect(mergeConcurrentEdits({ id: 'tea', variants: sizes(...mine), known }, row, 'data')).toEqual({
     id: 'tea',
     variants: sizes(...left),
   })
@@ -23,9 +23,9 @@ test.each([
 
 test('what chooses all shops is no shorter list', () => {
   const change = { id: 'tea', storeIds: [], known: { storeIds: ['main'] } }
-  expect(withOthersRows(change, { storeIds: ['main', 'beach'] }, 'data')).toEqual({ id: 'tea', storeIds: [] })
+  expect(mergeConcurrentEdits(change, { storeIds: ['main', 'beach'] }, 'data')).toEqual({ id: 'tea', storeIds: [] })
 })
 
 test('who saves what was deleted meanwhile is told', () => {
-  expect(() => withOthersRows({ id: 'tea', price: 5, known: {} }, undefined, 'data')).toThrow(/deleted/)
+  expect(() => mergeConcurrentEdits({ id: 'tea', price: 5, known: {} }, undefined, 'data')).toThrow(/deleted/)
 })

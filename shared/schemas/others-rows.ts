@@ -3,59 +3,60 @@ import { isEqualJson } from '../core/json.ts'
 import { assertPlainObject, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
 
 /**
- * Two people edit one item, each with the copy that their form was opened with. Its command says which rows that copy
- * had, so that those which somebody else added, changed or took away meanwhile stay so.
+ * Merges lists that two people edit at the same time, such as the variants of an item. A command sends the lists as its
+ * form was opened with (`known`), so that rows which others added, changed or removed meanwhile stay so.
  */
 
-/** The lists of a change as they were when its form was opened. */
-export function knownRows(opened: object, changes: PlainObject): PlainObject {
+/** The changed lists as they were when the form was opened: the `known` of a command. */
+export function listsBeforeEdit(opened: object, changes: PlainObject): PlainObject {
   const lists = Object.keys(changes).filter((key) => Array.isArray(changes[key]))
   return Object.fromEntries(lists.map((key) => [key, (opened as PlainObject)[key] ?? []]))
 }
 
-/** An ingredient has no id of its own; what is no row is its own name. */
-function nameOf(row: unknown): string {
+/** Ingredients have no id, and are identified by item and variant. Plain values are their own key. */
+function rowKey(row: unknown): string {
   if (!isPlainObject(row)) return JSON.stringify(row)
   return row.id === undefined ? `${row.itemId} ${row.variantId ?? ''}` : `${row.id}`
 }
 
-const byName = (rows: readonly unknown[]) => new Map(rows.map((row) => [nameOf(row), row]))
+const rowsByKey = (rows: readonly unknown[]) => new Map(rows.map((row) => [rowKey(row), row]))
 
-/** What the form changed of a row, over what the row is now. */
-function mergeRow(mine: unknown, known: unknown, stored: unknown): unknown {
-  if (!isPlainObject(mine) || !isPlainObject(known) || !isPlainObject(stored)) return mine
+/** Applies the changes between `base` and `edited` to the stored row. */
+function mergeRow(edited: unknown, base: unknown, stored: unknown): unknown {
+  if (!isPlainObject(edited) || !isPlainObject(base) || !isPlainObject(stored)) return edited
   const merged: PlainObject = {}
-  for (const key of new Set([...Object.keys(stored), ...Object.keys(mine)])) {
-    const from = isEqualJson(mine[key], known[key]) ? stored : mine
-    if (hasOwn(from, key)) merged[key] = from[key]
+  for (const key of new Set([...Object.keys(stored), ...Object.keys(edited)])) {
+    const source = isEqualJson(edited[key], base[key]) ? stored : edited
+    if (hasOwn(source, key)) merged[key] = source[key]
   }
   return merged
 }
 
-function mergeRows(mine: readonly unknown[], known: readonly unknown[], stored: readonly unknown[]): unknown[] {
-  const [knew, now] = [byName(known), byName(stored)]
-  const kept = mine.flatMap((row) => {
-    const name = nameOf(row)
-    if (!knew.has(name)) return [row]
-    if (now.has(name)) return [mergeRow(row, knew.get(name), now.get(name))]
-    return isEqualJson(row, knew.get(name)) ? [] : [row]
+function mergeRows(edited: readonly unknown[], base: readonly unknown[], stored: readonly unknown[]): unknown[] {
+  const [baseByKey, storedByKey] = [rowsByKey(base), rowsByKey(stored)]
+  const merged = edited.flatMap((row) => {
+    const key = rowKey(row)
+    if (!baseByKey.has(key)) return [row]
+    if (storedByKey.has(key)) return [mergeRow(row, baseByKey.get(key), storedByKey.get(key))]
+    return isEqualJson(row, baseByKey.get(key)) ? [] : [row]
   })
-  const own = byName(mine)
-  return [...kept, ...stored.filter((row) => !knew.has(nameOf(row)) && !own.has(nameOf(row)))]
+  const editedByKey = rowsByKey(edited)
+  return [...merged, ...stored.filter((row) => !baseByKey.has(rowKey(row)) && !editedByKey.has(rowKey(row)))]
 }
 
-/** The change with what others did to its lists; refused where somebody deleted the row itself. */
-export function withOthersRows(data: PlainObject, existing: PlainObject | undefined, path: string): PlainObject {
-  const { known, ...changes } = data
-  if (known === undefined) return data
-  const lists = assertPlainObject(known, `${path}.known`)
+/** Merges the lists of a change with the stored ones. Refused if somebody has deleted the row meanwhile. */
+export function mergeConcurrentEdits(data: PlainObject, existing: PlainObject | undefined, path: string): PlainObject {
+  const { known: base, ...changes } = data
+  if (base === undefined) return data
+  const baseLists = assertPlainObject(base, `${path}.known`)
   if (!existing) return fail('DELETED_MEANWHILE', `${path}.id was deleted while it was edited`)
-  for (const [key, rows] of Object.entries(lists)) {
-    const [mine, stored] = [changes[key], existing[key] ?? []]
-    if (!Array.isArray(rows) || !Array.isArray(mine) || !Array.isArray(stored)) continue
-    // An empty list often stands for all there are.
-    const chooses = mine.length > 0 && stored.length > 0
-    if (chooses || [...mine, ...stored].some(isPlainObject)) changes[key] = mergeRows(mine, rows, stored)
+  for (const [key, baseRows] of Object.entries(baseLists)) {
+    const [edited, stored] = [changes[key], existing[key] ?? []]
+    if (!Array.isArray(baseRows) || !Array.isArray(edited) || !Array.isArray(stored)) continue
+    // An empty list of ids often means "all": then the edited list replaces the stored one.
+    const haveBothEntries = edited.length > 0 && stored.length > 0
+    if (haveBothEntries || [...edited, ...stored].some(isPlainObject))
+      changes[key] = mergeRows(edited, baseRows, stored)
   }
   return changes
 }

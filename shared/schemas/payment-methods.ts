@@ -29,7 +29,7 @@ function preset(id: string, name: string, type: PaymentType): PaymentMethod {
   return Object.freeze({ id, name, type, active: true, surchargePercent: 0, qrImage: '' })
 }
 
-/** The methods a new business starts with; nothing marks them afterwards. */
+/** Payment methods of a new business. Later they are like any other. */
 export const PAYMENT_PRESETS: readonly PaymentMethod[] = Object.freeze([
   preset('cash', 'Cash', 'cash'),
   preset('qris', 'QRIS', 'qris'),

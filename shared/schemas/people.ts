@@ -34,7 +34,7 @@ const validateStaffRole: Validator<string> = (value, path, _record, context) => 
   return assertEnum(value, roles, path)
 }
 
-/** Clients send a PIN only as its hash; a plain one exists on rows of the demo alone. */
+/** Clients send only the hash of a PIN. Plain PINs exist only in the demo. */
 function refusePlainPin(_value: unknown, path: string): string | null {
   return fail('PIN_HASH_REQUIRED', `${path} is stored as a hash only`)
 }
@@ -53,14 +53,14 @@ function validatePinSalt(value: unknown, path: string): string {
   return value
 }
 
-/** Another role in some shops: an active one, and never the owner's. */
+/** Roles that replace the member's usual role in some shops: active ones, and never owner. */
 const validateStoreRoles: Validator<Record<string, string> | undefined> = (value, path, _record, context) => {
   const roles: Record<string, string> = {}
   for (const [storeId, roleId] of Object.entries(assertPlainObject(value, path))) {
-    const at = `${path}.${storeId}`
-    assertReference(context.state, 'stores', storeId, at)
+    const entryPath = `${path}.${storeId}`
+    assertReference(context.state, 'stores', storeId, entryPath)
     const base = typeof roleId === 'string' ? roleBase(context.state, roleId) : null
-    if (!base || base === 'owner') fail('INVALID_STORE_ROLE', `${at} must name an active role below owner`)
+    if (!base || base === 'owner') fail('INVALID_STORE_ROLE', `${entryPath} must name an active role below owner`)
     roles[storeId] = roleId as string
   }
   return Object.keys(roles).length ? roles : undefined
@@ -82,7 +82,7 @@ export const STAFF_FIELDS = {
   ext: ext('staff'),
 }
 
-/** The demo's members are made with a name, a role and a plain PIN. */
+/** Staff of the demo have only a name, a role and a plain PIN. */
 export type Staff = SeededRow<typeof STAFF_FIELDS, 'name' | 'role'>
 
 const validateGroupRef: Validator<string> = (value, path, _record, context) => {
@@ -108,7 +108,7 @@ export const CUSTOMER_FIELDS = {
   creditLimit: optional((value, path) => assertMoney(value, path)),
   limitPolicy: optional(oneOf(LIMIT_POLICIES)),
   termsDays: optional(integerIn(0, 365)),
-  /** Written by sales only: an edit of the customer keeps it, and it stays absent until the first visit. */
+  /** Written only by sales, and absent until the first visit. */
   lastVisitAt: readonly<string | undefined>(undefined),
 }
 

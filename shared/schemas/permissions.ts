@@ -1,6 +1,6 @@
 import { ADDED_RIGHTS } from './added-rights.ts'
 
-/** Who may do what, as data: the bases, and every named permission. A command names the one that covers it. */
+/** Role bases and permissions. Each command names the permission that covers it. */
 
 export const ROLE_BASES = ['owner', 'manager', 'cashier', 'waiter', 'stock'] as const
 export type RoleBase = (typeof ROLE_BASES)[number]
@@ -22,12 +22,12 @@ type PermissionGroup = (typeof PERMISSION_GROUPS)[number]
 interface Permission {
   readonly id: string
   readonly group: PermissionGroup
-  /** A right to read: it covers no command and is never put under a PIN. */
+  /** A right to see something. It covers no command and never requires a manager's PIN. */
   readonly view: boolean
 }
 
-/** The rights that every stored role knows. The list is closed: a new right goes to the end of `ADDED_RIGHTS`. */
-const FIRST = [
+/** Rights that every stored role knows. The list is closed: add new ones at the end of `ADDED_RIGHTS`. */
+const ORIGINAL_RIGHTS = [
   { id: 'sale.complete', group: 'sale', view: false },
   { id: 'receipt.send', group: 'sale', view: false },
   { id: 'sale.refund', group: 'sale', view: false },
@@ -59,22 +59,25 @@ interface AddedRight extends Permission {
 
 const ADDED = ADDED_RIGHTS satisfies readonly AddedRight[]
 
-/** The order is part of the format: it is the order of every stored permission list. */
+/** The order is part of the format: stored permission lists have the same. */
 export const PERMISSIONS = Object.freeze(
-  [...FIRST, ...ADDED].map(({ id, group, view }) => Object.freeze({ id, group, view })),
+  [...ORIGINAL_RIGHTS, ...ADDED].map(({ id, group, view }) => Object.freeze({ id, group, view })),
 )
 
 export type PermissionId = (typeof PERMISSIONS)[number]['id']
-/** What a command may need: a right to read covers none. */
-export type CommandPermissionId = Extract<(typeof FIRST)[number] | (typeof ADDED)[number], { view: false }>['id']
+/** Permissions that a command may need: all but rights to see something. */
+export type CommandPermissionId = Extract<
+  (typeof ORIGINAL_RIGHTS)[number] | (typeof ADDED)[number],
+  { view: false }
+>['id']
 export const PERMISSION_IDS: readonly PermissionId[] = PERMISSIONS.map((permission) => permission.id)
-/** What a role may put under a manager's PIN. */
+/** Permissions for which a role may require a manager's PIN. */
 export const APPROVABLE: readonly PermissionId[] = PERMISSIONS.filter((row) => !row.view).map((row) => row.id)
 
-const addedFor = (base: RoleBase): PermissionId[] =>
+const addedPermissions = (base: RoleBase): PermissionId[] =>
   ADDED.filter(({ bases }: AddedRight) => bases.includes(base)).map(({ id }) => id)
 
-const CASHIER: readonly PermissionId[] = [
+const CASHIER_PERMISSIONS: readonly PermissionId[] = [
   'sale.complete',
   'receipt.send',
   'sale.refund',
@@ -92,39 +95,42 @@ const CASHIER: readonly PermissionId[] = [
   'customers.write',
   'stock.submit',
   'task.complete',
-  ...addedFor('cashier'),
+  ...addedPermissions('cashier'),
 ]
-const WAITER: readonly PermissionId[] = [
+const WAITER_PERMISSIONS: readonly PermissionId[] = [
   'ticket.save',
   'ticket.split',
   'ticket.merge',
   'kitchen.send',
   'customers.write',
   'task.complete',
-  ...addedFor('waiter'),
+  ...addedPermissions('waiter'),
 ]
 
-/** The ceiling of each base: a role never holds a permission outside it. */
+/** All permissions that roles of a base can have. */
 export const BASE_PERMISSIONS: Readonly<Record<RoleBase, readonly PermissionId[]>> = Object.freeze({
   owner: PERMISSION_IDS,
   manager: PERMISSION_IDS,
-  cashier: CASHIER,
-  waiter: WAITER,
-  stock: ['stock.submit', 'task.complete', ...addedFor('stock')],
+  cashier: CASHIER_PERMISSIONS,
+  waiter: WAITER_PERMISSIONS,
+  stock: ['stock.submit', 'task.complete', ...addedPermissions('stock')],
 })
 
-/** What a base holds until the owner decides otherwise. */
+/** Permissions of each base until the owner changes them. */
 export const DEFAULT_PERMISSIONS: Readonly<Record<RoleBase, readonly PermissionId[]>> = Object.freeze({
   ...BASE_PERMISSIONS,
-  cashier: CASHIER.filter((id) => id !== 'sales.viewAll'),
-  waiter: WAITER.filter((id) => id !== 'price.override'),
+  cashier: CASHIER_PERMISSIONS.filter((id) => id !== 'sales.viewAll'),
+  waiter: WAITER_PERMISSIONS.filter((id) => id !== 'price.override'),
 })
 
-/** Seven came together in version 2; since then each right is a version of its own. */
-const versionOf = (place: number) => Math.max(2, place - 4)
+/** Version 2 added seven rights at once. Since then, each right has a version of its own. */
+const versionAddedIn = (index: number) => Math.max(2, index - 4)
 
-/** What came later, what implied it, and since which version a stored role says itself whether it holds it. */
+/**
+ * Added rights, the rights that imply them on older roles, and the version from which stored roles list them
+ * explicitly.
+ */
 export const IMPLIED: ReadonlyArray<readonly [PermissionId, readonly PermissionId[], number]> = ADDED.map(
-  ({ id, impliedBy }, place) => [id, impliedBy, versionOf(place)],
+  ({ id, impliedBy }, index) => [id, impliedBy, versionAddedIn(index)],
 )
-export const PERMISSIONS_VERSION = versionOf(ADDED.length - 1)
+export const PERMISSIONS_VERSION = versionAddedIn(ADDED.length - 1)

@@ -37,7 +37,7 @@ export interface PriceTier {
   price: number
 }
 
-/** What a list says of one item or variant: exactly one of hidden, price, percent and tiers. */
+/** The price of an item or variant in a list, by exactly one of hidden, price, percent and tiers. */
 export interface PriceEntry {
   itemId: string
   variantId?: string
@@ -61,17 +61,17 @@ function validateRule(value: unknown, path: string): PriceRule {
 }
 
 function validateTiers(value: unknown, path: string): PriceTier[] {
-  const tiers = assertEach(value, path, { min: 1, max: MAX_TIERS }, (entry, at): PriceTier => {
-    const data = allowKeys(entry, ['minQuantity', 'price'], at)
+  const tiers = assertEach(value, path, { min: 1, max: MAX_TIERS }, (entry, entryPath): PriceTier => {
+    const data = allowKeys(entry, ['minQuantity', 'price'], entryPath)
     return {
-      minQuantity: assertQuantity(data.minQuantity, `${at}.minQuantity`),
-      price: assertMoney(data.price, `${at}.price`),
+      minQuantity: assertQuantity(data.minQuantity, `${entryPath}.minQuantity`),
+      price: assertMoney(data.price, `${entryPath}.price`),
     }
   })
   for (const [index, tier] of tiers.entries()) {
     if (tier.price === 0) fail('PRICE_LIST_INVALID_TIERS', `${path}[${index}].price must be above zero`)
-    const before = tiers[index - 1]
-    if (before && (tier.minQuantity <= before.minQuantity || tier.price >= before.price)) {
+    const previous = tiers[index - 1]
+    if (previous && (tier.minQuantity <= previous.minQuantity || tier.price >= previous.price)) {
       fail(
         'PRICE_LIST_INVALID_TIERS',
         `${path}: each tier needs a larger quantity and a lower price than the one before`,
@@ -88,38 +88,42 @@ interface ListedItem {
   variants?: Array<{ id: string }>
 }
 
-function validateEntry(entry: unknown, at: string, context: FieldContext): PriceEntry {
-  const data = allowKeys(entry, ['itemId', 'variantId', 'hidden', 'price', 'percent', 'tiers'], at)
-  const itemId = assertId(data.itemId, `${at}.itemId`)
+function validateEntry(entry: unknown, path: string, context: FieldContext): PriceEntry {
+  const data = allowKeys(entry, ['itemId', 'variantId', 'hidden', 'price', 'percent', 'tiers'], path)
+  const itemId = assertId(data.itemId, `${path}.itemId`)
   const item = rowById(rowsOf<ListedItem>(context.state, 'items'), itemId)
-  if (!item) return fail('UNKNOWN_REFERENCE', `${at}.itemId references an unknown item`)
-  if (item.variablePrice) fail('PRICE_LOCKED', `${at}: "${item.name}" has a free price, a list cannot price it`)
+  if (!item) return fail('UNKNOWN_REFERENCE', `${path}.itemId references an unknown item`)
+  if (item.variablePrice) fail('PRICE_LOCKED', `${path}: "${item.name}" has a free price, a list cannot price it`)
   const priced: PriceEntry = { itemId }
   if (data.variantId != null) {
-    priced.variantId = assertId(data.variantId, `${at}.variantId`)
+    priced.variantId = assertId(data.variantId, `${path}.variantId`)
     if (!findById(item.variants, priced.variantId)) {
-      fail('UNKNOWN_VARIANT', `${at}.variantId does not belong to "${item.name}"`)
+      fail('UNKNOWN_VARIANT', `${path}.variantId does not belong to "${item.name}"`)
     }
   }
   const kinds = (['hidden', 'price', 'percent', 'tiers'] as const).filter(
     (key) => data[key] != null && data[key] !== false,
   )
   if (kinds.length !== 1) {
-    fail('PRICE_LIST_INVALID_ENTRY', `${at}: give exactly one of price, percent, tiers or hidden`)
+    fail('PRICE_LIST_INVALID_ENTRY', `${path}: give exactly one of price, percent, tiers or hidden`)
   }
-  if (data.hidden != null && assertBoolean(data.hidden, `${at}.hidden`)) return { ...priced, hidden: true }
-  if (data.price != null) return { ...priced, price: assertMoney(data.price, `${at}.price`) }
-  if (data.percent != null) return { ...priced, percent: validateListPercent(data.percent, `${at}.percent`) }
-  return { ...priced, tiers: validateTiers(data.tiers, `${at}.tiers`) }
+  if (data.hidden != null && assertBoolean(data.hidden, `${path}.hidden`)) return { ...priced, hidden: true }
+  if (data.price != null) return { ...priced, price: assertMoney(data.price, `${path}.price`) }
+  if (data.percent != null) return { ...priced, percent: validateListPercent(data.percent, `${path}.percent`) }
+  return { ...priced, tiers: validateTiers(data.tiers, `${path}.tiers`) }
 }
 
 const validateEntries: Validator<PriceEntry[]> = (value, path, _record, context) => {
-  const entries = assertEach(value, path, { max: MAX_ENTRIES }, (entry, at) => validateEntry(entry, at, context))
+  const entries = assertEach(value, path, { max: MAX_ENTRIES }, (entry, entryPath) =>
+    validateEntry(entry, entryPath, context),
+  )
   return assertUnique(entries, path, 'entry', ({ itemId, variantId = '' }) => `${itemId}:${variantId}`)
 }
 
 function validateDiningOptions(value: unknown, path: string): string[] {
-  const options = assertEach(value, path, { max: 20 }, (option, at) => assertString(option, at, { min: 1, max: 40 }))
+  const options = assertEach(value, path, { max: 20 }, (option, entryPath) =>
+    assertString(option, entryPath, { min: 1, max: 40 }),
+  )
   return assertUnique(options, path, 'dining option')
 }
 

@@ -8,9 +8,11 @@ export const PROMOTION_TYPES = ['percent', 'fixed', 'price'] as const
 export type PromotionType = (typeof PROMOTION_TYPES)[number]
 
 const validatePromotionValue = (value: unknown, path: string, { type }: PlainObject): number =>
-  type === 'price' ? assertMoney(value, path) : (discountKind(type) ?? DISCOUNT_KINDS.percent).saved(value, path)
+  type === 'price'
+    ? assertMoney(value, path)
+    : (discountKind(type) ?? DISCOUNT_KINDS.percent).assertSavedValue(value, path)
 
-/** The weekly window and season that promotions and price lists run in, on the business clock. */
+/** Weekly hours and season of promotions and price lists, on the business clock. */
 export const WINDOW_FIELDS = {
   days: custom(validateDays, { default: [...ALL_DAYS] }),
   startTime: custom(validateTime, { default: '00:00' }),

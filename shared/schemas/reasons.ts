@@ -12,7 +12,7 @@ export const REASON_FIELDS = {
 
 export type Reason = SeededRow<typeof REASON_FIELDS, 'type' | 'name'>
 
-const SEEDS = {
+const SEEDED_KEYS = {
   void: ['entry_error', 'changed_mind', 'unavailable', 'long_wait'],
   comp: ['staff_meal', 'management', 'marketing', 'unhappy_customer'],
   discount: ['regular', 'staff', 'damaged', 'manager_offer'],
@@ -21,13 +21,13 @@ const SEEDS = {
   adjustment: ['breakage', 'expired', 'count_fix', 'staff_use'],
 } as const satisfies Record<ReasonType, readonly string[]>
 
-/** A seeded reason by its type and key, as its texts are named. */
-export type SeededReason = { [Type in ReasonType]: `${Type}.${(typeof SEEDS)[Type][number]}` }[ReasonType]
+/** Type and key of a seeded reason, such as "void.long_wait": its texts have this name. */
+export type SeededReason = { [Type in ReasonType]: `${Type}.${(typeof SEEDED_KEYS)[Type][number]}` }[ReasonType]
 
 /** Seeded reasons have a key and no name, so that each device shows them in its own language. */
 export const DEFAULT_REASONS: readonly Reason[] = Object.freeze(
   REASON_TYPES.flatMap((type) =>
-    SEEDS[type].map(
+    SEEDED_KEYS[type].map(
       (key): Reason => Object.freeze({ id: `${type}-${key.replaceAll('_', '-')}`, type, key, name: '', active: true }),
     ),
   ),

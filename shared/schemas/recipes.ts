@@ -15,7 +15,7 @@ import { rowsOf, type Validator } from './fields.ts'
 import { findUnit, type ItemUnit } from './units.ts'
 import { validateDays, validateRefs, validateTime } from './validators.ts'
 
-/** One ingredient of a recipe, or of an option: what a single unit sold consumes, in the ingredient's base unit. */
+/** An ingredient of a recipe or option. `quantity` is used up for each unit sold, in the ingredient's base unit. */
 export interface Component {
   itemId: string
   quantity: number
@@ -24,7 +24,7 @@ export interface Component {
   unitQuantity?: number
 }
 
-/** Where and when an item is sold; an absent key sets no limit. */
+/** Stores, days and hours in which an item is sold. A missing key sets no limit. */
 export interface SaleWindow {
   storeIds?: string[]
   days?: number[]
@@ -32,7 +32,6 @@ export interface SaleWindow {
   endTime?: string
 }
 
-/** What a recipe needs to know of an ingredient. */
 interface Ingredient {
   id: string
   name: string
@@ -45,7 +44,7 @@ interface Ingredient {
 const MAX_COMPONENTS = 100
 const COMPONENT_KEYS = ['itemId', 'variantId', 'quantity', 'unitId', 'unitQuantity'] as const
 
-/** A recipe may be written in any active unit of the ingredient; stock moves in its base unit. */
+/** Converts to the base unit, in which stock is counted. Recipes may use any active unit of the ingredient. */
 function componentQuantity(
   ingredient: Ingredient,
   data: PlainObject,
@@ -57,18 +56,18 @@ function componentQuantity(
     return { quantity: assertQuantity(quantity, `${path}.quantity`) }
   }
   const unit = findUnit(ingredient, data.unitId, { usage: 'recipe', path: `${path}.unitId` })
-  const inUnits = assertQuantity(
+  const quantityInUnits = assertQuantity(
     unitQuantity ?? roundQuantity(assertQuantity(quantity, `${path}.quantity`) / unit.factor),
     `${path}.unitQuantity`,
   )
-  const inBase = assertQuantity(roundQuantity(inUnits * unit.factor), `${path}.quantity`)
-  if (unitQuantity != null && quantity != null && quantity !== inBase) {
-    fail('INVALID_QUANTITY', `${path}.quantity ${quantity} is not ${inUnits} ${unit.name}`)
+  const baseQuantity = assertQuantity(roundQuantity(quantityInUnits * unit.factor), `${path}.quantity`)
+  if (unitQuantity != null && quantity != null && quantity !== baseQuantity) {
+    fail('INVALID_QUANTITY', `${path}.quantity ${quantity} is not ${quantityInUnits} ${unit.name}`)
   }
-  return { quantity: inBase, unitId: unit.id, unitQuantity: inUnits }
+  return { quantity: baseQuantity, unitId: unit.id, unitQuantity: quantityInUnits }
 }
 
-function componentVariant(ingredient: Ingredient, value: unknown, path: string): string | undefined {
+function validateComponentVariant(ingredient: Ingredient, value: unknown, path: string): string | undefined {
   if (!ingredient.variants?.length) {
     if (value != null) fail('UNKNOWN_COMPONENT_VARIANT', `${path}: ingredient has no variants`)
     return undefined
@@ -81,33 +80,33 @@ function componentVariant(ingredient: Ingredient, value: unknown, path: string):
 }
 
 export const validateComponents: Validator<Component[]> = (value, path, _record, context) => {
-  const written = context.command?.data
-  const ownId = isPlainObject(written) ? written.id : undefined
-  const components = assertEach(value, path, { max: MAX_COMPONENTS }, (entry, at): Component => {
-    const data = allowKeys(entry, COMPONENT_KEYS, at)
-    const itemId = assertId(data.itemId, `${at}.itemId`)
+  const writtenRow = context.command?.data
+  const ownId = isPlainObject(writtenRow) ? writtenRow.id : undefined
+  const components = assertEach(value, path, { max: MAX_COMPONENTS }, (entry, entryPath): Component => {
+    const data = allowKeys(entry, COMPONENT_KEYS, entryPath)
+    const itemId = assertId(data.itemId, `${entryPath}.itemId`)
     if (itemId === ownId) fail('COMPOSITE_SELF_REFERENCE', 'An item cannot contain itself')
     const ingredient = findById(rowsOf<Ingredient>(context.state, 'items'), itemId)
     if (!ingredient || ingredient.active === false) {
-      return fail('UNKNOWN_COMPONENT', `${at} must reference an active ingredient`)
+      return fail('UNKNOWN_COMPONENT', `${entryPath} must reference an active ingredient`)
     }
     if (ingredient.components?.length) {
       fail('COMPOSITE_NESTING_UNSUPPORTED', 'A recipe cannot contain another recipe')
     }
-    const { quantity, ...unit } = componentQuantity(ingredient, data, at)
-    const variantId = componentVariant(ingredient, data.variantId, at)
+    const { quantity, ...unit } = componentQuantity(ingredient, data, entryPath)
+    const variantId = validateComponentVariant(ingredient, data.variantId, entryPath)
     return { itemId, quantity, ...(variantId !== undefined && { variantId }), ...unit }
   })
   return assertUnique(components, path, 'ingredient', ({ itemId, variantId = '' }) => `${itemId}:${variantId}`)
 }
 
 export const validateAvailability: Validator<SaleWindow | undefined> = (value, path, record, context) => {
-  const read = createReader(value, ['storeIds', 'days', 'startTime', 'endTime'], path)
+  const reader = createReader(value, ['storeIds', 'days', 'startTime', 'endTime'], path)
   const window: SaleWindow = {
-    ...read.optional('storeIds', (ids, at) => validateRefs('stores')(ids, at, record, context)),
-    ...read.optional('days', validateDays),
-    ...read.optional('startTime', validateTime),
-    ...read.optional('endTime', validateTime),
+    ...reader.optional('storeIds', (ids, fieldPath) => validateRefs('stores')(ids, fieldPath, record, context)),
+    ...reader.optional('days', validateDays),
+    ...reader.optional('startTime', validateTime),
+    ...reader.optional('endTime', validateTime),
   }
   return Object.keys(window).length ? window : undefined
 }

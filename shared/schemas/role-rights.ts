@@ -15,7 +15,7 @@ import {
 } from './permissions.ts'
 import type { Role } from './roles.ts'
 
-function seed(id: string, base: RoleBase, permissions: readonly PermissionId[]): Role {
+function createDefaultRole(id: string, base: RoleBase, permissions: readonly PermissionId[]): Role {
   return Object.freeze({
     id,
     name: '',
@@ -27,10 +27,10 @@ function seed(id: string, base: RoleBase, permissions: readonly PermissionId[]):
   })
 }
 
-/** The roles every shop starts with. They stay virtual until the shop first writes a role. */
+/** Default roles. They aren't stored until the shop changes or adds a role. */
 export const DEFAULT_ROLES: readonly Role[] = Object.freeze([
-  ...ROLE_BASES.map((base) => seed(base, base, DEFAULT_PERMISSIONS[base])),
-  seed('timeclock', 'stock', []),
+  ...ROLE_BASES.map((base) => createDefaultRole(base, base, DEFAULT_PERMISSIONS[base])),
+  createDefaultRole('timeclock', 'stock', []),
 ])
 export const SEEDED_ROLES: readonly string[] = DEFAULT_ROLES.map((role) => role.id)
 
@@ -41,7 +41,7 @@ interface RoleProfile {
   approvals: ReadonlySet<PermissionId>
 }
 
-/** What the rights read of a staff member. */
+/** The fields of a staff member that decide about rights. */
 export interface Member {
   id: string
   role?: string | undefined
@@ -58,7 +58,7 @@ export function roleList(state: Rows): readonly Role[] {
   return stored.length ? [...stored, ...DEFAULT_ROLES.filter((role) => !findById(stored, role.id))] : DEFAULT_ROLES
 }
 
-/** The first role a shop writes stores the seeds too, so that a seeded row can be changed like any other. */
+/** Stores the default roles before the shop's first change to a role, so that they can be changed like any other. */
 export function seedRoles(state: { roles?: Role[] }): Role[] {
   if (!state.roles?.length) state.roles = clone([...DEFAULT_ROLES])
   return state.roles
@@ -78,10 +78,10 @@ export function rolePermissions(role: Partial<Role>): readonly PermissionId[] {
   if (base === 'owner') return PERMISSION_IDS
   if (!Array.isArray(role.permissions)) return DEFAULT_PERMISSIONS[base]
   const rights = new Set(role.permissions)
-  for (const [id, parents, since] of IMPLIED) {
-    if ((role.permissionsVersion ?? 0) >= since) continue
-    const implied = !parents.length || parents.some((parent) => rights.has(parent))
-    if (implied && DEFAULT_PERMISSIONS[base].includes(id)) rights.add(id)
+  for (const [id, parents, version] of IMPLIED) {
+    if ((role.permissionsVersion ?? 0) >= version) continue
+    const isImplied = !parents.length || parents.some((parent) => rights.has(parent))
+    if (isImplied && DEFAULT_PERMISSIONS[base].includes(id)) rights.add(id)
   }
   return PERMISSION_IDS.filter((id) => rights.has(id) && BASE_PERMISSIONS[base].includes(id))
 }
@@ -92,21 +92,21 @@ export function roleApprovals(role: Partial<Role>): readonly PermissionId[] {
   return rolePermissions(role).filter((id) => APPROVABLE.includes(id) && approvals.includes(id))
 }
 
-/** Kept as long as the row of their role: a page asks hundreds of times what somebody may do. */
-const profiles = new WeakMap<Role, RoleProfile>()
+/** Cached by role row: a page checks rights hundreds of times. */
+const cachedProfiles = new WeakMap<Role, RoleProfile>()
 
 export function roleProfile(state: Rows, id: string | null | undefined): RoleProfile | null {
   const role = findById(roleList(state), id)
   if (!role || role.active === false || !ROLE_BASES.includes(role.base)) return null
-  const known = profiles.get(role)
-  if (known) return known
+  const cached = cachedProfiles.get(role)
+  if (cached) return cached
   const profile = {
     id: role.id,
     base: role.base,
     permissions: new Set(rolePermissions(role)),
     approvals: new Set(roleApprovals(role)),
   }
-  profiles.set(role, profile)
+  cachedProfiles.set(role, profile)
   return profile
 }
 
@@ -131,29 +131,32 @@ export function staffStoreRoles(staff: Pick<Member, 'storeRoles'> | null | undef
   )
 }
 
-/** A member's role in a shop: their own, unless that shop gives them another. The owner is owner everywhere. */
+/**
+ * A member's role in a shop: the one that the shop gives them in `storeRoles`, or their usual one. Owners are owners
+ * everywhere.
+ */
 export function staffRole(state: Rows, staff: Member | null | undefined, storeId?: string | null): string | null {
   if (!staff) return null
-  const own = staff.role ?? null
-  if (!storeId || roleBase(state, own) === 'owner') return own
-  return staffStoreRoles(staff).find(([store]) => store === storeId)?.[1] ?? own
+  const mainRole = staff.role ?? null
+  if (!storeId || roleBase(state, mainRole) === 'owner') return mainRole
+  return staffStoreRoles(staff).find(([store]) => store === storeId)?.[1] ?? mainRole
 }
 
-/** The bases that run the shop: they read the dashboard, approve what others ask for, and decide what is no routine. */
+/** Bases that run the shop: they see the dashboard, approve requests, and decide about exceptions. */
 export const DASHBOARD_BASES: readonly RoleBase[] = ['owner', 'manager']
 
 export const runsShop = (base: string | null | undefined): boolean => DASHBOARD_BASES.includes(base as RoleBase)
 
-/** The shops whose figures a member reads on the dashboard; null means every shop. */
+/** Ids of the shops that a member sees on the dashboard. Null means all shops. */
 export function dashboardShops(state: Rows, staff: Member | null | undefined): string[] | null {
   if (!staff) return []
-  const reads = (storeId?: string) => runsShop(roleBase(state, staffRole(state, staff, storeId)))
+  const canReadShop = (storeId?: string) => runsShop(roleBase(state, staffRole(state, staff, storeId)))
   const shops = staffStoreIds(staff)
   if (roleBase(state, staff.role) === 'owner') return null
-  if (!shops.length && reads() && staffStoreRoles(staff).every(([store]) => reads(store))) return null
+  if (!shops.length && canReadShop() && staffStoreRoles(staff).every(([store]) => canReadShop(store))) return null
   return rowsOf(state, 'stores')
     .map((store) => store.id)
-    .filter((id) => (!shops.length || shops.includes(id)) && reads(id))
+    .filter((id) => (!shops.length || shops.includes(id)) && canReadShop(id))
 }
 
 export function dashboardMember(state: Rows, staff: Member | null | undefined): boolean {
@@ -162,12 +165,12 @@ export function dashboardMember(state: Rows, staff: Member | null | undefined): 
 }
 
 /**
- * A fingerprint of all that decides what a member's grant allows. The server signs it into the grant and the till
- * computes it again after each pull, so both must reach it to the bit.
+ * A fingerprint of all that decides about a member's rights. The server signs it into the grant, and the till computes
+ * it again after each pull: both must get exactly the same.
  */
 export function rightsVersion(state: Rows, staff: Member | null | undefined): string {
   if (!staff) return ''
-  const rights = (role: string | null | undefined) => {
+  const roleFacts = (role: string | null | undefined) => {
     const profile = roleProfile(state, role)
     return [profile?.base ?? '', [...(profile?.permissions ?? [])].sort(), [...(profile?.approvals ?? [])].sort()]
   }
@@ -176,13 +179,13 @@ export function rightsVersion(state: Rows, staff: Member | null | undefined): st
     staff.id,
     staff.active !== false,
     staff.role || '',
-    ...rights(staff.role),
+    ...roleFacts(staff.role),
     staff.pinHash || '',
     staff.pinSalt || '',
     staff.pinIterations || '',
     staffStoreIds(staff).sort(),
   ]
-  const perShop = staffStoreRoles(staff).sort(([one], [other]) => (one < other ? -1 : 1))
-  if (perShop.length) facts.push(perShop.map(([store, role]) => [store, role, ...rights(role)]))
+  const storeRoles = staffStoreRoles(staff).sort(([a], [b]) => (a < b ? -1 : 1))
+  if (storeRoles.length) facts.push(storeRoles.map(([store, role]) => [store, role, ...roleFacts(role)]))
   return longFingerprint(JSON.stringify(facts))
 }

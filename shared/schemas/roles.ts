@@ -4,14 +4,13 @@ import { bool, custom, oneOf, optional, type Row, readonly, str } from './fields
 import { PERMISSION_IDS, type PermissionId, ROLE_BASES } from './permissions.ts'
 import { assertPercent } from './validators.ts'
 
-/** What a role may be built on. */
 export const STAFF_ROLES = ROLE_BASES
 export const ROLE_LIMIT_KEYS = ['discountPercent', 'compAmount', 'refundAmount'] as const
 
-/** The role's own ceilings, above which a manager's PIN is asked. */
+/** Above these limits, a manager's PIN is required. */
 export type RoleLimits = { [K in (typeof ROLE_LIMIT_KEYS)[number]]?: number }
 
-/** Known permissions, each once, in catalogue order. */
+/** Returns each permission once, in the order of `PERMISSION_IDS`. */
 function validateRolePermissions(value: unknown, path: string): PermissionId[] {
   const ids = assertArray(value, path, { max: PERMISSION_IDS.length })
   for (const [index, id] of ids.entries()) {

@@ -19,7 +19,7 @@ import {
 import {
   bool,
   custom,
-  defaultsOf,
+  defaultValues,
   type FieldTable,
   int,
   money,
@@ -34,7 +34,7 @@ import {
 import { UI_LANGUAGES } from './languages.ts'
 import { CURRENCY_PATTERN } from './validators.ts'
 
-/** The rupiah notes and coins of the counting grid. */
+/** Rupiah notes and coins for counting the drawer. */
 export const DEFAULT_DENOMINATIONS: readonly number[] = Object.freeze([
   100_000, 50_000, 20_000, 10_000, 5_000, 2_000, 1_000, 500, 200, 100,
 ])
@@ -48,7 +48,9 @@ function validateCurrency(value: unknown, path: string): string {
 }
 
 function validateDenominations(value: unknown, path: string): number[] {
-  const amounts = assertEach(value, path, { min: 1, max: 20 }, (amount, at) => assertMoney(amount, at, { min: 1 }))
+  const amounts = assertEach(value, path, { min: 1, max: 20 }, (amount, entryPath) =>
+    assertMoney(amount, entryPath, { min: 1 }),
+  )
   return [...assertUnique(amounts, path, 'denomination')].sort((a, b) => b - a)
 }
 
@@ -97,9 +99,9 @@ export const SETTINGS_FIELDS = {
 
 export type Settings = Stored<typeof SETTINGS_FIELDS> & { plugins?: Record<string, PluginSettings> }
 
-export const defaultSettings = (): Settings => defaultsOf(SETTINGS_FIELDS)
+export const defaultSettings = (): Settings => defaultValues(SETTINGS_FIELDS)
 
-/** The next settings: the defaults, what is stored, then what the input changes; null gives a key its default back. */
+/** Merges the defaults, the stored settings and the input, in this order. Null resets a key to its default. */
 export function normalizeSettings(state: Rows, input: unknown): Settings {
   const data = assertPlainObject(input, 'data')
   const fields: FieldTable = SETTINGS_FIELDS

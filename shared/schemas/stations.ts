@@ -65,7 +65,7 @@ export const STATION_FIELDS = {
 
 export type Station = SeededRow<typeof STATION_FIELDS, 'name'>
 
-/** Every kitchen slip carries one of these ids, so a shop that never wrote a station reads them. */
+/** Stations of shops that never saved any: their kitchen slips have these ids. */
 export const DEFAULT_STATIONS: readonly Station[] = Object.freeze([
   Object.freeze({ id: 'kitchen', name: 'Kitchen', active: true }),
   Object.freeze({ id: 'bar', name: 'Bar', active: true }),

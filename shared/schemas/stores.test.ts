@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { saved } from '../testing/entities.ts'
+import { savedRow } from '../testing/entities.ts'
 import { refusal, shop } from '../testing/shop.ts'
 
 const service = (from: string, to: string) => ({ id: `s${from.slice(0, 2)}`, name: 'Service', from, to })
-const main = (data: object) => saved(shop(), 'stores', { id: 'main', ...data })
+const main = (data: object) => savedRow(shop(), 'stores', { id: 'main', ...data })
 
 test.each<[detail: string, data: object]>([
   ['DUPLICATE: data.ticketNames contains duplicate id "room 1"', { ticketNames: ['Room 1', ' room 1 '] }],

@@ -20,7 +20,6 @@ export const LIMIT_POLICIES = ['warn', 'block'] as const
 export type LimitPolicy = (typeof LIMIT_POLICIES)[number]
 export const STORE_KINDS = ['shop', 'warehouse'] as const
 export const REPLENISH_METHODS = ['sales', 'max'] as const
-/** Who may print a bill again. */
 export const BILL_REPRINT_ROLES = ['any', 'manager'] as const
 export const PRICES_INCLUDE = ['none', 'all'] as const
 export const TIP_MODES = ['direct', 'pool'] as const
@@ -32,7 +31,7 @@ export const MAX_FAVORITES = 40
 const MAX_SERVICES = 24
 const MINUTES_PER_DAY = 1440
 const MAX_MAILBOXES = 5
-const MAX_MAILBOX = 254
+const MAX_MAILBOX_LENGTH = 254
 const DIGEST_MAILBOX =
   /^[A-Za-z0-9!#$%&'*+/=?^_{|}~`-]+(\.[A-Za-z0-9!#$%&'*+/=?^_{|}~`-]+)*@([A-Za-z0-9]([A-Za-z0-9-]{0,61}[A-Za-z0-9])?\.)+[A-Za-z]{2,63}$/
 
@@ -56,42 +55,42 @@ export interface TaxRegistration {
 
 const validateTicketNames = validateWords(200, 60)
 
-const minutesOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3))
+const minuteOfDay = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3))
 
 function validateServices(value: unknown, path: string): Service[] {
-  const services = assertEach(value, path, { max: MAX_SERVICES }, (entry, at): Service => {
-    const data = allowKeys(entry, ['id', 'name', 'from', 'to'], at)
-    const from = validateTime(data.from, `${at}.from`)
-    const to = validateTime(data.to, `${at}.to`)
+  const services = assertEach(value, path, { max: MAX_SERVICES }, (entry, entryPath): Service => {
+    const data = allowKeys(entry, ['id', 'name', 'from', 'to'], entryPath)
+    const from = validateTime(data.from, `${entryPath}.from`)
+    const to = validateTime(data.to, `${entryPath}.to`)
     if (from === to) fail('INVALID_TIME', 'A service needs two different HH:MM boundaries')
     return {
-      id: assertId(data.id, `${at}.id`),
-      name: assertString(data.name, `${at}.name`, { min: 1, max: 100 }),
+      id: assertId(data.id, `${entryPath}.id`),
+      name: assertString(data.name, `${entryPath}.name`, { min: 1, max: 100 }),
       from,
       to,
     }
   })
   assertUnique(services, path, 'id', ({ id }) => id)
-  const covered = new Set<number>()
+  const coveredMinutes = new Set<number>()
   for (const { from, to } of services) {
-    for (let minute = minutesOf(from); minute !== minutesOf(to); minute = (minute + 1) % MINUTES_PER_DAY) {
-      if (covered.has(minute)) fail('INVALID_TIME', 'Services must not overlap')
-      covered.add(minute)
+    for (let minute = minuteOfDay(from); minute !== minuteOfDay(to); minute = (minute + 1) % MINUTES_PER_DAY) {
+      if (coveredMinutes.has(minute)) fail('INVALID_TIME', 'Services must not overlap')
+      coveredMinutes.add(minute)
     }
   }
   return services
 }
 
-/** The addresses in what somebody typed: one a line, or with commas between them. */
-export const typedMailboxes = (text: string): string[] => text.split(/[\s,;]+/).filter(Boolean)
+/** Splits typed e-mail addresses at spaces, line breaks, commas and semicolons. */
+export const splitMailboxes = (text: string): string[] => text.split(/[\s,;]+/).filter(Boolean)
 
 export const isMailbox = (entry: unknown): entry is string =>
-  typeof entry === 'string' && entry.length <= MAX_MAILBOX && DIGEST_MAILBOX.test(entry)
+  typeof entry === 'string' && entry.length <= MAX_MAILBOX_LENGTH && DIGEST_MAILBOX.test(entry)
 
 function validateDigestRecipients(value: unknown, path: string): string[] {
-  const typed = typeof value === 'string' ? typedMailboxes(value) : value
-  const mailboxes = assertEach(typed, path, { max: MAX_MAILBOXES }, (entry, at) => {
-    if (!isMailbox(entry)) return fail('INVALID_EMAIL', `${at} is not a valid e-mail`)
+  const entries = typeof value === 'string' ? splitMailboxes(value) : value
+  const mailboxes = assertEach(entries, path, { max: MAX_MAILBOXES }, (entry, entryPath) => {
+    if (!isMailbox(entry)) return fail('INVALID_EMAIL', `${entryPath} is not a valid e-mail`)
     const domain = entry.lastIndexOf('@')
     return entry.slice(0, domain) + entry.slice(domain).toLowerCase()
   })
@@ -124,34 +123,34 @@ export const validateFavorites: Validator<Favorite[]> = (value, path, _record, c
   const refuse = (detail: string) => fail('UNKNOWN_FAVORITE', detail)
   if (!Array.isArray(value)) return refuse(`${path} must be a list of favourites`)
   if (value.length > MAX_FAVORITES) fail('FAVORITES_TOO_MANY', `${path} holds at most ${MAX_FAVORITES} favourites`)
-  const seen = new Set<string>()
+  const seenKeys = new Set<string>()
   return value.map((entry, index): Favorite => {
-    const at = `${path}[${index}]`
-    if (!isPlainObject(entry) || entry.itemId == null) return refuse(`${at} must name an item`)
-    allowKeys(entry, ['itemId', 'variantId'], at)
-    const itemId = assertId(entry.itemId, `${at}.itemId`)
-    const variantId = entry.variantId == null ? undefined : assertId(entry.variantId, `${at}.variantId`)
+    const entryPath = `${path}[${index}]`
+    if (!isPlainObject(entry) || entry.itemId == null) return refuse(`${entryPath} must name an item`)
+    allowKeys(entry, ['itemId', 'variantId'], entryPath)
+    const itemId = assertId(entry.itemId, `${entryPath}.itemId`)
+    const variantId = entry.variantId == null ? undefined : assertId(entry.variantId, `${entryPath}.variantId`)
     const item = findById(rowsOf<{ id: string; variants?: Array<{ id: string }> }>(context.state, 'items'), itemId)
     if (!item || (variantId !== undefined && !findById(item.variants, variantId))) {
-      refuse(`${at} names an unknown item or variant`)
+      refuse(`${entryPath} names an unknown item or variant`)
     }
     const key = `${itemId}:${variantId ?? ''}`
-    if (seen.has(key)) refuse(`${at} is listed twice`)
-    seen.add(key)
+    if (seenKeys.has(key)) refuse(`${entryPath} is listed twice`)
+    seenKeys.add(key)
     return variantId === undefined ? { itemId } : { itemId, variantId }
   })
 }
 
 function validateTipSuggestions(value: unknown, path: string): number[] {
-  return assertEach(value, path, { max: 4 }, (amount, at) => assertMoney(amount, at, { min: 1 }))
+  return assertEach(value, path, { max: 4 }, (amount, entryPath) => assertMoney(amount, entryPath, { min: 1 }))
 }
 
 export const STORE_PROOF_TAGS_MAX = 30
 
 function validateProofTags(value: unknown, path: string): string[] {
-  const tags = assertEach(value, path, { max: STORE_PROOF_TAGS_MAX }, (entry, at) => {
-    const tag = assertString(entry, at, { min: 1, max: 40 })
-    if (!tag.trim()) fail('INVALID_STRING', `${at} must not be blank`)
+  const tags = assertEach(value, path, { max: STORE_PROOF_TAGS_MAX }, (entry, entryPath) => {
+    const tag = assertString(entry, entryPath, { min: 1, max: 40 })
+    if (!tag.trim()) fail('INVALID_STRING', `${entryPath} must not be blank`)
     return tag
   })
   return assertUnique(tags, path, 'tag')
@@ -206,5 +205,5 @@ export const STORE_FIELDS = {
   replenishMethod: optional(oneOf(REPLENISH_METHODS)),
 }
 
-/** The first store of a business is made with a name alone; what a row lacks reads as its default. */
+/** The first store of a business has only a name. Missing fields mean their defaults. */
 export type Store = SeededRow<typeof STORE_FIELDS, 'name'>

@@ -10,7 +10,7 @@ import {
   roundQuantity,
 } from '../core/validate.ts'
 
-/** An extra unit of an item, such as a carton of 24; the base unit has factor 1 and is never listed. */
+/** An extra unit of an item, such as a carton of 24. The base unit has factor 1 and is never listed. */
 export interface ItemUnit {
   id: string
   name: string
@@ -23,7 +23,7 @@ export interface ItemUnit {
   active: boolean
 }
 
-/** What one variant changes on a unit of its item. */
+/** A variant's own price and codes for a unit of its item. */
 export interface VariantUnit {
   unitId: string
   price?: number
@@ -47,26 +47,26 @@ export const VARIANT_UNIT_KEYS = ['unitId', 'price', 'barcode', 'sku'] as const
 const MAX_UNIT_FACTOR = 100_000
 
 export function assertUnitFactor(value: unknown, path: string): number {
-  const valid = typeof value === 'number' && value > 0 && value <= MAX_UNIT_FACTOR && value === roundQuantity(value)
-  if (!valid) fail('INVALID_UNIT_FACTOR', `${path} must be a number above 0 with at most 3 decimals`)
+  const isValid = typeof value === 'number' && value > 0 && value <= MAX_UNIT_FACTOR && value === roundQuantity(value)
+  if (!isValid) fail('INVALID_UNIT_FACTOR', `${path} must be a number above 0 with at most 3 decimals`)
   return value
 }
 
-function unitRows(value: unknown, path: string, what: string): unknown[] {
+function assertUnitList(value: unknown, path: string, label: string): unknown[] {
   if (!Array.isArray(value)) fail('INVALID_TYPE', `${path} must be an array`)
-  if (value.length > MAX_UNITS) fail('INVALID_ARRAY', `${path} holds at most ${MAX_UNITS} ${what}`)
+  if (value.length > MAX_UNITS) fail('INVALID_ARRAY', `${path} holds at most ${MAX_UNITS} ${label}`)
   return value
 }
 
-/** The price and codes that a unit, or a variant's override of it, may carry; an empty code means none. */
-function priceAndCodes(data: PlainObject, path: string): Pick<ItemUnit, 'price' | 'barcode' | 'sku'> {
+/** Empty codes are dropped. */
+function validatePriceAndCodes(data: PlainObject, path: string): Pick<ItemUnit, 'price' | 'barcode' | 'sku'> {
   const { price } = data
   if (price != null && !(Number.isSafeInteger(price) && (price as number) >= 0)) {
     fail('INVALID_MONEY', `${path}.price must be a whole amount`)
   }
-  const code = (key: 'barcode' | 'sku') => optionalText(data[key], `${path}.${key}`, { max: 64 }).trim()
-  const barcode = code('barcode')
-  const sku = code('sku')
+  const readCode = (key: 'barcode' | 'sku') => optionalText(data[key], `${path}.${key}`, { max: 64 }).trim()
+  const barcode = readCode('barcode')
+  const sku = readCode('sku')
   return { ...(price != null && { price: price as number }), ...(barcode && { barcode }), ...(sku && { sku }) }
 }
 
@@ -77,21 +77,21 @@ function validateUnit(value: unknown, path: string): ItemUnit {
   const id = assertId(data.id, `${path}.id`)
   const name = assertString(data.name, `${path}.name`, { min: 1, max: 20 }).trim()
   if (!name) fail('INVALID_STRING', `${path}.name cannot be blank`)
-  const flag = (key: keyof typeof data, missing: boolean) =>
-    data[key] === undefined ? missing : assertBoolean(data[key], `${path}.${key}`)
+  const readFlag = (key: keyof typeof data, fallback: boolean) =>
+    data[key] === undefined ? fallback : assertBoolean(data[key], `${path}.${key}`)
   return {
     id,
     name,
     factor,
-    ...priceAndCodes(data, path),
-    sellable: flag('sellable', false),
-    purchasable: flag('purchasable', false),
-    active: flag('active', true),
+    ...validatePriceAndCodes(data, path),
+    sellable: readFlag('sellable', false),
+    purchasable: readFlag('purchasable', false),
+    active: readFlag('active', true),
   }
 }
 
 export function validateUnits(value: unknown, path: string, record: PlainObject): ItemUnit[] | undefined {
-  const units = unitRows(value, path, 'units').map((entry, index) => validateUnit(entry, `${path}[${index}]`))
+  const units = assertUnitList(value, path, 'units').map((entry, index) => validateUnit(entry, `${path}[${index}]`))
   const ids = new Set<string>()
   const base = String(record.unit ?? '').trim()
   const names = new Set([base.toLowerCase()])
@@ -107,15 +107,15 @@ export function validateUnits(value: unknown, path: string, record: PlainObject)
 }
 
 export function validateVariantUnits(value: unknown, path: string): VariantUnit[] {
-  const units = unitRows(value, path, 'unit overrides').map((entry, index): VariantUnit => {
-    const at = `${path}[${index}]`
-    const data = allowKeys(entry, VARIANT_UNIT_KEYS, at)
-    return { unitId: assertId(data.unitId, `${at}.unitId`), ...priceAndCodes(data, at) }
+  const units = assertUnitList(value, path, 'unit overrides').map((entry, index): VariantUnit => {
+    const entryPath = `${path}[${index}]`
+    const data = allowKeys(entry, VARIANT_UNIT_KEYS, entryPath)
+    return { unitId: assertId(data.unitId, `${entryPath}.unitId`), ...validatePriceAndCodes(data, entryPath) }
   })
-  const seen = new Set<string>()
+  const seenIds = new Set<string>()
   for (const { unitId } of units) {
-    if (seen.has(unitId)) fail('DUPLICATE', `${path}: unit "${unitId}" is overridden twice`)
-    seen.add(unitId)
+    if (seenIds.has(unitId)) fail('DUPLICATE', `${path}: unit "${unitId}" is overridden twice`)
+    seenIds.add(unitId)
   }
   return units
 }

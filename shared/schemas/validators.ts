@@ -10,46 +10,48 @@ import {
 } from '../core/validate.ts'
 import { assertReference, type Validator } from './fields.ts'
 
-/** Limits and forms that many field tables share. */
+/** Validators that several field tables share. */
 
 export const ALL_DAYS: readonly number[] = [0, 1, 2, 3, 4, 5, 6]
-const TIME = /^([01]\d|2[0-3]):[0-5]\d$/
+const TIME_PATTERN = /^([01]\d|2[0-3]):[0-5]\d$/
 const EMAIL_PATTERN = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 export const CURRENCY_PATTERN = /^[A-Z]{3}$/
-/** The fiscal classes of the regional tax; a class decides which order tax an item falls under. */
+/** Fiscal classes of the regional tax. They decide which order tax applies to an item. */
 export const TAX_CLASSES = ['food_beverage', 'entertainment', 'hotel', 'activity', 'exempt'] as const
 export type TaxClass = (typeof TAX_CLASSES)[number]
 
 const MAX_REFS = 500
 
-/** The id of a row that a collection has. */
+/** Creates a validator for the id of an existing row. */
 export function validateRef(collection: string): Validator<string> {
   return (value, path, _record, context) => assertReference(context.state, collection, value, path)
 }
 
-/** A list of ids of one collection, each known and named once. */
+/** Creates a validator for a list of ids of existing rows, without duplicates. */
 export function validateRefs(collection: string): Validator<string[]> {
-  const read = validateRef(collection)
+  const validateId = validateRef(collection)
   return (value, path, record, context) => {
-    const ids = assertEach(value, path, { max: MAX_REFS }, (id, at) => read(id, at, record, context))
+    const ids = assertEach(value, path, { max: MAX_REFS }, (id, entryPath) =>
+      validateId(id, entryPath, record, context),
+    )
     return assertUnique(ids, path)
   }
 }
 
-/** The same, stored only while it names something. */
+/** Like `validateRefs`, but an empty list isn't stored. */
 export function validateSomeRefs(collection: string): Validator<string[] | undefined> {
   const validate = validateRefs(collection)
-  return (...value) => {
-    const ids = validate(...value)
+  return (...args) => {
+    const ids = validate(...args)
     return ids.length ? ids : undefined
   }
 }
 
-/** Words that people typed, each once, in capitals or not. */
-export function validateWords(most: number, longest: number, label?: string) {
+/** Creates a validator for a list of typed words. They are trimmed, and duplicates are refused regardless of case. */
+export function validateWords(maxCount: number, maxLength: number, label?: string) {
   return (value: unknown, path: string): string[] => {
-    const words = assertEach(value, path, { max: most }, (entry, at) => {
-      const word = assertString(entry, at, { min: 1, max: longest }).trim()
+    const words = assertEach(value, path, { max: maxCount }, (entry, entryPath) => {
+      const word = assertString(entry, entryPath, { min: 1, max: maxLength }).trim()
       if (!word) fail('INVALID_STRING', `${path} entries cannot be blank`)
       return word
     })
@@ -60,7 +62,8 @@ export function validateWords(most: number, longest: number, label?: string) {
 export const validateTags = validateWords(20, 40, 'tag')
 
 export function validateTime(value: unknown, path: string): string {
-  if (typeof value !== 'string' || !TIME.test(value)) fail('INVALID_TIME', `${path} must be HH:MM (00:00-23:59)`)
+  if (typeof value !== 'string' || !TIME_PATTERN.test(value))
+    fail('INVALID_TIME', `${path} must be HH:MM (00:00-23:59)`)
   return value
 }
 
@@ -70,9 +73,9 @@ export function validateDay(value: unknown, path: string): string {
 }
 
 export function validateDays(value: unknown, path: string): number[] {
-  const days = assertEach(value, path, { min: 1, max: 7 }, (day, at) => {
+  const days = assertEach(value, path, { min: 1, max: 7 }, (day, entryPath) => {
     if (!ALL_DAYS.includes(day as number)) {
-      fail('INVALID_DAY', `${at} must be a weekday 0 (Sunday) to 6`)
+      fail('INVALID_DAY', `${entryPath} must be a weekday 0 (Sunday) to 6`)
     }
     return day as number
   })
@@ -92,12 +95,11 @@ export function assertTaxClass(value: unknown, path: string): TaxClass {
   return value as TaxClass
 }
 
-/** The empty text clears the class, as the forms send it. */
+/** An empty text, as forms send it, removes the class. */
 export function validateTaxClass(value: unknown, path: string): TaxClass | undefined {
   return value === '' ? undefined : assertTaxClass(value, path)
 }
 
-/** A number with a bounded count of decimals, as rates are written. */
 export function assertDecimals(value: number, decimals: 2 | 3, path: string): number {
   const rounded = decimals === 3 ? roundQuantity(value) : Math.round(value * 100) / 100
   if (rounded !== value) fail('INVALID_NUMBER', `${path} allows at most ${decimals} decimals`)

@@ -5,7 +5,7 @@ import { installPlugins, registeredPlugins } from '../schemas/hooks.ts'
 import { DEFAULT_ROLES } from '../schemas/role-rights.ts'
 import type { Role } from '../schemas/roles.ts'
 import type { State } from '../state/model.ts'
-import { saved, upsert } from '../testing/entities.ts'
+import { savedRow, upsert } from '../testing/entities.ts'
 import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
 
 const remove = (entity: string, id: string) => command('entity.delete', { id }, { entity })
@@ -20,7 +20,7 @@ test('keeps the time of creation, and gives seeded rows none', () => {
     upsert('suppliers', { id: 'farm' }, later),
   )
   expect(state.suppliers[0]).toMatchObject({ createdAt: NOON, updatedAt: later })
-  const cash = saved(shop(), 'paymentMethods', { id: 'cash', name: 'Tunai' })
+  const cash = savedRow(shop(), 'paymentMethods', { id: 'cash', name: 'Tunai' })
   expect(cash).toMatchObject({ name: 'Tunai', updatedAt: NOON })
   expect(cash).not.toHaveProperty('createdAt')
 })
@@ -42,11 +42,11 @@ test('the first write of a seeded list stores its seeds', () => {
 
 test('an item’s opening stock may be one number, at the main store', () => {
   const apple = { id: 'apple', name: 'Apple', price: 5_000 }
-  expect(saved(shop(), 'items', { ...apple, stock: 12 })?.stockByStore).toEqual({ main: 12 })
-  expect(refusal(() => saved(shop(), 'items', { ...apple, stock: 12, stockByStore: {} }))).toBe(
+  expect(savedRow(shop(), 'items', { ...apple, stock: 12 })?.stockByStore).toEqual({ main: 12 })
+  expect(refusal(() => savedRow(shop(), 'items', { ...apple, stock: 12, stockByStore: {} }))).toBe(
     'INVALID_STOCK: data: use either stock or stockByStore, not both',
   )
-  expect(refusal(() => saved(shop({ stores: [] }), 'items', { ...apple, stock: 12 }))).toContain('UNKNOWN_REFERENCE')
+  expect(refusal(() => savedRow(shop({ stores: [] }), 'items', { ...apple, stock: 12 }))).toContain('UNKNOWN_REFERENCE')
 })
 
 test('an import is written whole or not at all', () => {
@@ -185,7 +185,7 @@ test('a plugin may refuse a write or a deletion with a code of its own', () => {
   installPlugins([
     { id: 'guard', enabledByDefault: true, hooks: { 'entity.validate': guard, 'entity.beforeDelete': guard } },
   ])
-  expect(refusal(() => saved(shop(), 'items', { id: 'tea', price: 1 }))).toBe('ITEM_INACTIVE')
+  expect(refusal(() => savedRow(shop(), 'items', { id: 'tea', price: 1 }))).toBe('ITEM_INACTIVE')
   expect(refusal(() => run(shop(), remove('items', 'tea')))).toBe('ITEM_INACTIVE')
   expect(ids(run(shop(), remove('items', 'coffee')).items)).toEqual(['tea'])
 })

@@ -10,7 +10,7 @@ import { DEFAULT_REASONS } from '../schemas/reasons.ts'
 import { normalizeSettings, type Settings } from '../schemas/settings.ts'
 import type { WritableCollection } from '../state/collections.ts'
 import type { Command } from '../state/command.ts'
-import type { CommandTable, Handler, Sending } from '../state/command-table.ts'
+import type { CommandTable, Handler, SentCommand } from '../state/command-table.ts'
 import type { EntityRow } from '../state/finalize.ts'
 import { MAX_IMPORT_ROWS } from '../state/import-batches.ts'
 import type { State } from '../state/model.ts'
@@ -126,7 +126,7 @@ const ENTITY_ACCESS = {
   needs: null,
   cashier: refuseAlways,
   shops: anyShop,
-  refuses: (sending: Sending) => (sending.entity === 'items' ? refuseOtherShopsStock(sending) : null),
+  refuses: (sending: SentCommand) => (sending.entity === 'items' ? refuseOtherShopsStock(sending) : null),
 } as const
 
 export const ENTITY_COMMANDS = {

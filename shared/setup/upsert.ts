@@ -3,7 +3,7 @@ import { assertId, assertPlainObject, findById, type PlainObject } from '../core
 import { rowsOf, validateRecord } from '../schemas/fields.ts'
 import { runHooks } from '../schemas/hooks.ts'
 import { seedOrderTypes } from '../schemas/order-types.ts'
-import { withOthersRows } from '../schemas/others-rows.ts'
+import { mergeConcurrentEdits } from '../schemas/others-rows.ts'
 import { seedRoles } from '../schemas/role-rights.ts'
 import { seedStations } from '../schemas/stations.ts'
 import type { Task } from '../staff/rows.ts'
@@ -51,7 +51,7 @@ export function normalizeEntityUpsert(
   const id = assertId(inputRow.id, 'data.id')
   SEEDERS[collection]?.(state)
   const existing = find(rowsOf<EntityRow>(state, collection), id)
-  const changes = withOthersRows(inputRow, existing, path)
+  const changes = mergeConcurrentEdits(inputRow, existing, path)
   const data = collection === 'items' ? expandStock(changes) : changes
   const context = { state, command: { ...command, data } }
   const validated = validateRecord(data, schema.fields, path, context, existing)

@@ -1,38 +1,42 @@
 import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { refusal, run } from '../testing/shop.ts'
-import { approves, does, minute, sells, stockIn, stockRoom } from '../testing/stock-room.ts'
+import { approveDocument, minute, sellItem, staffCommand, stockIn, stockRoom } from '../testing/stock-room.ts'
 import { type CountDocument, countComparison, countUncounted } from './count-review.ts'
 import { isCountExcluded, staffExclusionHash } from './counts.ts'
 
 const beer = (quantity: number) => [{ itemId: 'beer', quantity }]
 const counts = (id: string, at: number, lines: object[], overrides: object = {}, actor = 'budi') =>
-  does(actor, 'staff.count.submit', { id, storeId: 'main', lines, ...overrides }, at)
+  staffCommand(actor, 'staff.count.submit', { id, storeId: 'main', lines, ...overrides }, at)
 const session = (overrides: object = {}) =>
-  does('mia', 'staff.count.session', { id: 'ses', storeId: 'main', title: 'Bar', ...overrides })
+  staffCommand('mia', 'staff.count.session', { id: 'ses', storeId: 'main', title: 'Bar', ...overrides })
 const found = (state: State, id: string) => state.staffDocuments.find((row) => row.id === id) as CountDocument
 
 test.each<[string, object[], number]>([
-  ['goods sold before the approval stay sold', [counts('c', 0, beer(10)), sells('beer', 2, 5), approves('c', 9)], 8],
+  [
+    'goods sold before the approval stay sold',
+    [counts('c', 0, beer(10)), sellItem('beer', 2, 5), approveDocument('c', 9)],
+    8,
+  ],
   [
     'a till tells of a sale later that the count has seen',
-    [counts('c', 5, beer(10)), approves('c', 9), sells('beer', 2, 3)],
+    [counts('c', 5, beer(10)), approveDocument('c', 9), sellItem('beer', 2, 3)],
     10,
   ],
   [
     'two who counted the same agree',
-    [counts('a', 0, beer(10)), counts('b', 5, beer(10)), approves('a', 8), approves('b', 9)],
+    [counts('a', 0, beer(10)), counts('b', 5, beer(10)), approveDocument('a', 8), approveDocument('b', 9)],
     10,
   ],
   [
     'the later of two rules, whichever is approved first',
-    [counts('a', 0, beer(3)), counts('b', 5, beer(10)), approves('b', 8), approves('a', 9)],
+    [counts('a', 0, beer(3)), counts('b', 5, beer(10)), approveDocument('b', 8), approveDocument('a', 9)],
     10,
   ],
-  ['nothing is counted as nothing', [counts('c', 0, beer(0)), approves('c', 9)], 0],
+  ['nothing is counted as nothing', [counts('c', 0, beer(0)), approveDocument('c', 9)], 0],
   [
     'what was rejected changes nothing',
-    [counts('c', 0, beer(1)), approves('c', 9, { decision: 'reject', note: 'No' })],
+    [counts('c', 0, beer(1)), approveDocument('c', 9, { decision: 'reject', note: 'No' })],
     12,
   ],
 ])('%s', (_rule, records, left) => {
@@ -40,7 +44,7 @@ test.each<[string, object[], number]>([
 })
 
 const brings = (at: number) =>
-  does(
+  staffCommand(
     'budi',
     'staff.delivery.submit',
     {
@@ -53,7 +57,7 @@ const brings = (at: number) =>
     at,
   )
 const breaks = (at: number) =>
-  does('budi', 'staff.stockop.submit', { id: 'd', storeId: 'main', opType: 'loss', lines: beer(2) }, at)
+  staffCommand('budi', 'staff.stockop.submit', { id: 'd', storeId: 'main', opType: 'loss', lines: beer(2) }, at)
 
 test.each<[string, (at: number) => object, number, number]>([
   ['goods that came', brings, 22, 32],
@@ -63,7 +67,7 @@ test.each<[string, (at: number) => object, number, number]>([
     ['d', 'c'],
     ['c', 'd'],
   ]) {
-    const approved = order.map((id, index) => approves(id, 20 + index))
+    const approved = order.map((id, index) => approveDocument(id, 20 + index))
     expect(stockIn(run(stockRoom(), moves(0), counts('c', 5, beer(shelf)), ...approved), 'beer')).toBe(shelf)
     // Those that came or went after it are not in it.
     expect(stockIn(run(stockRoom(), counts('c', 0, beer(shelf)), moves(5), ...approved), 'beer')).toBe(after)
@@ -75,7 +79,7 @@ test('one thing in two places adds up, and a place that is counted again counts 
     counts(id, at, beer(quantity), { sessionId: 'ses', area })
   const both = [session(), place('a', 1, 5, 'Rak 1-2'), place('b', 5, 7, 'Rak 12'), place('c', 6, 4, 'rak1 2 ')]
   for (const order of ['abc', 'cab', 'bca']) {
-    const state = run(stockRoom(), ...both, ...[...order].map((id, index) => approves(id, 10 + index)))
+    const state = run(stockRoom(), ...both, ...[...order].map((id, index) => approveDocument(id, 10 + index)))
     expect(stockIn(state, 'beer')).toBe(11)
   }
 })
@@ -89,7 +93,7 @@ test('sizes are compared by the stock that they have, together while they share 
   expect(countComparison(shared, found(shared, 'c'))).toMatchObject([
     { variantId: null, counted: 6, appliedQuantity: 6, expectedAtReview: 9, difference: -3 },
   ])
-  const applied = run(shared, approves('c', 9))
+  const applied = run(shared, approveDocument('c', 9))
   expect([stockIn(applied, 'shirt', 'main', 's'), stockIn(applied, 'shirt', 'main', 'm')]).toEqual([2, 4])
 })
 
@@ -98,13 +102,13 @@ test('what a manager reads is what is applied, with its worth where a session as
     stockRoom(),
     session({ mode: 'partial' }),
     counts('c', 0, beer(10), { sessionId: 'ses' }),
-    sells('beer', 2, 5),
+    sellItem('beer', 2, 5),
   )
   const row = { counted: 10, movementsAfterCount: -2, appliedQuantity: 8, expectedAtReview: 10, difference: -2 }
   expect(countComparison(state, found(state, 'c'))).toEqual([
     { itemId: 'beer', variantId: null, countedAt: minute(0), ...row },
   ])
-  const { review } = found(run(state, approves('c', 9)), 'c')
+  const { review } = found(run(state, approveDocument('c', 9)), 'c')
   expect(review?.comparison).toMatchObject([{ ...row, unitCost: 20_000, value: -40_000, costSource: 'reference' }])
 })
 
@@ -115,15 +119,15 @@ test('a full count asks what becomes of goods that nobody found', () => {
     ['shirt', 's', 4],
     ['shirt', 'm', 6],
   ])
-  expect(refusal(() => run(full, approves('c', 9)))).toContain('COUNT_UNCOUNTED_DECISION')
-  const [zero, keep] = ['zero', 'keep'].map((uncounted) => run(full, approves('c', 9, { uncounted })))
+  expect(refusal(() => run(full, approveDocument('c', 9)))).toContain('COUNT_UNCOUNTED_DECISION')
+  const [zero, keep] = ['zero', 'keep'].map((uncounted) => run(full, approveDocument('c', 9, { uncounted })))
   expect(stockIn(zero as State, 'rice')).toBe(0)
   expect(stockIn(keep as State, 'rice')).toBe(5)
   expect(found(keep as State, 'c').review?.uncounted?.lines).toHaveLength(3)
 })
 
 test('the first count into a session ends its task, and each the one that it answers', () => {
-  const task = does('mia', 'task.save', { id: 't', title: 'Count the bar' })
+  const task = staffCommand('mia', 'task.save', { id: 't', title: 'Count the bar' })
   const answers = (id: string, at: number, taskId: string) => counts(id, at, beer(1), { sessionId: 'ses', taskId })
   const state = run(stockRoom(), session(), task, answers('a', 1, 't'), answers('b', 2, 'ses'))
   expect(state.staffDocuments.map(({ taskId }) => taskId)).toEqual(['t', 'ses'])
@@ -155,7 +159,7 @@ test.each<[string, object[], string]>([
   ['an unknown category', [session({ scope: { categoryIds: ['x'] } })], 'UNKNOWN_SCOPE'],
   [
     'a session by a cashier',
-    [does('ana', 'staff.count.session', { storeId: 'main', title: 'x' })],
+    [staffCommand('ana', 'staff.count.session', { storeId: 'main', title: 'x' })],
     'STAFF_MANAGER_REQUIRED',
   ],
   [
@@ -186,10 +190,14 @@ test.each<[string, object[], string]>([
   ],
   [
     'less on the shelf than was sold since',
-    [counts('c', 0, beer(2)), sells('beer', 5, 5), approves('c', 9)],
+    [counts('c', 0, beer(2)), sellItem('beer', 5, 5), approveDocument('c', 9)],
     'INSUFFICIENT_STOCK',
   ],
-  ['a second decision', [counts('c', 0, beer(2)), approves('c', 8), approves('c', 9)], 'STAFF_DOCUMENT_FINAL'],
+  [
+    'a second decision',
+    [counts('c', 0, beer(2)), approveDocument('c', 8), approveDocument('c', 9)],
+    'STAFF_DOCUMENT_FINAL',
+  ],
 ])('refuses %s', (_what, records, code) => {
   expect(refusal(() => run(stockRoom(), ...records))).toContain(code)
 })
@@ -209,7 +217,7 @@ test('crates and single bottles of one line add up', () => {
 })
 
 test('a correction made since the count counts, so that a count that sold out can be approved', () => {
-  const found = does('owner', 'stock.adjust', { itemId: 'beer', quantity: 3, reason: 'Behind the door' }, 8)
-  const state = run(stockRoom(), counts('c', 0, beer(2)), sells('beer', 5, 5), found, approves('c', 9))
+  const found = staffCommand('owner', 'stock.adjust', { itemId: 'beer', quantity: 3, reason: 'Behind the door' }, 8)
+  const state = run(stockRoom(), counts('c', 0, beer(2)), sellItem('beer', 5, 5), found, approveDocument('c', 9))
   expect(stockIn(state, 'beer')).toBe(0)
 })

@@ -3,11 +3,11 @@ import type { State } from '../state/model.ts'
 import { costOf } from '../stock/average-cost.ts'
 import type { PurchaseOrder, PurchaseReceipt } from '../stock/document-rows.ts'
 import { refusal, run } from '../testing/shop.ts'
-import { approves, does, photo, stockIn, stockRoom } from '../testing/stock-room.ts'
+import { approveDocument, photo, staffCommand, stockIn, stockRoom } from '../testing/stock-room.ts'
 
 const beer = (quantity: number) => [{ itemId: 'beer', quantity }]
 const order = (overrides: object = {}) =>
-  does('owner', 'document.save', {
+  staffCommand('owner', 'document.save', {
     id: 'po',
     type: 'purchase_order',
     status: 'ordered',
@@ -18,9 +18,9 @@ const order = (overrides: object = {}) =>
     ...overrides,
   })
 const announces = (overrides: object = {}) =>
-  does('mia', 'staff.delivery.expect', { id: 'exp', storeId: 'main', purchaseId: 'po', ...overrides })
+  staffCommand('mia', 'staff.delivery.expect', { id: 'exp', storeId: 'main', purchaseId: 'po', ...overrides })
 const receives = (lines: object[], overrides: object = {}) =>
-  does('budi', 'staff.delivery.submit', {
+  staffCommand('budi', 'staff.delivery.submit', {
     id: 'in',
     storeId: 'main',
     source: 'expected',
@@ -52,7 +52,7 @@ test('what staff counted blind becomes the receipt of its order, and the rest is
   })
   expect(stockIn(counted, 'beer')).toBe(12)
 
-  const state = run(counted, approves('in', 9))
+  const state = run(counted, approveDocument('in', 9))
   expect([stockIn(state, 'beer'), stockIn(state, 'rice')]).toEqual([24, 6])
   expect(orderOf(state)).toMatchObject({ status: 'partial', deliveries: ['rc-in'] })
   const receipt = state.documents.find(({ id }) => id === 'rc-in') as PurchaseReceipt
@@ -64,7 +64,7 @@ test('what staff counted blind becomes the receipt of its order, and the rest is
   const completed = run(
     state,
     receives(beer(12), { id: 'in2', expectedId: 'exp-2', photos: [photo('C')] }),
-    approves('in2', 9),
+    approveDocument('in2', 9),
   )
   expect(orderOf(completed).status).toBe('received')
   expect(completed.staffExpectedDeliveries).toHaveLength(2)
@@ -74,12 +74,12 @@ test('goods without a size are received for an order that left it open', () => {
   const items = stockRoom().items.map((item) => (item.id === 'shirt' ? { ...item, stockByStore: { main: 0 } } : item))
   const lines = ['s', 'm'].map((variantId) => ({ itemId: 'shirt', variantId, quantity: 3 }))
   const open = order({ lines: [{ itemId: 'shirt', quantity: 6, cost: 40_000 }] })
-  const state = run(stockRoom({ items }), open, announces(), receives(lines), approves('in', 9))
+  const state = run(stockRoom({ items }), open, announces(), receives(lines), approveDocument('in', 9))
   expect([stockIn(state, 'shirt'), orderOf(state).status]).toEqual([6, 'received'])
 })
 
 test('a rejected delivery is expected again, with its task', () => {
-  const no = approves('in', 9, { decision: 'reject', note: 'Count again' })
+  const no = approveDocument('in', 9, { decision: 'reject', note: 'Count again' })
   const state = run(stockRoom(), order(), announces(), receives(beer(12)), no)
   expect(state.staffExpectedDeliveries[0]).toMatchObject({ status: 'expected', receiptDocumentId: null })
   expect(state.tasks[0]).toMatchObject({ status: 'pending', completedBy: null })
@@ -89,11 +89,11 @@ test('a rejected delivery is expected again, with its task', () => {
 test.each<[string, object[], string]>([
   [
     'more than half as much again',
-    [order(), announces(), receives(beer(48)), approves('in', 9)],
+    [order(), announces(), receives(beer(48)), approveDocument('in', 9)],
     'RECEIPT_EXCEEDS_ORDER',
   ],
-  ['a part of a crate', [order(), announces(), receives(beer(18)), approves('in', 9)], 'INVALID_QUANTITY'],
-  ['what no crate holds', [order(), announces(), receives(beer(40)), approves('in', 9)], 'UNIT_PRECISION'],
+  ['a part of a crate', [order(), announces(), receives(beer(18)), approveDocument('in', 9)], 'INVALID_QUANTITY'],
+  ['what no crate holds', [order(), announces(), receives(beer(40)), approveDocument('in', 9)], 'UNIT_PRECISION'],
   [
     'a delivery twice',
     [order(), announces(), receives(beer(12)), receives(beer(12), { id: 'b' })],

@@ -1,14 +1,15 @@
 import { expect, test } from 'vitest'
 import { refusal, run } from '../testing/shop.ts'
-import { does, photo, stockIn, stockRoom } from '../testing/stock-room.ts'
+import { photo, staffCommand, stockIn, stockRoom } from '../testing/stock-room.ts'
 
-const saves = (overrides: object = {}) => does('mia', 'task.save', { id: 't', title: 'Clean the fridge', ...overrides })
+const saves = (overrides: object = {}) =>
+  staffCommand('mia', 'task.save', { id: 't', title: 'Clean the fridge', ...overrides })
 const reports = (actor: string, id = 't', overrides: object = {}) =>
-  does(actor, 'staff.task.complete', { id, storeId: 'main', ...overrides })
-const session = does('mia', 'staff.count.session', { id: 'ses', storeId: 'main', title: 'Bar' })
-const updatesRules = (settings: object) => does('mia', 'staff.config.update', { settings })
+  staffCommand(actor, 'staff.task.complete', { id, storeId: 'main', ...overrides })
+const session = staffCommand('mia', 'staff.count.session', { id: 'ses', storeId: 'main', title: 'Bar' })
+const updatesRules = (settings: object) => staffCommand('mia', 'staff.config.update', { settings })
 const reportsBreakage = (overrides: object = {}) =>
-  does('budi', 'staff.stockop.submit', {
+  staffCommand('budi', 'staff.stockop.submit', {
     storeId: 'main',
     opType: 'breakage',
     lines: [{ itemId: 'beer', quantity: 2 }],
@@ -58,9 +59,9 @@ test.each<[string, object[], string]>([
     [updatesRules({ stockOpsEnabled: false }), reportsBreakage()],
     'STAFF_FEATURE_DISABLED',
   ],
-  ['rules by a cashier', [does('ana', 'staff.config.update', { settings: {} })], 'STAFF_MANAGER_REQUIRED'],
+  ['rules by a cashier', [staffCommand('ana', 'staff.config.update', { settings: {} })], 'STAFF_MANAGER_REQUIRED'],
   ['no kind of loss at all', [updatesRules({ stockOpsTypes: [] })], 'INVALID_ARRAY'],
-  ['an unknown paper', [does('budi', 'staff.guess', {})], 'UNKNOWN_STAFF_COMMAND'],
+  ['an unknown paper', [staffCommand('budi', 'staff.guess', {})], 'UNKNOWN_STAFF_COMMAND'],
 ])('refuses %s', (_what, records, code) => {
   expect(refusal(() => run(stockRoom(), ...records))).toContain(code)
 })

@@ -1,29 +1,29 @@
 import { expect, test } from 'vitest'
 import { costOf } from '../stock/average-cost.ts'
 import { refusal, run } from '../testing/shop.ts'
-import { does, photo, stockIn, stockRoom } from '../testing/stock-room.ts'
+import { photo, staffCommand, stockIn, stockRoom } from '../testing/stock-room.ts'
 
 const beer = (quantity: number) => [{ itemId: 'beer', quantity }]
 const asks = (overrides: object = {}, actor = 'ana') =>
-  does(actor, 'staff.transfer.request', {
+  staffCommand(actor, 'staff.transfer.request', {
     id: 't',
     storeId: 'ubud',
     sourceStoreId: 'main',
     lines: beer(12),
     ...overrides,
   })
-const approves = (overrides: object = {}) => does('mia', 'staff.transfer.approve', { id: 't', ...overrides })
+const approves = (overrides: object = {}) => staffCommand('mia', 'staff.transfer.approve', { id: 't', ...overrides })
 const shipsBeer = (quantity: number, overrides: object = {}) =>
-  does('budi', 'staff.transfer.ship', { id: 't', storeId: 'main', lines: beer(quantity), ...overrides })
+  staffCommand('budi', 'staff.transfer.ship', { id: 't', storeId: 'main', lines: beer(quantity), ...overrides })
 const receives = (quantity: number, overrides: object = {}) =>
-  does('ana', 'staff.transfer.receive', {
+  staffCommand('ana', 'staff.transfer.receive', {
     id: 't',
     storeId: 'ubud',
     lines: beer(quantity),
     photos: [photo()],
     ...overrides,
   })
-const cancels = does('mia', 'staff.transfer.cancel', { id: 't' })
+const cancels = staffCommand('mia', 'staff.transfer.cancel', { id: 't' })
 
 test('twelve leave one shop, eleven arrive, and the missing one is seen', () => {
   const average = { ...stockRoom().settings, costing: 'average' as const }
@@ -42,7 +42,7 @@ test('twelve leave one shop, eleven arrive, and the missing one is seen', () => 
 })
 
 test('what was sent and cancelled is back, also where it is no longer counted', () => {
-  const uncounted = does('owner', 'entity.upsert', { id: 'beer', trackStock: false })
+  const uncounted = staffCommand('owner', 'entity.upsert', { id: 'beer', trackStock: false })
   const state = run(stockRoom(), asks(), approves(), shipsBeer(5), { ...uncounted, entity: 'items' }, cancels)
   expect([stockIn(state, 'beer'), state.items[0]?.trackStock]).toEqual([12, false])
 })
@@ -53,7 +53,7 @@ test('who runs the shop that is asked needs no approval to restock another', () 
   expect(asked('mia')).toMatchObject({ status: 'approved', approvedBy: 'mia', basis: '14 days' })
   expect(asked('deployment-owner')).toMatchObject({ status: 'approved', author: { role: 'owner' } })
   expect(asked('ana')).toMatchObject({ status: 'requested', approvedBy: null })
-  const free = does('mia', 'staff.config.update', { settings: { transfersRequireApproval: false } })
+  const free = staffCommand('mia', 'staff.config.update', { settings: { transfersRequireApproval: false } })
   expect(run(stockRoom(), free, asks()).staffTransfers[0]).toMatchObject({ status: 'approved', approvedBy: 'auto' })
 })
 
@@ -64,7 +64,7 @@ test('a manager approves less than was asked', () => {
   expect(refusal(() => approved(0))).toContain('EMPTY_APPROVAL')
 })
 
-const route = does('mia', 'staff.config.update', {
+const route = staffCommand('mia', 'staff.config.update', {
   settings: { transferRoutes: [{ requesterStoreId: 'ubud', sourceStoreId: 'depot' }] },
 })
 test.each<[string, object[], string]>([

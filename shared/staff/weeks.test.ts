@@ -10,7 +10,7 @@ import { stockOf } from '../stock/ledger.ts'
 import { nextDeliveryFields } from '../stock/purchase-orders.ts'
 import { type Dice, dice } from '../testing/random-day.ts'
 import { run } from '../testing/shop.ts'
-import { does, photo, stockRoom } from '../testing/stock-room.ts'
+import { photo, staffCommand, stockRoom } from '../testing/stock-room.ts'
 import { expectedDeliveries } from './waiting.ts'
 
 /**
@@ -49,8 +49,8 @@ function placeOrder(world: World, draw: Dice, at: number): void {
   const [storeId, id] = [draw.pick(SHOPS), `po${at}`]
   const lines = [{ itemId: 'beer', quantity: ORDERED, cost: 15_000 + draw.below(20_000) }]
   const order = { id, type: 'purchase_order', status: 'ordered', supplierId: 'agung', storeId, lines }
-  const announcement = does('mia', 'staff.delivery.expect', { id: `in${at}`, storeId, purchaseId: id }, at)
-  world.state = run(world.state, does('owner', 'document.save', order, at), announcement)
+  const announcement = staffCommand('mia', 'staff.delivery.expect', { id: `in${at}`, storeId, purchaseId: id }, at)
+  world.state = run(world.state, staffCommand('owner', 'document.save', order, at), announcement)
 }
 
 /** Delivers a random part of an expected order, at most half as much again as ordered. */
@@ -84,7 +84,10 @@ function moveRandomGoods(world: World, draw: Dice, at: number): void {
   const id = `p${at}`
   const queue: QueueCommand = (actor, type, data) => {
     const device = `${actor}-${storeId}`
-    unsent[device] = [...(unsent[device] ?? []), { ...does(actor, type, { storeId, ...data }, at), deviceId: device }]
+    unsent[device] = [
+      ...(unsent[device] ?? []),
+      { ...staffCommand(actor, type, { storeId, ...data }, at), deviceId: device },
+    ]
   }
   const move = (quantity: number) => shelf.set(goodsKey, roundQuantity(onShelf + quantity))
   const quantity = Math.min(onShelf, 1 + draw.below(3))
@@ -152,7 +155,7 @@ function approveRandom(world: World, draw: Dice, at: number): void {
   const submitted = world.state.staffDocuments.filter(({ status }) => status === 'submitted')
   if (!submitted.length) return
   const { id } = draw.pick(submitted)
-  world.state = run(world.state, does('mia', 'staff.document.review', { id, decision: 'apply' }, at))
+  world.state = run(world.state, staffCommand('mia', 'staff.document.review', { id, decision: 'apply' }, at))
 }
 
 /** Goods travel, and arrive complete or not. */
@@ -160,7 +163,7 @@ function advanceTransfer(world: World, draw: Dice, at: number): void {
   const { shelf } = world
   const open = world.state.staffTransfers.find(({ status }) => status !== 'received' && status !== 'cancelled')
   const act = (actor: string, type: string, data: object) => {
-    world.state = run(world.state, does(actor, type, data, at))
+    world.state = run(world.state, staffCommand(actor, type, data, at))
   }
   const id = open?.id ?? `t${at}`
   const [storeId, sourceStoreId] = open
@@ -217,7 +220,11 @@ it.each([
       storeId,
       lines,
     }
-    world.state = run(world.state, does('mia', 'staff.count.session', session), does('owner', 'document.save', order))
+    world.state = run(
+      world.state,
+      staffCommand('mia', 'staff.count.session', session),
+      staffCommand('owner', 'document.save', order),
+    )
   }
   for (let at = 0; at < STEPS * 7; at += 7) {
     moveRandomGoods(world, draw, at)
@@ -230,7 +237,7 @@ it.each([
   const at = STEPS * 7
   for (const [index, storeId] of thieves ? SHOPS.entries() : []) {
     const lines = GOODS.map((goods) => lineOf(goods, shelf.get(slotKey(storeId, goods)) ?? 0))
-    const count = does('budi', 'staff.count.submit', { id: `last${index}`, storeId, lines }, at)
+    const count = staffCommand('budi', 'staff.count.submit', { id: `last${index}`, storeId, lines }, at)
     world.state = run(world.state, count)
   }
   for (const device of Object.keys(world.unsent).reverse()) syncDevice(world, device)

@@ -4,13 +4,13 @@ import { type OpenWork, REMOVAL_RULES, type RemovalRule } from './removal.ts'
 
 interface CollectionRow {
   readonly name: string
-  /** The entity commands accept it. */
+  /** Entity commands can write its rows. */
   readonly writable?: boolean
-  /** The permission to write its rows; null where that is the owner's alone. */
+  /** The permission to write its rows, or null if only the owner may. */
   readonly needs?: CommandPermissionId | null
-  /** Its place in the catalogue frozen with a sale; 0 when it is not part of it. */
+  /** Position in the catalogue that is frozen with a sale, or 0 if it isn't part of that. */
   readonly catalog?: number
-  /** Append-only rows, shared between copies of the state. */
+  /** Rows are never edited, and copies of the state share them. */
   readonly history?: boolean
   readonly remove?: RemovalRule | null
   /** Absent from a state until first written. */
@@ -31,50 +31,50 @@ export function defineCollections(...tables: ReadonlyArray<readonly CollectionRo
   return Object.freeze(entries)
 }
 
-function configured<const Name extends keyof State & keyof typeof REMOVAL_RULES>(
+function configCollection<const Name extends keyof State & keyof typeof REMOVAL_RULES>(
   name: Name,
   needs: CommandPermissionId | null,
   catalog = 0,
-  more: Partial<CollectionRow> = {},
+  overrides: Partial<CollectionRow> = {},
 ) {
-  return { needs, catalog, remove: REMOVAL_RULES[name], ...more, name, writable: true } as const
+  return { needs, catalog, remove: REMOVAL_RULES[name], ...overrides, name, writable: true } as const
 }
 
-function history(name: string, more: Partial<CollectionRow> = {}): CollectionRow {
-  return { name, history: true, ...more }
+function historyCollection(name: string, overrides: Partial<CollectionRow> = {}): CollectionRow {
+  return { name, history: true, ...overrides }
 }
 
 /** The order is part of the format: lists, exports and the server's tag follow it. */
 export const CORE_COLLECTIONS = [
-  configured('stores', null, 7),
-  configured('categories', 'catalog.write', 2),
-  configured('items', 'catalog.write', 1),
-  configured('customers', 'customers.write'),
-  configured('staff', null),
-  configured('suppliers', 'catalog.write'),
-  configured('taxes', 'catalog.write', 3),
-  configured('discounts', 'catalog.write', 4),
-  configured('promotions', 'catalog.write', 5),
-  configured('paymentMethods', 'catalog.write', 6),
-  configured('reasons', 'catalog.write'),
-  configured('modifierGroups', 'catalog.write', 8),
-  configured('stations', 'catalog.write'),
-  configured('roles', null, 0, { caps: ['base', 'limits'] }),
-  configured('priceLists', 'catalog.write', 9, { lazy: true }),
-  configured('customerGroups', 'catalog.write', 10, { lazy: true }),
-  configured('orderTypes', 'catalog.write', 11, { lazy: true }),
-  history('sales'),
-  history('stockMovements'),
-  history('audit'),
-  history('ticketPayments', { lazy: true }),
-  history('paymentCorrections', { lazy: true }),
+  configCollection('stores', null, 7),
+  configCollection('categories', 'catalog.write', 2),
+  configCollection('items', 'catalog.write', 1),
+  configCollection('customers', 'customers.write'),
+  configCollection('staff', null),
+  configCollection('suppliers', 'catalog.write'),
+  configCollection('taxes', 'catalog.write', 3),
+  configCollection('discounts', 'catalog.write', 4),
+  configCollection('promotions', 'catalog.write', 5),
+  configCollection('paymentMethods', 'catalog.write', 6),
+  configCollection('reasons', 'catalog.write'),
+  configCollection('modifierGroups', 'catalog.write', 8),
+  configCollection('stations', 'catalog.write'),
+  configCollection('roles', null, 0, { caps: ['base', 'limits'] }),
+  configCollection('priceLists', 'catalog.write', 9, { lazy: true }),
+  configCollection('customerGroups', 'catalog.write', 10, { lazy: true }),
+  configCollection('orderTypes', 'catalog.write', 11, { lazy: true }),
+  historyCollection('sales'),
+  historyCollection('stockMovements'),
+  historyCollection('audit'),
+  historyCollection('ticketPayments', { lazy: true }),
+  historyCollection('paymentCorrections', { lazy: true }),
   { name: 'availability', lazy: true },
-  history('tips', { lazy: true }),
-  history('paymentProofs', { lazy: true }),
-  history('saleCustomers', { lazy: true }),
+  historyCollection('tips', { lazy: true }),
+  historyCollection('paymentProofs', { lazy: true }),
+  historyCollection('saleCustomers', { lazy: true }),
 ] as const satisfies readonly CollectionRow[]
 
-/** What the entity commands write: each has its fields in `shared/setup/entity-schemas.ts`. */
+/** Collections that entity commands write. Their fields are in `shared/setup/entity-schemas.ts`. */
 export type WritableCollection = Extract<(typeof CORE_COLLECTIONS)[number], { writable: true }>['name']
 
 export const COLLECTION_REGISTRY = defineCollections(CORE_COLLECTIONS)
@@ -93,7 +93,7 @@ export function collectionNames(kind: 'writable' | 'history' | 'catalog'): strin
   return COLLECTION_REGISTRY.filter((entry) => entry[kind]).map((entry) => entry.name)
 }
 
-/** The reason that keeps a row from being deleted, or null. */
+/** The reason why a row can't be deleted, or null. */
 export function removalBlocker(
   state: State,
   collection: string,

@@ -6,19 +6,22 @@ import type { ApprovedNeed, Command } from './command.ts'
 import type { State } from './model.ts'
 
 /**
- * Each command is declared once, beside its subject: what runs it, and who may send it from where. The engine, the
- * access decision and the client's types all read this one declaration.
+ * Types and registry of commands. A command is declared once, beside its subject: its handler, and who may send it from
+ * where. The engine, the access decision and the client's types all read this declaration.
  */
 
-/** Runs one command on the working copy of the state, which it changes in place; what it returns is ignored. */
+/** Changes the working copy of the state in place. The returned value is ignored. */
 // biome-ignore lint/suspicious/noExplicitAny: each handler names the data of its own command
 export type Handler<Data = any> = (state: State, command: Command<Data>) => unknown
 
-/** The shops that a command writes in; undefined for one that can't be told. It never throws. */
+/**
+ * Returns the ids of the shops that a command changes, with undefined for a shop that can't be determined. Must never
+ * throw.
+ */
 export type ShopsOf = (data: PlainObject, state: Rows) => Array<string | undefined>
 
-/** A command as the rules of its row read it: who sends it, and from where. */
-export interface Sending {
+/** A command as access rules see it: its data, its sender, and the shop and device that it comes from. */
+export interface SentCommand {
   role: string
   base: RoleBase
   type: string
@@ -26,91 +29,93 @@ export interface Sending {
   data: PlainObject
   /** The shop that the till is bound to. */
   bound: string | null
-  /** That shop, when it exists. */
+  /** The same, or null if that shop doesn't exist. */
   shop: string | null
   state: Rows
   actorId: string | null
   deviceId: string | null
 }
 
-/** Why a command is refused; null lets it pass. */
-export type AccessRule = (sending: Sending) => DenialReason | null
+/** Returns why a command is refused, or null if it's allowed. */
+export type AccessRule = (command: SentCommand) => DenialReason | null
 
 /**
- * How somebody below the managers sends a command; a rule answers where none of the words does.
- * - `free`: in anybody's name
- * - `self`: in their own name
- * - `shift`: in their own name and for their own shift
- * - `money`: in their own name and into their own drawer
- * - `reviewed`: not at all, they submit it and a manager books it
+ * How roles below the managers may send a command: `free` in anybody's name, `self` only in their own, `shift` also
+ * only for their own shift, `money` also only into their own drawer, `reviewed` not at all (they submit it, and a
+ * manager books it). Other cases have a rule.
  */
-export type Way = 'free' | 'self' | 'shift' | 'money' | 'reviewed' | AccessRule
+export type AccessMode = 'free' | 'self' | 'shift' | 'money' | 'reviewed' | AccessRule
 
-/** What needs a manager's PIN; nothing where the list is empty. */
+/** Returns what a manager has to approve by PIN, if anything. */
 export type ApprovalRule = (
   state: State,
-  sending: Pick<Sending, 'role' | 'base' | 'data'> & { at: string },
+  command: Pick<SentCommand, 'role' | 'base' | 'data'> & { at: string },
 ) => ApprovedNeed[]
 
 /**
- * What covers a command: a permission, or null where the role alone decides. Its row then says who sends it, since nobody
- * below the managers could: they would see the page, press Save, and nothing would be stored.
+ * The permission that a command needs, or null if the role alone decides. Then the row must say who may send it:
+ * otherwise nobody below the managers could, and would find out only when they press Save.
  */
-type Covered =
-  { needs: CommandPermissionId } | { needs: null; only: NonNullable<Senders['only']> } | { needs: null; cashier: Way }
+type RequiredPermission =
+  | { needs: CommandPermissionId }
+  | { needs: null; only: NonNullable<SenderRules['only']> }
+  | { needs: null; cashier: AccessMode }
 
-/** Who may send a command, and from where. Owners and managers may; each base below them where the row says how. */
-export type AccessSpec = Senders & Covered
+/**
+ * Senders of a command, and the shops they may send it from. Owners and managers always may, and lower bases if the row
+ * says how.
+ */
+export type AccessSpec = SenderRules & RequiredPermission
 
-interface Senders {
-  /** A till bound to a shop keeps these writes there; `anyShop` for what it may send for the others too. */
+interface SenderRules {
+  /** The shops that the command changes: a till bound to a shop may change only that one. `anyShop` lifts this. */
   shops: ShopsOf
-  cashier?: Way
-  waiter?: Way
-  stock?: Way
-  /** Nobody else, whatever their role; `everyone` needs no right at all. */
+  cashier?: AccessMode
+  waiter?: AccessMode
+  stock?: AccessMode
+  /** Only these may send it, whatever rights others have. `everyone` needs no right at all. */
   only?: 'managers' | 'owner' | 'server' | 'everyone'
-  /** What nobody may do of it, whatever their role. */
+  /** Cases that are refused for all roles. */
   refuses?: AccessRule
-  /** A further permission that its data calls for. */
+  /** A second permission that some data requires. */
   alsoNeeds?: (data: PlainObject, state: Rows) => CommandPermissionId | null
-  /** What a manager approves before it passes. */
+  /** Cases that a manager has to approve. */
   approval?: ApprovalRule
-  /** It goes by itself along with another command, whose PIN covers it. */
+  /** Sent automatically with another command, whose approval covers this one too. */
   unasked?: true
-  /** The money that it returns to a customer, null for none. A manager approves it as the role's ceiling says. */
+  /** The money that it returns to a customer, or null. Above the role's limit, a manager has to approve it. */
   givesBack?: (state: State, data: PlainObject, at: string) => number | null
 }
 
-/** What a command is, for those who handle all commands alike. */
+/** Properties of a command for code that handles all commands alike. */
 interface CommandTraits {
-  /** Somebody who practises may send it. */
+  /** Allowed in training mode. */
   practised?: true
-  /** It says which paper exists. It carries no money and no stock, and is issued again from its sale. */
+  /** Records a printed document. It changes no money and no stock, and can be issued again from its sale. */
   paper?: true
-  /** What was in the basket is in it: the basket's saved copy goes in the same write that queues it. */
+  /** Contains what was in the basket: the basket's saved copy is deleted in the same write that queues the command. */
   endsBasket?: true
-  /** Tills of one room tell each other of it. */
-  relayed?: Relayed
+  /** Exchanged between the tills of a room. */
+  relayed?: RelayTraits
 }
 
-interface Relayed {
-  /** Any till may bring it to the server. Money comes from its own till alone. */
+interface RelayTraits {
+  /** Any till may pass it on to the server. Commands with money are sent only by their own till. */
   carried?: true
-  /** Its table goes on as before, but for what is still to pay there. */
+  /** Changes only what is still to pay on its ticket. */
   share?: true
-  /** Only who holds the shared tickets may accept it: a till that is alone refuses it rather than promise it. */
+  /** Only the holder of the shared tickets may accept it. A till that can't reach the holder refuses it. */
   atomic?: true
-  /** It can open a ticket. */
+  /** May open a ticket. */
   creates?: true
-  /** It names a kitchen slip, and no ticket. */
+  /** Names a kitchen slip instead of a ticket. */
   ofSlip?: true
 }
 
 export type CommandSpec = AccessSpec &
   CommandTraits & {
     run: Handler
-    /** `staff`: the audit row names no entity and only the data's own id. */
+    /** `staff`: the audit row has no entity, and refers only to `data.id`. */
     audit?: 'staff'
   }
 
@@ -125,31 +130,34 @@ export interface PluginCommands {
   commands: CommandTable
 }
 
-/** What a row says of the bases below the managers must fit the right that it needs: a shop sees only the right. */
-function contradiction({ needs, givesBack, ...ways }: CommandSpec): string | null {
+/**
+ * Returns how a row contradicts itself, or null. A base that may send the command must be able to have its right, and
+ * the reverse: shops see only the right.
+ */
+function findContradiction({ needs, givesBack, ...modes }: CommandSpec): string | null {
   if (!needs) return null
   for (const base of ['cashier', 'waiter', 'stock'] as const) {
-    const sends = ways[base] !== undefined && ways[base] !== 'reviewed'
-    const holds = BASE_PERMISSIONS[base].includes(needs)
-    if (sends && !holds) return `names \`${base}\`, whose role can't hold ${needs}`
-    // Money goes back by a manager's hand, unless the row says how much.
-    if (holds && !sends && needs !== 'sale.refund') {
+    const canSend = modes[base] !== undefined && modes[base] !== 'reviewed'
+    const canHold = BASE_PERMISSIONS[base].includes(needs)
+    if (canSend && !canHold) return `names \`${base}\`, whose role can't hold ${needs}`
+    // Only managers return money, unless `givesBack` tells the amount.
+    if (canHold && !canSend && needs !== 'sale.refund') {
       return `needs ${needs}, which a ${base} may hold: \`${base}\` tells how they send it, or \`needs\` names a right of the office`
     }
   }
-  if (needs !== 'sale.refund' || !ways.cashier || givesBack) return null
+  if (needs !== 'sale.refund' || !modes.cashier || givesBack) return null
   return 'lets a cashier return money: `givesBack` tells how much, so that a manager approves it'
 }
 
-/** The commands of the engine and of its plugins; a type registered twice stops the load. */
+/** Merges the command tables of the engine and its plugins. Throws if a type is registered twice. */
 export function defineCommands(...tables: ReadonlyArray<CommandTable | PluginCommands>): CommandRegistry {
   const registry = new Map<string, CommandEntry>()
   for (const table of tables) {
-    const { plugin, commands } = isOfPlugin(table) ? table : { plugin: null, commands: table }
+    const { plugin, commands } = isPluginTable(table) ? table : { plugin: null, commands: table }
     for (const [type, spec] of Object.entries(commands)) {
       if (!type || typeof spec?.run !== 'function') throw new Error(`Invalid command registration: ${type}`)
-      const wrong = contradiction(spec)
-      if (wrong) throw new Error(`${type} ${wrong}`)
+      const contradiction = findContradiction(spec)
+      if (contradiction) throw new Error(`${type} ${contradiction}`)
       if (registry.has(type)) throw new Error(`Command type registered twice: ${type}`)
       registry.set(type, Object.freeze({ ...spec, type, plugin }))
     }
@@ -157,9 +165,10 @@ export function defineCommands(...tables: ReadonlyArray<CommandTable | PluginCom
   return registry
 }
 
-const isOfPlugin = (table: CommandTable | PluginCommands): table is PluginCommands => typeof table.plugin === 'string'
+const isPluginTable = (table: CommandTable | PluginCommands): table is PluginCommands =>
+  typeof table.plugin === 'string'
 
-/** The entry of this very type, else of the longest namespace that holds it. */
+/** The entry of this type, or else of its longest namespace: `team.*` for `team.punch`. */
 export function findCommand(registry: CommandRegistry, type: string): CommandEntry | null {
   const exact = registry.get(type)
   if (exact) return exact
@@ -171,20 +180,26 @@ export function findCommand(registry: CommandRegistry, type: string): CommandEnt
   return null
 }
 
-let declared: ReadonlyMap<string, AccessSpec & CommandTraits> | null = null
+let declaredCommands: ReadonlyMap<string, AccessSpec & CommandTraits> | null = null
 
-/** Hands the whole table to those who judge commands, once while the program loads. */
-export function declareCommands(registry: CommandRegistry, others: Readonly<Record<string, AccessSpec>>): void {
-  const twice = Object.keys(others).find((type) => registry.has(type))
-  if (twice) throw new Error(`Command type registered twice: ${twice}`)
-  declared = new Map<string, AccessSpec & CommandTraits>([...registry, ...Object.entries(others)])
+/**
+ * Sets the table that access checks read, once while the program loads. `serverOperations` have rights but no handler
+ * here.
+ */
+export function declareCommands(
+  registry: CommandRegistry,
+  serverOperations: Readonly<Record<string, AccessSpec>>,
+): void {
+  const duplicate = Object.keys(serverOperations).find((type) => registry.has(type))
+  if (duplicate) throw new Error(`Command type registered twice: ${duplicate}`)
+  declaredCommands = new Map<string, AccessSpec & CommandTraits>([...registry, ...Object.entries(serverOperations)])
 }
 
-/** What is declared of this very type. Rights are never judged without the table. */
+/** Throws before the commands are declared, since rights can't be checked without the table. */
 export function accessSpec(type: string): (AccessSpec & CommandTraits) | undefined {
-  if (!declared) throw new Error('The commands are not declared yet')
-  return declared.get(type)
+  if (!declaredCommands) throw new Error('The commands are not declared yet')
+  return declaredCommands.get(type)
 }
 
-/** Whether a command is of a kind, by what its row says. */
-export const commandIs = (type: string, trait: keyof CommandTraits): boolean => accessSpec(type)?.[trait] !== undefined
+export const hasCommandTrait = (type: string, trait: keyof CommandTraits): boolean =>
+  accessSpec(type)?.[trait] !== undefined

@@ -1,6 +1,6 @@
 import type { PlainObject } from '../core/validate.ts'
 
-/** What a manager may approve, in the order of the access rules. */
+/** Actions that a manager may approve, in the order of the access rules. */
 export const APPROVAL_ACTIONS = [
   'discount',
   'comp',
@@ -14,12 +14,12 @@ export const APPROVAL_ACTIONS = [
 ] as const
 export type ApprovalAction = (typeof APPROVAL_ACTIONS)[number]
 
-/** One approved need; its other members (percent, amount, limit …) describe it and are stored as they came. */
+/** An approved action. Its other members (percent, amount, limit …) describe it, and are stored as received. */
 export interface ApprovedNeed extends PlainObject {
   action: ApprovalAction
 }
 
-/** The approval that travels on a command. */
+/** The approval that a command carries. */
 export interface Approval {
   staffId: string
   actions: Array<ApprovalAction | ApprovedNeed>
@@ -28,7 +28,7 @@ export interface Approval {
   self?: boolean
 }
 
-/** What is kept of an approval; the approver's grant never is. */
+/** The stored part of an approval. The approver's grant is never stored. */
 export interface ApprovalRecord {
   staffId: string
   actions: ApprovedNeed[]
@@ -47,42 +47,43 @@ export interface Trace {
   at: string
 }
 
-/** The same of money, with the drawer that it moved through. */
+/** The trace of a payment, with the shift whose drawer it moved through. */
 export interface DrawerTrace extends Trace {
-  /** Null where it moved through none. */
+  /** Null if it moved through no drawer. */
   shiftId: string | null
   staffId: string
 }
 
 export const traceOf = ({ actor, deviceId, at }: Trace): Trace => ({ actor, deviceId, at })
 
-/** What came from outside: its members have names, and are anything until they are judged. */
+/** Data from outside: the members are known, and their values may be anything until they are validated. */
 export type Received<Data> = unknown extends Data ? PlainObject : { readonly [Member in keyof Data]?: unknown }
 
 /**
- * The unit of change: everything a handler may know of who, where and when stands on it. `Data` is what a sender has to
- * write; a type judges nothing, so the handler reads it as `Received`.
+ * The unit of change. Handlers take sender, device and time only from here, so that a command has the same effect
+ * everywhere. `Data` is the type that senders have to write. Handlers read it as `Received`, since a type checks
+ * nothing at run time.
  */
 export interface Command<Data = unknown> extends Trace {
   id: string
   type: string
   entity?: unknown
   data: Received<Data>
-  /** Carries the type of the data to those who send the command; never set. */
+  /** Carries the type of the data to senders; never set. */
   sent?(data: Data): void
   approval?: Approval
-  /** It asks for dishes, and no station could hear of it then: whoever sent it was told to tell the cooks themselves. */
+  /** Orders dishes that no station could receive at that time: the sender was asked to tell the cooks. */
   unheard?: true
 }
 
-/** What one command asks of the handler of another: in the same name, at the same time. */
-export const passedOn = (command: Command, data: PlainObject, type = command.type): Command => ({
+/** A command for the handler of another one, with the same id, sender and time. */
+export const deriveCommand = (command: Command, data: PlainObject, type = command.type): Command => ({
   ...command,
   type,
   data,
 })
 
-/** On a till the record also carries the operator's grant and the catalogue its basket was priced with. */
+/** On a till, commands also have the operator's grant and the version of the catalogue that priced the basket. */
 export interface ClientCommand<Data = unknown> extends Command<Data> {
   grant?: string
   catalogVersion?: string

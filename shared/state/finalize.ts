@@ -1,17 +1,17 @@
 import type { PlainObject } from '../core/validate.ts'
 import type { State } from './model.ts'
 
-/** What a rule that judges a whole row gets beside the row. */
+/** Arguments of the rules that check a whole row. */
 
 export type EntityRow = { id: string; createdAt?: string; updatedAt?: string } & PlainObject
 
-/** An upsert needs the time of its record; a dry run has nothing else to give. */
+/** Upserts need only the time of their command. A dry run has nothing else. */
 export interface UpsertCommand extends PlainObject {
   at: string
 }
 
 export interface FinalizeOptions<R = EntityRow> {
-  /** The input, once aliases are resolved. */
+  /** The input, with aliases resolved. */
   data: PlainObject
   existing: R | undefined
   context: { state: State; command: UpsertCommand }

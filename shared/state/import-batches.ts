@@ -3,9 +3,9 @@ import { MAX_JSON_NODES } from '../core/validate.ts'
 /** Rows of one `entity.import`. */
 export const MAX_IMPORT_ROWS = 10_000
 
-/** What it may carry, with room for the rest of its record: the engine and the sync refuse more. */
-const MOST_VALUES = MAX_JSON_NODES - 100
-const MOST_BYTES = 1_700_000
+/** Limits of one import, with room for the rest of its command: the engine and the sync refuse larger ones. */
+const MAX_BATCH_VALUES = MAX_JSON_NODES - 100
+const MAX_BATCH_BYTES = 1_700_000
 
 function countValues(value: unknown): number {
   if (typeof value !== 'object' || value === null) return 1
@@ -14,7 +14,7 @@ function countValues(value: unknown): number {
   return count
 }
 
-/** As sent, in UTF-8. */
+/** The length in UTF-8. */
 function countBytes(text: string): number {
   let bytes = text.length
   for (let index = 0; index < text.length; index++) {
@@ -25,23 +25,28 @@ function countBytes(text: string): number {
   return bytes
 }
 
-/** The rows in as few imports as carry them all, in their order. */
+/** Splits rows into batches within the limits of an import, in their order. */
 export function importBatches<T extends object>(rows: readonly T[]): T[][] {
   const batches: T[][] = []
   let values = 0
   let bytes = 0
   for (const row of rows) {
-    const more = countValues(row)
-    const size = countBytes(JSON.stringify(row)) + 1
+    const rowValues = countValues(row)
+    const rowBytes = countBytes(JSON.stringify(row)) + 1
     const batch = batches.at(-1)
-    if (batch && batch.length < MAX_IMPORT_ROWS && values + more <= MOST_VALUES && bytes + size <= MOST_BYTES) {
+    if (
+      batch &&
+      batch.length < MAX_IMPORT_ROWS &&
+      values + rowValues <= MAX_BATCH_VALUES &&
+      bytes + rowBytes <= MAX_BATCH_BYTES
+    ) {
       batch.push(row)
-      values += more
-      bytes += size
+      values += rowValues
+      bytes += rowBytes
     } else {
       batches.push([row])
-      values = more
-      bytes = size
+      values = rowValues
+      bytes = rowBytes
     }
   }
   return batches

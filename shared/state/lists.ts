@@ -3,40 +3,43 @@ import type { OpaqueRow, State } from './model.ts'
 import { wentTo } from './where-dishes-went.ts'
 
 type Member<Row> = keyof Row & string
-/** By which member a row names another one, or how to read it. */
-type Naming<Row> = ReadonlyArray<Member<Row> | Names<Row>>
+/** Members of a row that refer to another row, or functions that read such ids. */
+type RowReferences<Row> = ReadonlyArray<Member<Row> | Names<Row>>
 
 /**
- * Where a list is cut for a till, so that what it downloads doesn't grow with the years. It asks the shop server for
- * older ones, or reads the figures in `history`.
+ * Rules for the rows of a list that a till holds, so that its download doesn't grow with the years. It asks the shop
+ * server for older rows, or reads their sums in `history`.
  */
-export interface Cut<Row> {
-  /** The time of a row. Rows from before the first day that a till knows are left out. */
+export interface HistoryCut<Row> {
+  /** The time of a row. Rows from before the till's first day are left out. */
   readonly since: Member<Row> | ((row: Row) => string)
-  /** The days that a till knows of this list; without them, as many as of the receipts. */
+  /** The days that a till holds of this list. Default: as many as of receipts. */
   readonly days?: number
-  /** Rows that no till works with, however new. */
-  readonly never?: (row: Row) => boolean
-  /** Rows that a till knows as long as receipts, where the others leave earlier. */
-  readonly longer?: (row: Row) => boolean
-  /** Rows that are still open stay, whatever their age. For short lists only: each row is looked at. */
-  readonly open?: (row: Row) => boolean
-  /** A row stays as long as the open ticket that it belongs to, or the shift at work. */
-  readonly tickets?: Naming<Row>
-  readonly shifts?: Naming<Row>
-  /** A row comes along with the older receipt that it names, when a till asks for that. */
-  readonly receipts?: Naming<Row>
+  /** Rows that no till needs, however new. */
+  readonly isLeftOut?: (row: Row) => boolean
+  /** Rows that a till holds as long as receipts, although `days` is less. */
+  readonly isHeldLonger?: (row: Row) => boolean
+  /** Open rows stay, whatever their age. Only for short lists, since each row is checked. */
+  readonly isOpen?: (row: Row) => boolean
+  /** References to tickets and shifts: a row stays as long as its open ticket or shift. */
+  readonly tickets?: RowReferences<Row>
+  readonly shifts?: RowReferences<Row>
+  /** References to receipts: if a till asks for an older receipt, its rows are sent too. */
+  readonly receipts?: RowReferences<Row>
 }
 
-/** What becomes of each list of the state on a till, on a device that is none, and where somebody practises. */
+/** Treatment of a list on tills, on other devices and in training. */
 interface ListRow<Row> {
-  /** Tills hold every row of a list that grows with the menu and not with the days, and others for a time. */
-  readonly tills: 'always' | Cut<Row>
-  /** Phones for orders and kitchen screens get this list, or an empty one: the shop's past and its customers aren't for them. */
+  /** Tills hold all rows of lists that don't grow with each day, and the recent rows of others. */
+  readonly tills: 'always' | HistoryCut<Row>
+  /**
+   * Order phones and kitchen screens get the list, or an empty one: they must not see the shop's past and its
+   * customers.
+   */
   readonly phones: 'kept' | 'emptied'
-  /** Practice starts with the shop's rows, or without any where these would count as practised. */
+  /** Training starts with the shop's rows, or without any if they would count as made in training. */
   readonly training: 'kept' | 'emptied' | 'leftOut'
-  /** Its rows tell what one shop took: an account gets those of the shops whose reports it reads. */
+  /** Rows belong to the books of one shop: accounts get only those of the shops whose reports they may read. */
   readonly books?: 'ofShop'
 }
 
@@ -49,155 +52,169 @@ type RowOf<Name extends ListName> = NonNullable<State[Name]>[number]
 export const HISTORY_DAYS = 30
 /** The days of kitchen slips that a till holds. */
 export const SLIP_DAYS = 3
-const A_YEAR = 400
-/** The 42 business days that tell how fast goods sell, wherever they begin, and today. */
+const YEAR_DAYS = 400
+/** Covers today and the 42 business days from which demand is computed, at any start of the business day. */
 const DEMAND_DAYS = 45
-/** The month whose wages are paid, until the next one is half over. */
+/** Last month's entries are needed for wages until the middle of this month. */
 export const TIMESHEET_DAYS = 45
 
-/** What later commands need of the log: what opened and closed tickets, what a manager allowed, what ran out. The rest passes. */
-const tellsLater = ({ type, approval, data }: RowOf<'audit'>): boolean =>
+/** Later commands need these entries: tickets opened and closed, approvals by managers, items that ran out. */
+const isNeededLater = ({ type, approval, data }: RowOf<'audit'>): boolean =>
   approval !== undefined || (data !== undefined && !/^(entity|sale)\./.test(type)) || /^(ticket|settings)\./.test(type)
-/** A shop that moves here brings years of receipts in an hour. */
-const bringsThePast = ({ type }: RowOf<'audit'>): boolean => type === 'sale.archive'
-const lastChanged = ({ updatedAt, createdAt }: RowOf<'tasks'>): string => updatedAt ?? createdAt ?? ''
-const lastSeen = ({ events }: RowOf<'serials'>): string => events.at(-1)?.at ?? ''
+/** A shop that moves here imports years of receipts within an hour. */
+const isArchiveImport = ({ type }: RowOf<'audit'>): boolean => type === 'sale.archive'
+const lastChangedAt = ({ updatedAt, createdAt }: RowOf<'tasks'>): string => updatedAt ?? createdAt ?? ''
+const lastEventAt = ({ events }: RowOf<'serials'>): string => events.at(-1)?.at ?? ''
 
 const closedAt = ({ log, createdAt }: RowOf<'engagementArchive'>): string => log.at(-1)?.at ?? createdAt
 
-/** How the shop is set up. */
-const setup = { tills: 'always', phones: 'kept', training: 'kept' } as const
-/** What is under way, and what is known of it. */
-const work = { phones: 'kept', training: 'emptied', books: 'ofShop' } as const
-const facts = { phones: 'kept', training: 'kept', books: 'ofShop' } as const
-/** The shop's past, and what its customers owe and own. */
-const past = { phones: 'emptied', training: 'emptied' } as const
-const ledger = { phones: 'emptied', training: 'kept' } as const
+const SETUP_LIST = { tills: 'always', phones: 'kept', training: 'kept' } as const
+/** Current work, and facts about it. */
+const WORK_LIST = { phones: 'kept', training: 'emptied', books: 'ofShop' } as const
+const FACTS_LIST = { phones: 'kept', training: 'kept', books: 'ofShop' } as const
+/** The shop's past, and what customers owe and own. */
+const PAST_LIST = { phones: 'emptied', training: 'emptied' } as const
+const LEDGER_LIST = { phones: 'emptied', training: 'kept' } as const
 
 const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
-  sales: { tills: { since: 'at' }, ...past },
-  customers: { tills: 'always', ...ledger },
+  sales: { tills: { since: 'at' }, ...PAST_LIST },
+  customers: { tills: 'always', ...LEDGER_LIST },
   documents: {
-    tills: { since: 'updatedAt', days: A_YEAR, open: (row) => !row.stockApplied && row.status !== 'rejected' },
-    ...past,
+    tills: { since: 'updatedAt', days: YEAR_DAYS, isOpen: (row) => !row.stockApplied && row.status !== 'rejected' },
+    ...PAST_LIST,
   },
   audit: {
-    tills: { since: 'at', days: 3, never: bringsThePast, longer: tellsLater, tickets: ['id', 'refId'] },
-    ...past,
+    tills: { since: 'at', days: 3, isLeftOut: isArchiveImport, isHeldLonger: isNeededLater, tickets: ['id', 'refId'] },
+    ...PAST_LIST,
   },
-  cashMovements: { tills: { since: 'at', shifts: ['shiftId'] }, ...past, books: 'ofShop' },
-  voids: { tills: { since: 'at', tickets: ['ticketId'], shifts: ['shiftId'] }, ...past, books: 'ofShop' },
-  accounts: { tills: 'always', ...ledger },
-  accountPayments: { tills: 'always', ...ledger },
-  valueEntries: { tills: 'always', ...ledger },
-  valueReceipts: { tills: 'always', ...ledger },
-  paymentCorrections: { tills: { since: 'at', receipts: ['saleId'] }, ...ledger, books: 'ofShop' },
-  engagements: { tills: 'always', ...ledger, books: 'ofShop' },
-  engagementArchive: { tills: { since: closedAt, receipts: ['saleId'] }, ...ledger, books: 'ofShop' },
-  stockMovements: { tills: { since: 'at', days: DEMAND_DAYS, receipts: ['refId'] }, ...past },
+  cashMovements: { tills: { since: 'at', shifts: ['shiftId'] }, ...PAST_LIST, books: 'ofShop' },
+  voids: { tills: { since: 'at', tickets: ['ticketId'], shifts: ['shiftId'] }, ...PAST_LIST, books: 'ofShop' },
+  accounts: { tills: 'always', ...LEDGER_LIST },
+  accountPayments: { tills: 'always', ...LEDGER_LIST },
+  valueEntries: { tills: 'always', ...LEDGER_LIST },
+  valueReceipts: { tills: 'always', ...LEDGER_LIST },
+  paymentCorrections: { tills: { since: 'at', receipts: ['saleId'] }, ...LEDGER_LIST, books: 'ofShop' },
+  engagements: { tills: 'always', ...LEDGER_LIST, books: 'ofShop' },
+  engagementArchive: { tills: { since: closedAt, receipts: ['saleId'] }, ...LEDGER_LIST, books: 'ofShop' },
+  stockMovements: { tills: { since: 'at', days: DEMAND_DAYS, receipts: ['refId'] }, ...PAST_LIST },
   staffDocuments: {
-    tills: { since: 'submittedAt', days: DEMAND_DAYS, open: (row) => row.status === 'submitted' },
-    ...past,
+    tills: { since: 'submittedAt', days: DEMAND_DAYS, isOpen: (row) => row.status === 'submitted' },
+    ...PAST_LIST,
   },
   staffTransfers: {
-    tills: { since: 'createdAt', days: A_YEAR, open: (row) => row.status !== 'received' && row.status !== 'cancelled' },
-    ...past,
+    tills: {
+      since: 'createdAt',
+      days: YEAR_DAYS,
+      isOpen: (row) => row.status !== 'received' && row.status !== 'cancelled',
+    },
+    ...PAST_LIST,
   },
   staffExpectedDeliveries: {
-    tills: { since: 'createdAt', days: A_YEAR, open: (row) => row.status === 'expected' },
-    ...past,
+    tills: { since: 'createdAt', days: YEAR_DAYS, isOpen: (row) => row.status === 'expected' },
+    ...PAST_LIST,
     books: 'ofShop',
   },
-  receiptRequests: { tills: { since: 'at', receipts: ['saleId'] }, ...past },
+  receiptRequests: { tills: { since: 'at', receipts: ['saleId'] }, ...PAST_LIST },
   tasks: {
-    tills: { since: lastChanged, days: A_YEAR, open: (row) => row.status !== 'completed' },
-    ...past,
+    tills: { since: lastChangedAt, days: YEAR_DAYS, isOpen: (row) => row.status !== 'completed' },
+    ...PAST_LIST,
   },
-  stores: setup,
-  categories: setup,
-  items: setup,
-  staff: setup,
-  suppliers: setup,
-  taxes: setup,
-  discounts: setup,
-  promotions: setup,
-  modifierGroups: setup,
-  paymentMethods: setup,
-  reasons: setup,
-  tickets: { tills: 'always', ...work },
+  stores: SETUP_LIST,
+  categories: SETUP_LIST,
+  items: SETUP_LIST,
+  staff: SETUP_LIST,
+  suppliers: SETUP_LIST,
+  taxes: SETUP_LIST,
+  discounts: SETUP_LIST,
+  promotions: SETUP_LIST,
+  modifierGroups: SETUP_LIST,
+  paymentMethods: SETUP_LIST,
+  reasons: SETUP_LIST,
+  tickets: { tills: 'always', ...WORK_LIST },
   shifts: {
-    tills: { since: 'openedAt', days: A_YEAR, open: (row) => row.status === 'open' },
-    ...work,
+    tills: { since: 'openedAt', days: YEAR_DAYS, isOpen: (row) => row.status === 'open' },
+    ...WORK_LIST,
   },
-  kitchenOrders: { tills: { since: 'createdAt', days: SLIP_DAYS, tickets: ['ticketId', wentTo] }, ...work },
-  staffSessions: { tills: { since: 'createdAt', days: A_YEAR }, ...work },
-  stations: setup,
-  restaurantZones: setup,
-  restaurantTables: setup,
-  roles: setup,
-  priceLists: setup,
-  customerGroups: setup,
-  orderTypes: setup,
-  ticketPayments: { tills: { since: 'at', tickets: ['ticketId'], shifts: ['shiftId'] }, ...facts },
-  availability: setup,
-  tips: { tills: { since: 'at', shifts: ['shiftId'], receipts: ['saleId'] }, ...facts },
-  paymentProofs: { tills: 'always', ...facts },
-  saleCustomers: { tills: 'always', ...facts },
-  drawerOpenings: { tills: { since: 'at', shifts: ['shiftId'] }, ...work },
+  kitchenOrders: { tills: { since: 'createdAt', days: SLIP_DAYS, tickets: ['ticketId', wentTo] }, ...WORK_LIST },
+  staffSessions: { tills: { since: 'createdAt', days: YEAR_DAYS }, ...WORK_LIST },
+  stations: SETUP_LIST,
+  restaurantZones: SETUP_LIST,
+  restaurantTables: SETUP_LIST,
+  roles: SETUP_LIST,
+  priceLists: SETUP_LIST,
+  customerGroups: SETUP_LIST,
+  orderTypes: SETUP_LIST,
+  ticketPayments: { tills: { since: 'at', tickets: ['ticketId'], shifts: ['shiftId'] }, ...FACTS_LIST },
+  availability: SETUP_LIST,
+  tips: { tills: { since: 'at', shifts: ['shiftId'], receipts: ['saleId'] }, ...FACTS_LIST },
+  paymentProofs: { tills: 'always', ...FACTS_LIST },
+  saleCustomers: { tills: 'always', ...FACTS_LIST },
+  drawerOpenings: { tills: { since: 'at', shifts: ['shiftId'] }, ...WORK_LIST },
   serials: {
-    tills: { since: lastSeen, open: (row) => row.status === 'in_stock', receipts: ['saleId', 'refundId'] },
+    tills: { since: lastEventAt, isOpen: (row) => row.status === 'in_stock', receipts: ['saleId', 'refundId'] },
     phones: 'kept',
     training: 'kept',
   },
-  bills: { tills: { since: 'at', tickets: ['ticketId'] }, ...facts },
-  billReleases: { tills: { since: 'at', tickets: ['ticketId'] }, ...facts },
-  receiptDocuments: { tills: { since: 'at', receipts: ['saleId'] }, ...work },
-  receiptShares: { tills: { since: 'at', receipts: ['saleId'] }, ...facts },
+  bills: { tills: { since: 'at', tickets: ['ticketId'] }, ...FACTS_LIST },
+  billReleases: { tills: { since: 'at', tickets: ['ticketId'] }, ...FACTS_LIST },
+  receiptDocuments: { tills: { since: 'at', receipts: ['saleId'] }, ...WORK_LIST },
+  receiptShares: { tills: { since: 'at', receipts: ['saleId'] }, ...FACTS_LIST },
   trainingSessions: {
-    tills: { since: 'startedAt', open: (row) => !row.stoppedAt },
+    tills: { since: 'startedAt', isOpen: (row) => !row.stoppedAt },
     phones: 'kept',
     training: 'leftOut',
   },
   timeEntries: {
-    // As long as receipts at least: reports set one beside the other.
+    // Held at least as long as receipts, since reports compare the two.
     tills: {
       since: 'clockIn',
       days: TIMESHEET_DAYS,
-      longer: () => true,
-      open: (row) => !row.clockOut && !row.voided,
+      isHeldLonger: () => true,
+      isOpen: (row) => !row.clockOut && !row.voided,
     },
-    ...work,
+    ...WORK_LIST,
   },
-  // These tell what colleagues earn: no device receives them.
-  commissionStatements: { tills: 'always', ...work },
+  // No device receives these, since they show what colleagues earn.
+  commissionStatements: { tills: 'always', ...WORK_LIST },
   commissionRules: { tills: 'always', phones: 'kept', training: 'leftOut' },
-  servicePools: { tills: 'always', ...facts },
+  servicePools: { tills: 'always', ...FACTS_LIST },
 }
 
-/** The lists of which a till has some rows only. */
-export const CUT_LISTS: ReadonlyArray<readonly [name: ListName, cut: Cut<OpaqueRow>]> = Object.entries(LISTS).flatMap(
-  ([name, { tills }]) => (tills === 'always' ? [] : [[name as ListName, tills as unknown as Cut<OpaqueRow>]]),
+/** Lists of which tills hold only some rows. */
+export const CUT_LISTS: ReadonlyArray<readonly [name: ListName, cut: HistoryCut<OpaqueRow>]> = Object.entries(
+  LISTS,
+).flatMap(([name, { tills }]) =>
+  tills === 'always' ? [] : [[name as ListName, tills as unknown as HistoryCut<OpaqueRow>]],
 )
 
-/** How many days of a list a device knows; null where it has all there ever was. */
-export function knownDays({ history }: Pick<State, 'history'>, list: ListName): number | null {
+/** The days of a list that this device holds, or null if it has all rows. */
+export function heldDays({ history }: Pick<State, 'history'>, list: ListName): number | null {
   if (!history?.cut?.includes(list)) return null
   const days = Number(history.days)
-  const usual = CUT_LISTS.find(([name]) => name === list)?.[1].days ?? days
-  return history.begins ? Math.min(usual, days) : usual
+  const listDays = CUT_LISTS.find(([name]) => name === list)?.[1].days ?? days
+  return history.begins ? Math.min(listDays, days) : listDays
 }
 
 export const WHOLE_LISTS = Object.entries(LISTS).flatMap(([name, { tills }]) =>
   tills === 'always' ? [name as ListName] : [],
 )
 
-/** The rows that name a receipt, a shift or a ticket. */
-export function rowsAbout(rows: readonly OpaqueRow[], naming: Naming<OpaqueRow> = [], id: string): OpaqueRow[] {
-  return naming.flatMap((name) => (typeof name === 'string' ? rowsWith(rows, name, id) : rowsNaming(rows, name, id)))
+/** Rows that refer to the receipt, shift or ticket with this id. */
+export function rowsReferringTo(
+  rows: readonly OpaqueRow[],
+  references: RowReferences<OpaqueRow> = [],
+  id: string,
+): OpaqueRow[] {
+  return references.flatMap((reference) =>
+    typeof reference === 'string' ? rowsWith(rows, reference, id) : rowsNaming(rows, reference, id),
+  )
 }
 
-type Fates = Omit<ListRow<never>, 'tills'>
+type ListTreatments = Omit<ListRow<never>, 'tills'>
 
-export function listsWhere(place: keyof Fates, fate: NonNullable<Fates[keyof Fates]>): readonly string[] {
-  return Object.entries(LISTS).flatMap(([name, row]) => (row[place] === fate ? name : []))
+export function listsWhere(
+  context: keyof ListTreatments,
+  treatment: NonNullable<ListTreatments[keyof ListTreatments]>,
+): readonly string[] {
+  return Object.entries(LISTS).flatMap(([name, row]) => (row[context] === treatment ? name : []))
 }

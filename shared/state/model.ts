@@ -44,7 +44,7 @@ import type { TrainingMarker, TrainingSession, TrainingStore } from '../training
 import type { CompactLot, LotCarry, ValueReceipt } from '../value/rows.ts'
 import type { ApprovalRecord, Trace } from './command.ts'
 
-/** A row of any list, for rules that read the same members of several. */
+/** A row of any list, for rules that read the same members of several lists. */
 export interface OpaqueRow {
   id: string
   [member: string]: unknown
@@ -63,7 +63,7 @@ export interface PortionCount {
   day: string
   initial: number
   sold: number
-  /** What guests had ordered when the portions were counted, and haven't paid yet: it isn't among the portions. */
+  /** Portions on unpaid tickets at the time of the count. They aren't part of `initial`. */
   ordered?: number
   setAt: string
   setBy: string
@@ -84,55 +84,56 @@ export interface AvailabilityRow {
   actor: string | null
 }
 
-/** What the server adds when it serves only a window of the history. */
+/** Sums and facts that the server adds if it sends only the latest rows of the history (the window). */
 export interface HistoryWindow extends PlainObject {
-  /** A new till sells already, and older rows that it will hold are on their way. */
+  /** A new till can already sell while it waits for the older rows of its window. */
   begins?: true
-  /** The lists that have older rows than this device. */
+  /** Lists with older rows that this device doesn't have. */
   cut?: string[]
-  /** Variants, by ingredient, that receipts older than the window name. */
+  /** Variants by ingredient that are on older receipts. */
   ingredients?: Record<string, string[]>
-  /** Units, by item, that receipts older than the window name. */
+  /** Units by item that are on older receipts. */
   units?: Record<string, string[]>
-  /** Shifts from before the window of which this device holds every receipt all the same. */
+  /** Shifts from before the window whose receipts are all on this device. */
   wholeShifts?: string[]
-  /** What customers owe, by their ids, for receipts older than the window. */
+  /** What customers owe for older receipts, by customer id. */
   accountCarry?: Record<string, number>
-  /** How many older receipts customers have, and what they come to. */
+  /** Count and total of older receipts, by customer id. */
   bought?: Record<string, CustomerStats>
-  /** The numbers of older receipts that the rows of this device name. */
+  /** Numbers of older receipts to which rows of this device refer, by receipt id. */
   numbers?: Record<string, string>
-  /** What accounts hold from entries older than the window. */
+  /** Balances of accounts from older entries. */
   valueCarry?: Record<string, Partial<Record<Pocket, number>>>
-  /** The names of accounts that the rows of this device name, and that it doesn't hold. */
+  /** Names of accounts to which rows of this device refer, although it doesn't have them. */
   accountNames?: Record<string, string>
-  /** What is still to pay of the balances in `accountCarry`, by account, each with its own due date. */
+  /** Unpaid parts of the balances in `accountCarry` with their due dates, by account. */
   carryDues?: Record<string, CarriedDue[]>
-  /** Units of goods with numbers of their own that were sold before the window, counted by item and shop. */
+  /** Counts of units with serial numbers that were sold before the window, by item and shop. */
   serials?: SerialSummary[]
-  /** The first instant of the stock movements that this device holds. */
+  /** The time from which this device has all stock movements. */
   stockFrom?: string
-  /** What older movements tell of each slot, by item. */
+  /** Summaries of older stock movements for each slot, by item. */
   stock?: Record<string, PastSlot[]>
   /**
-   * Sales whose stock movements are here and whose receipts aren't: those that were taken back, and what the others gave away.
+   * Sales whose stock movements are on this device and whose receipts aren't: the voided ones, and the goods that
+   * others gave away.
    */
   voided?: string[]
   comped?: Record<string, CompedGoods[]>
   /** Prepaid lots whose own rows are older than the window. */
   cards?: CompactLot[]
-  /** Cards that were used up, by the first characters of their fingerprints in one text: their codes aren't sold again. */
+  /** First characters of the fingerprints of all used-up cards, in one text: their codes must not be sold again. */
   usedCards?: string
-  /** What older rows changed on the lots that the window holds, by lot. */
+  /** Changes by older rows to lots of the window, by lot. */
   prepaidCarry?: Record<string, LotCarry>
 }
 
-/** Rows are shared between the states before and after a command: `editRow` gives the one to write to. */
+/** Rows are shared between the states before and after a command: `editRow` returns a copy to change. */
 type Rows<Row> = Array<Readonly<Row>>
 
 /**
- * Everything a business is. A collection marked optional is absent until its first row is written. A state may hold
- * more than is named here (what plugins keep): the engine copies it and leaves it alone.
+ * The data of a business. Optional collections are absent until their first row is written. The state may have more
+ * members, such as plugin data: the engine copies these without reading them.
  */
 export type State = {
   version: number
@@ -182,7 +183,7 @@ export type State = {
   drawerOpenings?: Rows<DrawerOpening>
   /** Average unit costs by item, store and slot. */
   stockCosts?: Record<string, Record<string, Record<string, number>>>
-  /** Units that have a number of their own. */
+  /** Units with serial numbers. */
   serials?: Rows<SerialUnit>
   accounts?: Rows<AccountRow>
   accountPayments?: Rows<CustomerSettlement>
@@ -204,6 +205,6 @@ export type State = {
   history?: HistoryWindow
   trainingStores?: Record<string, TrainingStore>
   trainingSessions?: Rows<TrainingSession>
-  /** Marks a state that is only practised on. */
+  /** Marks a state as a training sandbox. */
   training?: TrainingMarker
 }

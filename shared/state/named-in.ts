@@ -2,36 +2,36 @@ import type { ReceiptRow } from '../receipts/rows.ts'
 import type { MenuPick } from '../sale/rows.ts'
 import type { State } from './model.ts'
 
-/** What receipts name, by which they are found among those of years. */
+/** References on receipts and tickets. Functions that end in `In` are index keys, by which old receipts are found. */
 
-export const ofVariant = (itemId: string, variantId: string): string => `${itemId} ${variantId}`
+export const itemPartKey = (itemId: string, variantId: string): string => `${itemId} ${variantId}`
 
-/** The goods that its recipes took, and their variants. */
+/** Ingredients that recipes used up, with a further key for each variant. */
 export function ingredientsIn({ lines }: ReceiptRow): readonly string[] {
-  const parts = lines.flatMap((line) => line.stockComponents ?? [])
+  const components = lines.flatMap((line) => line.stockComponents ?? [])
   return [
     ...new Set(
-      parts.flatMap(({ itemId, variantId }) => [itemId, ...(variantId ? [ofVariant(itemId, variantId)] : [])]),
+      components.flatMap(({ itemId, variantId }) => [itemId, ...(variantId ? [itemPartKey(itemId, variantId)] : [])]),
     ),
   ]
 }
 
-/** The units that it sold goods in. */
+/** Keys of the units in which goods were sold. */
 export const unitsIn = ({ lines }: ReceiptRow): readonly string[] =>
-  lines.flatMap(({ itemId, unitId }) => (unitId ? [ofVariant(itemId, unitId)] : []))
+  lines.flatMap(({ itemId, unitId }) => (unitId ? [itemPartKey(itemId, unitId)] : []))
 
 export const storeIn = ({ storeId }: ReceiptRow): readonly string[] => [storeId]
 
 export const orderTypeIn = ({ orderTypeId }: ReceiptRow): readonly string[] => (orderTypeId ? [orderTypeId] : [])
 
-/** Whether guests of an open ticket have an item, or one variant of it, also as their choice in a set menu. */
+/** Also finds choices in set menus. */
 export function isOnTicket({ tickets }: State, itemId: string, variantId?: string): boolean {
-  const isIt = (dish: Pick<MenuPick, 'itemId' | 'variantId'>) =>
+  const matches = (dish: Pick<MenuPick, 'itemId' | 'variantId'>) =>
     dish.itemId === itemId && (variantId === undefined || dish.variantId === variantId)
-  return tickets.some(({ lines }) => lines.some((line) => isIt(line) || line.choices?.some(isIt)))
+  return tickets.some(({ lines }) => lines.some((line) => matches(line) || line.choices?.some(matches)))
 }
 
-/** Whether somebody ordered it for another day: it was promised, and mostly paid for. */
+/** An open order for another day contains the item. */
 export const isPromised = ({ engagements }: Pick<State, 'engagements'>, itemId: string, variantId?: string): boolean =>
   engagements?.some(({ lines }) =>
     lines.some((line) => line.itemId === itemId && (variantId === undefined || line.variantId === variantId)),

@@ -3,7 +3,7 @@ import { allowKeys, assertId, assertString, findById, isPlainObject } from '../c
 import { DEFAULT_REASONS, type Reason, type ReasonType } from '../schemas/reasons.ts'
 import type { State } from './model.ts'
 
-/** A reason as a command freezes it: the label the operator saw, or the text they typed. */
+/** A reason as a command stores it: the label that the operator saw, or the text they typed. */
 export interface FrozenReason {
   reasonId: string | null
   reason: string
@@ -17,14 +17,14 @@ export function stateReasons(state: State): readonly Reason[] {
   return Array.isArray(state.reasons) ? state.reasons : DEFAULT_REASONS
 }
 
-/** What the till offers for one kind of question. */
+/** Active reasons of a type, as the till offers them. */
 export function reasonsOf(state: State, type: ReasonType): Reason[] {
   return stateReasons(state).filter((reason) => reason.type === type && reason.active !== false)
 }
 
 /**
- * Freezes the reason a command gives. An id that the list no longer holds passes, since a till may have worked with an
- * older list; the frozen text says enough.
+ * Validates the reason of a command. An id that the list no longer has is accepted, since the till may have had an
+ * older list: the stored text is enough.
  */
 export function parseReason(
   state: State,
@@ -52,13 +52,18 @@ export function parseReason(
   return { reasonId, reason, note: assertString(data.note, `${path}.note`, { max: MAX_REASON_NOTE }) }
 }
 
-/** Which of the shop's reasons it was, where a command keeps the text by itself: that is then as short as those of the list. */
-export function reasonIdOf(state: State, reasonId: unknown, reason: string, type: ReasonType): string | null {
+/**
+ * Validates the reason id of a command that stores the text itself. With an id, the text may only be as long as reasons
+ * of the list.
+ */
+export function parseReasonId(state: State, reasonId: unknown, reason: string, type: ReasonType): string | null {
   if (reasonId == null) return null
   return parseReason(state, { reasonId, reason }, type, 'data', { note: false })?.reasonId ?? null
 }
 
-/** A manual discount names its reason; points excuse the ticket discount that they pay through. */
+/**
+ * Manual discounts need a reason. With `points`, a discount needs none, since it's how points pay; a comp still does.
+ */
 export function assertDiscountReason(spec: unknown, path: string, { points = false }: { points?: boolean } = {}): void {
   if (typeof spec === 'number') {
     if (spec > 0 && !points) {

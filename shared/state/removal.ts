@@ -19,12 +19,12 @@ import { SLIP_DAYS } from './lists.ts'
 import type { OpaqueRow, State } from './model.ts'
 import { ingredientsIn, isOnTicket, isPromised, orderTypeIn, storeIn } from './named-in.ts'
 
-/** Work that is still going on and would lose its footing if the row went away. */
+/** Unfinished work that may still need the row. */
 export interface OpenWork {
   openShifts: readonly Shift[]
   openDocuments: readonly OpaqueRow[]
   openTasks: readonly Task[]
-  /** When the row is to go. */
+  /** The time of the removal. */
   at: string
 }
 
@@ -35,20 +35,20 @@ interface Removal<R = { id: string }> {
   open: OpenWork
 }
 
-/** The reason that keeps a row, or null when it may go. */
+/** Returns why a row can't be deleted, or null. */
 // biome-ignore lint/suspicious/noExplicitAny: each rule reads the row of its own collection
 export type RemovalRule = (removal: Removal<any>) => string | null
 
-/** Shops older than promotions and choice groups have no such list until they write one. */
-const promotionsOf = (state: State) => rowsOf<Promotion>(state, 'promotions')
+/** Older shops have no such list until they save a promotion. */
+const promotionList = (state: State) => rowsOf<Promotion>(state, 'promotions')
 
-const holdsId = (ids: readonly string[] | undefined, id: string) => ids?.includes(id) ?? false
+const includesId = (ids: readonly string[] | undefined, id: string) => ids?.includes(id) ?? false
 
 const storeRule: RemovalRule = ({ state, id, open }) => {
   if (state.stores.length <= 1) return 'the last store cannot be deleted'
   if (open.openShifts.some((shift) => shift.storeId === id)) return 'a shift is open at this store'
   if (state.tickets.some((ticket) => ticket.storeId === id)) return 'open tickets reference this store'
-  if (promotionsOf(state).some((row) => holdsId(row.storeIds, id))) return 'a promotion is limited to this store'
+  if (promotionList(state).some((row) => includesId(row.storeIds, id))) return 'a promotion is limited to this store'
   if (open.openDocuments.some((row) => [row.storeId, row.fromStoreId, row.toStoreId].includes(id)))
     return 'pending documents reference this store'
   if (firstNaming(state.sales, storeIn, id) || state.shifts.some((shift) => shift.storeId === id))
@@ -59,20 +59,21 @@ const storeRule: RemovalRule = ({ state, id, open }) => {
 
 const categoryRule: RemovalRule = ({ state, id }) => {
   if (state.items.some((item) => item.categoryId === id)) return 'items still belong to this category'
-  if (promotionsOf(state).some((row) => holdsId(row.categoryIds, id))) return 'a promotion still targets this category'
-  const isPaid = state.items.some(({ value }) => holdsId(value?.targets?.categoryIds, id))
+  if (promotionList(state).some((row) => includesId(row.categoryIds, id)))
+    return 'a promotion still targets this category'
+  const isPaid = state.items.some(({ value }) => includesId(value?.targets?.categoryIds, id))
   return isPaid ? 'a prepaid card that is sold still pays for this category' : null
 }
 
 function wasIngredient(state: State, id: string): boolean {
-  const older = state.history?.ingredients
-  return (older && hasOwn(older, id)) || firstNaming(state.sales, ingredientsIn, id) !== undefined
+  const olderIngredients = state.history?.ingredients
+  return (olderIngredients && hasOwn(olderIngredients, id)) || firstNaming(state.sales, ingredientsIn, id) !== undefined
 }
 
 const itemRule: RemovalRule = ({ state, id, record, open }: Removal<Item>) => {
   if (state.items.some((item) => item.id !== id && item.components?.some((part) => part.itemId === id)))
     return 'a recipe still references this ingredient'
-  if (promotionsOf(state).some((row) => holdsId(row.itemIds, id))) return 'a promotion still targets this item'
+  if (promotionList(state).some((row) => includesId(row.itemIds, id))) return 'a promotion still targets this item'
   const options = rowsOf<ModifierGroup>(state, 'modifierGroups').flatMap((group) => group.options)
   if (options.some((option) => option.ingredient?.itemId === id)) return 'a modifier option still uses this ingredient'
   if (wasIngredient(state, id)) return 'historical recipe receipts reference this ingredient (deactivate it instead)'
@@ -94,7 +95,7 @@ const staffRule: RemovalRule = ({ state, id, record, open }: Removal<Staff>) => 
   if (open.openShifts.some((shift) => shift.staffId === id)) return 'this staff member has an open shift'
   if (open.openTasks.some((task) => task.assignedTo === id)) return 'open tasks are assigned to this staff member'
   const isOwner = (member: Staff) => member.role === 'owner' && isActive(member)
-  const isLast = isOwner(record) && !state.staff.some((other) => other.id !== id && isOwner(other))
+  const isLast = isOwner(record) && !state.staff.some((colleague) => colleague.id !== id && isOwner(colleague))
   return isLast ? 'the last active owner cannot be deleted' : null
 }
 
@@ -104,12 +105,12 @@ const supplierRule: RemovalRule = ({ state, id, open }) => {
 }
 
 const taxRule: RemovalRule = ({ state, id }) =>
-  state.items.some((item) => holdsId(item.taxIds, id)) ? 'items still use this tax' : null
+  state.items.some((item) => includesId(item.taxIds, id)) ? 'items still use this tax' : null
 
-/** A table keeps the discount that it was given, and could not be paid without knowing what it is worth. */
+/** An open ticket with a deleted discount could not be priced, and so not be paid. */
 const discountRule: RemovalRule = ({ state, id }) => {
-  const isIt = ({ discount }: Pick<BasketLine, 'discount'>) => isPlainObject(discount) && discount.id === id
-  const isGiven = state.tickets.some((ticket) => isIt(ticket) || ticket.lines.some(isIt))
+  const isThisDiscount = ({ discount }: Pick<BasketLine, 'discount'>) => isPlainObject(discount) && discount.id === id
+  const isGiven = state.tickets.some((ticket) => isThisDiscount(ticket) || ticket.lines.some(isThisDiscount))
   return isGiven ? 'open tickets use this discount (deactivate it instead)' : null
 }
 
@@ -117,16 +118,19 @@ const paymentMethodRule: RemovalRule = ({ state }) =>
   state.paymentMethods.length <= 1 ? 'the last payment method cannot be deleted' : null
 
 const modifierGroupRule: RemovalRule = ({ state, id }) =>
-  [...state.items, ...state.categories].some((row) => holdsId(row.modifierGroupIds, id))
+  [...state.items, ...state.categories].some((row) => includesId(row.modifierGroupIds, id))
     ? 'items or categories still use this modifier group (detach it first)'
     : null
 
-/** What nobody ticked off stays open for ever: it counts while tills hold it, and somebody can still close it there. */
+/**
+ * Slips that nobody marks as served stay open for ever. They count only as long as tills hold them and can still close
+ * them.
+ */
 const stationRule: RemovalRule = ({ state, id, open }) => {
-  if (activeStationIds(state).every((other) => other === id)) return 'the last active station cannot be deleted'
-  const since = Date.parse(open.at) - SLIP_DAYS * DAY_MS
+  if (activeStationIds(state).every((activeId) => activeId === id)) return 'the last active station cannot be deleted'
+  const heldSince = Date.parse(open.at) - SLIP_DAYS * DAY_MS
   const isOpen = ({ stationId, status, createdAt }: KitchenOrder) =>
-    stationId === id && !['served', 'cancelled'].includes(status) && !(Date.parse(createdAt) < since)
+    stationId === id && !['served', 'cancelled'].includes(status) && !(Date.parse(createdAt) < heldSince)
   return state.kitchenOrders?.some(isOpen) ? 'open preparation slips use this station' : null
 }
 
@@ -142,11 +146,11 @@ const priceListRule: RemovalRule = ({ state, id }) =>
 const customerGroupRule: RemovalRule = ({ state, id }) => {
   if (state.customers.some((customer) => customer.groupId === id)) return 'customers still belong to this group'
   if (state.tickets.some((ticket) => ticket.customerGroupId === id)) return 'open tickets are priced for this group'
-  const isNamed = state.priceLists?.some((list) => holdsId(list.customerGroupIds, id))
+  const isNamed = state.priceLists?.some((list) => includesId(list.customerGroupIds, id))
   return isNamed ? 'a price list is limited to this group' : null
 }
 
-/** An order type in use has a code of its own, since switching it off is what the owner wants. */
+/** Refuses with a code of its own, whose text tells the owner to deactivate the order type instead. */
 const orderTypeRule: RemovalRule = ({ state, id }) => {
   const refuse = (reason: string) => fail('ORDER_TYPE_IN_USE', `${reason}: deactivate it instead`)
   if (DEFAULT_ORDER_TYPE_IDS.includes(id)) refuse(`order type "${id}" is seeded`)

@@ -3,46 +3,46 @@ import { findById, type PlainObject } from '../core/validate.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { ShopsOf } from './command-table.ts'
 
-/** The shops that a command writes in, told from what it names. */
+/** Functions that find the shops that a command changes. */
 
-/** The shop of whatever names none. */
+/** Rows and commands without a shop belong to this one. */
 export const MAIN_STORE = 'main'
 
 export const ticketStore = ({ storeId }: { storeId?: string | null | undefined }): string => storeId || MAIN_STORE
 
-interface InShop {
+interface ShopRow {
   id: string
   storeId?: string
 }
 
-const shopOf = (state: Rows, collection: string, id: unknown): string | undefined =>
-  findById(rowsOf<InShop>(state, collection), id)?.storeId
+const findRowShop = (state: Rows, collection: string, id: unknown): string | undefined =>
+  findById(rowsOf<ShopRow>(state, collection), id)?.storeId
 
-/** The shop that the command names itself. */
-export const namedShop = ({ storeId }: PlainObject): string =>
+/** The shop that the data of a command names. */
+export const commandStore = ({ storeId }: PlainObject): string =>
   typeof storeId === 'string' && storeId ? storeId : MAIN_STORE
 
-/** For what a till bound to a shop may send for the others too. */
+/** For commands that a till may also send for other shops than its own. */
 export const anyShop: ShopsOf = () => []
 
-export const ofData: ShopsOf = (data) => [namedShop(data)]
+export const shopInData: ShopsOf = (data) => [commandStore(data)]
 
-/** That of the row whose id stands in the data under this key. */
-export const ofRow =
+/** The shop of the row whose id is in the data under `key`. */
+export const shopOfRow =
   (collection: string, key = 'id'): ShopsOf =>
-  (data, state) => [shopOf(state, collection, data[key])]
+  (data, state) => [findRowShop(state, collection, data[key])]
 
-/** Both the shop that the command names and that of a row. */
-export const ofDataAnd =
+/** The shop that the data names, and that of the row whose id is under `key`. */
+export const shopInDataAndRow =
   (collection: string, key = 'id'): ShopsOf =>
-  (data, state) => [namedShop(data), shopOf(state, collection, data[key])]
+  (data, state) => [commandStore(data), findRowShop(state, collection, data[key])]
 
-/** Receipts are many, and found by index. One without a shop is of the main one. */
+/** Uses the id index, since there are many receipts. */
 export function receiptShop(state: Rows, id: unknown): string | undefined {
-  const lists = ['sales', 'accountPayments', 'valueReceipts'].map((name) => rowById(rowsOf<InShop>(state, name), id))
+  const lists = ['sales', 'accountPayments', 'valueReceipts'].map((name) => rowById(rowsOf<ShopRow>(state, name), id))
   const receipt = lists.find((row) => row !== undefined)
   return receipt && (receipt.storeId || MAIN_STORE)
 }
 
-export const ofSale: ShopsOf = (data, state) => [receiptShop(state, data.saleId)]
-export const ofShift: ShopsOf = (data, state) => [shopOf(state, 'shifts', data.shiftId || data.id)]
+export const shopOfSale: ShopsOf = (data, state) => [receiptShop(state, data.saleId)]
+export const shopOfShift: ShopsOf = (data, state) => [findRowShop(state, 'shifts', data.shiftId || data.id)]

@@ -10,13 +10,16 @@ import type { ClientCommand } from './command.ts'
 import { cloneState } from './copies.ts'
 import type { State } from './model.ts'
 
-/** The catalogue and settings frozen when a basket's first line was rung up. */
+/** Catalogue and settings as they were when the first line of a basket was added. */
 export type CatalogSnapshot = Partial<State>
 
-/** Item fields that always come from the live state, never from a snapshot. */
+/** Item fields that always come from the live state. */
 export const stockKeys = ['stockByStore', 'stock', 'reorder'] as const
 const UNFROZEN_KEYS: readonly string[] = [...stockKeys, 'image', 'imageUrl', 'createdAt', 'updatedAt', 'createdBy']
-/** How an item is sold, on those that say so: a frozen one without these never had them. */
+/**
+ * Optional fields that decide how an item is sold. If the frozen item lacks one, it had none, and the live one is
+ * ignored.
+ */
 const TERMS_OF_SALE: ReadonlyArray<keyof Item> = [
   'availability',
   'components',
@@ -30,63 +33,62 @@ const TERMS_OF_SALE: ReadonlyArray<keyof Item> = [
   'variablePrice',
   'variants',
 ]
-/** Rules of the shop floor rather than of a price: the ones in force when the sale is made decide. */
+/** Settings that don't affect prices: the live ones apply. */
 const LIVE_SETTINGS = ['allowNegativeStock', 'requireShift', 'blindClose'] as const
-/** These never come from today's catalogue, also where the frozen one is older than they are. */
+/** Never taken from the live catalogue, even if the frozen one is from before they existed. */
 const NEVER_LIVE: readonly string[] = ['promotions', 'modifierGroups']
 
-/** Every collection that pricing reads, but for the items. */
+/** Collections that pricing reads, except items. */
 const CATALOG = collectionNames('catalog').filter((name) => name !== 'items')
 
 const isLazy = (name: string) => findCollection(name)?.lazy === true
 
-function without(row: PlainObject, keys: readonly string[]): PlainObject {
-  const rest: PlainObject = {}
-  for (const key of Object.keys(row)) if (!keys.includes(key)) rest[key] = row[key]
-  return rest
+function omitKeys(row: PlainObject, keys: readonly string[]): PlainObject {
+  const remaining: PlainObject = {}
+  for (const key of Object.keys(row)) if (!keys.includes(key)) remaining[key] = row[key]
+  return remaining
 }
 
-/** Rows are replaced, never edited, so an item that did not change is frozen once for all catalogues. */
+/** Frozen copies by item. Rows are replaced and never edited, so all catalogues share the copy of an unchanged item. */
 const frozenItems = new WeakMap<object, PlainObject>()
 
-function frozenOnce(item: Item): PlainObject {
-  const known = frozenItems.get(item)
-  if (known) return known
-  const frozen = without(item, UNFROZEN_KEYS)
+function freezeItem(item: Item): PlainObject {
+  const cached = frozenItems.get(item)
+  if (cached) return cached
+  const frozen = omitKeys(item, UNFROZEN_KEYS)
   frozenItems.set(item, frozen)
   return frozen
 }
 
-/** Items as a catalogue freezes them. */
-export const freezeItems = (items: readonly Item[]): Item[] => items.map((item) => frozenOnce(item) as Item)
+export const freezeItems = (items: readonly Item[]): Item[] => items.map((item) => freezeItem(item) as Item)
 
-/** For each list of items, the frozen list that says the same. */
-const alike = new WeakMap<readonly Item[], readonly Item[]>()
+/** For each list of items, the frozen list that was found equal. */
+const matchingLists = new WeakMap<readonly Item[], readonly Item[]>()
 
-/** Whether frozen items are still those of the shop, where at most the stock moved since. */
-export function saysTheSame(frozen: readonly Item[], items: readonly Item[]): boolean {
-  if (alike.get(items) === frozen) return true
-  const isAlike = (item: Item, place: number): boolean => {
-    const [own, known] = [frozenOnce(item), frozen[place]]
-    if (own === known) return true
-    if (!known || !isEqualJson(own, known)) return false
-    frozenItems.set(item, known)
+/** True if the shop's items have changed in nothing but their stock since they were frozen. */
+export function matchesFrozenItems(frozen: readonly Item[], items: readonly Item[]): boolean {
+  if (matchingLists.get(items) === frozen) return true
+  const isUnchanged = (item: Item, index: number): boolean => {
+    const [current, stored] = [freezeItem(item), frozen[index]]
+    if (current === stored) return true
+    if (!stored || !isEqualJson(current, stored)) return false
+    frozenItems.set(item, stored)
     return true
   }
-  if (frozen.length !== items.length || !items.every(isAlike)) return false
-  alike.set(items, frozen)
+  if (frozen.length !== items.length || !items.every(isUnchanged)) return false
+  matchingLists.set(items, frozen)
   return true
 }
 
-/** A frozen copy of all that pricing reads, without stock and pictures, so that it stays small. */
+/** A copy of all that pricing reads, without stock and pictures to keep it small. */
 export function buildCatalogSnapshot(state: State): CatalogSnapshot {
   const live: PlainObject = state
   const snapshot: PlainObject = { items: freezeItems(state.items ?? []) }
   for (const name of CATALOG) {
     const rows = live[name]
     if (!Array.isArray(rows) && isLazy(name)) continue
-    const kept = name === 'paymentMethods' ? ['qrImage'] : []
-    snapshot[name] = Array.isArray(rows) ? rows.map((row) => clone(kept.length ? without(row, kept) : row)) : []
+    const omitted = name === 'paymentMethods' ? ['qrImage'] : []
+    snapshot[name] = Array.isArray(rows) ? rows.map((row) => clone(omitted.length ? omitKeys(row, omitted) : row)) : []
   }
   snapshot.settings = clone(live.settings ?? {})
   return snapshot
@@ -94,22 +96,22 @@ export function buildCatalogSnapshot(state: State): CatalogSnapshot {
 
 const hex = (value: number) => (value >>> 0).toString(16).padStart(8, '0')
 
-/** A key for a snapshot on a device that has no version from the server: the same catalogue gives the same key. */
+/** A fingerprint that identifies a snapshot on devices without a version from the server. */
 export function localCatalogVersion(snapshot: CatalogSnapshot | null | undefined): string {
   const text = JSON.stringify(snapshot ?? null)
   const prime = 0x01000193
-  let one = 0x811c9dc5
-  let other = 0x050c5d1f
+  let hashA = 0x811c9dc5
+  let hashB = 0x050c5d1f
   for (let index = 0; index < text.length; index++) {
     const unit = text.charCodeAt(index)
-    one = Math.imul(one ^ unit, prime)
-    other = Math.imul(other ^ unit, prime) ^ (other >>> 13)
+    hashA = Math.imul(hashA ^ unit, prime)
+    hashB = Math.imul(hashB ^ unit, prime) ^ (hashB >>> 13)
   }
-  return `local:${hex(one)}${hex(other)}${text.length.toString(16)}`
+  return `local:${hex(hashA)}${hex(hashB)}${text.length.toString(16)}`
 }
 
-/** Puts the stock of an item's current row on a definition of another moment, which it changes. */
-function putStock(item: Item, current: Item | undefined): Item {
+/** Replaces the stock of `item`, which may be a frozen one, by that of its current row. */
+function assignStock(item: Item, current: Item | undefined): Item {
   const target: PlainObject = item
   for (const key of stockKeys) {
     const value = current?.[key]
@@ -120,101 +122,110 @@ function putStock(item: Item, current: Item | undefined): Item {
   return item
 }
 
-/** A copy of an item's definition with the stock that its current row holds. */
+/** A copy of an item with the stock of its current row. */
 export function carryStock(definition: Item, current?: Item): Item {
-  return clone(putStock({ ...definition }, current))
+  return clone(assignStock({ ...definition }, current))
 }
 
-/** Whether an item's stock is counted by size or ingredient since it was frozen: a sale of then names neither. */
-function isCountedOtherwise(frozen: Item, { components, stockByStore = {} }: Item): boolean {
+/**
+ * True if the item's stock is counted by variant or ingredient since it was frozen. Lines of a frozen catalogue name
+ * neither.
+ */
+function isCountedDifferently(frozen: Item, { components, stockByStore = {} }: Item): boolean {
   if (frozen.components?.length || frozen.variants?.length) return false
   return Boolean(components?.length) || Object.values(stockByStore).some(isPlainObject)
 }
 
-/** An item as it was frozen. What only its current row has, such as a photo, stays, unless it would change the sale. */
-function frozenItem(frozen: Item, row: Item | undefined): Item {
-  // Most items are sold as they stand.
-  if (row?.stockByStore && frozenOnce(row) === frozen && !isCountedOtherwise(frozen, row)) return row
+/**
+ * The frozen item with its current stock. Fields that only the current row has, such as a photo, are added unless they
+ * would change the sale.
+ */
+function itemAsSold(frozen: Item, row: Item | undefined): Item {
+  // Most items haven't changed.
+  if (row?.stockByStore && freezeItem(row) === frozen && !isCountedDifferently(frozen, row)) return row
   const item = { ...row, ...frozen }
   for (const key of TERMS_OF_SALE) if (frozen[key] === undefined && row?.[key] !== undefined) delete item[key]
-  if (row && isCountedOtherwise(frozen, row)) item.trackStock = false
-  return putStock(item, row)
+  if (row && isCountedDifferently(frozen, row)) item.trackStock = false
+  return assignStock(item, row)
 }
 
-/** The items of a catalogue as they were sold last, and the current rows that they were put together with. */
-const soldBefore = new WeakMap<readonly Item[], { rows: Array<Item | undefined>; items: Item[] }>()
+/** Last result of `itemsAsSold` for each frozen list, with the rows that it was made from. */
+const soldItemsCache = new WeakMap<readonly Item[], { rows: Array<Item | undefined>; items: Item[] }>()
 
-/** From one sale to the next few items change, and there are thousands: all others are only compared. */
+/**
+ * Merges frozen items with their current rows. Only items that changed since the last call are merged again: there are
+ * thousands, and few change between two sales.
+ */
 function itemsAsSold(frozen: readonly Item[], rows: readonly Item[]): Item[] {
-  const known = soldBefore.get(frozen) ?? { rows: [], items: [] }
-  soldBefore.set(frozen, known)
+  const cache = soldItemsCache.get(frozen) ?? { rows: [], items: [] }
+  soldItemsCache.set(frozen, cache)
   let isAligned = frozen.length === rows.length
-  for (let place = 0; place < frozen.length; place++) {
-    const current = rows[place]
-    if (current && current === known.rows[place]) continue
-    const definition = frozen[place] as Item
-    const isHere = current?.id === definition.id
-    isAligned &&= isHere
-    const row = isHere ? current : rowById(rows, definition.id)
-    if (known.items[place] && known.rows[place] === row) continue
-    known.rows[place] = row
-    known.items[place] = frozenItem(definition, row)
+  for (let index = 0; index < frozen.length; index++) {
+    const current = rows[index]
+    if (current && current === cache.rows[index]) continue
+    const definition = frozen[index] as Item
+    const isSamePlace = current?.id === definition.id
+    isAligned &&= isSamePlace
+    const row = isSamePlace ? current : rowById(rows, definition.id)
+    if (cache.items[index] && cache.rows[index] === row) continue
+    cache.rows[index] = row
+    cache.items[index] = itemAsSold(definition, row)
   }
-  // Items that came later are sold as they stand.
-  const later = isAligned ? [] : rows.filter((item) => !rowById(frozen, item.id))
-  return shareIdIndex(frozen, known.items.concat(later))
+  // Items that were added since are sold as they are now.
+  const newItems = isAligned ? [] : rows.filter((item) => !rowById(frozen, item.id))
+  return shareIdIndex(frozen, cache.items.concat(newItems))
 }
 
-/** Payments need no photo that the shop no longer asks for, also in a basket that was begun before. */
-const asProvedToday = (frozen: readonly PaymentMethod[], live: readonly PaymentMethod[]): readonly PaymentMethod[] =>
+/** If the shop no longer requires photos of payments, baskets from before don't either. */
+const relaxPhotoProof = (frozen: readonly PaymentMethod[], live: readonly PaymentMethod[]): readonly PaymentMethod[] =>
   frozen.map((method) =>
     method.proofPhoto === 'required' && findById(live, method.id)?.proofPhoto !== 'required'
       ? { ...method, proofPhoto: 'optional' }
       : method,
   )
 
-function priceView(live: State, snapshot: CatalogSnapshot): State {
+function createPricingView(live: State, snapshot: CatalogSnapshot): State {
   const view: PlainObject = { ...live, items: itemsAsSold(snapshot.items ?? [], live.items) }
   for (const name of CATALOG) {
     const rows = (snapshot as PlainObject)[name]
     if (Array.isArray(rows)) view[name] = rows
     else if (NEVER_LIVE.includes(name) || (isLazy(name) && view[name] !== undefined)) view[name] = []
   }
-  view.paymentMethods = asProvedToday(view.paymentMethods as PaymentMethod[], live.paymentMethods)
+  view.paymentMethods = relaxPhotoProof(view.paymentMethods as PaymentMethod[], live.paymentMethods)
   const settings: PlainObject = { ...live.settings, ...snapshot.settings }
   for (const key of LIVE_SETTINGS) if (live.settings?.[key] !== undefined) settings[key] = live.settings[key]
   view.settings = settings
   return view as State
 }
 
-const views = new WeakMap<State, { snapshot: CatalogSnapshot; view: State }>()
+const pricingViews = new WeakMap<State, { snapshot: CatalogSnapshot; view: State }>()
 
 /**
- * The live state with the catalogue of a snapshot in place of its own. It copies no row, so only readers may take it;
- * the last view of each state is kept, for the till prices at every tap.
+ * The live state with the catalogue of a snapshot. Rows aren't copied, so the result must not be changed. The last view
+ * of each state is cached, since the till computes prices at every tap.
  */
 export function pricingState(live: State, snapshot?: CatalogSnapshot | null): State {
   if (!snapshot || !isPlainObject(live)) return live
-  const known = views.get(live)
-  if (known?.snapshot === snapshot) return known.view
-  const view = priceView(live, snapshot)
-  views.set(live, { snapshot, view })
+  const cached = pricingViews.get(live)
+  if (cached?.snapshot === snapshot) return cached.view
+  const view = createPricingView(live, snapshot)
+  pricingViews.set(live, { snapshot, view })
   return view
 }
 
-/** The view of `pricingState` as a copy of its own, for callers that change it. */
+/** Like `pricingState`, as a copy that may be changed. */
 export function stateWithCatalog(live: State, snapshot?: CatalogSnapshot | null): State {
   return cloneState(pricingState(live, snapshot))
 }
 
-/** Whether a command freezes prices: it does so at those that the till showed, whenever it arrives. */
+/** Commands that store prices: those that the till showed, however late they arrive. */
 export const freezesPrices = (type: unknown): boolean => type === 'sale.complete' || type === 'engagement.save'
 
-/** Keys that a till keeps on its records; the engine knows none of them. */
+/** Members that only tills add to commands. The engine refuses them. */
 const CLIENT_KEYS = ['grant', 'catalogVersion']
 
-/** The items that the lines of a record name; what is malformed is left for the engine to refuse. */
-function namedItems(record: PlainObject): unknown[] {
+/** Item ids of the lines. Malformed lines are skipped here, and refused by the engine. */
+function lineItemIds(record: PlainObject): unknown[] {
   const lines = isPlainObject(record.data) ? record.data.lines : undefined
   return Array.isArray(lines) ? lines.filter(isPlainObject).map((line) => line.itemId) : []
 }
@@ -226,8 +237,8 @@ function assertFrozen(catalog: CatalogSnapshot, itemIds: readonly unknown[]): vo
   throw Object.assign(new EngineError('CATALOG_ITEM_MISSING'), { message })
 }
 
-/** Every item whose stock a sale may have moved: those sold, and the ingredients it counted. */
-function movedItems(sold: State, itemIds: readonly unknown[]): Set<unknown> {
+/** Ids of all items whose stock a sale may have changed: those sold, and their ingredients. */
+function movedItemIds(sold: State, itemIds: readonly unknown[]): Set<unknown> {
   const moved = new Set(itemIds)
   const add = (component: FrozenComponent) => component.tracked && moved.add(component.itemId)
   for (const line of sold.sales.at(-1)?.lines ?? []) {
@@ -237,27 +248,33 @@ function movedItems(sold: State, itemIds: readonly unknown[]): Set<unknown> {
   return moved
 }
 
-/** A size removed since the basket began comes back switched off, so that what it took from stock can be put right. */
-function withSoldSizes(item: Item, { variants: frozen = [] }: Item): Item {
+/**
+ * Adds variants back, as inactive, that were removed since the basket was started and whose stock isn't zero, so that
+ * it can be corrected.
+ */
+function restoreSoldVariants(item: Item, { variants: frozen = [] }: Item): Item {
   const { variants = [], stockByStore = {} } = item
   if (!variants.length) return item
   const isCounted = ({ id }: Variant) =>
     Object.values(stockByStore).some((entry) => typeof entry === 'object' && entry[id])
-  const gone = frozen.filter((variant) => !findById(variants, variant.id) && isCounted(variant))
-  return gone.length ? { ...item, variants: [...variants, ...gone.map((row) => ({ ...row, active: false }))] } : item
+  const removed = frozen.filter((variant) => !findById(variants, variant.id) && isCounted(variant))
+  return removed.length
+    ? { ...item, variants: [...variants, ...removed.map((row) => ({ ...row, active: false }))] }
+    : item
 }
 
-/** The state after a command, with the live catalogue back in the place of the one it was priced with. */
-function restoreCatalog(live: State, priced: readonly Item[], sold: State, named: ReadonlySet<unknown>): State {
+/** Replaces the frozen catalogue by the live one in the state after a command, and keeps the new stock. */
+function restoreCatalog(live: State, pricedItems: readonly Item[], sold: State, movedIds: ReadonlySet<unknown>): State {
   const items = copyRows(live.items)
-  for (const row of sold.items.filter((item, place) => item !== priced[place])) {
+  for (const row of sold.items.filter((item, index) => item !== pricedItems[index])) {
     const item = rowById(items, row.id)
-    const moved = item && stockKeys.some((key) => item[key] !== row[key])
-    if (moved) items[items.indexOf(item)] = withSoldSizes(carryStock(item, row), row)
+    const hasStockChange = item && stockKeys.some((key) => item[key] !== row[key])
+    if (hasStockChange) items[items.indexOf(item)] = restoreSoldVariants(carryStock(item, row), row)
   }
-  // An item deleted since the basket began comes back switched off, so that its movements keep their item.
-  const gone = [...named].filter((id) => !rowById(items, id))
-  if (gone.length) for (const row of sold.items) if (gone.includes(row.id)) items.push({ ...row, active: false })
+  // Items deleted since the basket was started are added back as inactive, so that stock movements have their item.
+  const removedIds = [...movedIds].filter((id) => !rowById(items, id))
+  if (removedIds.length)
+    for (const row of sold.items) if (removedIds.includes(row.id)) items.push({ ...row, active: false })
 
   const next: PlainObject = { ...sold, items }
   for (const name of [...CATALOG, 'settings']) {
@@ -269,8 +286,8 @@ function restoreCatalog(live: State, priced: readonly Item[], sold: State, named
 }
 
 /**
- * The one way in which the client applies a command: a sale or an order is priced with the catalogue of its basket, so that it
- * replays at the price the till showed, while the stored state keeps the live one.
+ * The client applies all commands through this function. Sales and orders are priced with the catalogue of their
+ * basket, so that a replay gives the price that the till showed. The stored state keeps the live catalogue.
  */
 export function applyWithCatalog(
   live: State,
@@ -279,16 +296,16 @@ export function applyWithCatalog(
   apply: (state: State, command: unknown) => State,
 ): State {
   if (!isPlainObject(live) || !isPlainObject(command)) return apply(live, command)
-  const record = without(command, CLIENT_KEYS)
+  const record = omitKeys(command, CLIENT_KEYS)
   if (!freezesPrices(record.type)) return apply(live, record)
-  const itemIds = namedItems(record)
+  const itemIds = lineItemIds(record)
   assertFrozen(snapshot ?? live, itemIds)
-  // Without a snapshot the live catalogue is the one to price with, and there is nothing to put back.
+  // Without a snapshot, the live catalogue is used, and there is nothing to restore.
   if (!snapshot) return apply(live, record)
   const priced = pricingState(live, snapshot)
-  const before = [...priced.items]
+  const pricedItems = [...priced.items]
   const after = apply(priced, record)
-  // An order moves no stock before it is picked up.
-  const named = record.type === 'sale.complete' ? movedItems(after, itemIds) : new Set(itemIds)
-  return restoreCatalog(live, before, after, named)
+  // Orders change no stock before they are picked up.
+  const movedIds = record.type === 'sale.complete' ? movedItemIds(after, itemIds) : new Set(itemIds)
+  return restoreCatalog(live, pricedItems, after, movedIds)
 }

@@ -5,6 +5,6 @@ interface Named {
   name: string
 }
 
-/** How people know a shop: its id where this copy of the data lacks it, and a dash where a row names none. */
+/** Returns the id if this device doesn't have the shop, and a dash without an id. */
 export const nameOfStore = ({ stores }: { stores?: readonly Named[] }, id: string | null | undefined): string =>
   findById(stores, id)?.name || id || '—'

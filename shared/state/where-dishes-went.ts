@@ -1,11 +1,11 @@
 import type { KitchenOrder } from '../tickets/rows.ts'
 
-/** Where the dishes of a slip went on, by which slips are found among those of years. */
+/** Destinations of dishes that left the ticket of a slip. They are index keys, by which old slips are found. */
 
-type Left = Pick<KitchenOrder, 'left'>
+type SlipMoves = Pick<KitchenOrder, 'left'>
 
-/** The tickets that took some over. */
-export const wentTo = ({ left }: Left): readonly string[] => left?.flatMap(({ to }) => to ?? []) ?? []
+/** Tickets to which dishes were moved. */
+export const wentTo = ({ left }: SlipMoves): readonly string[] => left?.flatMap(({ to }) => to ?? []) ?? []
 
-/** The sales that some were paid with. */
-export const soldWith = ({ left }: Left): readonly string[] => left?.flatMap(({ saleId }) => saleId ?? []) ?? []
+/** Sales with which dishes were paid. */
+export const soldWith = ({ left }: SlipMoves): readonly string[] => left?.flatMap(({ saleId }) => saleId ?? []) ?? []

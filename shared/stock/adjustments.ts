@@ -11,7 +11,7 @@ import {
 import type { Item } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { openStoreNamed } from '../state/named.ts'
+import { requireOpenStore } from '../state/named.ts'
 import { parseReason } from '../state/reasons.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { transferArrivalCost } from './costing.ts'
@@ -75,8 +75,8 @@ interface StockTransfer {
 export function transferStock(state: State, command: Command<StockTransfer>): void {
   const data = allowKeys(command.data, TRANSFER_KEYS, 'data')
   if (data.fromStoreId === data.toStoreId) fail('SAME_STORE', 'Transfer needs two different stores')
-  const from = openStoreNamed(state, data.fromStoreId, 'data.fromStoreId').id
-  const to = openStoreNamed(state, data.toStoreId, 'data.toStoreId').id
+  const from = requireOpenStore(state, data.fromStoreId, 'data.fromStoreId').id
+  const to = requireOpenStore(state, data.toStoreId, 'data.toStoreId').id
   const changes = assertArray(data.lines, 'data.lines', { min: 1 }).flatMap((entry): StockChange[] => {
     const line = allowKeys(entry, TRANSFER_LINE_KEYS, 'data.lines[]')
     const item = requireItem(state, line.itemId, 'itemId')

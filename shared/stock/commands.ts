@@ -1,6 +1,6 @@
 import { requireOwnShops } from '../access/command-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
-import { anyShop, ofData } from '../state/shops.ts'
+import { anyShop, shopInData } from '../state/shops.ts'
 import { adjustStock, transferStock } from './adjustments.ts'
 import { costCorrectCommand } from './costing.ts'
 import { documentCommand } from './documents.ts'
@@ -11,13 +11,13 @@ const stockWrite = { needs: 'stock.write', stock: 'reviewed', shops: anyShop } a
 const documentWrite = { run: documentCommand, ...stockWrite, refuses: requireOwnShops(documentShops) }
 
 export const STOCK_COMMANDS = {
-  'stock.adjust': { run: adjustStock, ...stockWrite, refuses: requireOwnShops(ofData) },
+  'stock.adjust': { run: adjustStock, ...stockWrite, refuses: requireOwnShops(shopInData) },
   'stock.transfer': { run: transferStock, ...stockWrite, refuses: requireOwnShops(transferShops) },
   'stock.rules.set': {
     run: reorderRulesCommand,
     needs: 'stock.write',
-    shops: ofData,
-    refuses: requireOwnShops(ofData),
+    shops: shopInData,
+    refuses: requireOwnShops(shopInData),
   },
   'document.save': documentWrite,
   'document.update': documentWrite,
@@ -25,6 +25,6 @@ export const STOCK_COMMANDS = {
     run: costCorrectCommand,
     needs: 'stock.write',
     shops: anyShop,
-    refuses: requireOwnShops(ofData),
+    refuses: requireOwnShops(shopInData),
   },
 } satisfies CommandTable

@@ -12,7 +12,7 @@ import {
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { openStoreNamed } from '../state/named.ts'
+import { requireOpenStore } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { receptionLineCost } from './costing.ts'
 import { applyCount, lineCountTimes } from './counts.ts'
@@ -84,7 +84,7 @@ export function isFinal(document: StockDocument): boolean {
 }
 
 function assertStore(state: State, value: unknown, path: string, isSent: boolean): string {
-  if (!isSent) return openStoreNamed(state, value, path).id
+  if (!isSent) return requireOpenStore(state, value, path).id
   // Goods on their way still arrive if a store was closed since.
   return findById(state.stores, assertId(value, path))?.id ?? fail('UNKNOWN_STORE', 'Unknown shipment store')
 }

@@ -4,7 +4,7 @@ import { hasOwn, isPlainObject, objectsIn, roundQuantity } from '../core/validat
 import type { Item, Variant } from '../schemas/items.ts'
 import { findUnit, type ItemUnit, type VariantUnit } from '../schemas/units.ts'
 import type { State } from '../state/model.ts'
-import { ofVariant, unitsIn } from '../state/named-in.ts'
+import { itemPartKey, unitsIn } from '../state/named-in.ts'
 
 /** Stock always moves in base units; an extra unit holds a fixed number of them. */
 
@@ -65,7 +65,7 @@ export function unitInUse(state: State, itemId: string, unit: ItemUnit): boolean
   const pastUnits = state.history?.units
   return (
     (pastUnits && hasOwn(pastUnits, itemId) && pastUnits[itemId]?.includes(unit.id)) ||
-    firstNaming(state.sales, unitsIn, ofVariant(itemId, unit.id)) !== undefined ||
+    firstNaming(state.sales, unitsIn, itemPartKey(itemId, unit.id)) !== undefined ||
     state.tickets.some((ticket) => ticket.lines.some(usesUnit)) ||
     state.documents.some((document) =>
       objectsIn(document.lines).some(

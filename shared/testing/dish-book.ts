@@ -4,12 +4,12 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { stationDishes } from '../tickets/station-picture.ts'
 
-/** What the guests of all tables asked for, kept apart from the engine's own books. */
+/** A record of what guests ordered, independent of the engine, to compare with its state. */
 
 type Dishes = Map<string, number>
 type Served = ReadonlyArray<Pick<BasketLine, 'itemId' | 'quantity'> & { variantId?: string | null }>
 
-function add(dishes: Dishes, lines: Served, sign = 1): Dishes {
+function addDishes(dishes: Dishes, lines: Served, sign = 1): Dishes {
   for (const { itemId, variantId, quantity } of lines) {
     const dish = `${itemId} ${variantId ?? ''}`
     dishes.set(dish, Math.round(((dishes.get(dish) ?? 0) + sign * quantity) * 1000) / 1000)
@@ -17,69 +17,75 @@ function add(dishes: Dishes, lines: Served, sign = 1): Dishes {
   return dishes
 }
 
-const dishesOf = (rows: ReadonlyArray<{ lines: Served }>): Dishes =>
-  rows.reduce((dishes, { lines }) => add(dishes, lines), new Map())
-const counted = (dishes: Dishes) => [...dishes].filter(([, quantity]) => quantity !== 0).sort()
+const countDishes = (rows: ReadonlyArray<{ lines: Served }>): Dishes =>
+  rows.reduce((dishes, { lines }) => addDishes(dishes, lines), new Map())
+const sortedCounts = (dishes: Dishes) => [...dishes].filter(([, quantity]) => quantity !== 0).sort()
 
 export function createDishBook() {
-  /** What they asked for and did not take back in time. */
+  /** Ordered dishes, without those that were cancelled in time. */
   const ordered: Dishes = new Map()
-  /** The last change of each ticket that a station knows of: it holds the ticket as it stood then. */
-  const told = new Map<string, string | undefined>()
-  /** The shop when dishes of a ticket last went elsewhere, or came from there: its stations hold those that stayed. */
-  const since = new Map<string, State>()
+  /** Version of each ticket when it was last sent to a station. */
+  const sentVersions = new Map<string, string | undefined>()
+  /** The state after dishes last moved to or from a ticket: from then on, slips are added up anew. */
+  const baselines = new Map<string, State>()
 
   /**
-   * Notes an accepted command of a till that knew the shop as `seen`. A dish that guests take off is theirs to cancel,
-   * unless a station already had it: then it is void.
+   * Records an accepted command of a till that had the state `seen`. Guests may cancel a dish, unless a station already
+   * had it: then it's void.
    */
-  function note(seen: State, { type, data }: Command, before: State, after: State): void {
+  function recordCommand(seen: State, { type, data }: Command, before: State, after: State): void {
     const id = String(data.ticketId ?? data.id)
     const find = ({ tickets }: State) => tickets.find((ticket) => ticket.id === id)
-    // A slip that only cancels asks for nothing: a dish that came back since then takes the place of one that was void.
-    const asks = after.kitchenOrders.at(-1)?.lines.some(({ quantity }) => quantity > 0)
-    if (type === 'kitchen.send' && asks) told.set(id, find(after)?.version)
-    if (type === 'ticket.split') since.set(String(data.newId), after)
-    if (['ticket.split', 'sale.complete'].includes(type)) since.set(id, after)
-    if (type === 'ticket.merge') for (const one of data.ids as string[]) since.set(one, after)
-    if (type === 'ticket.lines.add') add(ordered, data.lines as BasketLine[])
+    // A slip that only cancels doesn't count: a dish that is ordered again takes the place of a void one.
+    const ordersDishes = after.kitchenOrders.at(-1)?.lines.some(({ quantity }) => quantity > 0)
+    if (type === 'kitchen.send' && ordersDishes) sentVersions.set(id, find(after)?.version)
+    if (type === 'ticket.split') baselines.set(String(data.newId), after)
+    if (['ticket.split', 'sale.complete'].includes(type)) baselines.set(id, after)
+    if (type === 'ticket.merge') for (const ticketId of data.ids as string[]) baselines.set(ticketId, after)
+    if (type === 'ticket.lines.add') addDishes(ordered, data.lines as BasketLine[])
     if (type !== 'ticket.save' && type !== 'sale.complete') return
 
-    const stood = find(seen)
-    const voided = dishesOf(after.voids.slice(before.voids.length))
-    if (type === 'sale.complete' && stood?.version !== find(before)?.version) {
-      // What this till did not know of stays open, and so does all that it left out.
-      expect(counted(voided)).toEqual([])
+    const seenTicket = find(seen)
+    const voided = countDishes(after.voids.slice(before.voids.length))
+    if (type === 'sale.complete' && seenTicket?.version !== find(before)?.version) {
+      // Dishes that this till didn't know of stay open, and so do those that it left out.
+      expect(sortedCounts(voided)).toEqual([])
       return
     }
-    for (const [dish, change] of add(add(new Map(), data.lines as BasketLine[]), stood?.lines ?? [], -1)) {
-      const lost = voided.get(dish) ?? 0
-      const less = Math.max(0, -change)
-      if (told.get(id) === stood?.version) expect([dish, lost]).toEqual([dish, less])
-      expect(lost).toBeLessThanOrEqual(less)
-      ordered.set(dish, (ordered.get(dish) ?? 0) + change + lost)
+    for (const [dish, change] of addDishes(
+      addDishes(new Map(), data.lines as BasketLine[]),
+      seenTicket?.lines ?? [],
+      -1,
+    )) {
+      const voidedQuantity = voided.get(dish) ?? 0
+      const removedQuantity = Math.max(0, -change)
+      if (sentVersions.get(id) === seenTicket?.version) expect([dish, voidedQuantity]).toEqual([dish, removedQuantity])
+      expect(voidedQuantity).toBeLessThanOrEqual(removedQuantity)
+      ordered.set(dish, (ordered.get(dish) ?? 0) + change + voidedQuantity)
     }
   }
 
-  /** Every dish is on a table, sold once or voided. */
-  function check({ tickets, voids, sales }: State): void {
+  /** Expects each ordered dish to be on a ticket, sold once or void. */
+  function checkDishes({ tickets, voids, sales }: State): void {
     const sold = sales.filter((row) => row.type === 'SALE')
-    expect(counted(dishesOf([...tickets, ...voids, ...sold]))).toEqual(counted(ordered))
+    expect(sortedCounts(countDishes([...tickets, ...voids, ...sold]))).toEqual(sortedCounts(ordered))
   }
 
-  /** What a station was told, slip after slip, adds up to what it holds: nothing that was eaten is cancelled. */
+  /** Expects the slips of a station to add up to the dishes that it has: served dishes are never cancelled. */
   function checkSlips(state: State): void {
     for (const { ticketId, stationId } of state.kitchenOrders) {
       if (!ticketId) continue
-      const then = since.get(ticketId)
+      const baseline = baselines.get(ticketId)
       const slips = state.kitchenOrders
-        .slice(then?.kitchenOrders.length ?? 0)
+        .slice(baseline?.kitchenOrders.length ?? 0)
         .filter((slip) => slip.ticketId === ticketId && slip.stationId === stationId)
-      const before = then ? stationDishes(then, ticketId, stationId).lines : []
-      const known = stationDishes(state, ticketId, stationId).lines
-      expect(counted(add(dishesOf(slips), before))).toEqual(counted(add(new Map(), known)))
+      const baselineDishes = baseline ? stationDishes(baseline, ticketId, stationId).lines : []
+      const heldDishes = stationDishes(state, ticketId, stationId).lines
+      expect(sortedCounts(addDishes(countDishes(slips), baselineDishes))).toEqual(
+        sortedCounts(addDishes(new Map(), heldDishes)),
+      )
     }
   }
 
-  return { note, check, checkSlips }
+  return { recordCommand, checkDishes, checkSlips }
 }

@@ -10,6 +10,6 @@ export function upsert(entity: string, data: Command['data'], at?: string): Comm
 }
 
 /** The row as it is stored after one write. */
-export function saved(state: State, entity: string, data: Command['data']): EntityRow | undefined {
+export function savedRow(state: State, entity: string, data: Command['data']): EntityRow | undefined {
   return rowsOf<EntityRow>(run(state, upsert(entity, data)), entity).find((row) => row.id === data.id)
 }

@@ -24,7 +24,7 @@ import { busyShop, type Dice, dice } from './random-day.ts'
 import { command, NOON, openShift, run } from './shop.ts'
 import { valueItem } from './studio.ts'
 
-/** One day in one shop in which money comes and goes in every way that there is, drawn from a seed. */
+/** A random day in one shop in which money moves in all possible ways. The same seed gives the same day. */
 
 export const TILLS = ['one', 'two']
 export const FLOAT = 500_000
@@ -61,57 +61,60 @@ export function moneyShop(seed: number, tills: readonly string[] = TILLS): State
   }
 }
 
-/** One thing that somebody may do; nothing when there is nothing to do it with. */
-type Deed = (state: State, draw: Dice, at: string) => [type: string, data: object] | null
+/** Draws a command, or returns null if the state has nothing to apply it to. */
+type Action = (state: State, draw: Dice, at: string) => [type: string, data: object] | null
 
-/** Coins that people have. */
-const coins = (amount: number) => Math.ceil(amount / 1_000) * 1_000
+/** Rounds up to an amount that people can pay in cash. */
+const roundUpToCoins = (amount: number) => Math.ceil(amount / 1_000) * 1_000
 
-/** Money for an amount: cards and transfers with tips, and the last of it often in cash. */
-function inMoney(amount: number, { below, chance, pick }: Dice, tips: boolean): PaymentInput[] {
+/** Draws payments for an amount: some by card or transfer, and the rest often in cash. */
+function drawPayments(amount: number, { below, chance, pick }: Dice, tips: boolean): PaymentInput[] {
   const rows: PaymentInput[] = []
-  let left = amount
-  while (left > 10_000 && chance(0.4)) {
-    const part = 1 + below(left - 5_000)
+  let remaining = amount
+  while (remaining > 10_000 && chance(0.4)) {
+    const part = 1 + below(remaining - 5_000)
     rows.push({ methodId: pick(['card', 'bank']), amount: part, ...(tips && chance(0.3) && { tip: 1 + below(5_000) }) })
-    left -= part
+    remaining -= part
   }
-  if (left <= 0) return rows
+  if (remaining <= 0) return rows
   const tip = tips && chance(0.2) ? 1_000 : 0
-  if (chance(0.3)) return [...rows, { methodId: 'card', amount: left }]
-  return [...rows, { methodId: 'cash', amount: coins(left) + tip + pick([0, 1_000, 50_000]), ...(tip && { tip }) }]
+  if (chance(0.3)) return [...rows, { methodId: 'card', amount: remaining }]
+  return [
+    ...rows,
+    { methodId: 'cash', amount: roundUpToCoins(remaining) + tip + pick([0, 1_000, 50_000]), ...(tip && { tip }) },
+  ]
 }
 
-/** What a customer and the bearer of a card have with the shop pays the goods first, as far as somebody wants it to. */
-function payMixed(state: State, payload: SalePayload, draw: Dice, at: string, held = 0): PaymentInput[] {
+/** Pays some of the goods by deposits, prepaid value and gift cards, and the rest in money. */
+function drawMixedPayments(state: State, payload: SalePayload, draw: Dice, at: string, held = 0): PaymentInput[] {
   const basket = computeBasket(state, payload, { at, value: true })
   const redeemed = redeemRows(basket)
   const due = valueDue(basket, redeemed) - held
   let goods = due - (basket.valueTotal ?? 0)
   const rows: PaymentInput[] = []
-  const take = (room: number, row: Omit<PaymentInput, 'amount'>) => {
-    const most = Math.min(room, goods)
-    if (most < 1) return
-    const amount = draw.chance(0.5) ? most : 1 + draw.below(most)
+  const addPayment = (available: number, row: Omit<PaymentInput, 'amount'>) => {
+    const limit = Math.min(available, goods)
+    if (limit < 1) return
+    const amount = draw.chance(0.5) ? limit : 1 + draw.below(limit)
     rows.push({ ...row, amount })
     goods -= amount
   }
   const { customerId, engagementId } = payload
   for (const { id, remaining } of engagementId ? engagementDeposits(state, engagementId) : []) {
-    take(remaining, { methodId: 'value:deposit', depositId: id })
+    addPayment(remaining, { methodId: 'value:deposit', depositId: id })
   }
   if (customerId && draw.chance(0.5)) {
     for (const { id, remaining } of freeDeposits(state, customerId).slice(0, 2)) {
-      take(remaining, { methodId: 'value:deposit', depositId: id })
+      addPayment(remaining, { methodId: 'value:deposit', depositId: id })
     }
   }
   if (customerId && draw.chance(0.5)) {
-    take(payableBalance(state, customerAccountId(customerId), at, basket.lines), { methodId: 'value:prepaid' })
+    addPayment(payableBalance(state, customerAccountId(customerId), at, basket.lines), { methodId: 'value:prepaid' })
   }
   const code = draw.pick(CARDS)
-  if (draw.chance(0.6)) take(prepaidBalance(state, cardAccount(code), at), { methodId: 'value:prepaid', code })
-  if (customerId && !basket.valueTotal && draw.chance(0.3)) take(goods, { methodId: 'tab' })
-  return [...rows, ...inMoney(due - sum(rows, (row) => row.amount), draw, true)]
+  if (draw.chance(0.6)) addPayment(prepaidBalance(state, cardAccount(code), at), { methodId: 'value:prepaid', code })
+  if (customerId && !basket.valueTotal && draw.chance(0.3)) addPayment(goods, { methodId: 'tab' })
+  return [...rows, ...drawPayments(due - sum(rows, (row) => row.amount), draw, true)]
 }
 
 const GOODS = ['coffee', 'cake', 'water', 'coffee']
@@ -121,7 +124,7 @@ const goodsLine = ({ below, chance, pick }: Dice): BasketLine => ({
   ...(chance(0.2) && { discount: { type: 'percent' as const, value: 7.5, name: 'Regular' } }),
 })
 
-const mixedSale: Deed = (state, draw, at) => {
+const mixedSale: Action = (state, draw, at) => {
   const customerId = draw.pick([null, ...CUSTOMERS, ...CUSTOMERS])
   const lines: BasketLine[] = Array.from({ length: draw.below(4) }, () => goodsLine(draw))
   if (customerId && draw.chance(0.3)) lines.push({ itemId: 'coffee', quantity: 1 + draw.below(2), redeem: {} })
@@ -131,15 +134,15 @@ const mixedSale: Deed = (state, draw, at) => {
   }
   if (!lines.length) return null
   const payload: SalePayload = { storeId: 'main', customerId, lines }
-  return ['sale.complete', { ...payload, payments: payMixed(state, payload, draw, at) }]
+  return ['sale.complete', { ...payload, payments: drawMixedPayments(state, payload, draw, at) }]
 }
 
-const takeDeposit: Deed = (_state, draw) => {
+const takeDeposit: Action = (_state, draw) => {
   const amount = 1 + draw.below(90_000)
-  return ['deposit.take', { customerId: draw.pick(CUSTOMERS), amount, payments: inMoney(amount, draw, false) }]
+  return ['deposit.take', { customerId: draw.pick(CUSTOMERS), amount, payments: drawPayments(amount, draw, false) }]
 }
 
-const returnDeposit: Deed = (state, draw) => {
+const returnDeposit: Action = (state, draw) => {
   const held = freeDeposits(state, draw.pick(CUSTOMERS))
   if (!held.length) return null
   const { id, remaining } = draw.pick(held)
@@ -148,13 +151,13 @@ const returnDeposit: Deed = (state, draw) => {
   return ['deposit.refund', { depositId: id, amount, reason: 'Asked', payments: [{ methodId, amount }] }]
 }
 
-const settle: Deed = (_state, draw) => {
+const settle: Action = (_state, draw) => {
   const amount = 1 + draw.below(60_000)
-  return ['account.settle', { customerId: draw.pick(CUSTOMERS), amount, payments: inMoney(amount, draw, false) }]
+  return ['account.settle', { customerId: draw.pick(CUSTOMERS), amount, payments: drawPayments(amount, draw, false) }]
 }
 
-/** Typed too high, which leaves the drawer that was said to have it, or handed out again. */
-const unsettle: Deed = (state, draw) => {
+/** Takes back part of a settlement: the amount was typed too high, or the money is returned. */
+const unsettle: Action = (state, draw) => {
   const paid = (state.accountPayments ?? []).filter(({ id }) => settlementRemaining(state, id) > 0)
   if (!paid.length) return null
   const { id } = draw.pick(paid)
@@ -163,16 +166,16 @@ const unsettle: Deed = (state, draw) => {
   return ['account.unsettle', { saleId: id, amount, reason: 'Typed wrong', ...payments }]
 }
 
-const order: Deed = (_state, draw, at) => {
+const order: Action = (_state, draw, at) => {
   const lines = Array.from({ length: 1 + draw.below(3) }, () => ({ itemId: draw.pick(GOODS), quantity: 1 }))
   const dueAt = new Date(Date.parse(at) + (1 + draw.below(40)) * 3_600_000).toISOString()
   const amount = 1 + draw.below(20_000)
-  const deposit = draw.chance(0.7) && { deposit: { amount, payments: inMoney(amount, draw, false) } }
+  const deposit = draw.chance(0.7) && { deposit: { amount, payments: drawPayments(amount, draw, false) } }
   const policyId = draw.pick(['half', 'default'])
   return ['engagement.save', { kind: 'order', customerId: draw.pick(CUSTOMERS), policyId, dueAt, lines, ...deposit }]
 }
 
-const pickUp: Deed = (state, draw, at) => {
+const pickUp: Action = (state, draw, at) => {
   const orders = openEngagements(state)
   if (!orders.length) return null
   const { id, customerId, lines: ordered } = draw.pick(orders)
@@ -183,10 +186,10 @@ const pickUp: Deed = (state, draw, at) => {
   }))
   if (draw.chance(0.3)) lines.push({ itemId: 'coffee', quantity: 1 })
   const payload: SalePayload = { storeId: 'main', customerId, engagementId: id, lines }
-  return ['sale.complete', { ...payload, payments: payMixed(state, payload, draw, at) }]
+  return ['sale.complete', { ...payload, payments: drawMixedPayments(state, payload, draw, at) }]
 }
 
-const cancelOrder: Deed = (state, draw) => {
+const cancelOrder: Action = (state, draw) => {
   const orders = openEngagements(state)
   if (!orders.length) return null
   const { id } = draw.pick(orders)
@@ -195,18 +198,18 @@ const cancelOrder: Deed = (state, draw) => {
   return ['engagement.cancel', { id, outcome, reason: 'Ill', override: true, ...payments }]
 }
 
-const openTable: Deed = (_state, draw, at) => {
+const openTable: Action = (_state, draw, at) => {
   const lines = Array.from({ length: 1 + draw.below(4) }, () => goodsLine(draw))
   const customerId = draw.pick([null, ...CUSTOMERS])
   return ['ticket.save', { id: `t${at.slice(11, 16)}`, name: at, storeId: 'main', customerId, lines }]
 }
 
-const atTable =
-  (deed: (state: State, ticket: State['tickets'][number], draw: Dice, at: string) => ReturnType<Deed>): Deed =>
+const onRandomTicket =
+  (action: (state: State, ticket: State['tickets'][number], draw: Dice, at: string) => ReturnType<Action>): Action =>
   (state, draw, at) =>
-    state.tickets.length ? deed(state, draw.pick(state.tickets), draw, at) : null
+    state.tickets.length ? action(state, draw.pick(state.tickets), draw, at) : null
 
-const payPart = atTable((state, { id }, draw, at) => {
+const payPart = onRandomTicket((state, { id }, draw, at) => {
   const due = ticketDue(state, id, at)?.due
   if (!due) return null
   const amount = draw.chance(0.3) ? due : 1 + draw.below(due)
@@ -215,7 +218,7 @@ const payPart = atTable((state, { id }, draw, at) => {
   return ['ticket.pay', { ticketId: id, methodId, amount, ...(amount === due && { clears: true }), ...tendered }]
 })
 
-const returnPart: Deed = (state, draw) => {
+const returnPart: Action = (state, draw) => {
   const parts = (state.ticketPayments ?? []).filter((row) => row.kind === 'payment')
   const methodId = draw.pick([undefined, 'cash', 'bank'])
   return parts.length
@@ -226,26 +229,29 @@ const returnPart: Deed = (state, draw) => {
     : null
 }
 
-const splitTable = atTable((_state, { id, lines, version }, draw, at) => {
+const splitTable = onRandomTicket((_state, { id, lines, version }, draw, at) => {
   const { id: lineId, quantity } = draw.pick(lines)
   const moved = [{ lineId, quantity: 1 + draw.below(quantity) }]
   return ['ticket.split', { id, newId: `h${at.slice(11, 16)}`, expectedVersion: version, lines: moved }]
 })
 
-const mergeTables = atTable((state, { id }, draw) => {
+const mergeTables = onRandomTicket((state, { id }, draw) => {
   const other = draw.pick(state.tickets).id
   return other === id ? null : ['ticket.merge', { ids: [id, other], targetId: id }]
 })
 
-const collect = atTable((state, ticket, draw, at) => {
+const collect = onRandomTicket((state, ticket, draw, at) => {
   const { id, ...basket } = pricedTicket(ticket)
   const held = ticketDue(state, id, at)?.paid ?? 0
   const payload = { ...basket, ticketId: id, expectedPaid: held } as SalePayload
-  return ['sale.complete', { ...payload, payments: payMixed(state, payload, draw, at, held) }]
+  return ['sale.complete', { ...payload, payments: drawMixedPayments(state, payload, draw, at, held) }]
 })
 
-/** As it was paid, or otherwise: value that was sold goes back in money, and goods also as credit of the shop. */
-function returnedBy(goods: number, value: number, { customerId }: { customerId: string | null }, draw: Dice) {
+/**
+ * Payments of a refund: as the sale was paid, or otherwise. Sold value is returned in money, and goods also as store
+ * credit.
+ */
+function refundPayments(goods: number, value: number, { customerId }: { customerId: string | null }, draw: Dice) {
   if (draw.chance(0.5)) return {}
   const credit = draw.pick([
     { methodId: draw.pick(['cash', 'bank', 'card']) },
@@ -260,8 +266,8 @@ function returnedBy(goods: number, value: number, { customerId }: { customerId: 
   return { payments: rows.filter((row) => row.amount > 0) }
 }
 
-/** Some of the goods, and now and then value that was sold, in whichever way the money goes back. */
-const giveBack: Deed = (state, draw, at) => {
+/** Refunds some of the goods, and sometimes sold value. */
+const refundSale: Action = (state, draw, at) => {
   const sales = state.sales.filter((row) => row.type === 'SALE')
   if (!sales.length) return null
   const sale = draw.pick(sales)
@@ -278,25 +284,28 @@ const giveBack: Deed = (state, draw, at) => {
   const { total, valueTotal = 0 } = refundPreview(state, { saleId, lines, at })
   const seen = knownChangeIds(state, saleId)
   const terms = { seen, ...(voided && { void: true }), ...(draw.chance(0.2) && { refundTip: true }) }
-  return ['sale.refund', { saleId, lines, reason: 'Unwanted', ...terms, ...returnedBy(total, valueTotal, sale, draw) }]
+  return [
+    'sale.refund',
+    { saleId, lines, reason: 'Unwanted', ...terms, ...refundPayments(total, valueTotal, sale, draw) },
+  ]
 }
 
-const changeCustomer: Deed = (state, draw) => {
+const changeCustomer: Action = (state, draw) => {
   const sales = state.sales.filter((row) => row.type === 'SALE')
   return sales.length
     ? ['sale.setCustomer', { saleId: draw.pick(sales).id, customerId: draw.pick([null, ...CUSTOMERS]) }]
     : null
 }
 
-const correct: Deed = (state, draw) => {
+const correctPayments: Action = (state, draw) => {
   const sales = state.sales.filter((row) => row.type === 'SALE')
   if (!sales.length) return null
   const { id: saleId, total } = draw.pick(sales)
-  const payments = draw.chance(0.3) ? [{ methodId: 'tab', amount: total }] : inMoney(total, draw, false)
+  const payments = draw.chance(0.3) ? [{ methodId: 'tab', amount: total }] : drawPayments(total, draw, false)
   return ['sale.repay', { saleId, payments, reason: 'Wrong button' }]
 }
 
-const tipLater: Deed = (state, draw) => {
+const tipLater: Action = (state, draw) => {
   const sales = state.sales.filter((row) => row.type === 'SALE')
   const tip = draw.pick([
     { methodId: 'cash', amount: 1_000 },
@@ -307,54 +316,66 @@ const tipLater: Deed = (state, draw) => {
 
 const openShifts = (state: State) => state.shifts.filter((shift) => shift.status === 'open')
 
-/** Somebody goes home, and the next one counts the same float. */
-const closeShift: Deed = (state, draw) => {
+/** Closes a shift, or opens one with the same float if a till has none. */
+const closeShift: Action = (state, draw) => {
   const open = openShifts(state)
   if (open.length < TILLS.length) return ['shift.open', { startingCash: FLOAT }]
   const shift = draw.pick(open)
   return ['shift.close', { id: shift.id, actualCash: Math.max(0, shiftExpected(state, shift)) }]
 }
 
-const moveCash: Deed = (state, { below, pick }) => {
+const moveCash: Action = (state, { below, pick }) => {
   const [shift] = openShifts(state)
   const data = { type: pick(['in', 'out']), amount: 1 + below(90_000), note: 'Change' }
   return shift ? ['cash.move', { shiftId: shift.id, ...data }] : null
 }
 
-/** Each as often as it stands here. */
-export const DEEDS: readonly Deed[] = [
+/** Each is drawn as often as it's listed. */
+export const ACTIONS: readonly Action[] = [
   ...[mixedSale, mixedSale, mixedSale, mixedSale, mixedSale, takeDeposit, takeDeposit, returnDeposit],
   ...[settle, settle, unsettle, order, order, pickUp, pickUp, cancelOrder, openTable, openTable, openTable],
-  ...[payPart, payPart, returnPart, splitTable, mergeTables, collect, collect, giveBack, giveBack, giveBack, giveBack],
-  ...[changeCustomer, correct, tipLater, moveCash, closeShift],
+  ...[
+    payPart,
+    payPart,
+    returnPart,
+    splitTable,
+    mergeTables,
+    collect,
+    collect,
+    refundSale,
+    refundSale,
+    refundSale,
+    refundSale,
+  ],
+  ...[changeCustomer, correctPayments, tipLater, moveCash, closeShift],
 ]
 
-/** Plays the day; whoever looks on sees each command that passed, with the shop before and after it. */
-export function moneyDay(
+/** Runs the day. `watch` gets each accepted command, with the state before and after it. */
+export function runMoneyDay(
   seed: number,
   steps: number,
   watch: (record: Command, before: State, after: State) => void,
 ): { state: State; passed: ReadonlySet<string> } {
   const draw = dice(seed)
-  const passed = new Set<string>()
+  const acceptedTypes = new Set<string>()
   let state = moneyShop(seed)
-  /** The shop as a till without a network still knows it. */
-  let earlier = state
+  /** The state that an offline till still has. */
+  let staleState = state
   for (let step = 0; step < steps; step++) {
     const at = new Date(Date.parse(NOON) + step * 120_000).toISOString()
-    if (step % 10 === 0) earlier = state
+    if (step % 10 === 0) staleState = state
     try {
-      const deed = draw.pick(DEEDS)(draw.chance(0.15) ? earlier : state, draw, at)
-      if (!deed) continue
-      const record = command(deed[0], { ...deed[1] }, { id: `c${step}`, at, deviceId: draw.pick(TILLS) })
+      const action = draw.pick(ACTIONS)(draw.chance(0.15) ? staleState : state, draw, at)
+      if (!action) continue
+      const record = command(action[0], { ...action[1] }, { id: `c${step}`, at, deviceId: draw.pick(TILLS) })
       const after = run(state, record)
       watch(record, state, after)
-      passed.add(record.data.void ? 'void' : record.type)
+      acceptedTypes.add(record.data.void ? 'void' : record.type)
       state = after
     } catch (error) {
-      // What is refused leaves nothing behind, as at any till.
+      // Refused commands change nothing.
       if (!(error instanceof EngineError)) throw error
     }
   }
-  return { state, passed }
+  return { state, passed: acceptedTypes }
 }

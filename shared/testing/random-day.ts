@@ -11,10 +11,10 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, item, NOON, shop } from './shop.ts'
 
-/** A day at the till drawn from a seed: the same seed always gives the same commands. */
+/** Random commands of a day at the till. The same seed gives the same commands. */
 
 export interface Dice {
-  /** A whole number from 0 up to, not including, the limit. */
+  /** A whole number from 0 to `limit` - 1. */
   below: (limit: number) => number
   chance: (odds: number) => boolean
   pick: <T>(list: readonly T[]) => T
@@ -41,22 +41,25 @@ const shift = (storeId: string) => ({
   note: '',
 })
 
-/** A box is bought with the wrapping and never counted. */
+/** The cost of a gift box. Its stock isn't counted. */
 export const GIFT_COST = 701
 
 const stocked = { trackStock: true, stockByStore: { main: 9_999, annex: 9_999 } }
 const sizes = { s: 999, m: 999 }
 
-const choices = (usual: string, ...others: string[]): MenuChoice[] => [
-  { itemId: usual, supplement: 0, isDefault: true },
-  ...others.map((itemId) => ({ itemId, supplement: 2_500 })),
+const menuChoices = (defaultItemId: string, ...otherItemIds: string[]): MenuChoice[] => [
+  { itemId: defaultItemId, supplement: 0, isDefault: true },
+  ...otherItemIds.map((itemId) => ({ itemId, supplement: 2_500 })),
 ]
 const MENU_STEPS = [
-  { id: 'drink', name: 'Drink', min: 1, max: 1, choices: choices('coffee') },
-  { id: 'bite', name: 'Bite', min: 1, max: 1, choices: choices('cake', 'water') },
+  { id: 'drink', name: 'Drink', min: 1, max: 1, choices: menuChoices('coffee') },
+  { id: 'bite', name: 'Bite', min: 1, max: 1, choices: menuChoices('cake', 'water') },
 ]
 
-/** A café whose charges come on top, and an annex whose prices hold them; both sell everything, in awkward amounts. */
+/**
+ * A café whose taxes and charges are added to its prices, and an annex whose prices include them. The amounts are
+ * chosen to be hard to round.
+ */
 export function busyShop(costing: 'standard' | 'average'): State {
   const start = shop()
   return shop({
@@ -150,8 +153,8 @@ export function busyShop(costing: 'standard' | 'average'): State {
 const EXTRAS = [[], ['shot'], ['oat'], ['shot', 'oat']]
 const WRAPPING = [[], ['gift']]
 
-/** What a guest chose in the set menu, with options of their own. */
-const picks = ({ pick }: Dice): MenuPick[] => [
+/** Draws choices in the set menu. */
+const drawMenuPicks = ({ pick }: Dice): MenuPick[] => [
   { stepId: 'drink', itemId: 'coffee', modifierIds: pick(EXTRAS) },
   pick([
     { stepId: 'bite', itemId: 'water' },
@@ -162,7 +165,11 @@ const picks = ({ pick }: Dice): MenuPick[] => [
 const WARES: ReadonlyArray<(draw: Dice) => BasketLine> = [
   ({ below, pick }) => ({ itemId: 'coffee', quantity: 1 + below(7), modifierIds: pick(EXTRAS) }),
   ({ below, pick }) => ({ itemId: 'cake', quantity: 1 + below(3), modifierIds: pick(WRAPPING) }),
-  (draw) => ({ itemId: 'break', quantity: 1 + draw.below(3), ...(draw.chance(0.7) && { choices: picks(draw) }) }),
+  (draw) => ({
+    itemId: 'break',
+    quantity: 1 + draw.below(3),
+    ...(draw.chance(0.7) && { choices: drawMenuPicks(draw) }),
+  }),
   ({ below }) => ({ itemId: 'rice', quantity: (250 + below(3_000)) / 1_000 }),
   ({ below, chance }) => ({ itemId: 'water', quantity: 1 + below(6), ...(chance(0.4) && { unitId: 'crate' }) }),
   ({ below, pick }) => ({ itemId: 'shirt', quantity: 1 + below(4), variantId: pick(['s', 'm']) }),
@@ -176,31 +183,34 @@ function basketLine(draw: Dice): BasketLine {
   return { ...line, discount: draw.pick([percent, { type: 'fixed' as const, value: 1_111, name: 'Dented' }, comp]) }
 }
 
-/** The coin to which every store can round: people tip in coins that they have. */
+/** Every store can round to this coin, and people tip in such coins. */
 const COIN = 1_000
 
-/** Some of it by card or bank, the rest in cash with change and perhaps a tip, or on the customer's tab. */
-function payFor(total: number, customerId: string | null, draw: Dice): PaymentInput[] {
+/**
+ * Draws payments: some by card or transfer, and the rest in cash with change and perhaps a tip, or on the customer's
+ * account.
+ */
+function drawPayments(total: number, customerId: string | null, draw: Dice): PaymentInput[] {
   const payments: PaymentInput[] = []
-  let left = total
+  let remaining = total
   const pay = (methodId: string, amount: number, tip = 0) => {
     payments.push({ methodId, amount, ...(tip > 0 && { tip }) })
-    left -= amount
+    remaining -= amount
   }
-  while (left > 20_000 && draw.chance(0.4)) {
+  while (remaining > 20_000 && draw.chance(0.4)) {
     const methodId = draw.pick(['card', 'bank', 'cash'])
     const tip = methodId !== 'cash' && draw.chance(0.2) ? 1 + draw.below(2_000) : 0
-    const part = 1_000 + draw.below(left - 10_000)
+    const part = 1_000 + draw.below(remaining - 10_000)
     pay(methodId, methodId === 'cash' ? part - (part % COIN) : part, tip)
   }
-  if (left === 0) return payments
-  if (customerId && draw.chance(0.2)) pay('tab', left)
-  else if (draw.chance(0.3)) pay('card', left)
-  else pay('cash', left + 2 * COIN + draw.below(50_000), draw.chance(0.2) ? COIN : 0)
+  if (remaining === 0) return payments
+  if (customerId && draw.chance(0.2)) pay('tab', remaining)
+  else if (draw.chance(0.3)) pay('card', remaining)
+  else pay('cash', remaining + 2 * COIN + draw.below(50_000), draw.chance(0.2) ? COIN : 0)
   return payments
 }
 
-/** The platform pays later, on its account; for a free meal it owes nothing. */
+/** The platform pays later, on its account. A free meal has no payment. */
 function platformSale(state: State, payload: SalePayload, at: string): Command {
   const { total } = computeBasket(state, payload, { at })
   const payments = total > 0 ? [{ methodId: 'tab', amount: total }] : []
@@ -218,64 +228,71 @@ function sale(state: State, draw: Dice, at: string): Command {
   const points = customerId && worth > 20_000 && draw.chance(0.3) ? 1 + draw.below(90) : 0
   if (points) Object.assign(payload, { redeemedPoints: points, discount: { type: 'fixed', value: points * 100 } })
   else if (worth > 0 && draw.chance(0.3)) payload.discount = { type: 'percent', value: 8.25, name: 'Regular' }
-  payload.payments = payFor(computeBasket(state, payload, { at }).total, customerId, draw)
+  payload.payments = drawPayments(computeBasket(state, payload, { at }).total, customerId, draw)
   return command('sale.complete', { ...payload }, { at, deviceId: `till-${storeId}` })
 }
 
-const salesOf = (state: State) => state.sales.filter((row) => row.type === 'SALE') as SaleRow[]
-const untouched = (state: State) => {
+const completedSales = (state: State) => state.sales.filter((row) => row.type === 'SALE') as SaleRow[]
+const salesWithoutRefund = (state: State) => {
   const refunded = new Set(state.sales.map((row) => row.type === 'REFUND' && row.originalSaleId))
-  return salesOf(state).filter((row) => !refunded.has(row.id))
+  return completedSales(state).filter((row) => !refunded.has(row.id))
 }
 
-interface Terms {
+interface RefundTerms {
   voided?: boolean
   tip?: boolean
   /** The methods by which the money goes back, whatever the sale was paid with. */
-  by?: readonly string[]
+  methodIds?: readonly string[]
 }
 
-const WAYS = [[], [], ['cash'], ['bank'], ['card'], ['bank', 'cash'], ['cash', 'cash']]
+const REFUND_METHODS = [[], [], ['cash'], ['bank'], ['card'], ['bank', 'cash'], ['cash', 'cash']]
 
-/** As much by each method, the rest by the last. */
-function split(total: number, methods: readonly string[]): PaymentInput[] {
+/** Splits a total equally between the methods. The last one gets the remainder. */
+function splitEvenly(total: number, methods: readonly string[]): PaymentInput[] {
   const share = Math.floor(total / methods.length)
   const last = methods.length - 1
   const rows = methods.map((methodId, index) => ({ methodId, amount: index < last ? share : total - last * share }))
   return rows.filter((row) => row.amount > 0)
 }
 
-/** A refund of the given entries, as paid or otherwise. A tip goes back only together with money. */
-function refund(state: State, sold: SaleRow, lines: unknown[], terms: Terms, at: string): Command {
+/**
+ * A refund of the given lines, as the sale was paid or by other methods. A tip is refunded only together with money.
+ */
+function refund(state: State, sold: SaleRow, lines: unknown[], terms: RefundTerms, at: string): Command {
   const { id, storeId } = sold
   const { total, asPaid } = refundPreview(state, { saleId: id, lines })
   const tipped = (terms.voided || terms.tip) && saleTipTotal(state, sold) > 0
   const onAccount = tipped && asPaid?.every((row) => row.type === 'account')
-  const methods = terms.by?.length ? terms.by : onAccount ? ['cash'] : []
+  const methods = terms.methodIds?.length ? terms.methodIds : onAccount ? ['cash'] : []
   const data = {
     saleId: id,
     lines,
     reason: 'Unwanted',
-    ...(total > 0 && methods.length > 0 && { payments: split(total, methods) }),
+    ...(total > 0 && methods.length > 0 && { payments: splitEvenly(total, methods) }),
     ...(terms.voided && { void: true }),
     ...(total > 0 && terms.tip && { refundTip: true }),
   }
   return command('sale.refund', data, { at, deviceId: `till-${storeId}` })
 }
 
-const quantityOf = (lines: ReadonlyArray<{ quantity: number }>) =>
+const totalQuantity = (lines: ReadonlyArray<{ quantity: number }>) =>
   lines.reduce((total, { quantity }) => total + quantity, 0)
 const openLines = (state: State, saleId: string) =>
   refundStatus(state, saleId)?.lines.filter((line) => line.remaining > 0) ?? []
 
-/** Sales that still hold goods, by one look at the refunds: months of both are drawn from. */
+/** Sales with goods that aren't refunded yet. Reads the refunds only once, since there are months of them. */
 function openSales(state: State): SaleRow[] {
-  const back = new Map<string, number>()
+  const refundedQuantities = new Map<string, number>()
   for (const row of state.sales) {
     if (row.type !== 'REFUND' || !row.originalSaleId) continue
-    back.set(row.originalSaleId, (back.get(row.originalSaleId) ?? 0) + quantityOf(row.lines))
+    refundedQuantities.set(
+      row.originalSaleId,
+      (refundedQuantities.get(row.originalSaleId) ?? 0) + totalQuantity(row.lines),
+    )
   }
-  return salesOf(state).filter(({ id, lines }) => roundQuantity(quantityOf(lines) - (back.get(id) ?? 0)) > 0)
+  return completedSales(state).filter(
+    ({ id, lines }) => roundQuantity(totalQuantity(lines) - (refundedQuantities.get(id) ?? 0)) > 0,
+  )
 }
 
 function partialRefund(state: State, draw: Dice, at: string): Command | null {
@@ -288,26 +305,26 @@ function partialRefund(state: State, draw: Dice, at: string): Command | null {
       const part = itemId === 'rice' ? roundQuantity((remaining * (1 + draw.below(9))) / 10) : 1 + draw.below(remaining)
       return { lineId, quantity: part || remaining, ...(draw.chance(0.15) && { restock: false }) }
     })
-  return refund(state, sold, lines, { by: draw.pick(WAYS) }, at)
+  return refund(state, sold, lines, { methodIds: draw.pick(REFUND_METHODS) }, at)
 }
 
-/** Gives back whatever a sale still holds, its tips included. */
+/** Refunds all remaining goods of a sale, with its tips. */
 export function refundRest(state: State, sold: SaleRow, at: string): Command | null {
   const lines = openLines(state, sold.id).map(({ lineId, remaining }) => ({ lineId, quantity: remaining }))
   return lines.length ? refund(state, sold, lines, { tip: true }, at) : null
 }
 
 function voidSale(state: State, draw: Dice, at: string): Command | null {
-  const candidates = untouched(state)
+  const candidates = salesWithoutRefund(state)
   if (!candidates.length) return null
   const sold = draw.pick(candidates)
   const lines = sold.lines.map(({ id, quantity }) => ({ lineId: id, quantity }))
-  return refund(state, sold, lines, { voided: true, by: draw.pick(WAYS) }, at)
+  return refund(state, sold, lines, { voided: true, methodIds: draw.pick(REFUND_METHODS) }, at)
 }
 
-/** What was put down as cash alone was partly a transfer, and anything else was cash. */
-function correction(state: State, draw: Dice, at: string): Command | null {
-  const candidates = untouched(state).filter((row) => row.total > 1 && !saleTipTotal(state, row))
+/** Corrects a sale that was paid only in cash to half a transfer, and any other to cash. */
+function correctPayments(state: State, draw: Dice, at: string): Command | null {
+  const candidates = salesWithoutRefund(state).filter((row) => row.total > 1 && !saleTipTotal(state, row))
   if (!candidates.length) return null
   const sold = draw.pick(candidates)
   const { total } = sold
@@ -320,8 +337,8 @@ function correction(state: State, draw: Dice, at: string): Command | null {
   return command('sale.repay', { saleId: sold.id, payments, reason: 'Wrong button' }, { at })
 }
 
-function laterTip(state: State, draw: Dice, at: string): Command | null {
-  const candidates = untouched(state).filter((row) => row.total - saleTipTotal(state, row) > 5_000)
+function addTip(state: State, draw: Dice, at: string): Command | null {
+  const candidates = salesWithoutRefund(state).filter((row) => row.total - saleTipTotal(state, row) > 5_000)
   if (!candidates.length) return null
   const { id } = draw.pick(candidates)
   const tip = draw.pick([
@@ -331,7 +348,7 @@ function laterTip(state: State, draw: Dice, at: string): Command | null {
   return command('sale.tip', { saleId: id, ...tip }, { at })
 }
 
-const STEPS = [sale, sale, sale, partialRefund, partialRefund, voidSale, correction, laterTip]
+const STEPS = [sale, sale, sale, partialRefund, partialRefund, voidSale, correctPayments, addTip]
 
 export function nextCommand(state: State, draw: Dice, at: string): Command {
   return draw.pick(STEPS)(state, draw, at) ?? sale(state, draw, at)

@@ -9,7 +9,7 @@ import { serialsInStock } from '../stock/serials.ts'
 import type { Dice } from './random-day.ts'
 import { command } from './shop.ts'
 
-/** What happens in a stockroom, drawn from a seed: deliveries, transfers, counts, baking, and phones sold by number. */
+/** Random stock commands: deliveries, transfers, counts, production, and phones with serial numbers. */
 
 const SHOPS = ['main', 'annex']
 const BOUGHT = ['beans', 'milk', 'rice', 'water', 'shirt']
@@ -24,23 +24,23 @@ function drawGoods(state: State, draw: Dice, ids = BOUGHT): Goods {
   return item.variants?.length ? { item, variantId: draw.pick(item.variants).id } : { item }
 }
 
-const lineOf = ({ item, variantId }: Goods) => ({ itemId: item.id, ...(variantId && { variantId }) })
-const save = (data: object, at: string) => command('document.save', { ...data }, { at })
+const lineFields = ({ item, variantId }: Goods) => ({ itemId: item.id, ...(variantId && { variantId }) })
+const saveDocument = (data: object, at: string) => command('document.save', { ...data }, { at })
 
-/** Some goods, each once. */
-function drawLines<Line extends object>(state: State, draw: Dice, more: (goods: Goods) => Line) {
+/** Draws lines for different goods. */
+function drawLines<Line extends object>(state: State, draw: Dice, drawFields: (goods: Goods) => Line) {
   const lines = new Map<string, Line & { itemId: string }>()
   for (let count = 1 + draw.below(3); count > 0; count--) {
     const goods = drawGoods(state, draw)
-    lines.set(JSON.stringify(lineOf(goods)), { ...lineOf(goods), ...more(goods) })
+    lines.set(JSON.stringify(lineFields(goods)), { ...lineFields(goods), ...drawFields(goods) })
   }
   return [...lines.values()]
 }
 
-const documentsOf = <Row extends StockDocument>(state: State, test: (row: StockDocument) => boolean) =>
+const findDocuments = <Row extends StockDocument>(state: State, test: (row: StockDocument) => boolean) =>
   state.documents.filter(test) as Row[]
 
-const charges = (draw: Dice) =>
+const drawCharges = (draw: Dice) =>
   draw.chance(0.6)
     ? [
         { label: 'Freight', amount: 1 + draw.below(90_000) },
@@ -55,12 +55,12 @@ function order(state: State, draw: Dice, at: string): Command {
     ...(item.id === 'water' && { unitFactor: 24, unitName: 'Crate' }),
   }))
   const storeId = draw.pick(SHOPS)
-  return save({ type: 'purchase_order', status: 'ordered', supplierId: 'agung', storeId, lines }, at)
+  return saveDocument({ type: 'purchase_order', status: 'ordered', supplierId: 'agung', storeId, lines }, at)
 }
 
-/** Part of what an order still awaits, some of it broken. */
-function delivery(state: State, draw: Dice, at: string): Command {
-  const open = documentsOf<PurchaseOrder>(state, ({ type, status }) => {
+/** Receives part of an open order, with some damaged goods. */
+function receiveDelivery(state: State, draw: Dice, at: string): Command {
+  const open = findDocuments<PurchaseOrder>(state, ({ type, status }) => {
     return type === 'purchase_order' && (status === 'ordered' || status === 'partial')
   })
   if (!open.length) return order(state, draw, at)
@@ -74,20 +74,20 @@ function delivery(state: State, draw: Dice, at: string): Command {
     .filter((line) => line.quantity + line.damaged > 0)
   const allocation = draw.pick(['value', 'quantity'])
   const receipt = { type: 'purchase_receipt', status: 'received', purchaseId: id, storeId, lines }
-  return save({ ...receipt, charges: charges(draw), allocation }, at)
+  return saveDocument({ ...receipt, charges: drawCharges(draw), allocation }, at)
 }
 
-function phones(state: State, draw: Dice, at: string): Command {
-  const known = state.serials?.length ?? 0
-  const serials = Array.from({ length: 1 + draw.below(4) }, (_, index) => `IMEI-${known + index}`)
+function receivePhones(state: State, draw: Dice, at: string): Command {
+  const existingCount = state.serials?.length ?? 0
+  const serials = Array.from({ length: 1 + draw.below(4) }, (_, index) => `IMEI-${existingCount + index}`)
   const line = { itemId: 'phone', quantity: serials.length, cost: 1_999_999, serials }
-  return save({ type: 'purchase_receipt', status: 'received', storeId: draw.pick(SHOPS), lines: [line] }, at)
+  return saveDocument({ type: 'purchase_receipt', status: 'received', storeId: draw.pick(SHOPS), lines: [line] }, at)
 }
 
 function sellPhone(state: State, draw: Dice, at: string): Command {
   const storeId = draw.pick(SHOPS)
   const quantity = Math.min(2, serialsInStock(state, 'phone', storeId).length)
-  if (!quantity) return phones(state, draw, at)
+  if (!quantity) return receivePhones(state, draw, at)
   const lines = [{ itemId: 'phone', quantity }]
   const payments = [{ methodId: 'cash', amount: 90_000_000 }]
   return command('sale.complete', { storeId, lines, payments }, { at, deviceId: `till-${storeId}` })
@@ -99,15 +99,15 @@ function transfer(state: State, draw: Dice, at: string): Command {
   return command('stock.transfer', { fromStoreId, toStoreId, lines }, { at })
 }
 
-/** One shipment leaves; another arrives or turns back. */
+/** Sends a shipment, or receives or cancels one that was sent. */
 function shipment(state: State, draw: Dice, at: string): Command {
-  const travelling = documentsOf<Shipment>(state, (row) => row.type === 'transfer_shipment' && row.status === 'sent')
+  const travelling = findDocuments<Shipment>(state, (row) => row.type === 'transfer_shipment' && row.status === 'sent')
   if (travelling.length && draw.chance(0.6)) {
-    return save({ id: draw.pick(travelling).id, status: draw.chance(0.8) ? 'received' : 'cancelled' }, at)
+    return saveDocument({ id: draw.pick(travelling).id, status: draw.chance(0.8) ? 'received' : 'cancelled' }, at)
   }
   const [storeId, toStoreId] = draw.chance(0.5) ? SHOPS : [...SHOPS].reverse()
   const lines = drawLines(state, draw, () => ({ quantity: 1 + draw.below(9) }))
-  return save({ type: 'transfer_shipment', status: 'sent', storeId, toStoreId, lines }, at)
+  return saveDocument({ type: 'transfer_shipment', status: 'sent', storeId, toStoreId, lines }, at)
 }
 
 function bake(_state: State, draw: Dice, at: string): Command {
@@ -116,7 +116,7 @@ function bake(_state: State, draw: Dice, at: string): Command {
     { itemId: 'milk', quantity: 1 + draw.below(3) },
   ]
   const lines = [{ itemId: 'cake', quantity: 1 + draw.below(12) }]
-  return save({ type: 'production_order', status: 'applied', storeId: draw.pick(SHOPS), inputs, lines }, at)
+  return saveDocument({ type: 'production_order', status: 'applied', storeId: draw.pick(SHOPS), inputs, lines }, at)
 }
 
 function count(state: State, draw: Dice, at: string): Command {
@@ -124,23 +124,23 @@ function count(state: State, draw: Dice, at: string): Command {
   const lines = drawLines(state, draw, ({ item, variantId }) => ({
     quantity: Math.max(0, Math.round(stockOf(item, storeId, variantId)) - draw.below(4)),
   }))
-  return save({ type: 'inventory_count', status: 'applied', storeId, lines }, at)
+  return saveDocument({ type: 'inventory_count', status: 'applied', storeId, lines }, at)
 }
 
 function adjust(state: State, draw: Dice, at: string): Command {
   const quantity = draw.pick([-3, -1, 2, 5])
-  const data = { ...lineOf(drawGoods(state, draw)), storeId: draw.pick(SHOPS), quantity, reason: 'Found or lost' }
+  const data = { ...lineFields(drawGoods(state, draw)), storeId: draw.pick(SHOPS), quantity, reason: 'Found or lost' }
   return command('stock.adjust', data, { at })
 }
 
 function correctCost(state: State, draw: Dice, at: string): Command {
   const unitCost = (100_000 + draw.below(9_000_000)) / 100
-  const data = { ...lineOf(drawGoods(state, draw)), storeId: draw.pick(SHOPS), unitCost, reason: 'Typed wrong' }
+  const data = { ...lineFields(drawGoods(state, draw)), storeId: draw.pick(SHOPS), unitCost, reason: 'Typed wrong' }
   return command('stock.cost.correct', data, { at })
 }
 
 const STEPS = [
-  ...[order, delivery, delivery, sellPhone, sellPhone, transfer, shipment, shipment],
+  ...[order, receiveDelivery, receiveDelivery, sellPhone, sellPhone, transfer, shipment, shipment],
   ...[bake, count, adjust, correctCost],
 ]
 
@@ -148,7 +148,7 @@ export function nextStockCommand(state: State, draw: Dice, at: string): Command 
   return draw.pick(STEPS)(state, draw, at)
 }
 
-/** Names the phones on receipts that nobody has linked yet. */
+/** Links serial numbers to the first receipt with phones that has none. */
 export function linkPhones(state: State, at: string): Command | null {
   const linked = new Set(state.documents.map((row) => row.type === 'serial_link' && row.saleId))
   for (const receipt of state.sales) {
@@ -159,7 +159,7 @@ export function linkPhones(state: State, at: string): Command | null {
         ? serialsInStock(state, 'phone', receipt.storeId)
         : (state.serials ?? []).filter((row) => row.status === 'sold' && row.saleId === receipt.originalSaleId)
     const serials = units.slice(0, line.quantity).map((row) => row.serial)
-    return save({ type: 'serial_link', saleId: receipt.id, lines: [{ itemId: 'phone', serials }] }, at)
+    return saveDocument({ type: 'serial_link', saleId: receipt.id, lines: [{ itemId: 'phone', serials }] }, at)
   }
   return null
 }

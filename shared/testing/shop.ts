@@ -5,9 +5,9 @@ import { createState } from '../setup/new-shop.ts'
 import type { ClientCommand, Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 
-/** Small pieces that tests build their shop from. */
+/** Helpers with which tests build a shop. */
 
-/** Freezes a whole state, so that a rule that writes where it must not fails at once. */
+/** Freezes a value with all its members, so that forbidden writes throw at once. */
 export function deepFreeze<T>(value: T): T {
   if (value !== null && typeof value === 'object' && !Object.isFrozen(value)) {
     Object.freeze(value)
@@ -16,47 +16,47 @@ export function deepFreeze<T>(value: T): T {
   return value
 }
 
-let commands = 0
+let commandCount = 0
 
 export const NOON = '2026-03-02T04:00:00.000Z'
 
-/** A command record as a till sends it; each has an id of its own unless the test gives one. */
-export function command(type: string, data: Command['data'] = {}, more: Partial<ClientCommand> = {}): Command {
-  commands += 1
-  return { id: `c${commands}`, type, data, actor: 'owner', deviceId: 'till-1', at: NOON, ...more }
+/** A command as a till sends it, with a new id unless the test gives one. */
+export function command(type: string, data: Command['data'] = {}, overrides: Partial<ClientCommand> = {}): Command {
+  commandCount += 1
+  return { id: `c${commandCount}`, type, data, actor: 'owner', deviceId: 'till-1', at: NOON, ...overrides }
 }
 
-export function item(id: string, price: number, more: Partial<Item> = {}): Item {
-  return { id, name: id, price, cost: 0, categoryId: null, active: true, trackStock: false, ...more }
+export function item(id: string, price: number, overrides: Partial<Item> = {}): Item {
+  return { id, name: id, price, cost: 0, categoryId: null, active: true, trackStock: false, ...overrides }
 }
 
-/** A shop with one owner, one cashier, coffee and tea, that sells without an open shift. */
-export function shop(more: Partial<State> = {}): State {
+/** A shop with an owner, a cashier, coffee and tea. Sales need no open shift. */
+export function shop(overrides: Partial<State> = {}): State {
   const state = createState()
   return {
     ...state,
-    settings: { ...state.settings, requireShift: false, ...more.settings },
+    settings: { ...state.settings, requireShift: false, ...overrides.settings },
     staff: [
       { id: 'owner', name: 'Owner', role: 'owner', active: true },
       { id: 'ana', name: 'Ana', role: 'cashier', active: true },
     ],
     items: [item('coffee', 25_000), item('tea', 15_000)],
-    ...Object.fromEntries(Object.entries(more).filter(([name]) => name !== 'settings')),
+    ...Object.fromEntries(Object.entries(overrides).filter(([name]) => name !== 'settings')),
   }
 }
 
 /** The open shift of one member, on the first till. */
-export function openShift(id: string, more: Partial<Shift> = {}): Shift {
-  const who = { storeId: 'main', staffId: 'ana', deviceId: 'till-1', actor: 'ana' }
-  return { id, ...who, startingCash: 0, status: 'open', openedAt: NOON, note: '', ...more }
+export function openShift(id: string, overrides: Partial<Shift> = {}): Shift {
+  const origin = { storeId: 'main', staffId: 'ana', deviceId: 'till-1', actor: 'ana' }
+  return { id, ...origin, startingCash: 0, status: 'open', openedAt: NOON, note: '', ...overrides }
 }
 
-/** Applies commands one after the other, each to a frozen state. */
+/** Applies commands one after the other. States are frozen, so that a handler that changes one throws. */
 export function run(state: State, ...records: readonly unknown[]): State {
   return records.reduce<State>((current, record) => applyCommand(deepFreeze(current), record), state)
 }
 
-/** The code of a refusal, or what came out instead. */
+/** The message of the error that `act` throws, or "passed: …" with its result. */
 export function refusal(act: () => unknown): string {
   try {
     return `passed: ${JSON.stringify(act())}`.slice(0, 200)

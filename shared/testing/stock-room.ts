@@ -4,8 +4,8 @@ import type { State } from '../state/model.ts'
 import { stockOf } from '../stock/ledger.ts'
 import { command, item, shop } from './shop.ts'
 
-/** Two shops and a depot, their manager, two who count, and a store room of a few things. */
-export const stockRoom = (more: Partial<State> = {}): State =>
+/** Two shops and a depot with a manager, two members of staff who count, and a few goods. */
+export const stockRoom = (overrides: Partial<State> = {}): State =>
   shop({
     stores: [
       { id: 'main', name: 'Sanur' },
@@ -38,26 +38,26 @@ export const stockRoom = (more: Partial<State> = {}): State =>
       }),
       item('lesson', 100_000),
     ],
-    ...more,
+    ...overrides,
   })
 
-/** A photo as a phone takes it; another letter, another photo. */
+/** A photo as a data URL. Different letters give different photos. */
 export const photo = (letter = 'A'): string => `data:image/jpeg;base64,${letter.repeat(40)}`
 
 export const minute = (value: number): string => new Date(Date.UTC(2026, 2, 2, 1, value)).toISOString()
 
-/** What one member does at a minute of the morning. */
-export const does = (actor: string, type: string, data: object, at = 0) =>
+/** A command by a staff member. `at` is in minutes after 01:00 UTC. */
+export const staffCommand = (actor: string, type: string, data: object, at = 0) =>
   command(type, { ...data }, { actor, at: minute(at), deviceId: `phone-${actor}` })
 
 export const stockIn = (state: State, itemId: string, storeId = 'main', variantId?: string): number =>
   stockOf(findById(state.items, itemId) as Item, storeId, variantId)
 
-export const approves = (id: string, at: number, more: object = {}) =>
-  does('mia', 'staff.document.review', { id, decision: 'apply', ...more }, at)
+export const approveDocument = (id: string, at: number, overrides: object = {}) =>
+  staffCommand('mia', 'staff.document.review', { id, decision: 'apply', ...overrides }, at)
 
-export const sells = (itemId: string, quantity: number, at: number) =>
-  does(
+export const sellItem = (itemId: string, quantity: number, at: number) =>
+  staffCommand(
     'ana',
     'sale.complete',
     { lines: [{ itemId, quantity }], payments: [{ methodId: 'cash', amount: 9_000_000 }] },

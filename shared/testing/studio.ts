@@ -31,12 +31,12 @@ export const STUDIO: Partial<State> = {
   ],
 }
 
-export const studio = (more: Partial<State> = {}): State => shop({ ...STUDIO, ...more })
+export const studio = (overrides: Partial<State> = {}): State => shop({ ...STUDIO, ...overrides })
 
 export const GIFT = cardRef('0123456789ABCDEF')
 export const OTHER_GIFT = cardRef('0123456789ABCDEG')
 
-interface Sold {
+interface SaleOptions {
   id?: string
   customerId?: string | null
   at?: string
@@ -47,9 +47,9 @@ interface Sold {
 export function sell(
   lines: ReadonlyArray<string | object>,
   payments: readonly object[] | number,
-  more: Sold = {},
+  options: SaleOptions = {},
 ): Command {
-  const { at, deviceId, ...data } = more
+  const { at, deviceId, ...data } = options
   return command(
     'sale.complete',
     {
@@ -62,19 +62,23 @@ export function sell(
   )
 }
 
-export const byBalance = (amount: number, more: object = {}) => ({ methodId: 'value:prepaid', amount, ...more })
-export const giftCard = (price: number, code = GIFT) => ({ itemId: 'gift', price, code })
+export const balancePayment = (amount: number, overrides: object = {}) => ({
+  methodId: 'value:prepaid',
+  amount,
+  ...overrides,
+})
+export const giftCardLine = (price: number, code = GIFT) => ({ itemId: 'gift', price, code })
 /** A line that a punch card pays. */
-export const withPass = (itemId: string, more: object = {}) => ({ itemId, redeem: {}, ...more })
+export const passLine = (itemId: string, overrides: object = {}) => ({ itemId, redeem: {}, ...overrides })
 
-export const giveBack = (
+export const refundLines = (
   saleId: string,
   lines: Array<[lineId: number, quantity: number]>,
-  more: Command['data'] = {},
+  overrides: Command['data'] = {},
 ) =>
   command('sale.refund', {
     saleId,
     reason: 'Changed plans',
     lines: lines.map(([lineId, quantity]) => ({ lineId, quantity })),
-    ...more,
+    ...overrides,
   })

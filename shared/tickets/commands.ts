@@ -2,7 +2,7 @@ import { typedPrice } from '../access/command-rules.ts'
 import { findById } from '../core/validate.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { CommandTable } from '../state/command-table.ts'
-import { anyShop, ofData, ofDataAnd, ofRow } from '../state/shops.ts'
+import { anyShop, shopInData, shopInDataAndRow, shopOfRow } from '../state/shops.ts'
 import { clearSlips } from './earlier-slips.ts'
 import { changeKitchenStatus, sendToKitchen } from './kitchen.ts'
 import { mergeTickets } from './merge.ts'
@@ -27,7 +27,7 @@ const ON_SLIP = {
   relayed: { carried: true, ofSlip: true },
 } as const
 
-const shopOfTicket = ofRow('tickets')
+const shopOfTicket = shopOfRow('tickets')
 
 export const TICKET_COMMANDS = {
   'ticket.save': {
@@ -35,7 +35,7 @@ export const TICKET_COMMANDS = {
     needs: 'ticket.save',
     alsoNeeds: typedPrice('id'),
     ...BY_SERVERS,
-    shops: ofDataAnd('tickets'),
+    shops: shopInDataAndRow('tickets'),
     approval: voidApproval,
     endsBasket: true,
     relayed: { carried: true, creates: true },
@@ -46,7 +46,7 @@ export const TICKET_COMMANDS = {
     alsoNeeds: ({ id }, state) =>
       findById(rowsOf<Ticket>(state, 'tickets'), id)?.lines?.length ? 'ticket.cancel' : null,
     cashier: 'self',
-    shops: ofRow('tickets'),
+    shops: shopOfRow('tickets'),
     approval: deletionApproval,
     practised: true,
     relayed: { carried: true, atomic: true },
@@ -55,7 +55,7 @@ export const TICKET_COMMANDS = {
     run: splitTicket,
     needs: 'ticket.split',
     ...BY_SERVERS,
-    shops: ofRow('tickets'),
+    shops: shopOfRow('tickets'),
     relayed: { carried: true, atomic: true },
   },
   'ticket.merge': {
@@ -70,7 +70,7 @@ export const TICKET_COMMANDS = {
     needs: 'ticket.save',
     alsoNeeds: typedPrice('id'),
     ...BY_SERVERS,
-    shops: ofDataAnd('tickets'),
+    shops: shopInDataAndRow('tickets'),
     endsBasket: true,
     relayed: { carried: true, creates: true },
   },
@@ -78,7 +78,7 @@ export const TICKET_COMMANDS = {
     run: claimTicket,
     needs: 'ticket.save',
     ...BY_SERVERS,
-    shops: ofDataAnd('tickets'),
+    shops: shopInDataAndRow('tickets'),
     unasked: true,
     relayed: { carried: true },
   },
@@ -86,28 +86,28 @@ export const TICKET_COMMANDS = {
     run: payTicket,
     needs: 'sale.complete',
     cashier: 'money',
-    shops: ofDataAnd('tickets', 'ticketId'),
+    shops: shopInDataAndRow('tickets', 'ticketId'),
     relayed: { atomic: true, share: true },
   },
   'ticket.unseePayment': {
     run: unseeTicketPayment,
     needs: 'sale.complete',
     cashier: 'money',
-    shops: ofDataAnd('ticketPayments', 'paymentId'),
+    shops: shopInDataAndRow('ticketPayments', 'paymentId'),
     relayed: { atomic: true, share: true },
   },
   // The money leaves the drawer of the shop that took the share, whatever shop the command names.
   'ticket.refundPayment': {
     run: refundTicketPayment,
     needs: 'sale.refund',
-    shops: ofDataAnd('ticketPayments', 'paymentId'),
+    shops: shopInDataAndRow('ticketPayments', 'paymentId'),
     relayed: { atomic: true, share: true },
   },
   'kitchen.send': {
     run: sendToKitchen,
     needs: 'kitchen.send',
     ...BY_SERVERS,
-    shops: ofRow('tickets', 'ticketId'),
+    shops: shopOfRow('tickets', 'ticketId'),
     relayed: { carried: true },
   },
   'kitchen.status': { run: changeKitchenStatus, ...ON_SLIP },
@@ -116,6 +116,6 @@ export const TICKET_COMMANDS = {
     run: clearSlips,
     needs: 'kitchen.send',
     ...BY_SERVERS,
-    shops: ofData,
+    shops: shopInData,
   },
 } satisfies CommandTable

@@ -15,9 +15,9 @@ import {
   collect,
   type Drawer,
   nextStep,
-  switchWare,
   TABLE_FLOAT,
   type Till,
+  toggleItem,
 } from '../testing/table-day.ts'
 
 /**
@@ -164,8 +164,8 @@ it.each([
     if (type === 'shift.open') drawers.push(emptyDrawer(String(data.id)))
     const shiftId = type.startsWith('shift.') ? data.id : data.shiftId
     moveMoney(drawers.find((drawer) => drawer.shiftId === shiftId) ?? purse, record, after)
-    dishes.note(seen, record, state, after)
-    dishes.check(after)
+    dishes.recordCommand(seen, record, state, after)
+    dishes.checkDishes(after)
     checkMoney(drawers, purse, after)
     accepted.add(type)
     state = after
@@ -192,7 +192,7 @@ it.each([
     const till = draw.pick(tills)
     if (draw.chance(0.1)) till.offline = !till.offline
     if (!till.offline) synchronize(till)
-    work(till, (draw.chance(0.04) ? switchWare : nextStep)(till, draw, minute(step)))
+    work(till, (draw.chance(0.04) ? toggleItem : nextStep)(till, draw, minute(step)))
   }
   for (const till of tills) synchronize(till)
   expect([...accepted].sort()).toEqual(COMMANDS)

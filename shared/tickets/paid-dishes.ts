@@ -20,7 +20,7 @@ import { firstId, isLineOrPart, ticketLineKey } from './ticket-record.ts'
 export function withoutFixedDiscount<Row extends { discount?: DiscountSpec | null }>(state: State, row: Row): Row {
   const { discount, ...rest } = row
   const type = isPlainObject(discount) && (findById(state.discounts, discount.id) ?? discount).type
-  return discountKind(type)?.forEachPart ? row : (rest as Row)
+  return discountKind(type)?.appliesToParts ? row : (rest as Row)
 }
 
 /**

@@ -25,7 +25,7 @@ import { paymentProvider, runHooks } from '../schemas/hooks.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { rowNamed } from '../state/named.ts'
+import { requireRow } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { parseGivenReason } from '../value/named-account.ts'
 import { pricingTime } from './open-total.ts'
@@ -111,7 +111,7 @@ function payableTicket(state: State, value: unknown, store: unknown): Ticket & {
 }
 
 function partMethod(state: State, value: unknown): PaymentMethod {
-  const method = rowNamed('payment method', state.paymentMethods, value, 'data.methodId')
+  const method = requireRow('payment method', state.paymentMethods, value, 'data.methodId')
   if (method.active === false) fail('PAYMENT_METHOD_INACTIVE', `payment method "${method.name}" is inactive`)
   if (method.type === 'account') {
     fail('TICKET_PAY_ACCOUNT', 'An account charge is made when the ticket is paid in full, not as a part')
@@ -252,7 +252,7 @@ function assertReturnablePart(state: State, value: unknown, isOrphaned = (_part:
 }
 
 function assertReturnMethod(state: State, value: unknown): PaymentMethod {
-  const method = rowNamed('payment method', state.paymentMethods, value, 'data.methodId')
+  const method = requireRow('payment method', state.paymentMethods, value, 'data.methodId')
   if (method.type === 'qris') {
     const detail = `data.methodId "${method.id}" is a QRIS method, which cannot return money`
     fail('REFUND_METHOD_NOT_REFUNDABLE', detail)

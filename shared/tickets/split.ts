@@ -65,7 +65,7 @@ export function isFixedDiscount(state: State, discount: unknown): boolean {
   if (typeof discount === 'number') return discount > 0
   if (!isPlainObject(discount)) return false
   const { type, value } = findById(state.discounts, discount.id) ?? discount
-  return discountKind(type)?.forEachPart === false && Number(value) > 0
+  return discountKind(type)?.appliesToParts === false && Number(value) > 0
 }
 
 function splitWholeLines(ticket: Ticket, value: unknown): SplitLines {

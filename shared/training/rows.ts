@@ -1,8 +1,8 @@
-/** What is kept of training: the choice of each store, its sessions, and the mark of a state that is only practised on. */
+/** Stored rows of training: the options of each store, its sessions, and the marker of a sandbox. */
 
 export interface TrainingOptions {
   enabled: boolean
-  /** Practice orders come out at the kitchen's printers. */
+  /** Orders made in training are printed in the kitchen. */
   printKitchen: boolean
 }
 
@@ -27,7 +27,7 @@ export interface TrainingSession {
   stoppedAt?: string
   stoppedBy?: string
   counts?: TrainingCounts
-  /** A later start of the same till closed it. */
+  /** Closed by a later start on the same till. */
   interrupted?: true
 }
 
@@ -36,6 +36,6 @@ export interface TrainingMarker {
   storeId: string
   startedAt: string
   startedBy: string
-  /** As they were at the start. */
+  /** The store's options when training started. */
   options: TrainingOptions
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { command, refusal, run } from '../testing/shop.ts'
-import { GIFT, giftCard, sell, studio } from '../testing/studio.ts'
+import { GIFT, giftCardLine, sell, studio } from '../testing/studio.ts'
 import { assertCardAdmissible, cardCodeFor, cardRef, maskCards, newCardCode, resolveCard } from './cards.ts'
 
 const CODE = '0123456789ABCDEF'
@@ -22,7 +22,7 @@ test('a card is found by its code, one from before fingerprints too, whose code 
     amount: 1_000,
     payments: [{ methodId: 'cash', amount: 1_000 }],
   })
-  const state = run(studio(), sell([giftCard(50_000)], 50_000), old)
+  const state = run(studio(), sell([giftCardLine(50_000)], 50_000), old)
   expect([CODE, GIFT, 'OLDCARD1', cardRef('OLDCARD1'), 'NOCARD99'].map((code) => resolveCard(state, code))).toEqual([
     `card:${GIFT}`,
     `card:${GIFT}`,

@@ -6,7 +6,7 @@ import type { Customer } from '../schemas/people.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { openStoreNamed } from '../state/named.ts'
+import { requireOpenStore } from '../state/named.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { ValueReceipt } from './rows.ts'
 
@@ -35,7 +35,7 @@ export function pieceId(state: State, data: PlainObject, command: Command): stri
 }
 
 export const pieceStore = (state: State, { storeId }: PlainObject): Store =>
-  openStoreNamed(state, storeId ?? MAIN_STORE)
+  requireOpenStore(state, storeId ?? MAIN_STORE)
 
 export function pieceCustomer(state: State, customerId: unknown): Customer {
   const customer = findById(state.customers, assertId(customerId, 'data.customerId'))

@@ -6,7 +6,7 @@ import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { staffRole } from '../../shared/schemas/role-rights.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
-import { commandIs } from '../../shared/state/command-table.ts'
+import { hasCommandTrait } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
 import { freezesPrices } from '../../shared/state/snapshot.ts'
 import { SEND_COMMANDS } from '../../shared/tickets/table-work.ts'
@@ -184,7 +184,7 @@ export function createDispatcher(deps: DispatchDeps) {
     }
 
     const hasNumber = type === 'sale.complete' && record.data.number !== undefined
-    const endsBasket = commandIs(type, 'endsBasket')
+    const endsBasket = hasCommandTrait(type, 'endsBasket')
     await deps.enqueue(record, {
       snapshot: freezesPrices(type) ? page.basketCatalog : null,
       serverApplied: options.serverApplied === true,
@@ -205,7 +205,7 @@ export function createDispatcher(deps: DispatchDeps) {
     if (options.background) return send(type, data, options)
     if (page.busy) refuse('app.busy')
     // Commands about other tickets don't end this basket.
-    const endsBasket = !options.rehearse && commandIs(type, 'endsBasket') && takesBasket(type, data, page)
+    const endsBasket = !options.rehearse && hasCommandTrait(type, 'endsBasket') && takesBasket(type, data, page)
     if (endsBasket) deps.freezeCart(true)
     try {
       return await keepSheetOpen(page, () => send(type, data, options))

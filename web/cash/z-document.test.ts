@@ -2,7 +2,7 @@ import { describe, expect, it, test } from 'vitest'
 import { shiftReport } from '../../shared/reports/shift.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
-import { giftCard, sell, studio } from '../../shared/testing/studio.ts'
+import { giftCardLine, sell, studio } from '../../shared/testing/studio.ts'
 import { formatMoney, formatNumber, translator } from '../i18n.ts'
 import { textLine, type ZOptions, zReportDocument } from './z-document.ts'
 import type { RefusedMoney } from './z-sections.ts'
@@ -69,7 +69,7 @@ it('writes the rate of a tax as its language does', () => {
 it('money for cards, and what customers leave with the shop, stands between the sales and the payments', () => {
   const customers = [{ id: 'sari', name: 'Sari' }]
   const cash = (amount: number) => ({ amount, payments: [{ methodId: 'cash', amount }] })
-  const goods = sell(['tea', giftCard(100_000)], 115_000)
+  const goods = sell(['tea', giftCardLine(100_000)], 115_000)
   const { share } = documentOf(
     run(
       studio({ shifts: start.shifts, customers }),

@@ -151,7 +151,7 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
       },
     ],
     read(record) {
-      if (Number(record.value) > (discountKind(record.type)?.most ?? 0))
+      if (Number(record.value) > (discountKind(record.type)?.max ?? 0))
         throw new FieldError('value', t('edit.discountMax'))
       return record
     },

@@ -1,5 +1,5 @@
 import { DIGEST_DEFAULTS } from '../../shared/core/business-day.ts'
-import { isMailbox, type Store, typedMailboxes } from '../../shared/schemas/stores.ts'
+import { isMailbox, type Store, splitMailboxes } from '../../shared/schemas/stores.ts'
 import { MAX_TICKET_NAMES, parseTicketNames, ticketSeries } from '../../shared/tickets/ticket-names.ts'
 import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
@@ -131,7 +131,7 @@ export function createStoreForm(client: Pick<Client, 'state' | 'money'>) {
       const { ticketNames, dayStartsAt, digestTime, digestEnabled, active, ...values } = formValues(form)
       const hasOpenShift = client.state.shifts.some(({ storeId, status }) => storeId === id && status === 'open')
       if (active === false && hasOpenShift) throw new FieldError('active', t('store.shiftOpen'))
-      const digestRecipients = typedMailboxes(String(values.digestRecipients))
+      const digestRecipients = splitMailboxes(String(values.digestRecipients))
       const invalidAddress = digestRecipients.find((address) => !isMailbox(address))
       if (invalidAddress) throw new FieldError('digestRecipients', t('error.INVALID_EMAIL', { detail: invalidAddress }))
       return {

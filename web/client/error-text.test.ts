@@ -40,7 +40,7 @@ function refused(act: () => unknown): unknown {
 }
 
 test.each<[words: string, act: () => unknown]>([
-  ['Nilai diskon: harus lebih dari 0.', () => DISCOUNT_KINDS.percent.saved(0, 'data.value')],
+  ['Nilai diskon: harus lebih dari 0.', () => DISCOUNT_KINDS.percent.assertSavedValue(0, 'data.value')],
   ['Jumlah: bilangan bulat, tanpa desimal.', () => assertQuantity(0.5, 'data.lines[2].quantity', { integer: true })],
   ['Jumlah: nilai tidak valid.', () => assertQuantity(0.1234, 'data.quantity')],
   ['Nama: wajib diisi.', () => run(shop(), upsert('categories', { id: 'c1' }))],

@@ -7,7 +7,7 @@ import { createCustomerLookup } from '../../shared/customers/sale-customer.ts'
 import { addStats, customerStats } from '../../shared/customers/search.ts'
 import { signedTotal } from '../../shared/receipts/receipt-lists.ts'
 import type { PaymentCorrection, ReceiptRow } from '../../shared/receipts/rows.ts'
-import { CUT_LISTS, rowsAbout } from '../../shared/state/lists.ts'
+import { CUT_LISTS, rowsReferringTo } from '../../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../../shared/state/model.ts'
 import { accountCustomerId } from '../../shared/value/account.ts'
 import { receivableMoves } from '../../shared/value/ledger.ts'
@@ -129,8 +129,8 @@ function relatedRows(previous: State, pulled: State, saleIds: ReadonlySet<string
   const entries = lists.map(([name, { receipts }]) => {
     const [own, known] = [previous, pulled].map((state) => (state[name] ?? []) as readonly OpaqueRow[])
     const rows = [...saleIds].flatMap((id) => {
-      const related = rowsAbout(own ?? [], receipts, id)
-      return related.length && rowsAbout(known ?? [], receipts, id).length ? [] : related
+      const related = rowsReferringTo(own ?? [], receipts, id)
+      return related.length && rowsReferringTo(known ?? [], receipts, id).length ? [] : related
     })
     return [name, rows]
   })

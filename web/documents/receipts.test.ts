@@ -7,7 +7,7 @@ import { defaultSettings, type Settings } from '../../shared/schemas/settings.ts
 import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, run, shop } from '../../shared/testing/shop.ts'
-import { giftCard, STUDIO, sell, studio } from '../../shared/testing/studio.ts'
+import { giftCardLine, STUDIO, sell, studio } from '../../shared/testing/studio.ts'
 import { formatMoney, t } from '../i18n.ts'
 import { createReceiptOriginals } from './issued.ts'
 import { withPresentation } from './paper.ts'
@@ -118,7 +118,10 @@ test('the original goes to the printer in the language of the receipt', async ()
 
 test('whoever buys only a gift card reads what they paid as the total, on the original and on a copy', async () => {
   const { ui, sent } = till(
-    run(studio({ settings: { ...settings, ...STUDIO.settings } }), sell([giftCard(100_000)], 100_000, { id: 's1' })),
+    run(
+      studio({ settings: { ...settings, ...STUDIO.settings } }),
+      sell([giftCardLine(100_000)], 100_000, { id: 's1' }),
+    ),
     { ok: true },
   )
   for (const _print of ['original', 'copy']) await ui.printReceipt('s1')
@@ -186,7 +189,7 @@ test('the end of a sale shows the change and the next sale, a receipt opened lat
 })
 
 test('a gift card still goes back once the tea beside it did, and then nothing does', () => {
-  const bought = run(studio(), sell(['tea', giftCard(50_000)], 65_000, { id: 's1', at: SOLD_AT }))
+  const bought = run(studio(), sell(['tea', giftCardLine(50_000)], 65_000, { id: 's1', at: SOLD_AT }))
   const without = (state: State, lineId: number | undefined) =>
     run(state, command('sale.refund', { saleId: 's1', lines: [{ lineId, quantity: 1 }], reason: 'Cold' }))
   const [sale] = bought.sales as SaleRow[]

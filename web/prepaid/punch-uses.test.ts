@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import type { BasketLine } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { NOON, run } from '../../shared/testing/shop.ts'
-import { sell, studio, withPass } from '../../shared/testing/studio.ts'
+import { passLine, sell, studio } from '../../shared/testing/studio.ts'
 import type { Client } from '../client/client.ts'
 import { createPunchUses } from './punch-uses.ts'
 
-const nine = run(studio(), sell(['pass'], 95_000, { id: 'p' }), sell([withPass('class', { quantity: 9 })], []))
+const nine = run(studio(), sell(['pass'], 95_000, { id: 'p' }), sell([passLine('class', { quantity: 9 })], []))
 const line = (id: string, itemId = 'class', more: Partial<BasketLine> = {}): BasketLine => ({
   id,
   itemId,

@@ -1,6 +1,6 @@
 import { dayWindow, shiftDay } from '../../shared/core/business-day.ts'
 import { localDay } from '../../shared/core/time.ts'
-import { knownDays } from '../../shared/state/lists.ts'
+import { heldDays } from '../../shared/state/lists.ts'
 import type { AuditRow } from '../../shared/state/model.ts'
 import type { Client } from '../client/client.ts'
 import { pendingCount } from '../device/sync/sync.ts'
@@ -91,7 +91,7 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
           ? t('settings.audit.thisOne')
           : (deps.deviceName(id) ?? t('settings.audit.another'))
       // This device has only part of the log of older days.
-      const days = knownDays(client.state, 'audit')
+      const days = heldDays(client.state, 'audit')
       const since = days ? dayWindow(shiftDay(localDay(Date.parse(client.now())), 1 - days)).from : ''
       const shownRows = client.state.audit.slice(-SHOWN_AUDIT).reverse()
       const olderIndex = shownRows.findIndex(({ at }) => at < since)

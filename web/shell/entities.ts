@@ -2,7 +2,7 @@ import { allowedPayload } from '../../shared/access/predicates.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { changedFields } from '../../shared/schemas/changes.ts'
 import { rowsOf } from '../../shared/schemas/fields.ts'
-import { knownRows } from '../../shared/schemas/others-rows.ts'
+import { listsBeforeEdit } from '../../shared/schemas/others-rows.ts'
 import type { RowChange } from '../../shared/setup/commands.ts'
 import { ENTITY_SCHEMAS } from '../../shared/setup/entity-schemas.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
@@ -24,7 +24,7 @@ export async function saveEntity(
   const changes = changedFields(ENTITY_SCHEMAS[entity]?.fields ?? {}, opened, row)
   const allowed = allowedPayload(client.roleId(), entity, changes, client.state)
   if (opened && Object.keys(allowed).length === 1) return
-  const edited = opened && { known: knownRows(opened, allowed) }
+  const edited = opened && { known: listsBeforeEdit(opened, allowed) }
   // The fields come from the schema that also drew the form.
   const changed: RowChange = { ...allowed, ...edited, id: row.id }
   await client.command('entity.upsert', changed, { entity })

@@ -1,4 +1,4 @@
-import { knownDays, type ListName } from '../../shared/state/lists.ts'
+import { heldDays, type ListName } from '../../shared/state/lists.ts'
 import type { State } from '../../shared/state/model.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -6,7 +6,7 @@ import { showMore } from '../ui/states.ts'
 
 /** "Show more", or after the last row how many days this device stores. */
 export function listEnd(state: State, list: ListName, total = 0, visibleCount = total): Markup | '' {
-  const days = knownDays(state, list)
+  const days = heldDays(state, list)
   if (total > visibleCount || days === null) return showMore(total, visibleCount)
   return html`<p class="muted list-end">${t('history.keeps', { count: days })}</p>`
 }

@@ -42,7 +42,7 @@ export function discountAmount(discount: DiscountSpec | null | undefined): numbe
 export const isNoDiscount = (discount: DiscountRecord): boolean => !discount.comp && !discount.value
 
 export const exceedsMaximum = ({ type = 'percent', value = 0 }: DiscountRecord): boolean =>
-  value > DISCOUNT_KINDS[type].most
+  value > DISCOUNT_KINDS[type].max
 
 /** Without the reason. */
 export function typedDiscount(values: FormValues, typeName: string, valueName: string): DiscountRecord {

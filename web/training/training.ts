@@ -18,9 +18,9 @@ import { uiIcon } from '../ui/icons.ts'
 import { listRow, primary } from '../ui/kit.ts'
 import { createOutputFence } from './output-fence.ts'
 
-/** A till on which somebody practises: the real workspace is laid aside whole, and comes back as it was. */
+/** Training mode of a till. The real workspace is set aside as a whole, and restored at the end. */
 
-/** They would replace or erase what was laid aside. */
+/** These would replace or erase the workspace that was set aside. */
 export const TRAINING_BLOCKED_ACTIONS: readonly string[] = [
   ...['logout', 'start-demo', 'import-backup', 'reconnect', 'enroll-device', 'training-open'],
 ]
@@ -31,9 +31,9 @@ const QUEUE_STEPS = 150
 interface TrainingDeps {
   page: Document
   online(): boolean
-  /** An enrolled till waits for a PIN. */
+  /** True if an enrolled till waits for a PIN. */
   locked(): boolean
-  /** Shows the basket that a workspace was laid aside with. */
+  /** Shows the saved basket of a workspace. */
   restoreBasket(envelope: Envelope): void
 }
 
@@ -48,14 +48,14 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
   const { t, page } = client
   const { page: document } = deps
   const fence = createOutputFence(document.defaultView, {
-    allowed: (name, job) => trainingOutputAllowed(client.state, name, job),
-    refusal: () => t('training.noOutput'),
-    printed: () => client.toast(t('training.noOutput'), { error: true }),
+    isAllowed: (name, job) => trainingOutputAllowed(client.state, name, job),
+    refusalText: () => t('training.noOutput'),
+    onPrint: () => client.toast(t('training.noOutput'), { error: true }),
   })
-  let sending = false
-  let switching = false
-  /** The words over receipts, as the page shows them now; empty outside training. */
-  let marked = ''
+  let isSending = false
+  let isSwitching = false
+  /** The watermark that is currently shown over receipts. Empty outside training. */
+  let shownWatermark = ''
 
   const active = (): boolean => Boolean(client.envelope?.training) && isTrainingState(client.envelope?.state)
   const options = () => trainingOptions(client.state, page.activeStore)
@@ -69,16 +69,16 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
   }
 
   async function save(form: HTMLFormElement): Promise<void> {
-    const stored = options()
-    const ticked = (name: string) => new FormData(form).has(name)
-    const chosen = { enabled: ticked('enabled'), printKitchen: ticked('printKitchen') }
-    if (chosen.enabled !== stored.enabled || chosen.printKitchen !== stored.printKitchen) {
+    const previous = options()
+    const isTicked = (name: string) => new FormData(form).has(name)
+    const chosen = { enabled: isTicked('enabled'), printKitchen: isTicked('printKitchen') }
+    if (chosen.enabled !== previous.enabled || chosen.printKitchen !== previous.printKitchen) {
       await client.command('training.configure', { storeId: page.activeStore, ...chosen })
     }
     finishSheet(client, t('training.saved'))
   }
 
-  function open(): void {
+  function openSettings(): void {
     if (!runsShop(client.role())) {
       client.toast(t('auth.roleDenied'), { error: true })
       return
@@ -93,23 +93,23 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
         checked: printKitchen,
       }),
     ]
-    const begin =
+    const startButton =
       enabled &&
       primary(t('training.start'), 'training', '', { className: 'full', attrs: { 'data-training-action': 'start' } })
-    const body = html`${fieldGroup('', switches, { help: t('training.help') })}${begin}`
+    const body = html`${fieldGroup('', switches, { help: t('training.help') })}${startButton}`
     client.showModal(t('training.title'), body, save, { name: 'training' })
   }
 
   // ---------- in and out ----------
 
-  /** What the real till had to send goes out first, if it can; it is kept in any case. */
-  async function queueSent(): Promise<void> {
-    const queued = () => deps.online() && !client.envelope?.demo && Boolean(client.envelope?.outbox.length)
-    for (let step = 0; queued() && step < QUEUE_STEPS; step++) {
+  /** Tries to send the queue before the workspace is set aside. If it can't, the queue is kept in there. */
+  async function flushQueue(): Promise<void> {
+    const hasQueued = () => deps.online() && !client.envelope?.demo && Boolean(client.envelope?.outbox.length)
+    for (let step = 0; hasQueued() && step < QUEUE_STEPS; step++) {
       if (!page.syncRunning) await client.sync(false).catch(() => undefined)
-      if (queued()) await pause(QUEUE_STEP_MS)
+      if (hasQueued()) await pause(QUEUE_STEP_MS)
     }
-    // An answer still under way belongs to the real workspace, and so does a payment that waits for the relay till.
+    // Pending answers of the server, and payments that wait for another till, belong to the real workspace.
     while (page.syncRunning || page.busy) await pause(QUEUE_STEP_MS)
   }
 
@@ -118,12 +118,13 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     if (!options().enabled) throw Object.assign(new Error(t('error.TRAINING_DISABLED')), { code: 'TRAINING_DISABLED' })
     const session = { sessionId: client.uid(), storeId, startedAt: client.now(), startedBy: client.actor() }
     await client.command('training.start', { id: session.sessionId, storeId })
-    await queueSent()
+    await flushQueue()
     const { activeStore, currentStaff, currentGrant } = page
-    // The basket is laid aside too. Both happen first, since the last taps may be stored only a moment later.
+    // The basket is set aside too. It's taken from the page before anything is stored, since the last taps may not be
+    // saved yet.
     const cart = cartSnapshot(page)
     resetBasket(page)
-    const begun = client.persist((real) => ({
+    const switched = client.persist((real) => ({
       version: 1,
       state: trainingSandbox(real.state, session),
       outbox: [],
@@ -133,7 +134,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
       training: { sessionId: session.sessionId, storeId },
       trainingOf: { ...real, cart },
     }))
-    await begun.catch((error) => {
+    await switched.catch((error) => {
       if (client.envelope) deps.restoreBasket({ ...client.envelope, cart })
       throw error
     })
@@ -148,79 +149,84 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     const { activeStore, currentStaff, currentGrant } = page
     const { sessionId: id = '', storeId = '' } = client.state.training ?? {}
     const trainingStop = { id, storeId, ...trainingCounts(client.state) }
-    const kept = (training: Envelope): Envelope => {
+    const restoreWorkspace = (training: Envelope): Envelope => {
       const real = training.trainingOf
       if (!real?.state) throw new Error(t('training.lost'))
       return { ...real, trainingStop }
     }
-    await client.persist(kept)
-    // An enrolled till asks for a PIN again: whoever practised may not be who worked here before.
-    const enrolled = client.envelope?.principal?.kind === 'device'
+    await client.persist(restoreWorkspace)
+    // An enrolled till asks for a PIN again, since another person may have trained.
+    const isEnrolled = client.envelope?.principal?.kind === 'device'
     if (client.envelope) deps.restoreBasket(client.envelope)
     setActiveStore(page, activeStore)
-    if (!enrolled) signInAs(page, currentStaff, currentGrant)
+    if (!isEnrolled) signInAs(page, currentStaff, currentGrant)
     finishSheet(client, t('training.stopped'))
   }
 
-  /** Pressed twice, the practice itself would be laid aside, and its end lead back into it instead of to the real till. */
-  async function once(change: () => Promise<void>): Promise<void> {
-    if (switching) return
-    switching = true
+  /**
+   * Ignores a second press: it would set aside the sandbox, and the end of training would lead back there instead of to
+   * the real workspace.
+   */
+  async function switchOnce(change: () => Promise<void>): Promise<void> {
+    if (isSwitching) return
+    isSwitching = true
     try {
       await change()
     } finally {
-      switching = false
+      isSwitching = false
     }
   }
 
-  /** The end is reported once a manager works here; until then it waits in the workspace. */
+  /**
+   * Reports the end of a session to the server. Only managers may, so it waits in the workspace until one is signed in.
+   */
   async function sendStop(): Promise<void> {
     const pending = client.envelope?.trainingStop
-    if (!pending || active() || sending || page.busy || deps.locked() || !runsShop(client.role())) return
-    sending = true
+    if (!pending || active() || isSending || page.busy || deps.locked() || !runsShop(client.role())) return
+    isSending = true
     try {
       await client.command('training.stop', pending, { background: true })
       await client.persist(({ trainingStop: _, ...envelope }) => envelope)
     } catch {
       // Tried again at the next render.
     } finally {
-      sending = false
+      isSending = false
     }
   }
 
   // ---------- the marks on every screen ----------
 
   function showRibbon(): void {
-    const known = document.querySelector<HTMLElement>('.training-ribbon')
+    const existing = document.querySelector<HTMLElement>('.training-ribbon')
     if (!active()) {
-      known?.remove()
+      existing?.remove()
       return
     }
-    const ribbon = known ?? document.createElement('div')
+    const ribbon = existing ?? document.createElement('div')
     fill(
       ribbon,
       html`<b>${t('training.ribbon')}</b><button type="button" class="ghost small" data-action="training" data-training-action="stop">${t('training.exit')}</button>`,
     )
-    if (known) return
+    if (existing) return
     ribbon.className = 'training-ribbon'
     ribbon.role = 'status'
     document.body.append(ribbon)
   }
 
-  function mark(watermark: string): void {
-    marked = watermark
+  function showMarks(watermark: string): void {
+    shownWatermark = watermark
     const { dataset, style } = document.documentElement
     if (watermark) dataset.training = 'on'
     else delete dataset.training
     style.setProperty('--training-watermark', JSON.stringify(watermark))
     showRibbon()
-    fence.set(watermark !== '')
+    fence.setActive(watermark !== '')
   }
 
-  /** Brings the marks, the fence and what is still to report in line with the workspace, at every render. */
+  /** Called at every render: updates the watermark and the output fence, and reports an ended session. */
   function apply(): void {
     const watermark = active() ? t('training.watermark') : ''
-    if (watermark !== marked) mark(watermark)
+    if (watermark !== shownWatermark) showMarks(watermark)
     if (client.envelope?.trainingStop) void sendStop()
   }
 
@@ -234,8 +240,8 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     refuse,
     active,
     actions: {
-      'training-open': open,
-      training: ({ dataset }) => once(dataset.trainingAction === 'start' ? start : stop),
+      'training-open': openSettings,
+      training: ({ dataset }) => switchOnce(dataset.trainingAction === 'start' ? start : stop),
     },
   } satisfies Screen & Record<string, unknown>
 }

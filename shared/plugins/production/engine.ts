@@ -1,7 +1,7 @@
 import { type Allergen, validateAllergens, validateAllergyNote } from '../../schemas/allergens.ts'
 import { optional } from '../../schemas/fields.ts'
 import type { CommandTable } from '../../state/command-table.ts'
-import { ofData, ofRow, ofSale } from '../../state/shops.ts'
+import { shopInData, shopOfRow, shopOfSale } from '../../state/shops.ts'
 import type { PluginEngine } from '../bundle.ts'
 import { lineExtFields } from './line-data.ts'
 import { assertStationUnused, validateStationIds } from './routes.ts'
@@ -11,14 +11,14 @@ import { cancelVoidedSale } from './void-sale.ts'
 
 /** Rights that sends, releases, messages and print reports have in common. */
 const kitchenSenders = { needs: 'kitchen.send', cashier: 'self', waiter: 'self' } as const
-const ofTicket = ofRow('tickets', 'ticketId')
-const ofSlip = ofRow('kitchenOrders', 'orderId')
+const ofTicket = shopOfRow('tickets', 'ticketId')
+const ofSlip = shopOfRow('kitchenOrders', 'orderId')
 
 export const commands = {
   'production.send': {
     run: sendCommand,
     ...kitchenSenders,
-    shops: (data, state) => (data.saleId ? ofSale(data, state) : ofTicket(data, state)),
+    shops: (data, state) => (data.saleId ? shopOfSale(data, state) : ofTicket(data, state)),
     practised: true,
     relayed: { carried: true },
   },
@@ -26,7 +26,7 @@ export const commands = {
   'production.message': {
     run: messageCommand,
     ...kitchenSenders,
-    shops: (data, state) => (data.ticketId ? ofTicket : ofData)(data, state),
+    shops: (data, state) => (data.ticketId ? ofTicket : shopInData)(data, state),
     relayed: { carried: true },
   },
   'production.reprint': { run: reprintCommand, needs: 'print.reprint', cashier: 'self', shops: ofSlip },

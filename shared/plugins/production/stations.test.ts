@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { State } from '../../state/model.ts'
-import { saved } from '../../testing/entities.ts'
+import { savedRow } from '../../testing/entities.ts'
 import { command, item, refusal, run, shop } from '../../testing/shop.ts'
 
 const tcp = { type: 'tcp', host: '10.0.0.9' }
@@ -17,12 +17,12 @@ test.each<[change: object, detail: string]>([
   [{ replaces: 'bar', zoneIds: zones, target: 'printer', printer: tcp }, 'passed'],
   [{ printer: { type: 'bluetooth' } }, 'passed'],
 ])('a station with %j: %s', (change, detail) => {
-  expect(refusal(() => saved(shop(), 'stations', { id: 'grill', name: 'Grill', ...change }))).toContain(detail)
+  expect(refusal(() => savedRow(shop(), 'stations', { id: 'grill', name: 'Grill', ...change }))).toContain(detail)
 })
 
 test('a route names stations that exist, each once', () => {
   const route = (stationIds: unknown) => () =>
-    saved(shop(), 'items', { id: 'tea', ext: { production: { stationIds } } })?.ext
+    savedRow(shop(), 'items', { id: 'tea', ext: { production: { stationIds } } })?.ext
   expect(route(['bar', 'kitchen', 'bar'])()).toEqual({ production: { stationIds: ['bar', 'kitchen'] } })
   expect(route([])()).toEqual({ production: { stationIds: [] } })
   expect(refusal(route(['grill']))).toBe('STATION_UNKNOWN: data.ext.production.stationIds[0]: unknown station "grill"')

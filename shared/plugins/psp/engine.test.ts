@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Shift } from '../../cash/rows.ts'
 import type { State } from '../../state/model.ts'
-import { saved } from '../../testing/entities.ts'
+import { savedRow } from '../../testing/entities.ts'
 import { command, refusal, run, shop } from '../../testing/shop.ts'
 import { pspCloseExpectation } from './engine.ts'
 
@@ -19,7 +19,7 @@ test.each<[change: object, detail: string]>([
   [{}, 'passed'],
   [{ provider: null, type: 'card', ext: null }, 'passed'],
 ])('a method changed by %j: %s', (change, detail) => {
-  expect(refusal(() => saved(shop({ settings: on }), 'paymentMethods', { ...doku, ...change }))).toContain(detail)
+  expect(refusal(() => savedRow(shop({ settings: on }), 'paymentMethods', { ...doku, ...change }))).toContain(detail)
 })
 
 const pay = (amount: number, more = {}) =>

@@ -11,7 +11,7 @@ import {
 import type { Table, Zone } from '../../schemas/floor.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { storeNamed } from '../../state/named.ts'
+import { requireAnyStore } from '../../state/named.ts'
 import { MAIN_STORE } from '../../state/shops.ts'
 import { ticketsAt } from './floor.ts'
 
@@ -50,7 +50,7 @@ export function saveZone(state: State, command: Command<ZoneSaving>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'name', 'sortOrder', 'active'], 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   const existing = findById(state.restaurantZones, id)
-  const storeId = storeNamed(state, data.storeId ?? existing?.storeId ?? MAIN_STORE).id
+  const storeId = requireAnyStore(state, data.storeId ?? existing?.storeId ?? MAIN_STORE).id
   if (existing && existing.storeId !== storeId) fail('ZONE_STORE_LOCKED', 'A zone stays in its store')
   const active = parseActive(data, existing)
   const tables = (state.restaurantTables ?? []).filter((table) => table.zoneId === id && table.active !== false)
@@ -69,7 +69,7 @@ export function saveTable(state: State, command: Command<TableSaving>): void {
   const data = allowKeys(command.data, keys, 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   const existing = findById(state.restaurantTables, id)
-  const storeId = storeNamed(state, data.storeId ?? existing?.storeId ?? MAIN_STORE).id
+  const storeId = requireAnyStore(state, data.storeId ?? existing?.storeId ?? MAIN_STORE).id
   if (existing && existing.storeId !== storeId) fail('TABLE_STORE_MISMATCH', 'A table stays in its store')
   const zoneId = assertId(data.zoneId ?? existing?.zoneId, 'data.zoneId')
   if (findById(state.restaurantZones, zoneId)?.storeId !== storeId) fail('ZONE_UNKNOWN', 'Unknown zone in this store')

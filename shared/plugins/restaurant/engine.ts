@@ -1,6 +1,6 @@
 import { FIELD } from '../../schemas/fields.ts'
 import type { CommandTable } from '../../state/command-table.ts'
-import { anyShop, ofDataAnd, ofRow } from '../../state/shops.ts'
+import { anyShop, shopInDataAndRow, shopOfRow } from '../../state/shops.ts'
 import type { PluginEngine } from '../bundle.ts'
 import { saveTable, saveZone } from './configure.ts'
 import { mergeTables, moveTable } from './move.ts'
@@ -14,7 +14,7 @@ export const commands = {
     run: moveTable,
     ...onTicket,
     needs: 'table.move',
-    shops: ofDataAnd('tickets'),
+    shops: shopInDataAndRow('tickets'),
     practised: true,
     relayed: { carried: true },
   },
@@ -22,7 +22,10 @@ export const commands = {
     run: mergeTables,
     ...onTicket,
     needs: 'ticket.merge',
-    shops: (data, state) => [...ofDataAnd('tickets')(data, state), ...ofRow('tickets', 'targetId')(data, state)],
+    shops: (data, state) => [
+      ...shopInDataAndRow('tickets')(data, state),
+      ...shopOfRow('tickets', 'targetId')(data, state),
+    ],
     practised: true,
     relayed: { carried: true, atomic: true },
   },

@@ -1,7 +1,7 @@
 import { fail } from '../../core/errors.ts'
 import { editRow } from '../../core/row-index.ts'
 import { allowKeys, assertBoolean, assertId, findById, isPlainObject } from '../../core/validate.ts'
-import { type Command, passedOn } from '../../state/command.ts'
+import { type Command, deriveCommand } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { mergeTickets } from '../../tickets/merge.ts'
@@ -60,5 +60,5 @@ export function mergeTables(state: State, command: Command<TableMerge>): void {
   if (!isPlainObject(revisions)) fail('INVALID_TYPE', 'data.expectedRevisions must be an object')
   for (const ticket of [source, target]) assertExpectedRevision(ticket, revisions[ticket.id])
 
-  mergeTickets(state, passedOn(command, { ids: [target.id, source.id], targetId: target.id }))
+  mergeTickets(state, deriveCommand(command, { ids: [target.id, source.id], targetId: target.id }))
 }

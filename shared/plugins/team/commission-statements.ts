@@ -14,7 +14,7 @@ import {
 } from '../../core/validate.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { storeNamed } from '../../state/named.ts'
+import { requireAnyStore } from '../../state/named.ts'
 import { saveRule } from './commission-rules.ts'
 import { computeCommissions, zeroCommission } from './commissions.ts'
 import type { CommissionAdjustment, CommissionStatement, StaffCommission } from './rows.ts'
@@ -106,7 +106,7 @@ function validateStatement(state: State, command: Command<StatementValidation>):
   const id = assertId(data.id, 'data.id')
   const statements = state.commissionStatements ?? []
   if (findById(statements, id)) fail('DUPLICATE', 'Statement already exists')
-  const storeId = storeNamed(state, data.storeId).id
+  const storeId = requireAnyStore(state, data.storeId).id
   const period = parsePeriod(data.from, data.to)
   if (standingStatements(state, storeId, period).length) {
     fail('TEAM_COMMISSION_OVERLAP', 'This period overlaps a validated statement')

@@ -18,7 +18,7 @@ import {
 import { runsShop } from '../../schemas/role-rights.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { openStoreNamed } from '../../state/named.ts'
+import { requireOpenStore } from '../../state/named.ts'
 import { assertTypedTimes, entrySnapshot, noteCorrection, parseCorrectionReason } from './correction-notes.ts'
 import type { Break, TimeclockConfig, TimeEntry } from './rows.ts'
 import { clockConfig, ensureTimeEntries, isNotVoided, newEntry, SELFIE_MODES } from './time-entries.ts'
@@ -100,7 +100,7 @@ type Correction = Partial<Record<(typeof CORRECTION_FIELDS)[number], unknown>>
 
 /** Values of the corrected entry. Fields that the correction omits stay as they are. */
 function correctedFields(state: State, data: Correction, entry: TimeEntry | undefined, at: string) {
-  const storeId = data.storeId == null ? entry?.storeId : openStoreNamed(state, data.storeId).id
+  const storeId = data.storeId == null ? entry?.storeId : requireOpenStore(state, data.storeId).id
   if (!storeId) return fail('UNKNOWN_STORE', 'Choose the store of this entry')
   const clockInInput = data.clockIn ?? entry?.clockIn ?? fail('INVALID_DATE', 'Clock-in time is required')
   const clockIn = assertISODate(clockInInput, 'data.clockIn')

@@ -3,7 +3,7 @@ import type { SummaryReport } from '../../reports/summary.ts'
 import { FIELD } from '../../schemas/fields.ts'
 import type { CommandTable, Handler } from '../../state/command-table.ts'
 import type { State } from '../../state/model.ts'
-import { anyShop, ofData } from '../../state/shops.ts'
+import { anyShop, shopInData } from '../../state/shops.ts'
 import type { PluginEngine } from '../bundle.ts'
 import type { RuleSaving } from './commission-rules.ts'
 import {
@@ -24,7 +24,7 @@ const punch = { needs: null, only: 'everyone', shops: anyShop, audit: 'staff' } 
 /** For owners and managers, whatever rights their role has. */
 const office = { needs: null, only: 'managers', shops: anyShop } as const
 const clock = { ...office, audit: 'staff' } as const
-const pool = { ...office, shops: ofData } as const
+const pool = { ...office, shops: shopInData } as const
 
 /** Handlers run several commands; each cast names the data of its command. */
 export const commands = {

@@ -2,7 +2,7 @@ import { fail } from '../../core/errors.ts'
 import { allowKeys, assertId, assertString, findById } from '../../core/validate.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { storeNamed } from '../../state/named.ts'
+import { requireAnyStore } from '../../state/named.ts'
 import { parseVoidReason, type StatementValidation, type Void } from './commission-statements.ts'
 import { OPTION_KEYS, POOL_PRESETS, type PoolOptions, poolOptions } from './pool-options.ts'
 import type { ServicePool } from './rows.ts'
@@ -24,7 +24,7 @@ function validatePool(state: State, { data: payload, actor, at }: Command<PoolVa
   const id = assertId(data.id, 'data.id')
   const pools = state.servicePools ?? []
   if (findById(pools, id)) fail('DUPLICATE', 'Pool already exists')
-  const storeId = storeNamed(state, data.storeId).id
+  const storeId = requireAnyStore(state, data.storeId).id
   const { id: _id, fingerprint: previewFingerprint, note: noteInput, ...input } = data
   const { preset, from, to } = poolOptions(input)
   if (!POOL_PRESETS[preset].enabled) fail('TEAM_POOL_PRESET_PENDING', 'This preset is not validated yet')

@@ -5,7 +5,7 @@ import { allowKeys, assertId, assertISODate, findById } from '../../core/validat
 import type { Staff } from '../../schemas/people.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { openStoreNamed } from '../../state/named.ts'
+import { requireOpenStore } from '../../state/named.ts'
 import { assertTypedTimes, entrySnapshot, noteCorrection, parseCorrectionReason } from './correction-notes.ts'
 import type { TimeEntry } from './rows.ts'
 import { ensureTimeEntries, isNotVoided, newEntry, openBreakOf, openEntryOf, selfieMode } from './time-entries.ts'
@@ -41,7 +41,7 @@ export interface ClockingIn {
 export function clockIn(state: State, command: Command<ClockingIn>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'photos'], 'data')
   const member = assertActiveMember(state, command)
-  const storeId = openStoreNamed(state, data.storeId).id
+  const storeId = requireOpenStore(state, data.storeId).id
   const entries = ensureTimeEntries(state)
   const id = assertId(data.id ?? command.id, 'data.id')
   if (findById(entries, id)) fail('TIME_ENTRY_EXISTS', 'This punch was already recorded')
@@ -69,7 +69,7 @@ export interface Pausing {
 function editEntryForBreak(state: State, command: Command<Pausing>): { entry: TimeEntry; storeId: string } {
   const { storeId } = allowKeys(command.data, ['storeId'], 'data')
   assertActiveMember(state, command)
-  const openStoreId = openStoreNamed(state, storeId).id
+  const openStoreId = requireOpenStore(state, storeId).id
   const entry = editOpenEntry(state, command, command.at)
   entry.updatedAt = command.at
   return { entry, storeId: openStoreId }
@@ -100,7 +100,7 @@ export interface ClockingOut extends Pausing {
 export function clockOut(state: State, command: Command<ClockingOut>): void {
   const data = allowKeys(command.data, ['storeId', 'clockOut', 'reason'], 'data')
   const member = assertActiveMember(state, command)
-  const storeId = openStoreNamed(state, data.storeId).id
+  const storeId = requireOpenStore(state, data.storeId).id
   const typedAt = data.clockOut === undefined ? null : assertISODate(data.clockOut, 'data.clockOut')
   const reason = typedAt && parseCorrectionReason(data.reason)
   const at = typedAt ?? command.at

@@ -1,7 +1,7 @@
 import { applyDiff, diffJson, type JsonDiff } from '../../../shared/core/json-diff.ts'
 import type { Item } from '../../../shared/schemas/items.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { type CatalogSnapshot, freezeItems, saysTheSame } from '../../../shared/state/snapshot.ts'
+import { type CatalogSnapshot, freezeItems, matchesFrozenItems } from '../../../shared/state/snapshot.ts'
 import type { Envelope, StoredEnvelope } from '../envelope.ts'
 import { failure } from '../failure.ts'
 import { randomId } from '../random-id.ts'
@@ -33,7 +33,7 @@ interface ShortCatalogue extends Omit<CatalogSnapshot, 'items'> {
 const shortCatalogues = new WeakMap<readonly Item[], WeakMap<CatalogSnapshot, ShortCatalogue>>()
 
 function shorten(snapshot: CatalogSnapshot, frozen: readonly Item[], items: readonly Item[]): ShortCatalogue {
-  const itemsBefore = saysTheSame(frozen, items) ? null : diffJson(freezeItems(items), frozen)
+  const itemsBefore = matchesFrozenItems(frozen, items) ? null : diffJson(freezeItems(items), frozen)
   return { ...snapshot, items: SHOP_ITEMS, ...(itemsBefore && { itemsBefore }) }
 }
 

@@ -8,8 +8,8 @@ import { sum } from '../../../shared/core/money.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { buildCatalogSnapshot } from '../../../shared/state/snapshot.ts'
-import { moneyBooks } from '../../../shared/testing/money-books.ts'
-import { DEEDS, FLOAT, moneyShop } from '../../../shared/testing/money-day.ts'
+import { createMoneyBooks } from '../../../shared/testing/money-books.ts'
+import { ACTIONS, FLOAT, moneyShop } from '../../../shared/testing/money-day.ts'
 import { dice } from '../../../shared/testing/random-day.ts'
 import { command } from '../../../shared/testing/shop.ts'
 import { deposits } from '../../../shared/value/deposits.ts'
@@ -63,7 +63,7 @@ test.each([2, 4, 5])(
     const quiet = { mail: () => undefined, historyDays: DAYS_HELD }
     const server = createShopServer({ journal: memoryJournal(), firstState, now: () => clock.now, ...quiet })
     const ownerKey = server.newOwnerKey()
-    const counter = moneyBooks()
+    const counter = createMoneyBooks()
 
     // Each till signs in separately.
     const connection = () => serverFetch(() => server)
@@ -83,7 +83,7 @@ test.each([2, 4, 5])(
       if (event < 3 || !till.envelope) continue
       const { state, catalogVersion } = till.envelope
       try {
-        const [type = '', data = {}] = draw.pick(DEEDS)(state, draw, iso()) ?? []
+        const [type = '', data = {}] = draw.pick(ACTIONS)(state, draw, iso()) ?? []
         // Excludes commands that close shifts or change payments, and refunds without amounts.
         const isTold = !GIVES_BACK.includes(type) || 'payments' in data
         if (!type || type.startsWith('shift.') || type === 'sale.repay' || !isTold) continue
@@ -93,7 +93,7 @@ test.each([2, 4, 5])(
         const made = { ...record, ...(isSale && { catalogVersion }) } as ClientCommand
         const asSale = { snapshot: buildCatalogSnapshot(state), receiptPrefix: receiptPrefix(till.envelope) }
         await engine.enqueue(made, isSale ? asSale : {})
-        counter.watch(made, state, till.envelope.state)
+        counter.recordCommand(made, state, till.envelope.state)
       } catch (error) {
         if (!(error instanceof EngineError)) throw error
       }
@@ -112,7 +112,7 @@ test.each([2, 4, 5])(
     for (const shift of state.shifts) {
       const where = { shiftId: shift.id }
       const uncounted = sum([pendingRefusals(refused, where), pendingRefunds(refused, where)], ({ cash }) => cash)
-      expect([shift.id, FLOAT + counter.of(shift.id, 'cash')]).toEqual([
+      expect([shift.id, FLOAT + counter.expectedAmount(shift.id, 'cash')]).toEqual([
         shift.id,
         shiftExpected(state, shift) + uncounted,
       ])

@@ -1,6 +1,6 @@
 import { omitEmpty } from '../../../shared/core/json.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { pricingState, saysTheSame } from '../../../shared/state/snapshot.ts'
+import { matchesFrozenItems, pricingState } from '../../../shared/state/snapshot.ts'
 import { changesCatalog, isLocalVersion } from '../../../shared/wire/catalogue-changes.ts'
 import type { PullAnswer } from '../../../shared/wire/exchange.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
@@ -55,7 +55,9 @@ export function rebuildWorkspace(
   // The server's version identifies a whole catalogue, unless local changes are waiting.
   const serverSnapshot = envelope.catalogSnapshots?.[answer.catalogVersion ?? '']
   const currentSnapshot =
-    !envelope.outbox.some(changesCatalog) && saysTheSame(serverSnapshot?.items ?? [], state.items) && serverSnapshot
+    !envelope.outbox.some(changesCatalog) &&
+    matchesFrozenItems(serverSnapshot?.items ?? [], state.items) &&
+    serverSnapshot
   // Sales already name this version, so it gets new items, but new prices only once the server has the change.
   const ownSnapshot = isLocalVersion(catalogVersion) ? envelope.catalogSnapshots?.[catalogVersion ?? ''] : null
   const rejected = stillRefused(envelope, pulled)

@@ -2,7 +2,7 @@ import { deviceProfileOf } from '../../../shared/access/device-profile.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import { commandIs } from '../../../shared/state/command-table.ts'
+import { hasCommandTrait } from '../../../shared/state/command-table.ts'
 import type { State } from '../../../shared/state/model.ts'
 import {
   type PulledState,
@@ -65,7 +65,7 @@ export function utf8Size(value: unknown): number {
 
 /** Counts without documents, which are sent with their sale. */
 export function pendingCount(outbox: readonly ClientCommand[] = []): number {
-  return outbox.filter((command) => !commandIs(command.type, 'paper')).length
+  return outbox.filter((command) => !hasCommandTrait(command.type, 'paper')).length
 }
 
 /** The head of the queue, as far as it fits in one request. */
