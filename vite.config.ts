@@ -1,10 +1,10 @@
 import { defineConfig } from 'vite'
-import { BROWSERS, tellOldBrowsers } from './dev/browsers.ts'
-import { writtenInfo } from './dev/build-info.ts'
-import { compressedFiles } from './dev/compressed-files.ts'
+import { BROWSERS, warnOldBrowsers } from './dev/browsers.ts'
+import { createBuildInfo } from './dev/build-info.ts'
+import { compressFiles } from './dev/compressed-files.ts'
 import { customerDisplay } from './dev/customer-display.ts'
-import { earlyProgram } from './dev/early-program.ts'
-import { offlineShell } from './dev/offline-shell.ts'
+import { preloadProgram } from './dev/early-program.ts'
+import { addOfflineWorker } from './dev/offline-shell.ts'
 import { shopServer } from './dev/shop-plugin.ts'
 import { splitTexts } from './dev/split-texts.ts'
 
@@ -18,7 +18,7 @@ export default defineConfig(({ command }) => ({
   preview: { host: 'localhost' },
   // What is built is what a shop runs, also when a test builds it.
   define: {
-    BUILD_INFO: JSON.stringify(writtenInfo()),
+    BUILD_INFO: JSON.stringify(createBuildInfo()),
     ...(command === 'build' && { 'import.meta.env.PROD': 'true', 'import.meta.env.DEV': 'false' }),
   },
   build: {
@@ -30,12 +30,12 @@ export default defineConfig(({ command }) => ({
     rollupOptions: { input: ['index.html', ...ACCOUNT_PAGES], checks: { bundlerTimings: false } },
   },
   plugins: [
-    tellOldBrowsers(),
+    warnOldBrowsers(),
     splitTexts(),
-    earlyProgram(),
-    compressedFiles(),
+    preloadProgram(),
+    compressFiles(),
     shopServer(),
     customerDisplay(),
-    offlineShell(),
+    addOfflineWorker(),
   ],
 }))

@@ -3,33 +3,33 @@ import type { Plugin } from 'vite'
 /** The oldest browsers that the client runs in. */
 export const BROWSERS = ['safari16.4', 'chrome111', 'firefox121']
 
-const NEEDED = 'iOS / Safari 16.4, Chrome / WebView 111, Firefox 121'
-const TOO_OLD = {
-  en: `This browser is too old. The till needs ${NEEDED}, or later.`,
-  id: `Browser ini masih versi lama. Kasir butuh ${NEEDED}, atau yang lebih baru.`,
-  fr: `Ce navigateur est trop ancien. La caisse demande ${NEEDED}, ou plus récent.`,
+const NEEDED_BROWSERS = 'iOS / Safari 16.4, Chrome / WebView 111, Firefox 121'
+const TOO_OLD_TEXTS = {
+  en: `This browser is too old. The till needs ${NEEDED_BROWSERS}, or later.`,
+  id: `Browser ini masih versi lama. Kasir butuh ${NEEDED_BROWSERS}, atau yang lebih baru.`,
+  fr: `Ce navigateur est trop ancien. La caisse demande ${NEEDED_BROWSERS}, ou plus récent.`,
 }
 
-/** Any browser can read this. It asks for what the program uses and each of the oldest ones has learnt last. */
-const SCRIPT = `(function () {
+/** Runs in any browser. It looks for the features of the program that the oldest supported browsers learnt last. */
+const CHECK_SCRIPT = `(function () {
   try {
     new RegExp('(?<=a)')
     if ([].toSorted && CSS.supports('selector(:has(a))')) return
   } catch (error) {}
-  var texts = ${JSON.stringify(TOO_OLD)}
+  var texts = ${JSON.stringify(TOO_OLD_TEXTS)}
   var says = texts[navigator.language.slice(0, 2)] || texts.en
   document.write('<p style="margin: 20vh auto; max-width: 30em; padding: 0 1em; font: 18px sans-serif">' + says + '</p>')
   // All that follows is no page any more, but words that nobody sees.
   document.write('<plaintext style="display: none">')
 })()`
 
-/** Tells whoever opens a page in an older browser, before that stumbles over the program. */
-export function tellOldBrowsers(): Plugin {
+/** Shows a text in browsers that are too old, before they fail on the program. */
+export function warnOldBrowsers(): Plugin {
   return {
     name: 'tell-old-browsers',
     transformIndexHtml: {
       order: 'pre',
-      handler: () => [{ tag: 'script', children: SCRIPT, injectTo: 'head' }],
+      handler: () => [{ tag: 'script', children: CHECK_SCRIPT, injectTo: 'head' }],
     },
   }
 }

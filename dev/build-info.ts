@@ -2,19 +2,19 @@ import { execFileSync } from 'node:child_process'
 import { RELEASE } from '../shared/wire/release.ts'
 import type { BuildInfo } from '../web/device/updates/build-info.ts'
 
-/** The operations that the client asks of the Android app; another number there means another app. */
+/** Stands for the operations that the client needs of the Android app. An app with another hash has others. */
 const NATIVE_HASH = '5f0a1c3be8d24796'
 
-function git(...words: string[]): string {
+function git(...args: string[]): string {
   try {
-    return execFileSync('git', words, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }).trim()
+    return execFileSync('git', args, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }).trim()
   } catch {
     return ''
   }
 }
 
-/** The same for the same source: a release that changes nothing is downloaded by nobody. */
-export function writtenInfo(): BuildInfo {
+/** Depends on the source alone: a release that changes nothing isn't downloaded again. */
+export function createBuildInfo(): BuildInfo {
   const [revision = '', seconds = ''] = git('log', '-1', '--format=%H %ct').split(' ')
   const { CLIENT_RELEASE } = process.env
   const release = CLIENT_RELEASE ? { versionCode: Number(CLIENT_RELEASE), versionName: `1.${CLIENT_RELEASE}` } : RELEASE

@@ -2,48 +2,50 @@ import { readFileSync } from 'node:fs'
 import type { IncomingMessage } from 'node:http'
 import { build, type Connect, type Plugin, runnerImport } from 'vite'
 import { DISPLAY_PAGE, isDisplayQuery } from '../shared/wire/short-cuts.ts'
-import { BROWSERS, tellOldBrowsers } from './browsers.ts'
+import { BROWSERS, warnOldBrowsers } from './browsers.ts'
 
 const DICTIONARIES = 'web/locales/dictionaries.ts'
-/** Whoever writes a text into the display's screens names it there. */
-const SCREENS = ['web/device/display/screens.ts', 'web/device/display/page.ts']
-const NAMES = /'([a-z]+\.[\w.]+)'/g
+/** The display's texts are found by their keys in these files. */
+const SCREEN_FILES = ['web/device/display/screens.ts', 'web/device/display/page.ts']
+const TEXT_KEYS = /'([a-z]+\.[\w.]+)'/g
 
 type Texts = Record<string, Record<string, unknown>>
 
-/** The few texts that a customer reads, in every language: a display asks for no others. */
-function displayTexts(): Plugin {
+/** Reduces the dictionaries to the few texts that the display shows. */
+function limitTexts(): Plugin {
   return {
     name: 'display-texts',
     enforce: 'pre',
     async load(id) {
       if (!id.endsWith(DICTIONARIES)) return null
-      const { DICTIONARIES: all } = (await runnerImport<{ DICTIONARIES: Texts }>(`./${DICTIONARIES}`)).module
-      const named = new Set(
-        SCREENS.flatMap((file) => [...readFileSync(file, 'utf8').matchAll(NAMES)].map(([, key]) => key)),
+      const { DICTIONARIES: dictionaries } = (await runnerImport<{ DICTIONARIES: Texts }>(`./${DICTIONARIES}`)).module
+      const usedKeys = new Set(
+        SCREEN_FILES.flatMap((file) => [...readFileSync(file, 'utf8').matchAll(TEXT_KEYS)].map(([, key]) => key)),
       )
-      const own = Object.entries(all).map(([language, texts]) => {
-        return [language, Object.fromEntries(Object.entries(texts).filter(([key]) => named.has(key)))]
+      const usedTexts = Object.entries(dictionaries).map(([language, texts]) => {
+        return [language, Object.fromEntries(Object.entries(texts).filter(([key]) => usedKeys.has(key)))]
       })
-      return `export const DICTIONARIES = ${JSON.stringify(Object.fromEntries(own))}
+      return `export const DICTIONARIES = ${JSON.stringify(Object.fromEntries(usedTexts))}
 export const loadFirstTexts = async () => undefined
 export const loadTexts = loadFirstTexts`
     },
   }
 }
 
-interface Built {
+interface BuildResult {
   output: ReadonlyArray<{ fileName: string; code?: string; source?: string | Uint8Array }>
 }
 
-/** Vite gives the page of the customer's display where the client is asked for by that mode. */
-const chosen: Connect.NextHandleFunction = (request: IncomingMessage, _response, next) => {
+/** Serves the display's page in development if the client is opened in that mode. */
+const serveDisplayPage: Connect.NextHandleFunction = (request: IncomingMessage, _response, next) => {
   const [path = '', query = ''] = (request.url ?? '').split('?')
   if (path.endsWith('/') && isDisplayQuery(query)) request.url = `${path}${DISPLAY_PAGE}?${query}`
   next()
 }
 
-/** Builds the customer's display apart: it shares no file with the till, so that neither waits for the other's. */
+/**
+ * Builds the customer's display separately: it shares no script with the till, so that neither waits for the other's.
+ */
 export function customerDisplay(): Plugin {
   return {
     name: 'customer-display',
@@ -53,14 +55,14 @@ export function customerDisplay(): Plugin {
         logLevel: 'silent',
         base: './',
         define: { 'import.meta.env.PROD': 'true', 'import.meta.env.DEV': 'false' },
-        plugins: [tellOldBrowsers(), displayTexts()],
+        plugins: [warnOldBrowsers(), limitTexts()],
         build: { write: false, target: BROWSERS, rollupOptions: { input: DISPLAY_PAGE } },
-      })) as Built
+      })) as BuildResult
       for (const { fileName, code, source } of output) {
-        // Both have the typeface.
+        // The fonts are in both builds.
         if (!bundle[fileName]) this.emitFile({ type: 'asset', fileName, source: code ?? source ?? '' })
       }
     },
-    configureServer: ({ middlewares }) => void middlewares.use(chosen),
+    configureServer: ({ middlewares }) => void middlewares.use(serveDisplayPage),
   }
 }

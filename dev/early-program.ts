@@ -1,16 +1,16 @@
 import type { Plugin } from 'vite'
 
-const PROGRAM = 'web/app/program.ts'
+const PROGRAM_MODULE = 'web/app/program.ts'
 
-/** The page opens with a few small files. What they ask for next is on its way meanwhile. */
-export function earlyProgram(): Plugin {
+/** Preloads the program while the page's first, small files are still loading. */
+export function preloadProgram(): Plugin {
   return {
     name: 'early-program',
     transformIndexHtml: {
       order: 'post',
       handler(html, { bundle = {}, path }) {
         const program = Object.values(bundle).find(
-          (made) => made.type === 'chunk' && made.facadeModuleId?.endsWith(PROGRAM),
+          (file) => file.type === 'chunk' && file.facadeModuleId?.endsWith(PROGRAM_MODULE),
         )
         if (program?.type !== 'chunk' || path !== '/index.html') return []
         const files = [program.fileName, ...program.imports].filter((name) => !html.includes(name))

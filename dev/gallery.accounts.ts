@@ -5,15 +5,15 @@ import type { Client } from '../web/client/client.ts'
 const FOLIOS = ['navigate:folios']
 const OFFICE = ['navigate:accounts']
 const HARTONO = ['navigate:customers', 'customer-detail:hartono']
-/** In the sheet that was opened before. */
-const here = (action: string) => `#modal-root [data-action="${action}"]`
+/** Selects an action in the open sheet. */
+const inSheet = (action: string) => `#modal-root [data-action="${action}"]`
 const CHARGE = ['.item-card:nth-child(2)', 'checkout', '.method[data-id="account"]']
 const OVER_LIMIT = [...CHARGE, 'pick-account:wisata', 'pick-confirm', '#modal-form [type="submit"]']
 
 export const ACCOUNT_SCENES: Readonly<Record<string, readonly string[]>> = {
   'customer-detail': HARTONO,
   'customer-settle': [...HARTONO, 'settle-account'],
-  'customer-edit': [...HARTONO, here('edit-entity')],
+  'customer-edit': [...HARTONO, inSheet('edit-entity')],
   'customer-new': ['navigate:customers', 'add-customer'],
   'customer-attach': ['.item-card:nth-child(2)', 'choose-customer'],
   'folio-new': [...FOLIOS, 'tf-create'],
@@ -21,12 +21,12 @@ export const ACCOUNT_SCENES: Readonly<Record<string, readonly string[]>> = {
   'folio-tab': [...FOLIOS, 'tf-open:wisata'],
   'folio-checkout': [...FOLIOS, 'tf-checkout:villa-3'],
   'folio-paid': [...FOLIOS, 'tf-checkout:kamar-5'],
-  'folio-credit': [...FOLIOS, 'tf-open:kamar-7', here('tf-checkout')],
-  'folio-statement': [...FOLIOS, 'tf-open:villa-3', here('tf-statement')],
-  'folio-remind': [...FOLIOS, 'tf-open:wisata', here('tf-remind')],
-  'folio-sign': [...FOLIOS, 'tf-checkout:villa-3', here('tf-sign')],
-  'folio-settle': [...FOLIOS, 'tf-open:villa-1', here('tf-settle')],
-  'folio-carry': [...FOLIOS, 'tf-checkout:villa-3', here('tf-carry')],
+  'folio-credit': [...FOLIOS, 'tf-open:kamar-7', inSheet('tf-checkout')],
+  'folio-statement': [...FOLIOS, 'tf-open:villa-3', inSheet('tf-statement')],
+  'folio-remind': [...FOLIOS, 'tf-open:wisata', inSheet('tf-remind')],
+  'folio-sign': [...FOLIOS, 'tf-checkout:villa-3', inSheet('tf-sign')],
+  'folio-settle': [...FOLIOS, 'tf-open:villa-1', inSheet('tf-settle')],
+  'folio-carry': [...FOLIOS, 'tf-checkout:villa-3', inSheet('tf-carry')],
   'account-pick': CHARGE,
   'account-chosen': [...CHARGE, 'pick-account:wisata'],
   'account-create': [...CHARGE, 'pick-new'],
@@ -42,7 +42,7 @@ export const ACCOUNT_SCENES: Readonly<Record<string, readonly string[]>> = {
 
 const DAY_MS = 86_400_000
 
-export async function openAccounts({ state, page, command, render }: Client): Promise<void> {
+export async function addDemoAccounts({ state, page, command, render }: Client): Promise<void> {
   const storeId = page.activeStore
   const at = (days: number) => new Date(Date.now() + days * DAY_MS).toISOString()
   if (!state.paymentMethods.some((method) => method.type === 'account')) {

@@ -31,27 +31,32 @@ const ZONES: readonly [id: string, name: string, seats: readonly number[]][] = [
 ]
 const MENU = ['bowl', 'coffee', 'juice', 'cake', 'water']
 
-/** A floor of as many `tables` as asked for has open orders on two fifths of them. */
-export async function openFloor({ page, command }: Client, tables = 0): Promise<void> {
+/** With `tables`, adds a floor of that size, with open orders on two fifths of the tables. */
+export async function addDemoFloor({ page, command }: Client, tables = 0): Promise<void> {
   const storeId = page.activeStore
   await command('plugins.enable', { id: 'restaurant', storeId })
-  const seat = async (table: string, name: string, dishes: number, covers: number, as?: string) => {
-    const lines = Array.from({ length: dishes }, (_, at) => {
-      return { id: `${table}-${at}`, itemId: MENU[at % MENU.length] ?? '', quantity: 1 + (at % 3), modifierIds: [] }
+  const saveTicket = async (table: string, name: string, dishes: number, covers: number, actorId?: string) => {
+    const lines = Array.from({ length: dishes }, (_, index) => {
+      return {
+        id: `${table}-${index}`,
+        itemId: MENU[index % MENU.length] ?? '',
+        quantity: 1 + (index % 3),
+        modifierIds: [],
+      }
     })
     const ext = { restaurant: { tableId: table, covers } }
     const id = `order-${table}-${covers}`
-    await command('ticket.save', { id, name, storeId, lines, ext }, as ? { as: { staffId: as } } : {})
+    await command('ticket.save', { id, name, storeId, lines, ext }, actorId ? { as: { staffId: actorId } } : {})
     return id
   }
 
-  const rooms = tables
-    ? ZONES.map(([id, name], at): [string, string, number[]] => {
-        return [id, name, Array(Math.floor((tables + at) / ZONES.length)).fill(4)]
+  const zones = tables
+    ? ZONES.map(([id, name], index): [string, string, number[]] => {
+        return [id, name, Array(Math.floor((tables + index) / ZONES.length)).fill(4)]
       })
     : ZONES
   let number = 0
-  for (const [zoneId, name, seats] of rooms) {
+  for (const [zoneId, name, seats] of zones) {
     await command('restaurant.zone.save', { id: zoneId, storeId, name, sortOrder: ZONES.length + number })
     for (const [at, capacity] of seats.entries()) {
       number++
@@ -59,7 +64,7 @@ export async function openFloor({ page, command }: Client, tables = 0): Promise<
       const table =
         zoneId === 'beach' && !tables && at === 0 ? 'Sunset long table by the frangipani' : `Table ${number}`
       await command('restaurant.table.save', { id, storeId, zoneId, name: table, capacity })
-      if (tables && number % 5 < 2) await seat(id, table, 3 + (number % 6), 2)
+      if (tables && number % 5 < 2) await saveTicket(id, table, 3 + (number % 6), 2)
     }
   }
   if (tables) return
@@ -72,9 +77,9 @@ export async function openFloor({ page, command }: Client, tables = 0): Promise<
     ['terrace-4', 'Table 12 · 2', 2, 1],
     ['beach-1', 'Sunset long table by the frangipani', 24, 12],
   ] as const) {
-    await seat(table, name, dishes, covers)
+    await saveTicket(table, name, dishes, covers)
   }
   await command('ticket.bill', { ticketId: 'order-inside-3-4', revision: 1, total: 320_000 })
-  const claimed = await seat('inside-6', 'Table 6', 6, 5, 'cashier')
+  const claimed = await saveTicket('inside-6', 'Table 6', 6, 5, 'cashier')
   await command('ticket.claim', { id: claimed, minutes: 15, storeId }, { as: { staffId: 'cashier' } })
 }

@@ -23,10 +23,10 @@ const section = (title: string, content: Content): Markup =>
   html`<section class="panel"><h2>${title}</h2>${content}</section>`
 const line = (...content: Content[]): Markup =>
   html`<p style="display:flex;flex-wrap:wrap;align-items:center;gap:.75rem;margin:.75rem 0">${content}</p>`
-const options = ['Today', 'This week', 'This month'].map((id, at) => ({
+const options = ['Today', 'This week', 'This month'].map((id, index) => ({
   id,
   label: id,
-  ...(at === 1 && { count: 12 }),
+  ...(index === 1 && { count: 12 }),
 }))
 const choice = { label: 'Period', action: 'period', value: 'Today', options }
 const busy = { attrs: { 'aria-busy': 'true' } }
@@ -75,7 +75,7 @@ const fields = html`<div class="form-grid">${field('name', 'Name', 'Kopi susu')}
   ${field('email', 'E-mail', '', 'email', { placeholder: 'name@shop.id', help: 'For the receipts.' })}${field('off', 'Not now', 'Locked', 'text', { attrs: { disabled: true } })}
   ${field('amount', 'Amount', '', 'number', { className: 'has-error', help: 'Amount: required.', placeholder: '0' })}${field('active', 'On sale', true, 'checkbox', { help: 'Shown on the till.' })}${field('note', 'Note', '', 'textarea', { full: true })}</div>`
 
-const people = ['Ayu Lestari', 'I Made Wirawan', 'Putu'].map((name, at) => ({ name, at }))
+const people = ['Ayu Lestari', 'I Made Wirawan', 'Putu'].map((name, index) => ({ name, at: index }))
 const columns: readonly ListColumn<(typeof people)[number]>[] = [
   { label: 'Customer', card: 'title', cell: ({ name }) => name, initials: ({ name }) => name },
   { label: 'Phone', cell: ({ at }) => `0812 3456 789${at}` },
@@ -107,7 +107,7 @@ const icons = html`<div style="display:grid;grid-template-columns:repeat(auto-fi
   Object.keys(ICON_PATHS) as IconName[]
 ).map((name) => html`<span class="muted">${uiIcon(name)}<br><small>${name}</small></span>`)}</div>`
 
-export const kit = (): Markup =>
+export const drawKit = (): Markup =>
   html`<main class="main" style="max-width:70rem;margin:0 auto">
     <h1>Pieces</h1>
     ${pageHeading('', '', [ghost('Export', 'a', { icon: 'download' }), ghost('Import', 'a', { icon: 'upload' }), primary('New item', 'new')])}

@@ -31,8 +31,8 @@ const CAKES = {
 
 const HOUR = 3_600_000
 
-/** Who ordered what, in how many hours it is due, and what they paid. */
-const PROMISED: ReadonlyArray<readonly [id: string, name: string, hours: number, cakes: number, paid: number]> = [
+/** Due in so many hours, with a deposit of `paid`. */
+const DEMO_ORDERS: ReadonlyArray<readonly [id: string, name: string, hours: number, cakes: number, paid: number]> = [
   ['o-a1d940', 'Dewi Lestari', 1, 1, 0],
   ['o-4f21c8', 'Rina Kusumawati', 3, 4, 50_000],
   ['o-b52f07', 'Panitia Natal Gereja Kristen Protestan di Bali, jemaat Sanur', 4, 40, 500_000],
@@ -42,13 +42,13 @@ const PROMISED: ReadonlyArray<readonly [id: string, name: string, hours: number,
   ['o-38d47c', 'Villa Kelapa', 144, 30, 300_000],
 ]
 
-export async function openOrders(client: Client): Promise<void> {
+export async function addDemoOrders(client: Client): Promise<void> {
   const { command, page, state } = client
   const orders = { enabled: true, layaway: true, policies: [CAKES], defaultPolicyId: CAKES.id }
   await command('settings.update', { orders })
   const storeId = page.activeStore
   const methodId = state.paymentMethods.find(({ type }) => type === 'cash')?.id ?? 'cash'
-  for (const [id, name, hours, quantity, amount] of PROMISED) {
+  for (const [id, name, hours, quantity, amount] of DEMO_ORDERS) {
     const customerId = `c-${id}`
     await command('entity.upsert', { id: customerId, name, phone: '0812 4407 1925' }, { entity: 'customers' })
     const deposit = {

@@ -33,7 +33,7 @@ export const PREPAID_SCENES: Readonly<Record<string, readonly string[]>> = {
 
 const DAY = 86_400_000
 
-export async function openStudio(client: Client): Promise<void> {
+export async function addDemoPrepaid(client: Client): Promise<void> {
   const { command, page, state } = client
   await command('settings.update', {
     requireShift: false,
@@ -42,16 +42,16 @@ export async function openStudio(client: Client): Promise<void> {
   })
   await command('entity.upsert', { id: 'tab', name: 'Tagihan', type: 'account' }, { entity: 'paymentMethods' })
   await command('account.open', { id: 'acme', kind: 'company', label: 'PT Rimba Raya' })
-  const item = (id: string, name: string, price: number, more: object = {}) =>
-    command('entity.upsert', { id, name, price, active: true, trackStock: false, ...more }, { entity: 'items' })
-  const value = (more: object) => ({ kind: 'value', value: { amountMode: 'fixed', ...more } })
+  const saveItem = (id: string, name: string, price: number, fields: object = {}) =>
+    command('entity.upsert', { id, name, price, active: true, trackStock: false, ...fields }, { entity: 'items' })
+  const valueFields = (fields: object) => ({ kind: 'value', value: { amountMode: 'fixed', ...fields } })
   const targets = { itemIds: ['class'], categoryIds: [], tags: [] }
-  await item('class', 'Kelas yoga 60 menit', 150_000)
-  await item('tea', 'Teh jahe', 25_000)
-  await item('pass', '10 × kelas yoga', 1_200_000, value({ type: 'units', units: 10, targets }))
-  await item('balance', 'Saldo 500 ribu', 500_000, value({ type: 'stored' }))
-  await item('gift', 'Kartu hadiah Senja', 0, {
-    ...value({ type: 'giftcard', amountMode: 'free', min: 50_000, max: 2_000_000 }),
+  await saveItem('class', 'Kelas yoga 60 menit', 150_000)
+  await saveItem('tea', 'Teh jahe', 25_000)
+  await saveItem('pass', '10 × kelas yoga', 1_200_000, valueFields({ type: 'units', units: 10, targets }))
+  await saveItem('balance', 'Saldo 500 ribu', 500_000, valueFields({ type: 'stored' }))
+  await saveItem('gift', 'Kartu hadiah Senja', 0, {
+    ...valueFields({ type: 'giftcard', amountMode: 'free', min: 50_000, max: 2_000_000 }),
     variablePrice: true,
   })
   await command(
@@ -64,7 +64,7 @@ export async function openStudio(client: Client): Promise<void> {
   const storeId = page.activeStore
   const sell = (lines: object[], amount: number, payments: object[] = cash(amount)) =>
     command('sale.complete', { customerId: 'sariani', storeId, lines, payments } as never)
-  const line = (itemId: string, more: object = {}) => ({ itemId, quantity: 1, ...more })
+  const line = (itemId: string, fields: object = {}) => ({ itemId, quantity: 1, ...fields })
   await sell([line('pass')], 1_200_000)
   await sell([line('class', { redeem: {}, quantity: 4 })], 0, [])
   await sell([line('gift', { price: 250_000, code: cardRef(GIFT_CODE) })], 250_000)

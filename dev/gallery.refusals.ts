@@ -4,42 +4,47 @@ import { ancestors } from '../shared/tickets/ticket-record.ts'
 import type { Client } from '../web/client/client.ts'
 import type { RejectedRow } from '../web/device/envelope.ts'
 
-/** A till that was without its network while others served its tables: what the shop refused of its work. */
+/** Changes that the shop refused, of a till that was offline while others served its tables. */
 
 export const REFUSAL_SCENES = { refusals: ['sync-status'] }
 
 const line = (itemId: string, quantity: number): BasketLine => ({ id: itemId, itemId, quantity, modifierIds: [] })
 
-const PARTLY = { reference: null, shiftId: null, storeId: null, payer: null }
+const SHARE_FIELDS = { reference: null, shiftId: null, storeId: null, payer: null }
 
-export async function refuseWork(client: Client): Promise<void> {
+export async function addDemoRefusals(client: Client): Promise<void> {
   const { page, now, actor } = client
   const storeId = page.activeStore
   const at = now()
-  const refused = (id: string, code: string, command: Partial<ClientCommand>, more: Partial<RejectedRow> = {}) => ({
+  const createRefusal = (
+    id: string,
+    code: string,
+    command: Partial<ClientCommand>,
+    fields: Partial<RejectedRow> = {},
+  ) => ({
     id,
     code,
     message: '',
     status: 409,
     at,
-    ...more,
+    ...fields,
     command: { id, type: '', data: {}, actor: actor(), deviceId: 'till', at, ...command } as ClientCommand,
   })
-  const before = { lines: [line('bowl', 3), line('juice', 2)] }
+  const previousTicket = { lines: [line('bowl', 3), line('juice', 2)] }
   const sale = { total: 96_000, cash: 96_000, storeId, shiftId: null }
   const dishes = [line('coffee', 2), line('cake', 1)]
-  const eaten = client.state.sales.findLast((row) => row.type === 'SALE')
-  const paid = (eaten?.lines ?? []).map(({ itemId, quantity }) => line(itemId, quantity))
+  const lastSale = client.state.sales.findLast((row) => row.type === 'SALE')
+  const paidLines = (lastSale?.lines ?? []).map(({ itemId, quantity }) => line(itemId, quantity))
   const rejected = [
-    refused('round', 'TICKET_CLOSED', {
+    createRefusal('round', 'TICKET_CLOSED', {
       type: 'ticket.lines.add',
       data: { id: 'gone', name: 'Table 7', lines: [line('juice', 2)] },
     }),
-    refused('off', 'REASON_REQUIRED', {
+    createRefusal('off', 'REASON_REQUIRED', {
       type: 'ticket.save',
-      data: { id: 'Table-5', lines: [line('bowl', 2), line('juice', 2)], changedFrom: before },
+      data: { id: 'Table-5', lines: [line('bowl', 2), line('juice', 2)], changedFrom: previousTicket },
     }),
-    refused(
+    createRefusal(
       'paid',
       'TICKET_REVISION_CONFLICT',
       {
@@ -48,21 +53,21 @@ export async function refuseWork(client: Client): Promise<void> {
       },
       { sale },
     ),
-    refused('eaten', 'APPROVAL_REQUIRED', {
+    createRefusal('eaten', 'APPROVAL_REQUIRED', {
       type: 'ticket.save',
-      at: eaten?.at ?? at,
-      data: { id: 'gone', name: 'Table 3', lines: paid.slice(1), changedFrom: { lines: paid } },
+      at: lastSale?.at ?? at,
+      data: { id: 'gone', name: 'Table 3', lines: paidLines.slice(1), changedFrom: { lines: paidLines } },
     }),
-    refused(
+    createRefusal(
       'share',
       'TICKET_CLOSED',
       { type: 'ticket.pay', data: { ticketId: 'gone', methodId: 'qris', amount: 25_000 } },
       {
         table: 'Table 6',
-        part: { ticketId: 'gone', amount: 25_000, cash: 0, methodId: 'qris', type: 'qris', ...PARTLY },
+        part: { ticketId: 'gone', amount: 25_000, cash: 0, methodId: 'qris', type: 'qris', ...SHARE_FIELDS },
       },
     ),
-    refused(
+    createRefusal(
       'left',
       'GRANT_REVOKED',
       {

@@ -21,7 +21,7 @@ export const RESTOCK_SCENES: Record<string, readonly string[]> = {
   'restock-rules': [...page, tab('rules')],
 }
 
-export async function nameSuppliers({ state, page, command }: Client): Promise<void> {
+export async function addDemoSuppliers({ state, page, command }: Client): Promise<void> {
   const suppliers = [
     { id: 'sari', name: 'UD Sari Tirta', phone: '081234567890', leadTimeDays: 3, orderNote: 'Minimum Rp 500.000' },
     { id: 'benang', name: 'Benang Bali', phone: '', leadTimeDays: 10 },

@@ -20,7 +20,7 @@ export const SEND_SCENES = {
   'send-save': ['.item-card:nth-child(2)', 'save-ticket'],
 }
 
-export async function openStations({ state, page, command }: Client, scene: string): Promise<void> {
+export async function addDemoStations({ state, page, command }: Client, scene: string): Promise<void> {
   const storeId = page.activeStore
   await command('plugins.enable', { id: 'production', storeId })
   await command('entity.upsert', { id: 'grill', name: 'Panggangan teras' }, { entity: 'stations' })
@@ -28,9 +28,9 @@ export async function openStations({ state, page, command }: Client, scene: stri
     const item = state.items.find((row) => row.id === id)
     await command('entity.upsert', { ...item, id, ext: { production: { stationIds } } }, { entity: 'items' })
   }
-  const save = (lines: BasketLine[], more: object = {}) =>
-    command('ticket.save', { id: TABLE, name: 'Table 7', storeId, lines, ...more })
-  await save([line('coffee', 1), line('cake', 3)])
+  const saveTicket = (lines: BasketLine[], fields: object = {}) =>
+    command('ticket.save', { id: TABLE, name: 'Table 7', storeId, lines, ...fields })
+  await saveTicket([line('coffee', 1), line('cake', 3)])
   const allergy = { allergens: ['peanuts' as const], note: 'Severe: no shared frying oil' }
   const { id } = await command('production.send', { ticketId: TABLE, hold: ['coffee'], allergy })
   if (scene === 'send-failed') {
@@ -38,9 +38,12 @@ export async function openStations({ state, page, command }: Client, scene: stri
     await command('production.printed', { orderId, ok: false, transport: 'tcp', error: 'timeout' })
   }
   if (scene === 'send-nothing') return
-  const waits = { production: { held: true } }
-  await save([line('coffee', 1, waits), line('cake', 1), line('bowl', 2), line('juice', 2), line('water', 1)], {
-    expectedRevision: 1,
-    voidReason: { reason: 'Changed their mind' },
-  })
+  const heldLine = { production: { held: true } }
+  await saveTicket(
+    [line('coffee', 1, heldLine), line('cake', 1), line('bowl', 2), line('juice', 2), line('water', 1)],
+    {
+      expectedRevision: 1,
+      voidReason: { reason: 'Changed their mind' },
+    },
+  )
 }

@@ -29,7 +29,7 @@ const CREW = [
   ['laksmi', 'Putu Laksmi', 'manager', '15:26', '23:40'],
 ] as const
 
-export async function openTeam(client: Client): Promise<void> {
+export async function addDemoTeam(client: Client): Promise<void> {
   const { page, command, now } = client
   const storeId = page.activeStore
   const today = witaDay(now())
@@ -40,24 +40,24 @@ export async function openTeam(client: Client): Promise<void> {
     plannedStart: { laksmi: '15:00' },
   })
   const first = shiftDay(weekStartOf(today), -7)
-  const days = Array.from({ length: 14 }, (_, at) => shiftDay(first, at)).filter((day) => day < today)
-  for (const [at, day] of days.entries()) {
-    for (const [index, [staffId, , , from, to]] of CREW.entries()) {
-      const forgot = staffId === 'yoga' && day === days.at(-1)
-      if ((at + index) % 5 === 0 && !forgot) continue
-      const breaks = forgot ? [] : [{ start: instant(day, '15:30'), end: instant(day, '16:00') }]
-      const times = { clockIn: instant(day, from), clockOut: forgot ? null : instant(day, to) }
+  const days = Array.from({ length: 14 }, (_, index) => shiftDay(first, index)).filter((day) => day < today)
+  for (const [dayIndex, day] of days.entries()) {
+    for (const [personIndex, [staffId, , , from, to]] of CREW.entries()) {
+      const isForgotten = staffId === 'yoga' && day === days.at(-1)
+      if ((dayIndex + personIndex) % 5 === 0 && !isForgotten) continue
+      const breaks = isForgotten ? [] : [{ start: instant(day, '15:30'), end: instant(day, '16:00') }]
+      const times = { clockIn: instant(day, from), clockOut: isForgotten ? null : instant(day, to) }
       const reason = 'Copied from the book'
-      const rest = staffId === 'ayu' || staffId === 'darma' ? [] : breaks
-      await command('staff.clock.correct', { staffId, storeId, ...times, breaks: rest, reason })
+      const takenBreaks = staffId === 'ayu' || staffId === 'darma' ? [] : breaks
+      await command('staff.clock.correct', { staffId, storeId, ...times, breaks: takenBreaks, reason })
     }
   }
-  await command('staff.clock.in', { storeId, photos: [face()] }, { as: { staffId: 'ayu' } })
-  await earnMoney(client)
+  await command('staff.clock.in', { storeId, photos: [drawSelfie()] }, { as: { staffId: 'ayu' } })
+  await addDemoEarnings(client)
 }
 
-/** A rule for sellers, and a day with service money. */
-async function earnMoney(client: Client): Promise<void> {
+/** Adds a commission rule, and sales with a service charge. */
+async function addDemoEarnings(client: Client): Promise<void> {
   const { page, command, now } = client
   const storeId = page.activeStore
   const rule = { name: 'Oleh-oleh', type: 'percent', value: 3, effectiveFrom: '2026-01-01' } as const
@@ -75,7 +75,7 @@ async function earnMoney(client: Client): Promise<void> {
   }
 }
 
-function face(): string {
+function drawSelfie(): string {
   const canvas = document.createElement('canvas')
   Object.assign(canvas, { width: 64, height: 64 })
   const paper = canvas.getContext('2d')

@@ -29,8 +29,8 @@ const BUYERS = [
   ['ketut', 'Depot Pak Ketut'],
 ] as const
 
-/** Its stock is counted and its costs are known, but for the scenes that show how that is done. */
-export async function openTrade(client: Client, shown: string): Promise<void> {
+/** Stock and costs are marked as ready, except for the scenes that show how that is done. */
+export async function addDemoTrade(client: Client, scene: string): Promise<void> {
   const { command } = client
   const storeId = client.page.activeStore
   for (const item of client.state.items)
@@ -54,7 +54,7 @@ export async function openTrade(client: Client, shown: string): Promise<void> {
     const payments = [{ methodId: 'tempo', amount: quantity * price }]
     await command('sale.complete', { storeId, customerId, lines: [{ itemId, quantity }], payments })
   }
-  const ready = !['trade-count', 'trade-costs'].includes(shown)
+  const isReady = !['trade-count', 'trade-costs'].includes(scene)
   await command('plugins.enable', { id: 'trade' })
-  await command('plugins.configure', { id: 'trade', storeId, config: { inventoryReady: ready, costsReady: ready } })
+  await command('plugins.configure', { id: 'trade', storeId, config: { inventoryReady: isReady, costsReady: isReady } })
 }

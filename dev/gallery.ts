@@ -9,45 +9,52 @@ import { isLanguage, saveDeviceLanguage } from '../web/i18n.ts'
 import { PAGE_ROWS } from '../web/shell/page-list.ts'
 import { canOpen, pageEntry } from '../web/shell/pages.ts'
 import { fill, html } from '../web/ui/html.ts'
-import { ACCOUNT_SCENES, openAccounts } from './gallery.accounts.ts'
-import { FLOOR_SCENES, openFloor } from './gallery.floor.ts'
-import { kit } from './gallery.kit.ts'
-import { ORDER_SCENES, openOrders } from './gallery.orders.ts'
-import { openStudio, PREPAID_SCENES } from './gallery.prepaid.ts'
-import { REFUSAL_SCENES, refuseWork } from './gallery.refusals.ts'
-import { nameSuppliers, RESTOCK_SCENES } from './gallery.restock.ts'
-import { openStations, SEND_SCENES } from './gallery.send.ts'
-import { openStoreRoom, STAFF_SCENES } from './gallery.staff.ts'
-import { openTeam, TEAM_SCENES } from './gallery.team.ts'
-import { openTrade, TRADE_SCENES } from './gallery.trade.ts'
+import { ACCOUNT_SCENES, addDemoAccounts } from './gallery.accounts.ts'
+import { addDemoFloor, FLOOR_SCENES } from './gallery.floor.ts'
+import { drawKit } from './gallery.kit.ts'
+import { addDemoOrders, ORDER_SCENES } from './gallery.orders.ts'
+import { addDemoPrepaid, PREPAID_SCENES } from './gallery.prepaid.ts'
+import { addDemoRefusals, REFUSAL_SCENES } from './gallery.refusals.ts'
+import { addDemoSuppliers, RESTOCK_SCENES } from './gallery.restock.ts'
+import { addDemoStations, SEND_SCENES } from './gallery.send.ts'
+import { addDemoStaffWork, STAFF_SCENES } from './gallery.staff.ts'
+import { addDemoTeam, TEAM_SCENES } from './gallery.team.ts'
+import { addDemoTrade, TRADE_SCENES } from './gallery.trade.ts'
 
 /** The first item of the demo asks for options. */
-const ITEM = '.item-card:nth-child(2)'
-const OTHER_ITEM = '.item-card:nth-child(3)'
+const FIRST_ITEM = '.item-card:nth-child(2)'
+const SECOND_ITEM = '.item-card:nth-child(3)'
 
 /**
- * What to tap, one after the other, from the till on: a button by its action, and by its id where there are several, or anything
- * by a selector.
+ * Steps from the till on, each a tap: on a button by its action, and by its id if there are several, or on anything by
+ * a selector.
  */
 const SCENES: Record<string, readonly string[]> = {
-  ticket: [ITEM, OTHER_ITEM, '.item-card:nth-child(4)'],
-  line: [ITEM, 'edit-line'],
-  discount: [ITEM, 'ticket-discount'],
-  checkout: [ITEM, OTHER_ITEM, 'checkout'],
+  ticket: [FIRST_ITEM, SECOND_ITEM, '.item-card:nth-child(4)'],
+  line: [FIRST_ITEM, 'edit-line'],
+  discount: [FIRST_ITEM, 'ticket-discount'],
+  checkout: [FIRST_ITEM, SECOND_ITEM, 'checkout'],
   split: ['navigate:tickets', 'split-ticket'],
   merge: ['navigate:tickets', 'merge-tickets'],
   share: ['navigate:tickets', '.primary[data-action="load-ticket"]', 'checkout'],
-  customer: [ITEM, 'choose-customer'],
-  options: [ITEM, 'basket-options'],
-  hold: [ITEM, OTHER_ITEM, 'save-ticket'],
-  payers: [ITEM, OTHER_ITEM, 'checkout', 'split-open'],
-  parts: [ITEM, OTHER_ITEM, 'checkout', 'split-open', '[data-id="items"]', '[data-action="split-step"][data-step="1"]'],
+  customer: [FIRST_ITEM, 'choose-customer'],
+  options: [FIRST_ITEM, 'basket-options'],
+  hold: [FIRST_ITEM, SECOND_ITEM, 'save-ticket'],
+  payers: [FIRST_ITEM, SECOND_ITEM, 'checkout', 'split-open'],
+  parts: [
+    FIRST_ITEM,
+    SECOND_ITEM,
+    'checkout',
+    'split-open',
+    '[data-id="items"]',
+    '[data-action="split-step"][data-step="1"]',
+  ],
   'stock-document': ['[data-id="inventory"]', '[data-id="documents"]', 'new-document'],
   'stock-item': ['[data-id="inventory"]', '.item-open'],
   'stock-movements': ['[data-id="inventory"]', '[data-stock-tab="movements"]'],
   'stock-valuation': ['[data-id="inventory"]', '[data-stock-tab="valuation"]'],
   'stock-adjust': ['[data-id="inventory"]', 'stock-adjust'],
-  receipt: [ITEM, 'checkout', '#modal-form [type="submit"]'],
+  receipt: [FIRST_ITEM, 'checkout', '#modal-form [type="submit"]'],
   'order-type': ['[data-id="settings"]', '[data-id="orderTypes"]', 'order-type-edit'],
   plugins: ['[data-id="settings"]', 'plugins-open'],
   bill: ['navigate:tickets', 'print-bill'],
@@ -65,26 +72,26 @@ const SCENES: Record<string, readonly string[]> = {
   ...STAFF_SCENES,
 }
 
-const asked = new URLSearchParams(location.search)
-const shown = asked.get('show') ?? ''
-const language = asked.get('lang')
+const params = new URLSearchParams(location.search)
+const scene = params.get('show') ?? ''
+const language = params.get('lang')
 if (isLanguage(language)) saveDeviceLanguage(language)
 
-function selectorOf(step: string): string {
+function stepSelector(step: string): string {
   const [, action, id] = /^([\w-]+)(?::(.+))?$/.exec(step) ?? []
   return action ? `[data-action="${action}"]${id ? `[data-id="${id}"]` : ''}` : step
 }
 
-/** What only the office has: a page, or a scene that begins at one. */
+/** True for pages that only the office has, and for scenes that begin at one. */
 function isOfficeOnly(name: string): boolean {
   const start = SCENES[name]?.[0]
-  const page = start ? /data-(?:id|family)="(.+?)"/.exec(selectorOf(start))?.[1] : name.split('/')[0]
+  const page = start ? /data-(?:id|family)="(.+?)"/.exec(stepSelector(start))?.[1] : name.split('/')[0]
   return pageEntry(page ?? '')?.surface === 'dashboard'
 }
 
-function list(pages: readonly string[]): void {
+function drawIndex(pages: readonly string[]): void {
   const link = (name: string) =>
-    html`<a class="chip" href="?${new URLSearchParams({ ...Object.fromEntries(asked), show: name }).toString()}">${name}</a>`
+    html`<a class="chip" href="?${new URLSearchParams({ ...Object.fromEntries(params), show: name }).toString()}">${name}</a>`
   const groups = Object.entries({ Pages: pages, Scenes: Object.keys(SCENES), Pieces: ['kit'] })
   fill(
     document.body,
@@ -93,7 +100,7 @@ function list(pages: readonly string[]): void {
 }
 
 /** Waits for an element as a person would. */
-async function find(selector: string): Promise<HTMLElement> {
+async function waitForElement(selector: string): Promise<HTMLElement> {
   for (let tries = 0; tries < 100; tries++) {
     const element = document.querySelector<HTMLElement>(selector)
     if (element) return element
@@ -102,11 +109,11 @@ async function find(selector: string): Promise<HTMLElement> {
   throw new Error(`Nothing like this on the screen: ${selector}`)
 }
 
-/** Tables, some taken, as on a busy evening. */
-async function seatGuests({ state, page, command }: Client): Promise<void> {
+/** Adds tables with open tickets. */
+async function addDemoTickets({ state, page, command }: Client): Promise<void> {
   const storeId = page.activeStore
   const store = state.stores.find((row) => row.id === storeId)
-  const ticketNames = Array.from({ length: 8 }, (_, at) => `Table ${at + 1}`)
+  const ticketNames = Array.from({ length: 8 }, (_, index) => `Table ${index + 1}`)
   await command('entity.upsert', { ...store, id: storeId, ticketNames }, { entity: 'stores' })
   const orders: Record<string, readonly [string, number][]> = {
     'Table 2': [
@@ -128,11 +135,11 @@ async function seatGuests({ state, page, command }: Client): Promise<void> {
   }
 }
 
-/** Sixty guests at one table: their order is longer than the kitchen's screen. Another table joins friends. */
-async function seatParty({ page, command }: Client): Promise<void> {
+/** Adds a ticket of sixty dishes, which is longer than the kitchen's screen, and merges two others. */
+async function addDemoParty({ page, command }: Client): Promise<void> {
   const dishes = ['bowl', 'coffee', 'juice', 'cake']
-  const lines = Array.from({ length: 60 }, (_, at) => {
-    return { id: `${at}`, itemId: dishes[at % 4] ?? '', quantity: 1, modifierIds: [], note: `Seat ${at + 1}` }
+  const lines = Array.from({ length: 60 }, (_, index) => {
+    return { id: `${index}`, itemId: dishes[index % 4] ?? '', quantity: 1, modifierIds: [], note: `Seat ${index + 1}` }
   })
   await command('ticket.save', { id: 'party', name: 'Birthday party', storeId: page.activeStore, lines })
   await command('kitchen.send', { ticketId: 'party', stationId: 'kitchen' })
@@ -144,8 +151,8 @@ async function seatParty({ page, command }: Client): Promise<void> {
   await command('ticket.merge', { ids: ['Table-2', 'late-3'], targetId: 'Table-2' })
 }
 
-/** A week's work in the stock room: what ran low, what came in, and what costs more than before. */
-async function moveStock({ page, command }: Client): Promise<void> {
+/** Adds stock movements: low stock, a delivery, and higher costs. */
+async function addDemoStock({ page, command }: Client): Promise<void> {
   const storeId = page.activeStore
   const changes: Record<string, readonly [number, string]> = {
     coffee: [-46, 'Spilled'],
@@ -165,17 +172,17 @@ async function moveStock({ page, command }: Client): Promise<void> {
   await command('stock.adjust', { itemId: 'coffee', quantity: -21, reason: 'Stock count of the week', storeId })
 }
 
-const tap = async (step: string) => (await find(selectorOf(step))).click()
+const tap = async (step: string) => (await waitForElement(stepSelector(step))).click()
 
-async function open(): Promise<void> {
+async function openGallery(): Promise<void> {
   const offline = async () => {
     throw new Error('The gallery has no server')
   }
-  const office = asked.get('mode') === 'console' || isOfficeOnly(shown)
+  const isOffice = params.get('mode') === 'console' || isOfficeOnly(scene)
   const { client, start } = createApp(
     {
       page: document,
-      host: office ? 'console' : 'app',
+      host: isOffice ? 'console' : 'app',
       bridge: { native: () => false, offers: () => false, bridgeCall: () => null, config: () => ({}) },
       storage: createMemoryStorage(),
       transport: { request: offline, setReportGrant: () => undefined, unknownAddress: () => '', clockError: () => 0 },
@@ -188,38 +195,38 @@ async function open(): Promise<void> {
   )
   await start()
   await tap('start-demo')
-  if (office) {
-    await find('.main')
-    await moveStock(client)
-    await nameSuppliers(client)
+  if (isOffice) {
+    await waitForElement('.main')
+    await addDemoStock(client)
+    await addDemoSuppliers(client)
   } else {
-    await find('.item-card')
-    await seatGuests(client)
+    await waitForElement('.item-card')
+    await addDemoTickets(client)
   }
-  for (const id of asked.getAll('plugin'))
+  for (const id of params.getAll('plugin'))
     await client.command('plugins.enable', { id, storeId: client.page.activeStore })
   document.getElementById('toasts')?.replaceChildren()
-  if (shown.startsWith('floor')) await openFloor(client, Number(asked.get('tables') ?? 0))
-  if (shown in ACCOUNT_SCENES || ['folios', 'accounts', 'receivables', 'customers'].includes(shown))
-    await openAccounts(client)
-  if (shown in ORDER_SCENES || shown === 'orders') await openOrders(client)
-  if (shown in PREPAID_SCENES || shown === 'prepaid') await openStudio(client)
-  if (shown in SEND_SCENES) await openStations(client, shown)
-  if (shown in TEAM_SCENES || ['timeclock', 'service-pool'].includes(shown)) await openTeam(client)
-  if (shown in TRADE_SCENES) await openTrade(client, shown)
-  if (shown.startsWith('staff') || shown === 'tasks') await openStoreRoom(client)
-  if (shown === 'kitchen') await seatParty(client)
-  if (shown in REFUSAL_SCENES) await refuseWork(client)
+  if (scene.startsWith('floor')) await addDemoFloor(client, Number(params.get('tables') ?? 0))
+  if (scene in ACCOUNT_SCENES || ['folios', 'accounts', 'receivables', 'customers'].includes(scene))
+    await addDemoAccounts(client)
+  if (scene in ORDER_SCENES || scene === 'orders') await addDemoOrders(client)
+  if (scene in PREPAID_SCENES || scene === 'prepaid') await addDemoPrepaid(client)
+  if (scene in SEND_SCENES) await addDemoStations(client, scene)
+  if (scene in TEAM_SCENES || ['timeclock', 'service-pool'].includes(scene)) await addDemoTeam(client)
+  if (scene in TRADE_SCENES) await addDemoTrade(client, scene)
+  if (scene.startsWith('staff') || scene === 'tasks') await addDemoStaffWork(client)
+  if (scene === 'kitchen') await addDemoParty(client)
+  if (scene in REFUSAL_SCENES) await addDemoRefusals(client)
   const pages = PAGE_ROWS.filter((row) => !row.withoutScreen && canOpen(client.state, 'owner', row.key)).map(
     ({ key }) => key as string,
   )
-  const [view = '', tab] = shown.split('/')
+  const [view = '', tab] = scene.split('/')
   if (pages.includes(view)) client.navigate(view, tab)
-  else if (SCENES[shown]) for (const step of SCENES[shown]) await tap(step)
-  else list(pages)
+  else if (SCENES[scene]) for (const step of SCENES[scene]) await tap(step)
+  else drawIndex(pages)
 }
 
-if (shown === 'kit') fill(document.body, kit())
-else await open()
+if (scene === 'kit') fill(document.body, drawKit())
+else await openGallery()
 // Tests wait for this mark.
-document.documentElement.dataset.opened = shown
+document.documentElement.dataset.opened = scene

@@ -2,17 +2,17 @@ import { createHash } from 'node:crypto'
 import { build, type Plugin } from 'vite'
 import { BROWSERS } from './browsers.ts'
 
-const WORKER = 'web/device/updates/sw.ts'
-/** Pages that links in mails lead to, and the pictures for whoever has no shop yet. */
-const NEEDS_NETWORK = /^console\/|^assets\/till-.*\.webp$/
-const DISPLAY = /^(display\.html|assets\/(display-.*|.*\.woff2))$/
+const WORKER_MODULE = 'web/device/updates/sw.ts'
+/** Not stored on devices: pages that mails link to, and the pictures for people without a shop. */
+const ONLINE_FILES = /^console\/|^assets\/till-.*\.webp$/
+const DISPLAY_FILES = /^(display\.html|assets\/(display-.*|.*\.woff2))$/
 
-interface Built {
+interface BuildResult {
   output: ReadonlyArray<{ type: string; code?: string }>
 }
 
-/** Adds the offline worker to the build, with the list of everything that was built: none can be forgotten. */
-export function offlineShell(): Plugin {
+/** Adds the offline worker to the build, with the list of all built files. */
+export function addOfflineWorker(): Plugin {
   return {
     name: 'offline-shell',
     apply: 'build',
@@ -24,18 +24,18 @@ export function offlineShell(): Plugin {
         const file = bundle[name]
         hash.update(name).update((file?.type === 'chunk' ? file.code : file?.source) ?? '')
       }
-      const files = names.filter((name) => !NEEDS_NETWORK.test(name))
+      const files = names.filter((name) => !ONLINE_FILES.test(name))
       const release = {
         version: hash.digest('hex').slice(0, 12),
         files: files.map((name) => (name === 'index.html' ? '' : name)),
-        display: files.filter((name) => DISPLAY.test(name)),
+        display: files.filter((name) => DISPLAY_FILES.test(name)),
       }
       const worker = (await build({
         configFile: false,
         logLevel: 'silent',
         define: { RELEASE: JSON.stringify(release) },
-        build: { write: false, target: BROWSERS, rollupOptions: { input: WORKER, output: { format: 'iife' } } },
-      })) as Built
+        build: { write: false, target: BROWSERS, rollupOptions: { input: WORKER_MODULE, output: { format: 'iife' } } },
+      })) as BuildResult
       const [chunk] = worker.output
       this.emitFile({ type: 'asset', fileName: 'sw.js', source: chunk?.code ?? '' })
     },

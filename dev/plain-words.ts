@@ -2,8 +2,8 @@ import type { CommandData, CommandType } from '../shared/engine/commands.ts'
 import type { OWN_COMMANDS, OWN_COUNTS, OWN_MEMBERS, OWN_MONEY } from '../shared/wire/own-words.ts'
 
 /**
- * What every shop server takes of each command, at whatever depth of its data: a list of its own, whatever our engine takes by
- * now. A member that stands neither here nor in `OWN_MEMBERS` doesn't compile.
+ * Members that every shop server accepts in each command, at any depth of its data. The list is independent of what our
+ * engine accepts now. A member that is neither here nor in `OWN_MEMBERS` doesn't compile.
  */
 
 const DISCOUNT = 'type value name reasonId note id comp'
@@ -25,7 +25,7 @@ const DOCUMENT = `id type status lines storeId fromStoreId toStoreId supplierId 
 const POOL = 'preset basis retention rounding includeUnsettled breakage training equalShare participants'
 const PRESENTED = `businessName address phone taxNumber receiptHeader receiptFooter reviewUrl reviewTitle receiptTemplate paperWidth
   language logoHash`
-/** Rows of the shop's set-up, of whatever list. */
+/** Members of all rows of the shop's set-up. */
 const ROW = `id createdAt updatedAt stock allocation amount choices compAmount cut deviceId discountPercent factor fixed from
   hidden host ingredient isDefault itemId maxPercent minQuantity nitku npwpd pb1 percent port purchasable quantity
   refundAmount roundMode roundTo sellable steps supplement tiers to unitId unitQuantity variantId widthDots name
@@ -170,40 +170,42 @@ const COMMANDS = {
   'value.expire': 'id',
 } as const
 
-type OneLine<Text extends string> = Text extends `${infer Before}\n${infer After}`
-  ? OneLine<`${Before} ${After}`>
+type JoinedLines<Text extends string> = Text extends `${infer Before}\n${infer After}`
+  ? JoinedLines<`${Before} ${After}`>
   : Text
 type Words<Text, Found = never> = Text extends `${infer First} ${infer Rest}`
   ? Words<Rest, Found | First>
   : Found | Text
-/** Without the ids that a map is kept by. */
-type NamesOf<Row> = Row extends unknown ? keyof { [Name in keyof Row as string extends Name ? never : Name]: 1 } : never
-type DeepNames<Value, Depth extends 1[] = []> = Depth['length'] extends 6
+/** Leaves out index signatures, such as the ids of a map. */
+type KnownKeys<Row> = Row extends unknown
+  ? keyof { [Name in keyof Row as string extends Name ? never : Name]: 1 }
+  : never
+type DeepKeys<Value, Depth extends 1[] = []> = Depth['length'] extends 6
   ? never
   : Value extends ReadonlyArray<infer Row>
-    ? DeepNames<Row, [...Depth, 1]>
+    ? DeepKeys<Row, [...Depth, 1]>
     : Value extends object
-      ? NamesOf<Value> | { [Name in keyof Value]-?: DeepNames<Value[Name], [...Depth, 1]> }[keyof Value]
+      ? KnownKeys<Value> | { [Name in keyof Value]-?: DeepKeys<Value[Name], [...Depth, 1]> }[keyof Value]
       : never
 
-type OwnOf<Type> = Type extends keyof typeof OWN_MEMBERS ? (typeof OWN_MEMBERS)[Type][number] : never
-type PlainOf<Type> = Type extends keyof typeof COMMANDS ? Words<OneLine<(typeof COMMANDS)[Type]>> : never
-type Without<Row, Names> = Row extends unknown ? { [Name in keyof Row as Exclude<Name, Names>]: Row[Name] } : never
-/** Stored rows have them, and nobody sends them in one. */
-type Stored = 'deleted' | 'known' | 'lastVisitAt' | 'reorderPoint'
+type OwnMembers<Type> = Type extends keyof typeof OWN_MEMBERS ? (typeof OWN_MEMBERS)[Type][number] : never
+type PlainMembers<Type> = Type extends keyof typeof COMMANDS ? Words<JoinedLines<(typeof COMMANDS)[Type]>> : never
+type OmitKeys<Row, Names> = Row extends unknown ? { [Name in keyof Row as Exclude<Name, Names>]: Row[Name] } : never
+/** Members of stored rows that no command sends. */
+type StoredOnly = 'deleted' | 'known' | 'lastVisitAt' | 'reorderPoint'
 type Unlisted = {
   [Type in Exclude<CommandType, (typeof OWN_COMMANDS)[number]>]:
     | Exclude<
-        DeepNames<Without<CommandData<Type>, OwnOf<Type>>>,
-        PlainOf<Type> | Stored | (typeof OWN_MONEY | typeof OWN_COUNTS)[number]
+        DeepKeys<OmitKeys<CommandData<Type>, OwnMembers<Type>>>,
+        PlainMembers<Type> | StoredOnly | (typeof OWN_MONEY | typeof OWN_COUNTS)[number]
       >
-    | Extract<OwnOf<Type>, PlainOf<Type>>
+    | Extract<OwnMembers<Type>, PlainMembers<Type>>
 }
 /** An error here names the members that stand in neither list, or in both. */
 const unlisted: { [Type in keyof Unlisted as [Unlisted[Type]] extends [never] ? never : Type]: Unlisted[Type] } = {}
 
-export const wordsIn = (text: string): readonly string[] => text.split(/\s+/)
-/** By the type of a command. */
+export const splitWords = (text: string): readonly string[] => text.split(/\s+/)
+/** Members by command type. */
 export const PLAIN_WORDS: ReadonlyMap<string, readonly string[]> = new Map(
-  Object.entries({ ...COMMANDS, ...unlisted }).map(([type, text]) => [type, wordsIn(text)]),
+  Object.entries({ ...COMMANDS, ...unlisted }).map(([type, text]) => [type, splitWords(text)]),
 )

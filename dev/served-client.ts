@@ -5,31 +5,34 @@ import { build } from 'vite'
 import { mailPath } from '../server/mail.ts'
 import { openShopFile } from '../server/opened-shop.ts'
 import { serve } from '../server/serve.ts'
-import { OUTSIDE } from './outside/outside.ts'
+import { EXTERNAL_SERVICES } from './outside/outside.ts'
 
 export interface ServedShop {
   url: string
   ownerKey: string
   /** The file of the mails that its server sends. */
   mails: string
-  /** Its server starts anew, with the client that stands there now. */
+  /** Restarts the server, with the client that is built by then. */
   restart(): Promise<void>
   close(): Promise<void>
 }
 
-/** Serves a built client as a shop would have it. The shop is empty unless it gets a past, and gone afterwards. */
+/**
+ * Serves a built client with a new shop, which is deleted on close. `prepare` may put a shop's file into the folder
+ * first.
+ */
 export async function serveShop(
   outDir: string,
-  past: (folder: string) => unknown = () => null,
+  prepare: (folder: string) => unknown = () => null,
   address?: string,
 ): Promise<ServedShop> {
   const folder = mkdtempSync(join(tmpdir(), 'shop-'))
   const file = join(folder, 'shop.db')
-  past(folder)
+  prepare(folder)
   const first = openShopFile(file, { mail: () => undefined })
   const ownerKey = first.newOwnerKey()
   first.close()
-  const open = (port = 0) => serve({ file, client: outDir, port, address, services: OUTSIDE })
+  const open = (port = 0) => serve({ file, client: outDir, port, address, services: EXTERNAL_SERVICES })
   let server = await open()
   const url = server.localUrl
   return {
@@ -47,7 +50,7 @@ export async function serveShop(
   }
 }
 
-/** Gives the folder of the built client. The mode `test` spares what only a slow network needs. */
+/** Returns the folder of the built client. The mode `test` leaves out what only slow networks need. */
 export async function buildClient(mode = 'production'): Promise<string> {
   const outDir = mkdtempSync(join(tmpdir(), 'till-'))
   await build({ mode, logLevel: 'error', build: { outDir, emptyOutDir: true } })

@@ -1,8 +1,8 @@
 import { build, type Plugin } from 'vite'
 import { programVersion } from '../server/versions.ts'
 
-/** The server as it is built knows its version, and not what became of its source since. */
-const version: Plugin = {
+/** Writes the version into the built server, whose source may change afterwards. */
+const embedVersion: Plugin = {
   name: 'version',
   enforce: 'pre',
   load: (id) =>
@@ -14,7 +14,7 @@ export async function buildServer(outDir: string): Promise<void> {
   await build({
     configFile: false,
     logLevel: 'warn',
-    plugins: [version],
+    plugins: [embedVersion],
     build: {
       ssr: 'dev/start.ts',
       outDir,

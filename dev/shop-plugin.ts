@@ -7,27 +7,33 @@ import { SHOP_FILE } from '../server/file/shop-file.ts'
 import { createCallHandler } from '../server/http.ts'
 import { resolvePublicUrl } from '../server/public-url.ts'
 import { openServer } from '../server/running.ts'
-import { OUTSIDE } from './outside/outside.ts'
+import { EXTERNAL_SERVICES } from './outside/outside.ts'
 
-/** Whoever reads an address before this server raises on some, and one odd request would end the whole shop. */
+/**
+ * Catches errors of the handlers before this server, which throw at some addresses: a single such request would stop
+ * the shop.
+ */
 function refuseOddRequests(http: EventEmitter | null): void {
-  const answering = http?.listeners('request') ?? []
+  const listeners = http?.listeners('request') ?? []
   http?.removeAllListeners('request')
   http?.on('request', (request: IncomingMessage, response: ServerResponse) => {
     try {
-      for (const listener of answering) listener.call(http, request, response)
+      for (const listener of listeners) listener.call(http, request, response)
     } catch {
       response.writeHead(400).end()
     }
   })
 }
 
-type Answering = ReturnType<typeof createCallHandler>
+type CallHandler = ReturnType<typeof createCallHandler>
 
-/** After a change of its code, Vite makes a server anew before the last one ends and lets go of the shop. */
-function onceListening(http: EventEmitter | null, open: () => Answering): Answering {
+/**
+ * Opens the shop only when the server listens: after a change of its code, Vite creates a new server before the old one
+ * has released the shop's file.
+ */
+function createLateHandler(http: EventEmitter | null, open: () => CallHandler): CallHandler {
   if (!http) return open()
-  let answer: Answering | undefined
+  let answer: CallHandler | undefined
   http.once('listening', () => {
     try {
       answer = open()
@@ -39,22 +45,22 @@ function onceListening(http: EventEmitter | null, open: () => Answering): Answer
   return (request, response, next) => (answer ? answer(request, response, next) : next())
 }
 
-/** A shop server of its own for `vite`, and for `vite preview` what `npm start` serves. */
+/** Adds a shop server to `vite`; with `vite preview`, it serves the same as `npm start`. */
 export function shopServer(): Plugin {
   const open = (http: EventEmitter | null) => {
-    const server = openServer(SHOP_FILE, http, OUTSIDE)
+    const server = openServer(SHOP_FILE, http, EXTERNAL_SERVICES)
     return createCallHandler(server, resolvePublicUrl(server.shop, process.env.SHOP_URL))
   }
   return {
     name: 'shop-server',
     configureServer({ middlewares, httpServer }) {
       refuseOddRequests(httpServer)
-      middlewares.use(onceListening(httpServer, () => open(httpServer)))
+      middlewares.use(createLateHandler(httpServer, () => open(httpServer)))
     },
     configurePreviewServer({ middlewares, httpServer, config }) {
-      const give = createFileHandler(resolve(config.root, config.build.outDir))
+      const serveFile = createFileHandler(resolve(config.root, config.build.outDir))
       refuseOddRequests(httpServer)
-      middlewares.use(open(httpServer)).use(give)
+      middlewares.use(open(httpServer)).use(serveFile)
     },
   }
 }

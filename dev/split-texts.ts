@@ -1,12 +1,12 @@
 import { type Plugin, runnerImport } from 'vite'
 
 const DICTIONARIES = 'web/locales/dictionaries.ts'
-/** What a plugin is put together from in its folder. */
-const PLUGIN = /shared\/plugins\/(\w+)\/index\.ts$/
-const TEXTS_OF = 'texts-of-'
-const KEYS_OF = 'keys-of-'
-const FIRST = '-first'
-/** What a new device may say before its shop is there. */
+/** The file that puts a plugin together. */
+const PLUGIN_INDEX = /shared\/plugins\/(\w+)\/index\.ts$/
+const TEXTS_PREFIX = 'texts-of-'
+const KEYS_PREFIX = 'keys-of-'
+const FIRST_SUFFIX = '-first'
+/** Texts that a new device may show before it has a shop. */
 const FIRST_FILES = [
   './shared/core/common-texts.ts',
   ...['access', 'device', 'members', 'shell', 'sign-in'].map((name) => `./web/locales/${name}.ts`),
@@ -15,7 +15,7 @@ const FIRST_FILES = [
 
 interface Loaded {
   dictionaries: Record<string, Record<string, unknown>>
-  /** Of each plugin: whoever loads it only asks which texts there are. */
+  /** Text keys by plugin: its index needs no more of its texts. */
   keys: Record<string, readonly string[]>
 }
 
@@ -30,14 +30,14 @@ async function loadTexts(): Promise<Loaded> {
   }
 }
 
-async function firstKeys(): Promise<ReadonlySet<string>> {
+async function loadFirstKeys(): Promise<ReadonlySet<string>> {
   const files = await Promise.all(FIRST_FILES.map((name) => runnerImport<Record<string, object>>(name)))
   return new Set(files.flatMap(({ module }) => Object.values(module).flatMap((texts) => Object.keys(texts))))
 }
 
-/** What takes the place of all texts in a built client: those of a language come when they are asked for. */
-const onDemand = (languages: readonly string[]) => `
-const files = { ${languages.map((id) => `${id}: [() => import('${TEXTS_OF}${id}${FIRST}'), () => import('${TEXTS_OF}${id}')]`)} }
+/** Source of the module that replaces the dictionaries in a built client, and loads those of a language on demand. */
+const lazyDictionaries = (languages: readonly string[]) => `
+const files = { ${languages.map((id) => `${id}: [() => import('${TEXTS_PREFIX}${id}${FIRST_SUFFIX}'), () => import('${TEXTS_PREFIX}${id}')]`)} }
 export const DICTIONARIES = { ${languages.map((id) => `${id}: Object.create(null)`)} }
 const coming = {}
 function bring(language, count) {
@@ -53,35 +53,40 @@ export const loadTexts = (language) => bring(language, 2)`
 /** Builds each language as files of its own: a till starts with the one that it shows, and the others follow. */
 export function splitTexts(): Plugin {
   let texts: Promise<Loaded>
-  let first: Promise<ReadonlySet<string>>
+  let firstKeys: Promise<ReadonlySet<string>>
   return {
     name: 'split-texts',
     apply: 'build',
     enforce: 'pre',
     buildStart() {
       texts = loadTexts()
-      first = firstKeys()
+      firstKeys = loadFirstKeys()
     },
     resolveId(id, importer = '') {
-      if (id.startsWith(TEXTS_OF)) return id
-      // Anyone else who imports texts says them, and gets them as they are.
-      const [, plugin] = PLUGIN.exec(importer) ?? []
-      return plugin && id === './texts.ts' ? KEYS_OF + plugin : undefined
+      if (id.startsWith(TEXTS_PREFIX)) return id
+      // Any other importer shows the texts, and gets the original file.
+      const [, plugin] = PLUGIN_INDEX.exec(importer) ?? []
+      return plugin && id === './texts.ts' ? KEYS_PREFIX + plugin : undefined
     },
     async load(id) {
       const { dictionaries, keys } = await texts
-      if (id.startsWith(TEXTS_OF)) {
-        const [language = '', isFirst] = [id.slice(TEXTS_OF.length).replace(FIRST, ''), id.endsWith(FIRST)]
-        const known = await first
-        const part = Object.entries(dictionaries[language] ?? {}).filter(([key]) => known.has(key) === isFirst)
+      if (id.startsWith(TEXTS_PREFIX)) {
+        const [language = '', isFirst] = [
+          id.slice(TEXTS_PREFIX.length).replace(FIRST_SUFFIX, ''),
+          id.endsWith(FIRST_SUFFIX),
+        ]
+        const loadedFirstKeys = await firstKeys
+        const part = Object.entries(dictionaries[language] ?? {}).filter(
+          ([key]) => loadedFirstKeys.has(key) === isFirst,
+        )
         const text = JSON.stringify(Object.fromEntries(part))
         return `export default JSON.parse(${JSON.stringify(text)})`
       }
-      if (id.endsWith(DICTIONARIES)) return onDemand(Object.keys(dictionaries))
-      if (!id.startsWith(KEYS_OF)) return null
+      if (id.endsWith(DICTIONARIES)) return lazyDictionaries(Object.keys(dictionaries))
+      if (!id.startsWith(KEYS_PREFIX)) return null
       const row = JSON.stringify(Object.fromEntries(Object.keys(dictionaries).map((language) => [language, ''])))
       return `const row = ${row}
-export const texts = Object.fromEntries(${JSON.stringify(keys[id.slice(KEYS_OF.length)]?.join(' '))}.split(' ').map((key) => [key, row]))`
+export const texts = Object.fromEntries(${JSON.stringify(keys[id.slice(KEYS_PREFIX.length)]?.join(' '))}.split(' ').map((key) => [key, row]))`
     },
   }
 }

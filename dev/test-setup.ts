@@ -7,11 +7,11 @@ import { loadTexts } from '../web/locales/dictionaries.ts'
 // comes first, and nothing that the file before changed is left.
 vi.useRealTimers()
 vi.unstubAllGlobals()
-// On built texts, a till has them all soon after it opened.
+// Loaded at once here; a built till loads them soon after its start.
 await Promise.all((['id', 'en', 'fr'] as const).map(loadTexts))
 setLanguage('en')
 
-/** A busy machine is slow, and no fault of what is waited for. */
-const PATIENCE = 30_000
+/** Long, since tests also run on busy machines. */
+const WAIT_MS = 30_000
 const { waitFor } = vi
-vi.waitFor = (callback, options = PATIENCE) => waitFor(callback, options)
+vi.waitFor = (callback, options = WAIT_MS) => waitFor(callback, options)

@@ -5,7 +5,7 @@ import type { AndroidPage } from '../dev/android/page.ts'
 
 let app: Promise<string> | undefined
 
-/** The Android app's side of the page, as one script for `addInitScript`. */
+/** Returns the simulated Android app as a script for `addInitScript`. */
 export function androidApp(): Promise<string> {
   app ??= buildApp()
   return app
@@ -20,6 +20,6 @@ async function buildApp(): Promise<string> {
   return `if (location.protocol === 'http:') {${output[0].code}}`
 }
 
-/** What somebody does at the printer, or sees there. */
-export const atPrinter = <T>(page: Page, look: (android: AndroidPage) => T): Promise<T> =>
-  page.evaluate(`(${look})(android)`) as Promise<T>
+/** Runs a function in the page, on the simulated Android app and its printer. */
+export const callAndroid = <T>(page: Page, run: (android: AndroidPage) => T): Promise<T> =>
+  page.evaluate(`(${run})(android)`) as Promise<T>

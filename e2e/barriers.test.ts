@@ -24,10 +24,11 @@ const NOW = '2026-03-04T14:00:00+08:00'
 const gallery = await serveGallery()
 afterAll(gallery.close)
 
-const found = new Map<string, Set<string>>()
-const note = (fault: string, place: string) => found.set(fault, (found.get(fault) ?? new Set()).add(place))
+const placesByFault = new Map<string, Set<string>>()
+const note = (fault: string, name: string) =>
+  placesByFault.set(fault, (placesByFault.get(fault) ?? new Set()).add(name))
 
-async function look(page: Page, name: string): Promise<void> {
+async function checkPage(page: Page, name: string): Promise<void> {
   const { violations } = await page.evaluate<AxeResults>(
     "axe.run(document, { resultTypes: ['violations'], preload: false })",
   )
@@ -36,14 +37,14 @@ async function look(page: Page, name: string): Promise<void> {
   }
 }
 
-async function show(page: Page, scene: string): Promise<void> {
+async function openScene(page: Page, scene: string): Promise<void> {
   await page.goto(`${gallery.url}?show=${scene}&lang=en`)
   await page.waitForFunction(() => document.documentElement.dataset.opened !== undefined)
   await page.addScriptTag({ path: AXE })
 }
 
 /** As a button of the menu, or a tab, would. */
-async function go(page: Page, action: string, id: string): Promise<void> {
+async function pressAction(page: Page, action: string, id: string): Promise<void> {
   await page.evaluate(
     (dataset) => {
       const button = document.createElement('button')
@@ -60,17 +61,17 @@ async function go(page: Page, action: string, id: string): Promise<void> {
 }
 
 /** All pages of one side are looked at without opening it again. */
-async function walk(page: Page, side: string, width: number): Promise<void> {
-  await show(page, side)
+async function checkAllPages(page: Page, side: string, width: number): Promise<void> {
+  await openScene(page, side)
   const views = await page.locator('.nav-button').evaluateAll((all) => all.flatMap((one) => one.dataset.pages ?? []))
   for (const view of views.flatMap((pages) => pages.split(' '))) {
-    await go(page, 'navigate', view)
-    await look(page, `${view}@${width}`)
+    await pressAction(page, 'navigate', view)
+    await checkPage(page, `${view}@${width}`)
     const ids = await page.locator('.main [data-action="tab"]').evaluateAll((all) => all.map((one) => one.dataset.id))
     for (const id of new Set(ids)) {
       if (!id) continue
-      await go(page, 'tab', id)
-      await look(page, `${view}/${id}@${width}`)
+      await pressAction(page, 'tab', id)
+      await checkPage(page, `${view}/${id}@${width}`)
     }
   }
 }
@@ -86,13 +87,13 @@ async function scenes(): Promise<string[]> {
 test('nothing stops whoever works by keyboard or by ear', async () => {
   const names = await scenes()
   const jobs = WIDTHS.flatMap((width) => [
-    ...SIDES.map((side) => ({ width, name: side, run: (page: Page) => walk(page, side, width) })),
+    ...SIDES.map((side) => ({ width, name: side, run: (page: Page) => checkAllPages(page, side, width) })),
     ...names.map((name) => ({
       width,
       name,
       run: async (page: Page) => {
-        await show(page, name)
-        await look(page, `${name}@${width}`)
+        await openScene(page, name)
+        await checkPage(page, `${name}@${width}`)
       },
     })),
   ])
@@ -105,12 +106,12 @@ test('nothing stops whoever works by keyboard or by ear', async () => {
     }
   }
   await Promise.all(Array.from({ length: AT_ONCE }, worker))
-  expect([...found].map(([fault, places]) => `${fault}\n  ${[...places].slice(0, 4).join(', ')}`)).toEqual([])
+  expect([...placesByFault].map(([fault, places]) => `${fault}\n  ${[...places].slice(0, 4).join(', ')}`)).toEqual([])
 }, 3_600_000)
 
 test('by ear and keys the till begins at its search, tells each new total, and lets one skip the menu', async () => {
   const { page } = await open()
-  await show(page, 'pos')
+  await openScene(page, 'pos')
   const holdsKeys = (selector: string) => page.locator(`${selector}:focus`).waitFor()
   await holdsKeys('#search')
   await tapItem(page, 'Mineral water')

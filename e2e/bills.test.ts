@@ -2,14 +2,14 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, goTo, says, tapItem } from './till.ts'
+import { confirm, connect, goTo, tapItem, waitForNotice } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
 
 beforeAll(async () => {
-  const { order, upsert } = shop
-  await order('settings.update', { requireShift: false, businessName: 'Warung Ana' })
+  const { sendCommand, upsert } = shop
+  await sendCommand('settings.update', { requireShift: false, businessName: 'Warung Ana' })
   await upsert('items', { id: 'rawon', name: 'Rawon', price: 45_000, trackStock: false })
   await upsert('items', { id: 'teler', name: 'Es teler', price: 25_000, trackStock: false })
 })
@@ -70,7 +70,7 @@ test('table 7 gets its bill, orders another round, pays what it had, and takes t
   await table(page).getByText('Bill given · v2').waitFor()
   await expect.poll(() => paper(page)).toMatch(/^BILL · v2 .* 1 × Es teler .* TOTAL Rp 70.000/)
   await table(page).getByRole('button', { name: 'Reprint bill' }).click()
-  await says(page, 'Copy 1 of bill v2')
+  await waitForNotice(page, 'Copy 1 of bill v2')
   await context.setOffline(false)
 
   await table(page).getByRole('button', { name: 'Resume' }).click()

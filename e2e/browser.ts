@@ -4,10 +4,8 @@ import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playw
 import { afterAll, expect, onTestFailed, onTestFinished } from 'vitest'
 import { launchChromium } from '../dev/chromium.ts'
 
-/** A real browser on the built client. */
-
-/** A step that takes longer has failed, and names itself. What a person would notice is measured elsewhere, on a quiet machine. */
-const PATIENCE = 90_000
+/** Long, since tests also run on busy machines. Speed is measured by `scripts/bench.mjs`. */
+const STEP_TIMEOUT_MS = 90_000
 
 export interface Device {
   context: BrowserContext
@@ -18,12 +16,12 @@ export interface Device {
 export const KEEPS_PROGRAM = { serviceWorkers: 'allow' } as const
 
 /** Scripts are compiled when they are called: no page stays open long enough for more. One story has a certificate of its own. */
-const ARGS = ['--js-flags=--max-lazy', '--ignore-certificate-errors']
+const BROWSER_ARGS = ['--js-flags=--max-lazy', '--ignore-certificate-errors']
 
-/** One for all stories that this program tells; it ends with it. */
+/** Shared by all stories of this process, and closed with it. */
 let browser: Promise<Browser> | undefined
 
-/** Gives a function that opens a device of its own, with the shop's client on it: nothing is shared between two. */
+/** Returns a function that opens the shop's client on a new device. Devices share nothing. */
 export function useBrowser(shop?: { url: string }): (options?: BrowserContextOptions) => Promise<Device> {
   const contexts: BrowserContext[] = []
   afterAll(() => Promise.all(contexts.splice(0).map((context) => context.close())))
@@ -31,26 +29,26 @@ export function useBrowser(shop?: { url: string }): (options?: BrowserContextOpt
   let devices = 0
   return async (options) => {
     const device = ++devices
-    browser ??= launchChromium(ARGS)
+    browser ??= launchChromium(BROWSER_ARGS)
     const context = await (await browser).newContext({
       viewport: { width: 1280, height: 800 },
       locale: 'en-GB',
-      // What moves has a story of its own; nobody else waits for it.
+      // Animations have a story of their own.
       reducedMotion: 'reduce',
       serviceWorkers: 'block',
       ...options,
     })
     contexts.push(context)
-    context.setDefaultTimeout(PATIENCE)
-    /** What its pages reported as an error, a button that nobody answers among them. */
+    context.setDefaultTimeout(STEP_TIMEOUT_MS)
+    /** Uncaught errors of its pages, also of buttons without an action. */
     const errors: string[] = []
     context.on('weberror', (error) => errors.push(error.error().message))
     onTestFinished(() => expect(errors).toEqual([]))
     const page = await context.newPage()
     onTestFailed(async ({ task }) => {
-      for (const [index, shown] of context.pages().entries()) {
+      for (const [index, openPage] of context.pages().entries()) {
         const path = join(tmpdir(), `${task.id}-${device}-${index}.png`)
-        await shown.screenshot({ path })
+        await openPage.screenshot({ path })
         console.log(`The screen of "${task.name}": ${path}`)
       }
     })
@@ -59,28 +57,28 @@ export function useBrowser(shop?: { url: string }): (options?: BrowserContextOpt
   }
 }
 
-/** A second window of the same device. It isn't a tab: the browser hardly draws the one behind. */
-export async function openBeside(page: Page): Promise<Page> {
+/** Opens a second window on the same device. In a tab, the page behind would hardly be drawn. */
+export async function openSecondWindow(page: Page): Promise<Page> {
   const opened = page.context().waitForEvent('page')
   await page.evaluate(() => void open(location.href, '', 'popup,width=1280,height=800'))
   return opened
 }
 
-/** As when a tablet runs out of memory: a page that is closed has a last moment, with the network back, to send things. */
-export async function kill(page: Page): Promise<void> {
+/** Crashes a page, as when a tablet runs out of memory. A page that is closed could still send things. */
+export async function crashPage(page: Page): Promise<void> {
   const killed = page.waitForEvent('crash')
   void page.goto('chrome://crash').catch(() => undefined)
   await killed
   await page.close()
 }
 
-/** Resolves once the device, which `KEEPS_PROGRAM`, opens without a network too. */
-export async function installed(page: Page): Promise<void> {
+/** Resolves once the device has stored the program, and opens without a network too. Needs `KEEPS_PROGRAM`. */
+export async function waitForProgram(page: Page): Promise<void> {
   await page.evaluate(() => navigator.serviceWorker.ready.then(() => undefined))
 }
 
-/** Resolves once the device stores something new, from now on; nothing on the screen tells when a basket is safe. */
-export async function nextWrite(page: Page): Promise<void> {
+/** Resolves at the next write to the device's storage. The screen doesn't show when a basket is stored. */
+export async function waitForWrite(page: Page): Promise<void> {
   await page.evaluate(
     () => new Promise((resolve) => new BroadcastChannel('tobrena-pos-envelope').addEventListener('message', resolve)),
   )

@@ -18,7 +18,7 @@ async function choose(page: Page, name: string, file: { name: string; mimeType: 
 }
 const csv = (text: string) => ({ name: 'items.csv', mimeType: 'text/csv', text })
 
-async function exported(page: Page): Promise<string> {
+async function exportCsv(page: Page): Promise<string> {
   const saved = page.waitForEvent('download')
   await page.getByRole('button', { name: 'CSV', exact: true }).click()
   return readFile(await (await saved).path(), 'utf8')
@@ -40,7 +40,7 @@ test('an owner adds an item with sizes, options and a photo, raises forty prices
   await sheet.getByText('1 new category').waitFor()
   await confirm(page, 'Import catalog')
   await page.getByText('40 items imported.').waitFor()
-  const before = await exported(page)
+  const before = await exportCsv(page)
   await choose(page, 'Import CSV', csv(before))
   await sheet.getByText('Nothing to change').waitFor()
   await press('Cancel')

@@ -1,7 +1,7 @@
 import { setTimeout } from 'node:timers/promises'
 import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { installed, KEEPS_PROGRAM, nextWrite, useBrowser } from './browser.ts'
+import { KEEPS_PROGRAM, useBrowser, waitForProgram, waitForWrite } from './browser.ts'
 import { useShop } from './shop.ts'
 import { confirm, goTo, payCash, receiptText, tapItem } from './till.ts'
 
@@ -83,11 +83,11 @@ test.each(SCREENS)('a day on $name, from the first sale to a drawer that agrees'
 test('the network goes, and the till opens again without it', async () => {
   const { page, context } = await open(KEEPS_PROGRAM)
   await page.getByRole('button', { name: 'Explore the demo' }).click()
-  await installed(page)
+  await waitForProgram(page)
   await context.setOffline(true)
   await tapItem(page, 'Fresh juice')
   const first = await payCash(page)
-  const written = nextWrite(page)
+  const written = waitForWrite(page)
   await tapItem(page, 'Homemade cake')
   await written
   await page.close()

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
-import { androidApp, atPrinter } from './android.ts'
-import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
+import { androidApp, callAndroid } from './android.ts'
+import { KEEPS_PROGRAM, useBrowser, waitForProgram } from './browser.ts'
 import { IS_PLAIN, useShop } from './shop.ts'
 import { confirm, connect, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
 
@@ -38,11 +38,11 @@ test('a tablet becomes a till by a code, its printer is tried, and no receipt is
   await page.getByRole('button', { name: 'Test receipt' }).click()
   await page.getByRole('button', { name: 'Open the drawer' }).click()
   await expect
-    .poll(() => atPrinter(page, ({ papers }) => papers.map(({ text }) => text)).then(String))
+    .poll(() => callAndroid(page, ({ papers }) => papers.map(({ text }) => text)).then(String))
     .toContain('PRINT TEST')
-  await expect.poll(() => atPrinter(page, ({ openings }) => openings.length)).toBe(1)
+  await expect.poll(() => callAndroid(page, ({ openings }) => openings.length)).toBe(1)
 
-  await atPrinter(page, ({ printer }) => {
+  await callAndroid(page, ({ printer }) => {
     printer.paper = false
   })
   await goTo(page, 'Till')
@@ -60,14 +60,14 @@ test('a tablet becomes a till by a code, its printer is tried, and no receipt is
   await office.getByRole('button', { name: 'Data & sync' }).click()
   await office.getByRole('button', { name: 'Sync', exact: true }).last().click()
   await office.getByText('Print · Out of paper').waitFor()
-  await atPrinter(page, ({ printer }) => {
+  await callAndroid(page, ({ printer }) => {
     printer.paper = true
   })
   await page.getByRole('button', { name: '1 print to check' }).click()
   await page.getByText('Out of paper').waitFor()
   await page.getByRole('button', { name: 'Retry' }).click()
   await page.getByText('Nothing to check').waitFor()
-  const receipts = () => atPrinter(page, ({ papers }) => papers.filter(({ text }) => text.includes('Kopi')).length)
+  const receipts = () => callAndroid(page, ({ papers }) => papers.filter(({ text }) => text.includes('Kopi')).length)
   await expect.poll(receipts).toBe(1)
 })
 
@@ -114,7 +114,7 @@ test('the owner’s phone in a cashier’s hand never opens as the owner again, 
   await page.getByRole('button', { name: 'Menu of Sari' }).click()
   expect(await page.getByRole('menuitem').allInnerTexts()).toEqual(['Switch staff member', 'Lock'])
 
-  await installed(page)
+  await waitForProgram(page)
   await context.setOffline(true)
   await page.reload()
   await unlock(page, 'Wayan')

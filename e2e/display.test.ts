@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
+import { KEEPS_PROGRAM, useBrowser, waitForProgram } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, enrol, goTo, says, tapItem, unlock } from './till.ts'
+import { confirm, connect, enrol, goTo, tapItem, unlock, waitForNotice } from './till.ts'
 
 /** A customer's phone beside the till: what it shows, and that it opens nothing else. */
 
@@ -13,7 +13,11 @@ const PICTURE =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII='
 
 async function openTill(): Promise<Page> {
-  await shop.order('settings.update', { requireShift: false, businessName: 'Warung Senja', receiptLanguage: 'id' })
+  await shop.sendCommand('settings.update', {
+    requireShift: false,
+    businessName: 'Warung Senja',
+    receiptLanguage: 'id',
+  })
   await shop.upsert('items', { id: 'tea', name: 'Es teh', price: 10_000, active: true, trackStock: false })
   await shop.upsert('paymentMethods', { id: 'code', name: 'QRIS Senja', type: 'qris', active: true, qrImage: PICTURE })
   const { page } = await open()
@@ -63,9 +67,9 @@ test('a phone is paired by a code, follows a sale from the first tap to the chan
 })
 
 test('the customer pays the live code of the till, and signs for their room', async () => {
-  await shop.ask('POST', 'api/provider/connect', {})
-  await shop.order('account.open', { id: 'villa', kind: 'folio', label: 'Villa 3' })
-  await shop.order('account.post', { accountId: 'villa', amount: 450_000, reference: 'night' })
+  await shop.request('POST', 'api/provider/connect', {})
+  await shop.sendCommand('account.open', { id: 'villa', kind: 'folio', label: 'Villa 3' })
+  await shop.sendCommand('account.post', { accountId: 'villa', amount: 450_000, reference: 'night' })
   const till = await openTill()
   const phone = await pair(till)
   await goTo(till, 'Till')
@@ -94,19 +98,23 @@ test('the customer pays the live code of the till, and signs for their room', as
   await phone.getByText('Tanda tangani dulu di dalam kotak.').waitFor()
   await phone.locator('canvas').click({ position: { x: 60, y: 40 } })
   await phone.getByRole('button', { name: 'Konfirmasi' }).click()
-  await says(till, 'Signature kept on this till')
+  await waitForNotice(till, 'Signature kept on this till')
   await phone.getByText('Pesanan Anda').waitFor()
 })
 
 test('a phone without a network says in the shop’s name that it waits, also after it was switched on again', async () => {
-  await shop.order('settings.update', { requireShift: false, businessName: 'Warung Senja', receiptLanguage: 'id' })
+  await shop.sendCommand('settings.update', {
+    requireShift: false,
+    businessName: 'Warung Senja',
+    receiptLanguage: 'id',
+  })
   await shop.hire('Dewi', { role: 'manager' })
   const { page: till } = await open()
   await till.goto(shop.url)
   await enrol(till, shop)
   await unlock(till, 'Dewi')
   const phone = await pair(till)
-  await installed(phone)
+  await waitForProgram(phone)
   // A customer's phone has no room for a till.
   const kept = await phone.evaluate(async () => {
     const opened = await Promise.all((await caches.keys()).map((name) => caches.open(name)))

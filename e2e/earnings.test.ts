@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { witaDay } from '../shared/plugins/team/wita.ts'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, goTo, says } from './till.ts'
+import { confirm, connect, goTo, waitForNotice } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -13,18 +13,18 @@ const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toI
 test('service money is shared by hours and commissions by sales, to the rupiah, and no figure changes later', async () => {
   const [store] = (await shop.state()).stores
   await shop.upsert('stores', { ...store, serviceChargeRate: 10 })
-  await shop.order('settings.update', { requireShift: false })
+  await shop.sendCommand('settings.update', { requireShift: false })
   const feast = { id: 'feast', name: 'Feast', price: 1_000_000, categoryId: null, active: true, trackStock: false }
   await shop.upsert('items', feast)
   const hours = { Gita: 4, Hadi: 3 }
   for (const name of Object.keys(hours)) await shop.hire(name)
   const clock = async (name: string, hours: number) => {
     const worked = { staffId: name.toLowerCase(), clockIn: hoursAgo(hours), clockOut: hoursAgo(1) }
-    await shop.order('staff.clock.correct', { ...worked, storeId: 'main', reason: 'From the book' })
+    await shop.sendCommand('staff.clock.correct', { ...worked, storeId: 'main', reason: 'From the book' })
   }
   const sell = () => {
     const payments = [{ methodId: 'cash', amount: 1_100_000 }]
-    return shop.order('sale.complete', { lines: [{ itemId: 'feast', quantity: 1 }], payments })
+    return shop.sendCommand('sale.complete', { lines: [{ itemId: 'feast', quantity: 1 }], payments })
   }
   await sell()
 
@@ -44,7 +44,7 @@ test('service money is shared by hours and commissions by sales, to the rupiah, 
   // Today's hours are not all there yet.
   await page.getByRole('dialog').getByText('The last day isn’t over.').waitFor()
   await confirm(page, 'Validate the pool')
-  await says(page, 'Pool validated')
+  await waitForNotice(page, 'Pool validated')
   const file = page.waitForEvent('download')
   await confirm(page, 'Download payroll.csv')
   expect(readFileSync(await (await file).path(), 'utf8')).toContain('"gita","Gita",0,54000,54000')

@@ -3,13 +3,13 @@ import { beforeAll, expect, test } from 'vitest'
 import { stationDishes } from '../shared/tickets/station-picture.ts'
 import { useBrowser } from './browser.ts'
 import { IS_PLAIN, useShop } from './shop.ts'
-import { confirm, enrol, goTo, openShift, payCash, receiptText, says, tapItem, unlock } from './till.ts'
+import { confirm, enrol, goTo, openShift, payCash, receiptText, tapItem, unlock, waitForNotice } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
 
 beforeAll(async () => {
-  const { order, upsert, hire } = shop
+  const { sendCommand, upsert, hire } = shop
   await upsert('stores', { id: 'main', name: 'Sanur', serviceChargeRate: 5, cashRounding: 100, tipsEnabled: true })
   for (const id of ['kitchen', 'bar', 'grill']) await upsert('stations', { id, name: id })
   const dishes = { rawon: [45_000, 'kitchen'], gurame: [95_000, 'grill'], bir: [42_000, 'bar'] } as const
@@ -17,9 +17,10 @@ beforeAll(async () => {
     const ext = { production: { stationIds: [station] } }
     await upsert('items', { id, name: id, price, trackStock: false, ext })
   }
-  for (const id of ['production', 'restaurant']) await order('plugins.enable', { id })
-  await order('restaurant.zone.save', { id: 'inside', name: 'Inside' })
-  for (const at of [1, 2]) await order('restaurant.table.save', { id: `t${at}`, zoneId: 'inside', name: `Table ${at}` })
+  for (const id of ['production', 'restaurant']) await sendCommand('plugins.enable', { id })
+  await sendCommand('restaurant.zone.save', { id: 'inside', name: 'Inside' })
+  for (const at of [1, 2])
+    await sendCommand('restaurant.table.save', { id: `t${at}`, zoneId: 'inside', name: `Table ${at}` })
   await hire('Wayan', { role: 'waiter' })
   await hire('Ana')
   await hire('Budi')
@@ -91,7 +92,7 @@ test('two tills and a waiter share an evening of bad network, and every drawer a
   await floor.setOffline(true)
   await atTable('Table 1', /^Open the ticket/)
   await order('gurame')
-  await says(phone, 'No connection: grill')
+  await waitForNotice(phone, 'No connection: grill')
   await shop.upsert('stations', { id: 'grill', name: 'grill', active: false })
   await floor.setOffline(false)
   await expect.poll(tables).toEqual(['Table 1: bir gurame gurame rawon | gurame gurame rawon | bir | '])
@@ -152,12 +153,12 @@ test('what a till gave back without the latest news, and what the shop refused, 
   await confirm(ana, 'Add tip')
   await ana.getByLabel('Tip amount').fill('2000')
   await ana.locator('#tip-sheet').getByRole('button', { name: 'Add tip' }).click()
-  await says(ana, 'Tip added')
+  await waitForNotice(ana, 'Tip added')
   await expect.poll(async () => (await shop.state()).tips).toHaveLength(1)
   await confirm(mila, 'Void sale')
   await mila.getByRole('dialog').getByText('Entry error').click()
   await confirm(mila, 'Void sale Rp 44.100')
-  await says(mila, 'Sale voided')
+  await waitForNotice(mila, 'Sale voided')
   await office.setOffline(false)
   await expect.poll(async () => (await shop.state()).sales.at(-1)).toMatchObject({ void: true })
 
@@ -172,7 +173,7 @@ test('what a till gave back without the latest news, and what the shop refused, 
   await ana.getByLabel('Other reason').fill('Ice')
   await confirm(ana, 'Save')
   await counter.setOffline(false)
-  await says(ana, 'Cash movement: refused by the shop')
+  await waitForNotice(ana, 'Cash movement: refused by the shop')
 
   const ended = await closeShift(ana, 100_000 + 2_000 - 20_000)
   expect(ended).toContain('Expected cash Rp 102.000')

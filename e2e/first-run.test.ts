@@ -3,8 +3,8 @@ import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
 import { confirm, connect, goTo, tapItem } from './till.ts'
 
-const first = useShop({ settled: false })
-const second = useShop({ settled: false })
+const first = useShop({ skipOnboarding: false })
+const second = useShop({ skipOnboarding: false })
 const open = useBrowser()
 
 test('a new owner sets up a café on a phone in Indonesian and sells, then opens a second shop with its setup', async () => {

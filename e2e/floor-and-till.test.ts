@@ -1,21 +1,21 @@
 import { beforeAll, expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, enrol, goTo, openShift, payCash, receiptText, scanner, tapItem, unlock } from './till.ts'
+import { confirm, createScanner, enrol, goTo, openShift, payCash, receiptText, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
 
 beforeAll(async () => {
-  const { order, upsert, hire } = shop
+  const { sendCommand, upsert, hire } = shop
   await upsert('stations', { id: 'kitchen', name: 'Kitchen' })
   await upsert('items', { id: 'rawon', name: 'Rawon', price: 45_000, trackStock: false })
   await upsert('items', { id: 'teler', name: 'Es teler', price: 25_000, trackStock: false })
   await upsert('items', { id: 'krupuk', name: 'Krupuk', price: 5_000, barcode: '8991234500017', trackStock: false })
   await upsert('items', { id: 'sambal', name: 'Sambal', price: 30_000, barcode: '8991234500024', trackStock: false })
-  for (const id of ['production', 'restaurant']) await order('plugins.enable', { id })
-  await order('restaurant.zone.save', { id: 'inside', name: 'Inside' })
-  await order('restaurant.table.save', { id: 't7', zoneId: 'inside', name: 'Table 7', capacity: 6 })
+  for (const id of ['production', 'restaurant']) await sendCommand('plugins.enable', { id })
+  await sendCommand('restaurant.zone.save', { id: 'inside', name: 'Inside' })
+  await sendCommand('restaurant.table.save', { id: 't7', zoneId: 'inside', name: 'Table 7', capacity: 6 })
   await hire('Wayan', { role: 'waiter' })
   await hire('Ana')
 })
@@ -56,7 +56,7 @@ test('table 7, from the waiter on the floor to the cashier at the till', async (
     await sheet.waitFor({ state: 'hidden' })
   }
   const ticket = (name: string) => page.getByRole('article').filter({ hasText: name })
-  const scan = await scanner(page)
+  const scan = await createScanner(page)
   await openShift(page, 100_000)
 
   // Four guests order; the network is down when they ask for more.

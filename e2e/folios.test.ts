@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { receivableBalance } from '../shared/value/ledger.ts'
 import { useBrowser } from './browser.ts'
 import { IS_PLAIN, useShop } from './shop.ts'
-import { confirm, connect, enrol, goTo, openShift, says, tapItem, unlock } from './till.ts'
+import { confirm, connect, enrol, goTo, openShift, tapItem, unlock, waitForNotice } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -11,19 +11,19 @@ const open = useBrowser(shop)
 const LATE = new Date(Date.now() - 45 * 86_400_000).toISOString()
 
 beforeAll(async () => {
-  const { order, upsert, hire } = shop
+  const { sendCommand, upsert, hire } = shop
   await upsert('items', { id: 'rawon', name: 'Rawon', price: 45_000, trackStock: false })
   await upsert('paymentMethods', { id: 'room', name: 'Room charge', type: 'account', active: true })
-  await order('account.open', { id: 'wisata', kind: 'agent', label: 'PT Wisata' })
+  await sendCommand('account.open', { id: 'wisata', kind: 'agent', label: 'PT Wisata' })
   for (const [id, label, amount] of [
     ['warung', 'Warung Made', 900_000],
     ['kantor', 'Kantor Desa', 350_000],
   ] as const) {
-    await order('account.open', { id, kind: 'company', label })
-    await order('account.post', { accountId: id, amount, reference: `${id}-1`, dueAt: LATE })
+    await sendCommand('account.open', { id, kind: 'company', label })
+    await sendCommand('account.post', { accountId: id, amount, reference: `${id}-1`, dueAt: LATE })
   }
   await upsert('customers', { id: 'nyoman', name: 'Nyoman Arta', phone: '0821 4471 3308' })
-  await order('account.post', { accountId: 'cust:nyoman', amount: 85_000, reference: 'tab' })
+  await sendCommand('account.post', { accountId: 'cust:nyoman', amount: 85_000, reference: 'tab' })
   await hire('Dewi', { role: 'manager' })
   for (const name of ['Ana', 'Bayu']) await hire(name)
 })
@@ -47,7 +47,7 @@ test('a guest stays, eats on the room, signs and leaves; the agency takes over t
   await page.getByRole('button', { name: 'New folio' }).click()
   await page.getByLabel('Name or unit').fill('Villa 3 · Weber')
   await confirm(page, 'Create folio')
-  await says(page, /Villa 3 · Weber/)
+  await waitForNotice(page, /Villa 3 · Weber/)
   await sheet(page).getByRole('button', { name: 'Close' }).click()
   await expect.poll(async () => (await shop.state()).accounts?.length).toBe(4)
 
@@ -80,7 +80,7 @@ test('a guest stays, eats on the room, signs and leaves; the agency takes over t
   const pad = page.locator('canvas')
   await pad.click({ position: { x: 40, y: 60 } })
   await page.getByRole('button', { name: 'Confirm the signature' }).click()
-  await says(page, 'Signature kept on this till')
+  await waitForNotice(page, 'Signature kept on this till')
 
   // Half of it in cash; the agency pays the rest in thirty days.
   await confirm(page, /^Settle/)
@@ -91,7 +91,7 @@ test('a guest stays, eats on the room, signs and leaves; the agency takes over t
   await page.getByLabel('Move to', { exact: true }).selectOption({ label: 'PT Wisata · Agent' })
   await page.getByLabel('Reason').fill('On their bill')
   await confirm(page, 'Move to receivables')
-  await says(page, /closed/)
+  await waitForNotice(page, /closed/)
   await expect.poll(() => Promise.all([owed(folio), owed('wisata')])).toEqual([0, 40_000])
   const { valueEntries = [] } = await shop.state()
   const due = valueEntries.find((row) => row.accountId === 'wisata') as { dueAt?: string; at: string } | undefined
@@ -116,7 +116,7 @@ test('on Friday the owner sees who is late, reminds them, and collects a part', 
   await confirm(page, /^Settle/)
   await page.getByLabel('Amount to settle').fill('400000')
   await confirm(page, /^Settle/)
-  await says(page, /400\.000/)
+  await waitForNotice(page, /400\.000/)
   await expect.poll(() => owed('warung')).toBe(500_000)
 
   if (!IS_PLAIN) await correct(page)
@@ -137,7 +137,7 @@ async function correct(page: Page): Promise<void> {
   await page.getByLabel('Amount to take back').fill('200000')
   await page.getByLabel('Reason').fill('Typed too high')
   const saleId = (await shop.state()).valueReceipts?.findLast(({ type }) => type === 'SETTLEMENT')?.id
-  await shop.order('account.unsettle', { saleId, amount: 250_000, reason: 'Typed too high' })
+  await shop.sendCommand('account.unsettle', { saleId, amount: 250_000, reason: 'Typed too high' })
   await confirm(page, /^Take it back/)
   await sheet(page)
     .getByText(/At most Rp\s150\.000/)
@@ -155,7 +155,7 @@ test('a regular pays their tab at the till, found by the last digits of their ph
   await confirm(page, 'Take a settlement')
   await page.getByLabel('Amount received').fill('100000')
   await confirm(page, /^Record settlement/)
-  await says(page, /change: Rp\s15\.000/)
+  await waitForNotice(page, /change: Rp\s15\.000/)
   await sheet(page).getByText('Account settlement').waitFor()
   await expect.poll(() => owed('cust:nyoman')).toBe(0)
 })

@@ -1,6 +1,6 @@
 import { ServerResponse } from 'node:http'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
+import { KEEPS_PROGRAM, useBrowser, waitForProgram } from './browser.ts'
 import { IS_PLAIN, useShop } from './shop.ts'
 import { enrol, openShift, payCash, tapItem, unlock } from './till.ts'
 
@@ -37,7 +37,7 @@ test('a till that nobody locks sells on each of fourteen days, and opens for the
   await page.reload()
   await unlock(page, 'Ana')
   await openShift(page, 0)
-  await installed(page)
+  await waitForProgram(page)
 
   const first = Date.now()
   const numbers: string[] = []

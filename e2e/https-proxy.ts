@@ -2,10 +2,10 @@ import { request } from 'node:http'
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 
-/** An ordinary proxy that brings HTTPS to a shop, under a name of its own. */
+/** A proxy that serves a shop by HTTPS, under another name. */
 
-/** Made for this story: no browser of anybody trusts it. */
-const PAIR = {
+/** Made for this story. No real browser trusts it. */
+const CERTIFICATE = {
   key: `-----BEGIN PRIVATE KEY-----
 MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgvpnvl/pSJIgpzLhf
 mQT/KB3GpHJbb5QoaP1G4ZKH5hyhRANCAATtE+MSihMDiY5i56KLPTfMTkibE8dt
@@ -26,29 +26,29 @@ ELPWeEHLPN9x++TsmEM=
 
 export async function openProxy() {
   let shop = ''
-  let inItsPlace = 0
-  const server = createServer(PAIR, (asked, answer) => {
-    if (inItsPlace) return void answer.writeHead(inItsPlace, { 'content-type': 'text/html' }).end('<h1>Welcome</h1>')
-    const headers = { ...asked.headers, 'x-forwarded-for': asked.socket.remoteAddress }
-    const onward = request(new URL(asked.url ?? '', shop), { method: asked.method, headers }, (found) => {
-      answer.writeHead(found.statusCode ?? 502, found.headers)
-      found.pipe(answer)
+  let ownStatus = 0
+  const server = createServer(CERTIFICATE, (incoming, outgoing) => {
+    if (ownStatus) return void outgoing.writeHead(ownStatus, { 'content-type': 'text/html' }).end('<h1>Welcome</h1>')
+    const headers = { ...incoming.headers, 'x-forwarded-for': incoming.socket.remoteAddress }
+    const forwarded = request(new URL(incoming.url ?? '', shop), { method: incoming.method, headers }, (response) => {
+      outgoing.writeHead(response.statusCode ?? 502, response.headers)
+      response.pipe(outgoing)
     })
-    onward.on('error', () => answer.destroy())
-    answer.on('close', () => onward.destroy())
-    asked.pipe(onward)
+    forwarded.on('error', () => outgoing.destroy())
+    outgoing.on('close', () => forwarded.destroy())
+    incoming.pipe(forwarded)
   })
   await new Promise<void>((resolve) => server.listen(0, 'localhost', resolve))
   const url = `https://kasir.localhost:${(server.address() as AddressInfo).port}/`
   return {
     url,
-    leadTo(home: string) {
-      shop = home
-      inItsPlace = 0
+    setTarget(url: string) {
+      shop = url
+      ownStatus = 0
     },
-    /** It says something itself: that the shop is down, or who wants to use the hotel's network. */
+    /** Answers instead of the shop, as if that were down, or like the sign-in page of a hotel's network. */
     answerWith(status: number) {
-      inItsPlace = status
+      ownStatus = status
     },
     close() {
       server.closeAllConnections()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { connect, goTo, scanner } from './till.ts'
+import { connect, createScanner, goTo } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -36,7 +36,7 @@ test('whoever is called away from a form loses no word of it', async () => {
   // A scanner comes upon the price: the code finds its own field.
   const price = page.locator('#field-price')
   await price.fill('18.000')
-  const scan = await scanner(page)
+  const scan = await createScanner(page)
   await scan('8991234500017')
   const code = page.locator('#field-barcode')
   expect([await price.inputValue(), await code.inputValue()]).toEqual(['18000', '8991234500017'])

@@ -4,7 +4,7 @@ import type { AndroidPage } from '../dev/android/page.ts'
 import { androidApp } from './android.ts'
 import { type Device, useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, goTo, says, tapItem } from './till.ts'
+import { confirm, goTo, tapItem, waitForNotice } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -12,9 +12,9 @@ let app: string
 
 beforeAll(async () => {
   app = await androidApp()
-  const { order, upsert } = shop
-  await order('settings.update', { requireShift: false })
-  await order('plugins.enable', { id: 'production' })
+  const { sendCommand, upsert } = shop
+  await sendCommand('settings.update', { requireShift: false })
+  await sendCommand('plugins.enable', { id: 'production' })
   const printer = { type: 'tcp', host: '10.0.0.5', port: 9100 }
   await upsert('stations', { id: 'kitchen', name: 'Kitchen', printer, target: 'printer' })
   await upsert('items', { id: 'pisang', name: 'Pisang goreng', price: 20_000, trackStock: false })
@@ -61,7 +61,7 @@ test('a round is sent with its save, a course waits, and a slip that a printer r
   await tapItem(page, 'Rawon')
   await tapItem(page, 'Es teler')
   await saveAndSend()
-  await says(page, 'Sent to Kitchen, Bar')
+  await waitForNotice(page, 'Sent to Kitchen, Bar')
   await expect.poll(() => papers(page)).toHaveLength(2)
   expect((await papers(page)).join()).toMatch(/KITCHEN · Meja 4 .* 1 x Rawon.*BAR · Meja 4 .* 1 x Es teler/)
 
@@ -72,13 +72,13 @@ test('a round is sent with its save, a course waits, and a slip that a printer r
   await tapItem(page, 'Rawon')
   await tapItem(page, 'Es teler')
   await saveAndSend()
-  await says(page, 'Not printed: Kitchen.')
+  await waitForNotice(page, 'Not printed: Kitchen.')
   await expect.poll(() => papers(page)).toHaveLength(3)
   await switchOff(page, false)
   await openSheet()
   await sheet.getByText('Kitchen: No route to host').waitFor()
   await sheet.getByRole('button', { name: 'Retry' }).dblclick()
-  await says(page, /^Printed: Kitchen/)
+  await waitForNotice(page, /^Printed: Kitchen/)
   await openSheet()
   await sheet.getByText('Nothing new to send.').waitFor()
   expect(await sheet.getByText('Slips not printed').count()).toBe(0)
@@ -96,14 +96,14 @@ test('a round is sent with its save, a course waits, and a slip that a printer r
   await sheet.getByText('Peanuts').tap()
   await confirm(page, 'Send')
   // Whoever cooks for these guests hears what they can't eat.
-  await says(page, 'Sent to Kitchen, Bar')
+  await waitForNotice(page, 'Sent to Kitchen, Bar')
   await expect.poll(() => papers(page)).toHaveLength(6)
   expect((await papers(page)).join()).not.toContain('Pisang')
   await switchOff(page, true)
   await openSheet()
   await sheet.getByText('Held: 1 × Pisang goreng').waitFor()
   await confirm(page, 'Send held lines')
-  await says(page, 'Held lines sent to Kitchen')
+  await waitForNotice(page, 'Held lines sent to Kitchen')
 
   // The paper may have come out half: the next one says that it is a copy.
   await tickets(page).getByRole('img', { name: 'Not printed' }).waitFor()

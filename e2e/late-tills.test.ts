@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { IS_PLAIN, useShop } from './shop.ts'
-import { confirm, enrol, goTo, openShift, receiptText, says, tapItem, unlock } from './till.ts'
+import { confirm, enrol, goTo, openShift, receiptText, tapItem, unlock, waitForNotice } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -56,7 +56,7 @@ test('a till that was offline while its table was paid follows by itself, and na
   await confirm(budi, 'Confirm payment')
   await expect.poll(tables).toEqual([])
   await network.setOffline(false)
-  await says(ana, 'Table 1: paid at another till')
+  await waitForNotice(ana, 'Table 1: paid at another till')
   await expect.poll(tables).toEqual(['bir'])
 
   await ana.locator('[data-action="sync-status"]').click()

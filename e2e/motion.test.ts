@@ -9,13 +9,13 @@ const MOVES = { reducedMotion: 'no-preference' } as const
 const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
 
 /** Movements take a hundred times as long, so that a finger is always faster. */
-async function slowly(page: Page): Promise<void> {
+async function slowDown(page: Page): Promise<void> {
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Animation.enable')
   await devtools.send('Animation.setPlaybackRate', { playbackRate: 0.01 })
 }
 
-const moving = (page: Page) =>
+const countMovements = (page: Page) =>
   page.evaluate(
     () => document.getAnimations().filter((one) => one.playState === 'running' && !('animationName' in one)).length,
   )
@@ -26,7 +26,7 @@ test('on a phone a sheet that still moves is tapped where it will stand, and one
   await tapItem(page, 'Mineral water')
   const charge = page.locator('[data-action="checkout"]:visible')
   await charge.tap()
-  const still = () => expect.poll(() => moving(page)).toBe(0)
+  const still = () => expect.poll(() => countMovements(page)).toBe(0)
   await still()
   const cancel = page.getByRole('dialog').locator('.modal-head button').first()
   const place = await cancel.boundingBox()
@@ -35,12 +35,12 @@ test('on a phone a sheet that still moves is tapped where it will stand, and one
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await still()
 
-  await slowly(page)
+  await slowDown(page)
   const chargeAt = await charge.boundingBox()
   const tapCharge = () => page.touchscreen.tap((chargeAt?.x ?? 0) + 60, (chargeAt?.y ?? 0) + 20)
   for (let time = 0; time < 2; time++) {
     await tapCharge()
-    expect(await moving(page)).toBeGreaterThan(0)
+    expect(await countMovements(page)).toBeGreaterThan(0)
     await page.getByRole('dialog').waitFor()
     await tapCancel()
     await page.getByRole('dialog').waitFor({ state: 'detached' })
@@ -50,7 +50,7 @@ test('on a phone a sheet that still moves is tapped where it will stand, and one
 test('a page drawn again by itself moves on, and never starts anew', async () => {
   const { page, context } = await open(MOVES)
   await page.getByRole('button', { name: 'Explore the demo' }).click()
-  await slowly(page)
+  await slowDown(page)
   const entry = () =>
     page.evaluate(() =>
       document
@@ -85,9 +85,9 @@ test('a page whose code is there before its first frame is seen', async () => {
 test('nothing moves for somebody who asked for that', async () => {
   const { page } = await open(PHONE)
   await page.getByRole('button', { name: 'Explore the demo' }).tap()
-  await slowly(page)
+  await slowDown(page)
   await goTo(page, 'Shifts')
   await page.locator('[data-action="close-shift"]').tap()
   await page.getByRole('dialog').waitFor()
-  expect(await moving(page)).toBe(0)
+  expect(await countMovements(page)).toBe(0)
 })

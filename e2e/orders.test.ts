@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { DEFAULT_POLICY } from '../shared/orders/settings.ts'
 import { useBrowser } from './browser.ts'
 import { IS_PLAIN, PIN, useShop } from './shop.ts'
-import { confirm, enrol, goTo, receiptText, says, tapItem, unlock } from './till.ts'
+import { confirm, enrol, goTo, receiptText, tapItem, unlock, waitForNotice } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -12,16 +12,16 @@ const HALF = { ...DEFAULT_POLICY, id: 'half', name: 'Half', afterWindow: { outco
 const HOUR = 3_600_000
 
 beforeAll(async () => {
-  const { order, upsert, hire } = shop
+  const { sendCommand, upsert, hire } = shop
   await upsert('items', { id: 'cake', name: 'Cake', price: 400_000, trackStock: false })
   await upsert('items', { id: 'candle', name: 'Candle', price: 5_000, trackStock: false })
   const policies = [{ ...HALF, noShow: HALF.afterWindow, deposit: { type: 'percent', value: 30, min: 0 } }]
-  await order('settings.update', { orders: { enabled: true, policies, defaultPolicyId: 'half' } })
+  await sendCommand('settings.update', { orders: { enabled: true, policies, defaultPolicyId: 'half' } })
   await upsert('discounts', { id: 'loyal', name: 'Loyal', type: 'percent', value: 10, active: true })
   await upsert('customers', { id: 'wayan', name: 'Wayan Darma', phone: '0812 3456 7890' })
   await hire('Dewi', { role: 'manager' })
   await hire('Ana')
-  await order('shift.open', { id: 'day', storeId: 'main', staffId: 'ana', startingCash: 100_000 })
+  await sendCommand('shift.open', { id: 'day', storeId: 'main', staffId: 'ana', startingCash: 100_000 })
 })
 
 async function till(name: string, width = 390, height = 844) {
@@ -107,8 +107,8 @@ test('the till says where an order will cost something else, and leaves a deposi
 })
 
 /** An order that stands in the shop since before the story. */
-const promise = (id: string, more: object = {}, at = new Date()) =>
-  shop.order(
+const saveOrder = (id: string, fields: object = {}, at = new Date()) =>
+  shop.sendCommand(
     'engagement.save',
     {
       id,
@@ -116,7 +116,7 @@ const promise = (id: string, more: object = {}, at = new Date()) =>
       customerId: 'wayan',
       lines: [{ itemId: 'cake', quantity: 1 }],
       dueAt: new Date(+at + HOUR).toISOString(),
-      ...more,
+      ...fields,
     },
     { at: at.toISOString() },
   )
@@ -136,10 +136,10 @@ const orderIt = (page: Page) =>
 
 test('a company fetches its lunch: the till says whose account that goes on, and the one with two weeks to pay is in reach', async () => {
   await shop.upsert('paymentMethods', { id: 'later', name: 'On account', type: 'account', active: true })
-  await shop.order('account.open', { id: 'office', kind: 'company', label: 'PT Sinar Bali', termsDays: 14 })
+  await shop.sendCommand('account.open', { id: 'office', kind: 'company', label: 'PT Sinar Bali', termsDays: 14 })
   // An order is a customer's: whoever took it by phone added them once more.
   await shop.upsert('customers', { id: 'sinar', name: 'PT Sinar Bali' })
-  await promise('lunch', { customerId: 'sinar' })
+  await saveOrder('lunch', { customerId: 'sinar' })
   const { page } = await till('Ana')
   await goTo(page, 'Orders')
   await page.locator('[data-order-row="lunch"]').click()
@@ -166,7 +166,7 @@ test('goods that are not here are ordered in, set aside once they arrive, and th
   await shop.upsert('suppliers', { id: 'atelier', name: 'Atelier' })
   await shop.upsert('items', { id: 'sofa', name: 'Sofa', price: 900_000, trackStock: true })
   const paper = { storeId: 'main', supplierId: 'atelier', lines: [{ itemId: 'sofa', quantity: 1, cost: 1 }] }
-  await shop.order('document.save', { ...paper, id: 'po', type: 'purchase_order', status: 'ordered' })
+  await shop.sendCommand('document.save', { ...paper, id: 'po', type: 'purchase_order', status: 'ordered' })
   const { page, context } = await till('Dewi', 1280, 800)
   await goTo(page, 'Orders')
   await page.getByRole('button', { name: 'Take an order' }).click()
@@ -182,7 +182,7 @@ test('goods that are not here are ordered in, set aside once they arrive, and th
   await confirm(page, /^Save the order/)
   await close(page)
   await expect.poll(async () => (await ordered()).length).toBe(1)
-  await shop.order('document.save', {
+  await shop.sendCommand('document.save', {
     ...paper,
     id: 'came',
     type: 'purchase_receipt',
@@ -204,7 +204,7 @@ test('goods that are not here are ordered in, set aside once they arrive, and th
 
 test('what was baked this morning is handed over, though nobody has written it down', async () => {
   await shop.upsert('items', { id: 'roll', name: 'Roll', price: 11_000, trackStock: true })
-  await promise('rolls-wayan', { lines: [{ itemId: 'roll', quantity: 50 }] })
+  await saveOrder('rolls-wayan', { lines: [{ itemId: 'roll', quantity: 50 }] })
   const { page } = await till('Ana')
   await openOrder(page, 'rolls-wayan')
   await confirm(page, 'Pick up')
@@ -226,7 +226,7 @@ test('what was baked this morning is handed over, though nobody has written it d
 
 test('two tills change one order, one of them without the network: neither loses a line', async ({ skip }) => {
   skip(IS_PLAIN)
-  await promise('cake-wayan')
+  await saveOrder('cake-wayan')
   const { page: desk } = await till('Dewi', 1280, 800)
   const { page: oven, context } = await till('Ana')
   const add = async (page: Page, name: string) => {
@@ -247,7 +247,7 @@ test('two tills change one order, one of them without the network: neither loses
   await confirm(desk, 'Take a deposit')
   await desk.getByLabel('Amount').fill('200000')
   await confirm(desk, /^Take/)
-  await says(desk, /Deposit of .*200\.000/)
+  await waitForNotice(desk, /Deposit of .*200\.000/)
   await expect.poll(async () => (await cake())?.lines.length).toBe(2)
   await context.setOffline(false)
   await expect.poll(async () => (await cake())?.status).toBe('ready')
@@ -257,7 +257,7 @@ test('two tills change one order, one of them without the network: neither loses
 test('an order that nobody comes for is cancelled, and half of its deposit kept as promised', async () => {
   const deposit = { amount: 200_000, payments: [{ methodId: 'cash', amount: 200_000 }], shiftId: 'day' }
   // It was to be fetched an hour ago.
-  await promise('late-cake', { deposit }, new Date(Date.now() - 2 * HOUR))
+  await saveOrder('late-cake', { deposit }, new Date(Date.now() - 2 * HOUR))
   const { page } = await till('Dewi')
   await openOrder(page, 'late-cake')
   await confirm(page, 'Mark no-show')
@@ -265,7 +265,7 @@ test('an order that nobody comes for is cancelled, and half of its deposit kept 
   await sheet(page).getByText('The policy keeps 50 % of the deposit.').waitFor()
   await page.getByLabel('Reason').fill('Nobody came')
   await confirm(page, /^Cancel the order/)
-  await says(page, 'Order cancelled')
+  await waitForNotice(page, 'Order cancelled')
   await expect
     .poll(async () => (await shop.state()).engagementArchive?.at(-1)?.cancellation)
     .toMatchObject({ phase: 'noShow', kept: 100_000, returned: 100_000 })

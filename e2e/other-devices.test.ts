@@ -1,22 +1,26 @@
 import { readFile } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
-import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
+import { KEEPS_PROGRAM, useBrowser, waitForProgram } from './browser.ts'
 import { openProxy } from './https-proxy.ts'
 import { IS_PLAIN, useShop } from './shop.ts'
-import { confirm, enrol, goTo, payCash, says, tapItem, unlock } from './till.ts'
+import { confirm, enrol, goTo, payCash, tapItem, unlock, waitForNotice } from './till.ts'
 
 /** The shop under its own address, as phones and tablets open it. */
 
 const proxy = await openProxy()
 const shop = useShop({ address: proxy.url })
 const open = useBrowser()
-beforeAll(() => proxy.leadTo(shop.url))
+beforeAll(() => proxy.setTarget(shop.url))
 afterAll(proxy.close)
 
 const PHONE = { viewport: { width: 390, height: 844 }, ...KEEPS_PROGRAM }
 
 test('a phone joins by its code, sells also without a network, and a customer’s display follows it', async () => {
-  await shop.order('settings.update', { requireShift: false, businessName: 'Warung Senja', receiptLanguage: 'id' })
+  await shop.sendCommand('settings.update', {
+    requireShift: false,
+    businessName: 'Warung Senja',
+    receiptLanguage: 'id',
+  })
   await shop.upsert('items', { id: 'tea', name: 'Es teh', price: 10_000, active: true, trackStock: false })
   await shop.hire('Dewi', { role: 'manager' })
   const { page: phone, context } = await open(PHONE)
@@ -30,7 +34,7 @@ test('a phone joins by its code, sells also without a network, and a customer’
   const sold = [await sell()]
   await expect.poll(shop.receiptNumbers).toEqual(sold)
 
-  await installed(phone)
+  await waitForProgram(phone)
   await context.setOffline(true)
   await phone.reload()
   await unlock(phone, 'Dewi')
@@ -66,13 +70,13 @@ test('while the shop server is down and its proxy answers for it, a till opens, 
   await page.goto(proxy.url)
   await enrol(page, shop)
   await unlock(page, 'Ana')
-  await installed(page)
+  await waitForProgram(page)
   await page.reload()
   await unlock(page, 'Ana')
   const width = () => page.locator('.item-card img').evaluate((photo) => (photo as HTMLImageElement).naturalWidth)
   await expect.poll(width).toBeGreaterThan(0)
   const numbers = await shop.receiptNumbers()
-  onTestFinished(() => proxy.leadTo(shop.url))
+  onTestFinished(() => proxy.setTarget(shop.url))
   for (const status of [502, 200]) {
     proxy.answerWith(status)
     await page.reload()
@@ -82,7 +86,7 @@ test('while the shop server is down and its proxy answers for it, a till opens, 
     await tapItem(page, 'Kopi')
     numbers.push(await payCash(page))
   }
-  proxy.leadTo(shop.url)
+  proxy.setTarget(shop.url)
   await expect.poll(shop.receiptNumbers, { timeout: 60_000 }).toEqual(numbers)
 })
 
@@ -91,7 +95,7 @@ test('a phone joins for a waiter, who knows the guests and takes no money; made 
 }) => {
   skip(IS_PLAIN)
   await shop.upsert('customers', { id: 'rina', name: 'Rina Dewi' })
-  const { code } = await shop.ask('POST', 'api/devices/enroll-code', { storeId: 'main', profile: 'waiter' })
+  const { code } = await shop.request('POST', 'api/devices/enroll-code', { storeId: 'main', profile: 'waiter' })
   const { page: phone } = await open(PHONE)
   await phone.goto(`${proxy.url}enroll#${code}`)
   await confirm(phone, 'Set up the till')
@@ -105,19 +109,19 @@ test('a phone joins for a waiter, who knows the guests and takes no money; made 
   await phone.getByText('Rina Dewi').click()
   await confirm(phone, 'Add to ticket')
 
-  const { devices } = await shop.ask('GET', 'api/fleet')
+  const { devices } = await shop.request('GET', 'api/fleet')
   const { id: deviceId } = (devices as Array<{ id: string }>).at(-1) ?? {}
-  const becomes = (profile: string) => shop.ask('POST', 'api/devices/profile', { deviceId, profile })
+  const becomes = (profile: string) => shop.request('POST', 'api/devices/profile', { deviceId, profile })
   const known = await shop.receiptNumbers()
   await becomes('till')
-  await says(phone, 'This device is now: Till')
+  await waitForNotice(phone, 'This device is now: Till')
   await phone.getByRole('button', { name: /^Charge/ }).click()
   await becomes('waiter')
   // It hears the shop meanwhile.
   await phone.waitForResponse(/api\/bootstrap/)
   await confirm(phone, 'Confirm payment')
   await confirm(phone, 'New sale')
-  await says(phone, 'This device is now: Waiter’s phone')
+  await waitForNotice(phone, 'This device is now: Waiter’s phone')
   await tapItem(phone, 'Es teh')
   expect(await phone.getByRole('button', { name: /^Charge/ }).count()).toBe(0)
   expect(await shop.receiptNumbers()).toHaveLength(known.length + 1)

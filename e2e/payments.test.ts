@@ -1,16 +1,16 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
-import { providerOf } from './provider.ts'
+import { KEEPS_PROGRAM, useBrowser, waitForProgram } from './browser.ts'
+import { createProviderClient } from './provider.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, goTo, receiptText, says, tapItem } from './till.ts'
+import { confirm, connect, goTo, receiptText, tapItem, waitForNotice } from './till.ts'
 
 /** Money that a provider confirms: the customer's phone, and what is left when something went wrong. */
 
 const shop = useShop()
 const open = useBrowser()
 
-const { connect: connectProvider, customer } = providerOf(shop)
+const { connect: connectProvider, actAsCustomer } = createProviderClient(shop)
 
 const salesBy = async (methodId: string) =>
   (await shop.state()).sales.filter(({ payments }) => payments.some((row) => row.methodId === methodId)).length
@@ -20,7 +20,7 @@ const PICTURE =
 
 async function openTill(device?: Parameters<typeof open>[0]): Promise<Page> {
   await connectProvider()
-  await shop.order('settings.update', { requireShift: false })
+  await shop.sendCommand('settings.update', { requireShift: false })
   await shop.upsert('items', { id: 'tea', name: 'Es teh', price: 10_000, active: true, trackStock: false })
   const { page } = await open(device)
   await connect(page, shop)
@@ -48,8 +48,8 @@ test('a customer pays a live code, and the sale completes by itself', async () =
   await page.getByRole('img', { name: 'Dynamic QRIS to pay' }).waitFor()
   // Nobody leaves while the code can be paid.
   await page.locator('[data-psp="close"]').click()
-  await says(page, 'still waiting for the provider')
-  await customer('pay')
+  await waitForNotice(page, 'still waiting for the provider')
+  await actAsCustomer('pay')
   await page.getByText('Payment complete').waitFor()
   const said = await page.evaluate(() => document.body.dataset.said)
   expect(said).toMatch(/^QRIS payment received, Rp\s10.000$/)
@@ -71,10 +71,10 @@ test('one of two guests has paid: whoever leaves the payment is told, and finds 
   await confirm(page, 'Confirm payment')
   const code = page.getByRole('img', { name: 'Dynamic QRIS to pay' })
   await code.waitFor()
-  await customer('pay')
+  await actAsCustomer('pay')
   await page.getByText('✓ Confirmed by the provider').waitFor({ state: 'attached' })
   await code.waitFor()
-  await customer('refuse')
+  await actAsCustomer('refuse')
   await page.getByText('Payment failed').waitFor()
   await page.getByRole('button', { name: 'Back' }).click()
   await sheet.getByRole('button', { name: 'Close' }).click()
@@ -84,7 +84,7 @@ test('one of two guests has paid: whoever leaves the payment is told, and finds 
   // A guest orders more meanwhile.
   await tapItem(page, 'Es teh')
   await page.getByRole('button', { name: /^Charge/ }).click()
-  await says(page, 'was already paid for this order')
+  await waitForNotice(page, 'was already paid for this order')
   expect(await code.count()).toBe(0)
   await page.locator('.method[data-id="cash"]').click()
   await confirm(page, 'Confirm payment')
@@ -105,7 +105,7 @@ test('a cancelled payment that succeeds late waits for the owner', async () => {
   await page.getByRole('button', { name: 'Cash' }).click()
   await confirm(page, 'Confirm payment')
   await page.getByText('Payment complete').waitFor()
-  await customer('pay')
+  await actAsCustomer('pay')
   await page.reload()
   await page.getByRole('button', { name: '1 payment to reconcile' }).click()
   await page.getByRole('button', { name: /^Resolve · Live QRIS · Rp 10.000/ }).click()
@@ -116,11 +116,11 @@ test('a cancelled payment that succeeds late waits for the owner', async () => {
 })
 
 test('an owner finds the transfers without a photo in two taps, and adds one', async () => {
-  await shop.order('settings.update', { requireShift: false })
+  await shop.sendCommand('settings.update', { requireShift: false })
   await shop.upsert('items', { id: 'tea', name: 'Es teh', price: 10_000, active: true, trackStock: false })
   const lines = [{ itemId: 'tea', quantity: 1 }]
   for (const number of ['T-1', 'T-2', 'T-3']) {
-    await shop.order('sale.complete', { number, lines, payments: [{ methodId: 'transfer', amount: 10_000 }] })
+    await shop.sendCommand('sale.complete', { number, lines, payments: [{ methodId: 'transfer', amount: 10_000 }] })
   }
   const { page } = await open()
   await connect(page, shop, 'console')
@@ -130,7 +130,7 @@ test('an owner finds the transfers without a photo in two taps, and adds one', a
   const chosen = page.waitForEvent('filechooser')
   await page.getByRole('dialog').getByRole('button', { name: 'Add photo' }).click()
   await (await chosen).setFiles('docs/till.png')
-  await says(page, 'Proof saved')
+  await waitForNotice(page, 'Proof saved')
   await confirm(page, 'Close')
   await page.getByRole('button', { name: 'Transfers without proof: 2 · Rp 20.000' }).waitFor()
 })
@@ -140,7 +140,7 @@ test('without a network the first guest can scan the shop’s own code, and a ti
   await shop.upsert('items', { id: 'juice', name: 'Jus jeruk', price: 15_000, trackStock: false, imageUrl: missing })
   await shop.upsert('paymentMethods', { id: 'code', name: 'QRIS Senja', type: 'qris', active: true, qrImage: PICTURE })
   const page = await openTill(KEEPS_PROGRAM)
-  await installed(page)
+  await waitForProgram(page)
   await page.context().setOffline(true)
   await page.locator('.item-card', { hasText: 'Jus jeruk' }).locator('.item-initials').waitFor()
   await tapItem(page, 'Es teh')

@@ -9,8 +9,8 @@ const shop = useShop()
 const open = useBrowser(shop)
 
 beforeAll(async () => {
-  const { order, upsert, hire } = shop
-  await order('settings.update', {
+  const { sendCommand, upsert, hire } = shop
+  await sendCommand('settings.update', {
     prepaid: { enabled: true, autoRedeem: true },
     giftcards: { enabled: true, offlineLimit: 50_000 },
   })
@@ -35,7 +35,7 @@ beforeAll(async () => {
   await upsert('customers', { id: 'sari', name: 'Sari Dewi', phone: '0812 3456 7890' })
   await hire('Dewi', { role: 'manager' })
   await hire('Ana')
-  await order('shift.open', { id: 'day', storeId: 'main', staffId: 'ana', startingCash: 100_000 })
+  await sendCommand('shift.open', { id: 'day', storeId: 'main', staffId: 'ana', startingCash: 100_000 })
 })
 
 async function till(name: string) {

@@ -1,19 +1,19 @@
 import type { Shop } from './shop.ts'
 
-/** The payment provider of a shop, where somebody plays its customers, and the office that settles what is left. */
-export function providerOf(shop: Shop) {
-  const ask: Shop['ask'] = (...asked) => shop.ask(...asked)
+/** Controls the simulated payment provider of a shop. */
+export function createProviderClient(shop: Shop) {
+  const request: Shop['request'] = (...args) => shop.request(...args)
   const transactions = async () =>
-    (await ask('GET', 'api/provider/transactions')).transactions as ReadonlyArray<{ id: string }>
+    (await request('GET', 'api/provider/transactions')).transactions as ReadonlyArray<{ id: string }>
 
   return {
-    connect: () => ask('POST', 'api/provider/connect', {}),
+    connect: () => request('POST', 'api/provider/connect', {}),
     transactions,
-    /** The customer who was asked last pays, or refuses. Without a notice the shop has to find out by itself. */
-    async customer(deed: 'pay' | 'refuse', silent = false): Promise<void> {
+    /** Pays or refuses the latest request. With `silent`, the shop gets no notice and has to ask. */
+    async actAsCustomer(deed: 'pay' | 'refuse', silent = false): Promise<void> {
       const [last] = await transactions()
-      await ask('POST', `api/provider/transactions/${last?.id}`, { deed, silent })
+      await request('POST', `api/provider/transactions/${last?.id}`, { deed, silent })
     },
-    exceptions: async () => (await ask('GET', 'api/payments/exceptions')).exceptions,
+    exceptions: async () => (await request('GET', 'api/payments/exceptions')).exceptions,
   }
 }

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { connect, enrol, goTo, openShift, scanner, tapItem, unlock } from './till.ts'
+import { connect, createScanner, enrol, goTo, openShift, tapItem, unlock } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -124,7 +124,7 @@ test('on a small phone a long message names the page that it covers, and leaves 
   await page.locator('[data-action="checkout"]:visible').click()
   const amount = await page.getByRole('dialog').getByText('Rp 15.000').first().boundingBox()
   await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur())
-  await (await scanner(page))('5901234123457')
+  await (await createScanner(page))('5901234123457')
   const text = page.locator('.toast-text').last()
   const box = await text.boundingBox()
   expect((box?.y ?? 0) + (box?.height ?? 0)).toBeLessThan(amount?.y ?? 0)

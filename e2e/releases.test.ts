@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
 import { afterAll, expect, inject, test } from 'vitest'
-import { installed, KEEPS_PROGRAM, useBrowser } from './browser.ts'
+import { KEEPS_PROGRAM, useBrowser, waitForProgram } from './browser.ts'
 import { useShop } from './shop.ts'
 import { connect, enrol, goTo, tapItem, unlock } from './till.ts'
 
@@ -17,15 +17,15 @@ const open = useBrowser(shop)
 test('a till that was left open opens every page after a new release came, and takes the new one once it is locked', async () => {
   const { page, context } = await open(KEEPS_PROGRAM)
   await connect(page, shop)
-  await installed(page)
-  await shop.order('settings.update', { requireShift: false })
+  await waitForProgram(page)
+  await shop.sendCommand('settings.update', { requireShift: false })
   await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 15_000, trackStock: false })
   await shop.hire('Made')
   const { page: till } = await open(KEEPS_PROGRAM)
   await enrol(till, shop)
   await unlock(till, 'Made')
   await tapItem(till, 'Kopi')
-  await installed(till)
+  await waitForProgram(till)
 
   // Written otherwise, every file has another name.
   await build({ mode: 'test', logLevel: 'error', build: { outDir, emptyOutDir: true, minify: false } })

@@ -1,10 +1,10 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { stationDishes } from '../shared/tickets/station-picture.ts'
-import { androidApp, atPrinter } from './android.ts'
+import { androidApp, callAndroid } from './android.ts'
 import { useBrowser } from './browser.ts'
 import { PIN, useShop } from './shop.ts'
-import { confirm, enrol, goTo, says, tapItem, unlock } from './till.ts'
+import { confirm, enrol, goTo, tapItem, unlock, waitForNotice } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -12,19 +12,19 @@ let app: string
 
 beforeAll(async () => {
   app = await androidApp()
-  const { order, upsert, hire } = shop
-  await order('settings.update', { requireShift: false })
+  const { sendCommand, upsert, hire } = shop
+  await sendCommand('settings.update', { requireShift: false })
   const printer = { type: 'tcp', host: '10.0.0.5', port: 9100 }
   await upsert('stations', { id: 'kitchen', name: 'Kitchen', printer, target: 'printer' })
   const bar = { production: { stationIds: ['bar'] } }
   await upsert('items', { id: 'soup', name: 'Soto ayam', price: 45_000, trackStock: false })
   await upsert('items', { id: 'rice', name: 'Nasi goreng', price: 55_000, trackStock: false })
   await upsert('items', { id: 'tea', name: 'Iced tea', price: 15_000, trackStock: false, ext: bar })
-  for (const id of ['production', 'restaurant']) await order('plugins.enable', { id })
-  await order('plugins.configure', { id: 'production', config: { sentCounters: true } })
-  await order('restaurant.zone.save', { id: 'inside', name: 'Inside' })
+  for (const id of ['production', 'restaurant']) await sendCommand('plugins.enable', { id })
+  await sendCommand('plugins.configure', { id: 'production', config: { sentCounters: true } })
+  await sendCommand('restaurant.zone.save', { id: 'inside', name: 'Inside' })
   for (const at of [1, 2, 3, 4]) {
-    await order('restaurant.table.save', { id: `t${at}`, zoneId: 'inside', name: `Table ${at}`, capacity: 4 })
+    await sendCommand('restaurant.table.save', { id: `t${at}`, zoneId: 'inside', name: `Table ${at}`, capacity: 4 })
   }
   await hire('Wayan', { role: 'waiter' })
   await hire('Ketut', { role: 'waiter' })
@@ -87,7 +87,7 @@ test('a waiter and the kitchen work through an evening together', async () => {
   await atTable('Table 2', /^3$/)
   await tapItem(phone, 'Soto ayam')
   await tapItem(phone, 'Iced tea')
-  await atPrinter(phone, ({ stations }) => {
+  await callAndroid(phone, ({ stations }) => {
     stations.off = true
   })
   await save('Save & send')
@@ -98,14 +98,14 @@ test('a waiter and the kitchen work through an evening together', async () => {
   await slip('Table 2', 'Preparing')
 
   // The kitchen's printer was off: the cook reads the screen meanwhile, and the slip comes out later.
-  await atPrinter(phone, ({ stations }) => {
+  await callAndroid(phone, ({ stations }) => {
     stations.off = false
   })
   await atTable('Table 2', /^Send to kitchen/)
   await sheet.getByText('Slips not printed').waitFor()
   await confirm(phone, 'Retry')
-  await expect.poll(() => atPrinter(phone, ({ stations }) => stations.papers.length)).toBe(1)
-  await says(phone, /^Printed: Kitchen/)
+  await expect.poll(() => callAndroid(phone, ({ stations }) => stations.papers.length)).toBe(1)
+  await waitForNotice(phone, /^Printed: Kitchen/)
   await atTable('Table 2', /^Open the ticket/)
   await tapItem(phone, 'Nasi goreng')
   await tapItem(phone, 'Iced tea')
@@ -173,8 +173,8 @@ test('a waiter and the kitchen work through an evening together', async () => {
 
   // How many of a dish stands in one line, also for a party.
   const lines = [{ id: 'party', itemId: 'rice', quantity: 24, modifierIds: [] }]
-  await shop.order('ticket.save', { id: 'party', name: 'Party', storeId: 'main', lines })
-  await shop.order('production.send', { ticketId: 'party' })
+  await shop.sendCommand('ticket.save', { id: 'party', name: 'Party', storeId: 'main', lines })
+  await shop.sendCommand('production.send', { ticketId: 'party' })
   const dish = kitchen.getByRole('article').filter({ hasText: 'Party' }).getByRole('listitem')
   expect((await dish.boundingBox())?.height).toBeLessThan(50)
 })

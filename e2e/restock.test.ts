@@ -44,7 +44,7 @@ test('an owner says how much to keep, orders what is missing, and labels what ca
   await confirm(page, 'Save receipt')
   await page.getByText('Receipt saved').waitFor()
   await page.getByRole('button', { name: 'Synced' }).waitFor()
-  expect(await shop.ordersOf('sari')).toMatchObject([
+  expect(await shop.purchaseOrders('sari')).toMatchObject([
     { status: 'received', lines: [{ itemId: 'sambal', quantity: 30, cost: 20_000 }] },
   ])
 

@@ -11,14 +11,14 @@ let app: string
 
 beforeAll(async () => {
   app = await androidApp()
-  const { order, upsert, hire } = shop
-  await order('settings.update', { requireShift: false })
+  const { sendCommand, upsert, hire } = shop
+  await sendCommand('settings.update', { requireShift: false })
   await upsert('stations', { id: 'kitchen', name: 'Kitchen' })
   await upsert('items', { id: 'soto', name: 'Soto ayam', price: 45_000, trackStock: false })
   await upsert('items', { id: 'teler', name: 'Es teler', price: 25_000, trackStock: false })
-  for (const id of ['production', 'restaurant']) await order('plugins.enable', { id })
-  await order('restaurant.zone.save', { id: 'inside', name: 'Inside' })
-  await order('restaurant.table.save', { id: 't7', zoneId: 'inside', name: 'Table 7', capacity: 6 })
+  for (const id of ['production', 'restaurant']) await sendCommand('plugins.enable', { id })
+  await sendCommand('restaurant.zone.save', { id: 'inside', name: 'Inside' })
+  await sendCommand('restaurant.table.save', { id: 't7', zoneId: 'inside', name: 'Table 7', capacity: 6 })
   await hire('Made', { role: 'manager' })
   await hire('Wayan', { role: 'waiter' })
   await hire('Ketut', { role: 'waiter' })

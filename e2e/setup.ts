@@ -10,7 +10,7 @@ declare module 'vitest' {
   }
 }
 
-/** One build for all stories, and a browser to tell them in. */
+/** Builds the client once for all stories, and installs a browser if there is none. */
 export default async function setup(project: TestProject) {
   ensureChromium()
   if (!process.env.BUILT_CLIENT) console.log('Building the client for the stories…')

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { installed, KEEPS_PROGRAM, kill, openBeside, useBrowser } from './browser.ts'
+import { crashPage, KEEPS_PROGRAM, openSecondWindow, useBrowser, waitForProgram } from './browser.ts'
 import { PIN, useShop } from './shop.ts'
 import { confirm, connect, enrol, goTo, openShift, payCash, tapItem, unlock } from './till.ts'
 
@@ -25,7 +25,7 @@ test('a sale made without the network arrives once, also when the page was kille
   const { page, context } = await openTill()
   await unlock(page, 'Ana')
   await openShift(page, 0)
-  await installed(page)
+  await waitForProgram(page)
   const search = page.getByRole('searchbox')
   await search.pressSequentially('cof')
   await context.setOffline(true)
@@ -35,7 +35,7 @@ test('a sale made without the network arrives once, also when the page was kille
   expect(await search.inputValue()).toBe('coffee')
   await tapItem(page, 'Coffee')
   const number = await payCash(page)
-  await kill(page)
+  await crashPage(page)
 
   const again = await context.newPage()
   await again.goto(shop.url)
@@ -55,7 +55,7 @@ test('two windows of one till sell at the same time: nothing is lost, and no num
   const { page } = await openTill()
   await unlock(page, 'Budi')
   await openShift(page, 0)
-  const other = await openBeside(page)
+  const other = await openSecondWindow(page)
   await unlock(other, 'Budi')
 
   async function sell(window: Page): Promise<string[]> {

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, inject } from 'vitest'
-import { openDoor } from '../dev/plain-shop.ts'
+import { openPlainProxy } from '../dev/plain-shop.ts'
 import { type ServedShop, serveShop } from '../dev/served-client.ts'
 import type { PlainObject } from '../shared/core/validate.ts'
 import type { State } from '../shared/state/model.ts'
@@ -8,14 +8,15 @@ import { hashPin } from '../web/device/pin-crypto.ts'
 export const PIN = '4711'
 
 /**
- * Every story is told at a shop server that somebody else wrote. Those leave it out that need ours: it puts together what tills
- * changed at once, tells each of the other's money, and takes what was done at an earlier time or price.
+ * With `PLAIN_SHOP`, all stories run at a simulated third-party server. Stories are skipped if they need ours: it
+ * merges simultaneous changes of tills, tells each of the others' money, and accepts commands of an earlier time or
+ * price.
  */
 export const IS_PLAIN = Boolean(process.env.PLAIN_SHOP)
 
-/** What the owner does at the shop's server, where no story needs to see it. */
+/** Sends the owner's requests and commands to the shop's server, for what no story needs to see. */
 function createOffice({ url, ownerKey }: ServedShop) {
-  async function ask(method: 'GET' | 'POST', path: string, body?: object): Promise<PlainObject> {
+  async function request(method: 'GET' | 'POST', path: string, body?: object): Promise<PlainObject> {
     const response = await fetch(new URL(path, url), {
       method,
       headers: { authorization: `Bearer ${ownerKey}` },
@@ -26,42 +27,41 @@ function createOffice({ url, ownerKey }: ServedShop) {
     return answer
   }
 
-  async function order(type: string, data: object, more = {}): Promise<void> {
+  async function sendCommand(type: string, data: object, fields = {}): Promise<void> {
     const [id, at] = [crypto.randomUUID(), new Date().toISOString()]
-    const command = { id, type, data, actor: 'owner', deviceId: 'office', at, ...more }
-    const { accepted, rejected } = await ask('POST', 'api/commands', { commands: [command], deviceId: 'office' })
+    const command = { id, type, data, actor: 'owner', deviceId: 'office', at, ...fields }
+    const { accepted, rejected } = await request('POST', 'api/commands', { commands: [command], deviceId: 'office' })
     if (!(accepted as string[]).includes(id)) throw new Error(`${type}: ${JSON.stringify(rejected)}`)
   }
 
-  const upsert = (entity: string, data: object): Promise<void> => order('entity.upsert', data, { entity })
+  const upsert = (entity: string, data: object): Promise<void> => sendCommand('entity.upsert', data, { entity })
 
-  /** A cashier whose PIN is the usual one. */
-  async function hire(name: string, more = {}): Promise<void> {
+  /** Adds a cashier with `PIN`. */
+  async function hire(name: string, fields = {}): Promise<void> {
     const pin = await hashPin(PIN)
-    await upsert('staff', { id: name.toLowerCase(), name, role: 'cashier', active: true, ...pin, ...more })
+    await upsert('staff', { id: name.toLowerCase(), name, role: 'cashier', active: true, ...pin, ...fields })
   }
 
   async function setupCode(): Promise<string> {
-    const { code } = await ask('POST', 'api/devices/enroll-code', { storeId: 'main' })
+    const { code } = await request('POST', 'api/devices/enroll-code', { storeId: 'main' })
     return String(code)
   }
 
-  /** The shop as its server holds it. */
-  const state = async (): Promise<State> => (await ask('GET', 'api/bootstrap')).state as State
+  /** The server's current state. */
+  const state = async (): Promise<State> => (await request('GET', 'api/bootstrap')).state as State
 
-  /** Numbers of the receipts that the server holds, with one entry for each time it holds them. */
+  /** Numbers of all receipts on the server. A receipt that is there twice is listed twice. */
   async function receiptNumbers(): Promise<string[]> {
     const { sales } = await state()
     return sales.flatMap((sale) => (sale.type === 'SALE' && sale.number ? [sale.number] : []))
   }
 
-  /** What the shop asked of a supplier. */
-  async function ordersOf(supplierId: string) {
+  async function purchaseOrders(supplierId: string) {
     const { documents } = await state()
     return documents.filter((row) => row.type === 'purchase_order' && row.supplierId === supplierId)
   }
 
-  return { ask, order, upsert, hire, setupCode, state, receiptNumbers, ordersOf }
+  return { request, sendCommand, upsert, hire, setupCode, state, receiptNumbers, purchaseOrders }
 }
 
 export type Shop = ServedShop & ReturnType<typeof createOffice>
@@ -69,24 +69,23 @@ export type Shop = ServedShop & ReturnType<typeof createOffice>
 interface ShopOptions {
   /** The folder of its built client. */
   client?: string
-  /** Its owner has taken the first steps already. */
-  settled?: boolean
-  /** Where other devices find it. */
+  skipOnboarding?: boolean
+  /** The address for other devices. */
   address?: string
 }
 
 /**
- * A shop for the stories of one file. Files run at the same time: in a shared shop each would see what the others sell
- * and receive.
+ * Opens a shop for the stories of one file. Files run at the same time, and would see each other's sales in a shared
+ * shop.
  */
-export function useShop({ client = inject('build'), settled = true, address }: ShopOptions = {}): Shop {
+export function useShop({ client = inject('build'), skipOnboarding = true, address }: ShopOptions = {}): Shop {
   const shop = {} as Shop
-  let door: Awaited<ReturnType<typeof openDoor>> | undefined
+  let door: Awaited<ReturnType<typeof openPlainProxy>> | undefined
   beforeAll(async () => {
     const served = await serveShop(client, undefined, address)
-    if (IS_PLAIN) door = await openDoor(served.url)
+    if (IS_PLAIN) door = await openPlainProxy(served.url)
     Object.assign(shop, served, createOffice(served), door && { url: door.url })
-    if (settled) await shop.order('settings.update', { onboarding: 'skipped' })
+    if (skipOnboarding) await shop.sendCommand('settings.update', { onboarding: 'skipped' })
   })
   afterAll(() => {
     door?.close()

@@ -58,14 +58,14 @@ test('a new till sells before the weeks of its shop are here, also where the net
 }) => {
   skip(IS_PLAIN)
   await shop.hire('Budi', { role: 'owner' })
-  await shop.order('settings.update', { requireShift: false })
+  await shop.sendCommand('settings.update', { requireShift: false })
   await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 15_000, trackStock: false })
   const at = new Date(Date.now() - 10 * 86_400_000).toISOString()
   const payments = [{ methodId: 'cash', amount: 15_000 }]
   const lines = [{ itemId: 'kopi', quantity: 1 }]
-  await shop.order('sale.complete', { number: 'OLD-7', lines, payments }, { at })
+  await shop.sendCommand('sale.complete', { number: 'OLD-7', lines, payments }, { at })
   // Tills hold the days before the last sale.
-  await shop.order('sale.complete', { number: 'NEW-8', lines, payments })
+  await shop.sendCommand('sale.complete', { number: 'NEW-8', lines, payments })
   const { page, context } = await open()
   let restComes = false
   await page.route(/api\/bootstrap/, (route) =>

@@ -66,7 +66,9 @@ test('who runs the shop sees what runs low, orders it, and receives half of it w
   await line.getByText('Rp 52.500').waitFor()
   expect((await line.innerText()).split(/\s+/)).toContain('12')
   await page.getByRole('button', { name: 'Synced' }).waitFor()
-  expect(await shop.ordersOf('tirta')).toMatchObject([{ status: 'partial', progress: { 'arak:': { received: 10 } } }])
+  expect(await shop.purchaseOrders('tirta')).toMatchObject([
+    { status: 'partial', progress: { 'arak:': { received: 10 } } },
+  ])
 
   await tap('Movements')
   await page.getByRole('row', { name: 'Arak Karangasem' }).getByText('Rp 530.000').waitFor()

@@ -4,7 +4,7 @@ import { createStorage } from '../web/device/store/storage.ts'
 import { UNSEEN } from '../web/device/sync/fake-window.ts'
 import { createSync } from '../web/device/sync/sync.ts'
 
-/** One window of a till, without its screens. */
+/** A window of a till, without its screens. */
 
 const storage = createStorage()
 let envelope: Envelope | null = await storage.load()
@@ -30,6 +30,6 @@ const sell = (name: string, count: number) =>
     }),
   )
 
-const till = { engine, storage, sell, known: () => envelope }
+const till = { engine, storage, sell, getEnvelope: () => envelope }
 export type StoredTill = typeof till
 Object.assign(globalThis, { till })

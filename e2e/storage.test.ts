@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { createServer, type ViteDevServer } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { CartSnapshot, Envelope } from '../web/device/envelope.ts'
-import { kill, useBrowser } from './browser.ts'
+import { crashPage, useBrowser } from './browser.ts'
 import type { StoredTill } from './storage.page.ts'
 
 /** The store of the browser itself: only there does a transaction end too early, or two windows meet. */
@@ -36,8 +36,8 @@ test('two windows of one till lose no sale, also when they sell at the same mome
   // A window that dies while it sells leaves each sale whole, or nothing of it.
   const dying = await openWindow(await context.newPage())
   const sold = dying.evaluate(() => till.sell('c', 500)).catch(() => undefined)
-  await dying.waitForFunction(() => (till.known()?.outbox.length ?? 0) > 60)
-  await kill(dying)
+  await dying.waitForFunction(() => (till.getEnvelope()?.outbox.length ?? 0) > 60)
+  await crashPage(dying)
   await sold
   await one.evaluate(() => till.engine.refresh())
 
@@ -61,7 +61,7 @@ test('two windows of one till lose no sale, also when they sell at the same mome
       throw new Error('Refused')
     })
     await failing.catch(() => undefined)
-    return [till.known() as Envelope, (await till.storage.load()) as Envelope] as const
+    return [till.getEnvelope() as Envelope, (await till.storage.load()) as Envelope] as const
   })
   expect(stored).toEqual(known)
   expect(known.currentStaff).toBe('ana')

@@ -3,9 +3,9 @@ import { beforeAll, expect, test } from 'vitest'
 import { findById } from '../shared/core/validate.ts'
 import type { Item } from '../shared/schemas/items.ts'
 import { stockOf } from '../shared/stock/ledger.ts'
-import { installed, KEEPS_PROGRAM, kill, nextWrite, useBrowser } from './browser.ts'
+import { crashPage, KEEPS_PROGRAM, useBrowser, waitForProgram, waitForWrite } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, enrol, goTo, says, scanner, unlock } from './till.ts'
+import { confirm, connect, createScanner, enrol, goTo, unlock, waitForNotice } from './till.ts'
 
 /** Counting, receiving and moving goods with a phone in one hand. */
 
@@ -24,7 +24,7 @@ const shop = useShop()
 const open = useBrowser(shop)
 
 beforeAll(async () => {
-  await shop.order('settings.update', { requireShift: false })
+  await shop.sendCommand('settings.update', { requireShift: false })
   await shop.upsert('stores', { id: 'main', name: 'Sanur' })
   await shop.upsert('stores', { id: 'ubud', name: 'Ubud' })
   await shop.hire('Budi', { role: 'stock' })
@@ -33,7 +33,7 @@ beforeAll(async () => {
     await shop.upsert('items', { id, name: id, price: 10_000, cost: 4_000, barcode: code, trackStock: true })
   }
   const lines = SHELF.map(({ id }) => ({ itemId: id, quantity: 10 }))
-  await shop.order('document.save', { type: 'reception', status: 'applied', storeId: 'main', lines })
+  await shop.sendCommand('document.save', { type: 'reception', status: 'applied', storeId: 'main', lines })
 })
 
 const tap = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).first().click()
@@ -68,18 +68,18 @@ async function photograph(page: Page): Promise<void> {
 
 test('sixty lines are counted without a network, the phone dies half-way, and the stock equals the shelf', async () => {
   const session = { id: 'ses', storeId: 'main', title: 'Dry goods' }
-  await shop.order('staff.count.session', session, { actor: 'deployment-owner' })
+  await shop.sendCommand('staff.count.session', session, { actor: 'deployment-owner' })
   const { page, context } = await open({ ...PHONE, ...KEEPS_PROGRAM })
   await enrol(page, shop)
   await unlock(page, 'Budi')
   await page.getByText('Your space · Sanur').waitFor()
-  await installed(page)
+  await waitForProgram(page)
   await context.setOffline(true)
 
   const count = async (phone: Page, goods: typeof SHELF) => {
     await tap(phone, /Stock counts/)
     await tap(phone, /Dry goods/)
-    const scan = await scanner(phone)
+    const scan = await createScanner(phone)
     // By thumb and by scanner, in turn.
     for (const { id, code, has } of goods) {
       const quantity = phone.getByLabel(`Actual quantity · ${id}`, { exact: true })
@@ -91,14 +91,14 @@ test('sixty lines are counted without a network, the phone dies half-way, and th
   await count(page, SHELF.slice(0, 30))
   await page.getByText('30 / 60 counted').waitFor()
   // On a slow machine it may be stored by now: whatever is typed is stored once more.
-  const written = nextWrite(page)
+  const written = waitForWrite(page)
   await page.getByLabel('Actual quantity · goods-29', { exact: true }).fill('7')
   await written
-  await kill(page)
+  await crashPage(page)
 
   // Guests buy what was counted already.
   const sold = { lines: [{ itemId: 'goods-0', quantity: 2 }], payments: [{ methodId: 'cash', amount: 20_000 }] }
-  await shop.order('sale.complete', { storeId: 'main', ...sold })
+  await shop.sendCommand('sale.complete', { storeId: 'main', ...sold })
 
   const phone = await context.newPage()
   await phone.goto(shop.url)
@@ -106,7 +106,7 @@ test('sixty lines are counted without a network, the phone dies half-way, and th
   await count(phone, SHELF.slice(30))
   await phone.getByText('60 / 60 counted').waitFor()
   await confirm(phone, 'Send report')
-  await says(phone, 'Report saved')
+  await waitForNotice(phone, 'Report saved')
   expect(await stock('goods-0')).toBe(8)
 
   await context.setOffline(false)
@@ -116,7 +116,7 @@ test('sixty lines are counted without a network, the phone dies half-way, and th
   await office.getByText('60 of 60 items differ').waitFor()
   await tap(office, 'Approve and apply')
   await office.getByRole('dialog', { name: 'Approve this report?' }).getByRole('button', { name: 'Approve' }).click()
-  await says(office, 'Decision saved')
+  await waitForNotice(office, 'Decision saved')
   await expect.poll(() => stock('goods-0')).toBe(1)
   const { items } = await shop.state()
   for (const { id, has } of SHELF.slice(1)) expect(stockOf(findById(items, id) as Item), id).toBe(has)
@@ -126,7 +126,7 @@ test('a delivery is received blind, with a photo and two broken bottles, and its
   await shop.upsert('suppliers', { id: 'sari', name: 'UD Sari' })
   const lines = [{ itemId: 'goods-1', quantity: 24, cost: 5_000 }]
   const order = { id: 'po', type: 'purchase_order', status: 'ordered', supplierId: 'sari', storeId: 'main', lines }
-  await shop.order('document.save', order)
+  await shop.sendCommand('document.save', order)
   const before = await stock('goods-1')
   const manager = (await open(PHONE)).page
   await connect(manager, shop)
@@ -137,7 +137,7 @@ test('a delivery is received blind, with a photo and two broken bottles, and its
   await tap(manager, 'Announce a delivery')
   await manager.getByLabel('Purchase order').selectOption({ label: 'UD Sari' })
   await confirm(manager, 'Save')
-  await says(manager, 'Delivery announced')
+  await waitForNotice(manager, 'Delivery announced')
   await synced(manager)
 
   const { page } = await open(PHONE)
@@ -157,13 +157,13 @@ test('a delivery is received blind, with a photo and two broken bottles, and its
   await page.getByText('Add a photo for each reported issue.').waitFor()
   await photograph(page)
   await confirm(page, 'Send report')
-  await says(page, 'Report saved')
+  await waitForNotice(page, 'Report saved')
   await synced(page)
 
   const office = await toApprove()
   await tap(office, 'Approve and apply')
   await confirm(office, 'Approve and apply')
-  await says(office, 'Decision saved')
+  await waitForNotice(office, 'Decision saved')
   await expect.poll(() => stock('goods-1')).toBe((before ?? 0) + 22)
   const { documents, staffExpectedDeliveries } = await shop.state()
   expect(documents.filter(({ supplierId }) => supplierId === 'sari')).toMatchObject([
@@ -175,8 +175,8 @@ test('a delivery is received blind, with a photo and two broken bottles, and its
 
 test('twelve crates leave one shop, eleven arrive, and the missing one is seen', async () => {
   const before = (await stock('goods-2')) ?? 0
-  await shop.order('stock.adjust', { itemId: 'goods-2', storeId: 'main', quantity: 20, reason: 'Found' })
-  await shop.order('stock.rules.set', { storeId: 'ubud', rules: [{ itemId: 'goods-2', min: 5, max: 12 }] })
+  await shop.sendCommand('stock.adjust', { itemId: 'goods-2', storeId: 'main', quantity: 20, reason: 'Found' })
+  await shop.sendCommand('stock.rules.set', { storeId: 'ubud', rules: [{ itemId: 'goods-2', min: 5, max: 12 }] })
   const { page } = await open(PHONE)
   await connect(page, shop)
   /** The owner drives from one shop to the other. */
@@ -196,7 +196,7 @@ test('twelve crates leave one shop, eleven arrive, and the missing one is seen',
   await page.getByLabel('Method').selectOption('max')
   await page.getByText('goods-2').waitFor()
   await tap(page, 'Request transfer')
-  await says(page, 'Transfer requested')
+  await waitForNotice(page, 'Transfer requested')
   await inShop('Sanur')
   await tap(page, 'Prepare and ship')
   await quantity.fill('12')

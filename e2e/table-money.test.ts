@@ -1,15 +1,15 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
-import { providerOf } from './provider.ts'
+import { createProviderClient } from './provider.ts'
 import { IS_PLAIN, PIN, useShop } from './shop.ts'
-import { confirm, connect, enrol, goTo, openShift, says, unlock } from './till.ts'
+import { confirm, connect, enrol, goTo, openShift, unlock, waitForNotice } from './till.ts'
 
 /** Guests of one table pay at two tills, and one of these has no battery left. */
 
 const shop = useShop()
 const open = useBrowser(shop)
-const provider = providerOf(shop)
+const provider = createProviderClient(shop)
 
 beforeAll(async () => {
   await provider.connect()
@@ -19,7 +19,7 @@ beforeAll(async () => {
 })
 
 /** The first till is opened by the key that the server printed. Its cashier then takes over from the owner. */
-async function firstTill(page: Page): Promise<void> {
+async function openFirstTill(page: Page): Promise<void> {
   await connect(page, shop)
   await page.locator('[data-action="switch-staff"]').first().click()
 }
@@ -43,9 +43,9 @@ test('what came twice for a table is told where it was taken, and goes back from
   const tables = ['Terrace 1', 'Terrace 2']
   for (const [id, name] of tables.entries()) {
     const lines = [{ id: `soto-${id}`, itemId: 'soto', quantity: 1 }]
-    await shop.order('ticket.save', { id: `t${id}`, name, storeId: 'main', lines })
+    await shop.sendCommand('ticket.save', { id: `t${id}`, name, storeId: 'main', lines })
   }
-  const [ana, mila] = await Promise.all([till('Ana', firstTill), till('Mila')])
+  const [ana, mila] = await Promise.all([till('Ana', openFirstTill), till('Mila')])
 
   // The slip of the bank's own terminal, which nobody but its cashier knows of.
   await charge(ana, 'Terrace 1')
@@ -55,7 +55,7 @@ test('what came twice for a table is told where it was taken, and goes back from
   await confirm(mila, 'Confirm payment')
   await confirm(mila, 'New sale')
   await confirm(ana, 'Give money back first')
-  await says(ana, /^Terrace 1 was already paid or closed at another till. Give Rp\s50.000 back · EDC BCA/)
+  await waitForNotice(ana, /^Terrace 1 was already paid or closed at another till. Give Rp\s50.000 back · EDC BCA/)
   await ana.locator('[data-action="sync-status"]').first().click()
   await confirm(ana, /^Give Rp\s50.000 back in cash/)
   await confirm(ana, 'Cash out')
@@ -63,7 +63,7 @@ test('what came twice for a table is told where it was taken, and goes back from
   await ana.locator('[data-pin-person="mila"]').click()
   for (const digit of PIN) await ana.getByRole('button', { name: digit, exact: true }).click()
   await ana.locator('[data-pin-confirm]').click()
-  await says(ana, 'Cash movement recorded')
+  await waitForNotice(ana, 'Cash movement recorded')
   await confirm(ana, 'Close')
 
   await charge(ana, 'Terrace 2')
@@ -71,13 +71,13 @@ test('what came twice for a table is told where it was taken, and goes back from
   await confirm(ana, 'Confirm payment')
   await ana.getByText('Waiting for the customer').waitFor()
   await ana.close()
-  await provider.customer('pay')
+  await provider.actAsCustomer('pay')
   await charge(mila, 'Terrace 2')
   await mila.getByText(/^This order has just been paid at another till: Rp\s50.000 · Card terminal · Ana/).waitFor()
   await confirm(mila, 'Confirm payment')
   await mila.getByText('Confirm again only if its guests pay once more').waitFor()
   await confirm(mila, 'Confirm payment')
-  await says(mila, /Terrace 2\. The bill was paid another way/)
+  await waitForNotice(mila, /Terrace 2\. The bill was paid another way/)
   await confirm(mila, 'New sale')
   await mila.getByRole('button', { name: '1 payment to reconcile' }).click()
   await mila.getByRole('button', { name: /^Send Rp\s50.000 back to the guest/ }).click()

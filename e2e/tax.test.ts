@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, enrol, goTo, openShift, payCash, says, tapItem, unlock } from './till.ts'
+import { confirm, connect, enrol, goTo, openShift, payCash, tapItem, unlock, waitForNotice } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -20,9 +20,9 @@ const monthName = (at: string) =>
 
 const sell = (quantity: number, at: string) => {
   const payments = [{ methodId: 'cash', amount: quantity * 55_000 }]
-  return shop.order('sale.complete', { lines: [{ itemId: 'betutu', quantity }], payments }, { at })
+  return shop.sendCommand('sale.complete', { lines: [{ itemId: 'betutu', quantity }], payments }, { at })
 }
-const due = (page: Page) => page.locator('.tax-due .amount').innerText()
+const taxDue = (page: Page) => page.locator('.tax-due .amount').innerText()
 /** As people read it, whatever kind of blank stands in it. */
 const plain = (text: string) => text.replace(/\s/g, ' ')
 
@@ -36,7 +36,7 @@ test('a restaurant in Denpasar confirms its taxes, sells, and reads, prints and 
     categoryId: 'food',
     trackStock: false,
   })
-  await shop.order('plugins.enable', { id: 'l10n_id' })
+  await shop.sendCommand('plugins.enable', { id: 'l10n_id' })
   const { page } = await open()
   await page.addInitScript(() => {
     window.print = () => undefined
@@ -50,7 +50,7 @@ test('a restaurant in Denpasar confirms its taxes, sells, and reads, prints and 
   await confirm(page, 'Save')
   await page.getByRole('note').getByRole('button', { name: 'Apply the proposal' }).click()
   await confirm(page, 'Apply the proposal')
-  await says(page, 'Proposal applied: 3 taxes')
+  await waitForNotice(page, 'Proposal applied: 3 taxes')
 
   const till = await open()
   await enrol(till.page, shop)
@@ -65,7 +65,7 @@ test('a restaurant in Denpasar confirms its taxes, sells, and reads, prints and 
   for (const quantity of [1, 2, 4]) await sell(quantity, last)
   await press(/^Tax month/)
   await confirm(page, 'Show')
-  await expect.poll(() => due(page).then(plain)).toBe('Rp 35.000')
+  await expect.poll(() => taxDue(page).then(plain)).toBe('Rp 35.000')
 
   await press(/^Printable recap/)
   await confirm(page, 'Print / Save PDF')
@@ -82,7 +82,7 @@ test('a restaurant in Denpasar confirms its taxes, sells, and reads, prints and 
   await page.getByRole('dialog').getByLabel('Tax month').selectOption(monthName(now))
   await confirm(page, 'Show')
   // What was sold today, and what came late.
-  await expect.poll(() => due(page).then(plain)).toBe('Rp 10.000')
+  await expect.poll(() => taxDue(page).then(plain)).toBe('Rp 10.000')
   await page.getByText(`1 documents of months already closed (${monthName(last)})`).waitFor()
 
   const saved = page.waitForEvent('download')
@@ -131,7 +131,7 @@ test('a menu of three photos is checked, corrected and on sale', async () => {
   await line('Croissant').getByRole('button', { name: 'Page 3' }).click()
   await sheet.getByAltText('Menu page 3').waitFor()
   await confirm(page, 'Create 30 items')
-  await says(page, '30 items created')
+  await waitForNotice(page, '30 items created')
   const created = async () => (await shop.state()).items.find(({ name }) => name === 'Young coconut')
   await expect.poll(created).toBeTruthy()
   const { items, categories } = await shop.state()

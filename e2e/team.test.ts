@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { witaInput, witaTime } from '../shared/plugins/team/wita.ts'
 import { useBrowser } from './browser.ts'
 import { IS_PLAIN, PIN, useShop } from './shop.ts'
-import { confirm, connect, enrol, goTo, openShift, payCash, says, tapItem, unlock } from './till.ts'
+import { confirm, connect, enrol, goTo, openShift, payCash, tapItem, unlock, waitForNotice } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -48,10 +48,10 @@ test('six people clock in at one till while its cashier sells, and a forgotten e
   })
   for (const name of CREW) await shop.hire(name)
   await shop.hire('Mila', { role: 'manager' })
-  await shop.order('staff.clock.config', { selfie: { main: 'required' } })
+  await shop.sendCommand('staff.clock.config', { selfie: { main: 'required' } })
   const [clockIn, left, alarm] = [30, 23, 24].map((hours) => new Date(Date.now() - hours * 3_600_000).toISOString())
   const forgotten = { id: 'late', staffId: 'budi', storeId: 'main', clockIn, clockOut: null, reason: 'Book' }
-  await shop.order('staff.clock.correct', forgotten)
+  await shop.sendCommand('staff.clock.correct', forgotten)
 
   const { page } = await open()
   await enrol(page, shop)
@@ -64,7 +64,7 @@ test('six people clock in at one till while its cashier sells, and a forgotten e
     if (name === 'Budi') await page.getByLabel('Left at').fill(witaTime(left))
     await selfie(page)
     await typePin(page)
-    await says(page, `${name} · clocked in at`)
+    await waitForNotice(page, `${name} · clocked in at`)
   }
   // The basket is where it was, and so is its cashier.
   await page.getByRole('button', { name: 'Menu of Ana' }).waitFor()
@@ -88,7 +88,7 @@ test('six people clock in at one till while its cashier sells, and a forgotten e
   await punch('Dewi', 'Clock out')
   await checked
   await punch('Citra', 'Start break')
-  await says(page, 'Citra · break started at')
+  await waitForNotice(page, 'Citra · break started at')
   await page.getByRole('heading', { name: 'Your turn.' }).waitFor()
   const entryOf = async (id: string) => (await shop.state()).timeEntries?.findLast(({ staffId }) => staffId === id)
   await expect.poll(async () => (await entryOf('citra'))?.breaks).toHaveLength(1)
@@ -104,7 +104,7 @@ test('six people clock in at one till while its cashier sells, and a forgotten e
   await clockOut.fill(witaInput(alarm))
   await office.getByLabel('Reason for the correction').fill('The alarm was on by then')
   await confirm(office, 'Save correction')
-  await says(office, 'Correction saved')
+  await waitForNotice(office, 'Correction saved')
   const found = async () => (await shop.state()).timeEntries?.find(({ id }) => id === 'late')
   await expect.poll(async () => (await found())?.corrections.length).toBe(3)
   expect(witaInput((await found())?.clockOut)).toBe(witaInput(alarm))
@@ -112,7 +112,7 @@ test('six people clock in at one till while its cashier sells, and a forgotten e
 
 test('whoever came in at one till leaves at the next', async () => {
   await shop.hire('Gita', { role: 'waiter' })
-  await shop.order('staff.clock.config', { selfie: { main: 'off' } })
+  await shop.sendCommand('staff.clock.config', { selfie: { main: 'off' } })
   const [first, second] = [(await open()).page, (await open()).page]
   for (const page of [first, second]) await enrol(page, shop)
   const offer = async (page: Page) => {
@@ -121,10 +121,10 @@ test('whoever came in at one till leaves at the next', async () => {
   }
   await offer(first)
   await typePin(first)
-  await says(first, 'Gita · clocked in at')
+  await waitForNotice(first, 'Gita · clocked in at')
   await expect.poll(async () => (await shop.state()).timeEntries?.some(({ staffId }) => staffId === 'gita')).toBe(true)
   await offer(second)
   await second.getByRole('dialog').getByText('Clock out', { exact: true }).click()
   await typePin(second)
-  await says(second, 'Gita · clocked out at')
+  await waitForNotice(second, 'Gita · clocked out at')
 })

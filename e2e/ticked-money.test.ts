@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { installed, KEEPS_PROGRAM, kill, nextWrite, useBrowser } from './browser.ts'
+import { crashPage, KEEPS_PROGRAM, useBrowser, waitForProgram, waitForWrite } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, goTo, says, tapItem } from './till.ts'
+import { confirm, connect, goTo, tapItem, waitForNotice } from './till.ts'
 
 /** Money that a cashier saw come, and whatever may befall its order before the sale is made. */
 
@@ -9,12 +9,12 @@ const shop = useShop()
 const open = useBrowser()
 
 test('one of two guests has paid by the printed code: neither a dead till nor another one asks for it again', async () => {
-  await shop.order('settings.update', { requireShift: false })
+  await shop.sendCommand('settings.update', { requireShift: false })
   await shop.upsert('items', { id: 'soto', name: 'Soto', price: 50_000, active: true, trackStock: false })
   const { page, context } = await open(KEEPS_PROGRAM)
   await connect(page, shop)
-  await installed(page)
-  const written = nextWrite(page)
+  await waitForProgram(page)
+  const written = waitForWrite(page)
   for (const _guest of [1, 2]) await tapItem(page, 'Soto')
   await written
   await page.getByRole('button', { name: /^Charge/ }).click()
@@ -22,7 +22,7 @@ test('one of two guests has paid by the printed code: neither a dead till nor an
   await page.locator('.method[data-id="qris"]').click()
   await page.getByText('Payment verified').click()
   await page.getByRole('button', { name: /^Payment received/ }).click()
-  await kill(page)
+  await crashPage(page)
 
   const again = await context.newPage()
   await again.goto(shop.url)
@@ -35,7 +35,7 @@ test('one of two guests has paid by the printed code: neither a dead till nor an
   await again.getByRole('button', { name: 'Save', exact: true }).click()
   await again.getByLabel('Name').fill('Table 1')
   await confirm(again, 'Save')
-  await says(again, 'Ticket saved')
+  await waitForNotice(again, 'Ticket saved')
 
   const { page: other } = await open()
   await connect(other, shop)

@@ -2,26 +2,26 @@ import type { Page } from 'playwright-core'
 import type { ServedShop } from '../dev/served-client.ts'
 import { PIN, type Shop } from './shop.ts'
 
-/** What people do at the till, step by step, by what they see on it. */
+/** Steps that people take at the till, by what they see on it. */
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name })
 const sheet = (page: Page) => page.getByRole('dialog')
 
-/** The large button that a sheet is there for. */
+/** Presses a button of the open sheet. */
 export const confirm = (page: Page, name: string | RegExp) => sheet(page).getByRole('button', { name }).click()
 
-/** In a notice, which the next one may hide at once where there is little room. */
-export const says = (page: Page, text: string | RegExp) =>
+/** Waits until a notice exists: the next one may hide it at once on a small screen. */
+export const waitForNotice = (page: Page, text: string | RegExp) =>
   page.locator('#toasts').getByText(text).first().waitFor({ state: 'attached' })
 
-/** With the shop's key, as its owner has it; `console` is the office. */
+/** Signs in with the owner's key; `console` opens the office. */
 export async function connect(page: Page, { url, ownerKey }: ServedShop, path: '' | 'console' = ''): Promise<void> {
   await page.goto(`${url}${path}`)
   await page.locator('#field-token').fill(ownerKey)
   await page.locator('#login-form [type="submit"]').click()
 }
 
-/** The device becomes a till with a code from the office. */
+/** Makes the device a till, with a code from the office. */
 export async function enrol(page: Page, shop: Shop): Promise<void> {
   await button(page, 'Enter the setup code').click()
   await page.getByLabel('Setup code').fill(await shop.setupCode())
@@ -43,8 +43,8 @@ export async function openShift(page: Page, cash: number): Promise<void> {
 export const tapItem = (page: Page, name: string) =>
   page.getByRole('main').locator('.item-card', { hasText: name }).click()
 
-/** A scanner types faster than any hand, however busy this machine is. */
-export async function scanner(page: Page) {
+/** Returns a function that types a code as fast as a scanner, however busy this machine is. */
+export async function createScanner(page: Page) {
   const device = await page.context().newCDPSession(page)
   return (code: string) => {
     const keys = [...[...code].map((key) => ({ key, text: key })), { key: 'Enter', text: '\r' }]
@@ -53,7 +53,7 @@ export async function scanner(page: Page) {
   }
 }
 
-/** Through the menu, which a phone hides behind its button. */
+/** Opens a page by the menu, which a phone hides behind its button. */
 export async function goTo(page: Page, name: string): Promise<void> {
   const menu = button(page, 'Menu').and(page.locator('.mobile-toggle'))
   // The program may be about to open: only its page tells whether its menu is folded.
@@ -62,7 +62,7 @@ export async function goTo(page: Page, name: string): Promise<void> {
   await page.getByRole('navigation', { name: 'Main navigation' }).getByRole('button', { name }).click()
 }
 
-/** The open receipt in one line. */
+/** The open receipt's text, in one line. */
 export async function receiptText(page: Page): Promise<string> {
   const text = await sheet(page).getByRole('article').innerText()
   return text.split(/\s+/).join(' ')

@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { accountBalance } from '../shared/value/ledger.ts'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
-import { confirm, connect, enrol, openShift, says, tapItem, unlock } from './till.ts'
+import { confirm, connect, enrol, openShift, tapItem, unlock, waitForNotice } from './till.ts'
 
 const shop = useShop()
 const open = useBrowser(shop)
@@ -14,9 +14,9 @@ const PICTURE = Buffer.from(
 )
 
 beforeAll(async () => {
-  const { order, upsert, hire } = shop
+  const { sendCommand, upsert, hire } = shop
   await upsert('stores', { id: 'ubud', name: 'Ubud' })
-  for (const storeId of ['main', 'ubud']) await order('plugins.enable', { id: 'trade', storeId })
+  for (const storeId of ['main', 'ubud']) await sendCommand('plugins.enable', { id: 'trade', storeId })
   await upsert('items', { id: 'semen', name: 'Semen 50 kg', price: 65_000, trackStock: true, unit: 'sak' })
   await upsert('items', {
     id: 'paku',
@@ -33,8 +33,8 @@ beforeAll(async () => {
   const earlier = { lines: [{ itemId: 'ongkir', quantity: 1 }], payments: [{ methodId: 'tempo', amount: 65_000 }] }
   await hire('Wira')
   await upsert('items', { id: 'ongkir', name: 'Ongkir', price: 65_000, trackStock: false })
-  await order('shift.open', { id: 'ubud', storeId: 'ubud', staffId: 'wira', startingCash: 0 })
-  await order('sale.complete', { ...earlier, shiftId: 'ubud', storeId: 'ubud', customerId: 'dewi' })
+  await sendCommand('shift.open', { id: 'ubud', storeId: 'ubud', staffId: 'wira', startingCash: 0 })
+  await sendCommand('sale.complete', { ...earlier, shiftId: 'ubud', storeId: 'ubud', customerId: 'dewi' })
 })
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name })
@@ -98,7 +98,7 @@ test('a hardware store sells on account, collects on Friday, and its owner sees 
   await chooser.setFiles({ name: 'proof.png', mimeType: 'image/png', buffer: PICTURE })
   await sheet(till).getByRole('img', { name: 'Photo / screenshot' }).waitFor()
   await confirm(till, /^Record payment/)
-  await says(till, 'Payment recorded')
+  await waitForNotice(till, 'Payment recorded')
   await expect.poll(owed).toBe(95_000)
 
   await phone.reload()

@@ -1,6 +1,6 @@
 import { setTimeout } from 'node:timers/promises'
 import { beforeAll, expect, test } from 'vitest'
-import { androidApp, atPrinter as inApp } from './android.ts'
+import { androidApp, callAndroid as inApp } from './android.ts'
 import { useBrowser } from './browser.ts'
 import { useShop } from './shop.ts'
 import { enrol, goTo, tapItem, unlock } from './till.ts'
@@ -12,7 +12,7 @@ let app: string
 
 beforeAll(async () => {
   app = await androidApp()
-  await shop.order('settings.update', { requireShift: false })
+  await shop.sendCommand('settings.update', { requireShift: false })
   await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 15_000, trackStock: false })
   await shop.hire('Made', { role: 'manager' })
 })

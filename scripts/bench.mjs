@@ -1,12 +1,12 @@
 import { ensureInstalled } from './tools.mjs'
 
-/** Prints how fast the engine and the till are, beside what they promise: everything, or what is named after it. */
+/** Measures the engine and the till, and prints each time beside its limit: all benchmarks, or the one that is named. */
 ensureInstalled()
 const { runnerImport } = await import('vite')
-// Each shop that is served puts its files in order at the end.
+// Each served shop adds a listener, which closes its file when the process ends.
 process.setMaxListeners(0)
-const run = async (file, bench, ...given) => (await runnerImport(file)).module[bench](...given)
-const runWork = () => run('./dev/bench/figures.ts', 'figureOfWork')
+const run = async (file, bench, ...args) => (await runnerImport(file)).module[bench](...args)
+const runMachine = () => run('./dev/bench/figures.ts', 'benchMachine')
 
 const BENCHES = {
   engine: () => run('./dev/bench/engine.ts', 'benchEngine'),
@@ -17,16 +17,16 @@ const BENCHES = {
   'new-till': () => run('./dev/bench/new-till.ts', 'benchNewTill'),
 }
 
-const [asked, path] = process.argv.slice(2)
-// These two are started by others, each in a process of its own.
-if (asked === 'start' && path) await run('./dev/bench/start.ts', 'benchStart', path)
-else if (asked === 'report-times') await run('./dev/bench/reports.ts', 'timeReports')
-else if (asked && !(asked in BENCHES)) {
-  console.error(`Nothing is measured as ${asked}: there are ${Object.keys(BENCHES).join(', ')}`)
+const [wanted, path] = process.argv.slice(2)
+// The benchmarks themselves start these two, each in a process of its own.
+if (wanted === 'start' && path) await run('./dev/bench/start.ts', 'benchStart', path)
+else if (wanted === 'report-times') await run('./dev/bench/reports.ts', 'timeReports')
+else if (wanted && !(wanted in BENCHES)) {
+  console.error(`Nothing is measured as ${wanted}: there are ${Object.keys(BENCHES).join(', ')}`)
   process.exitCode = 1
 } else {
-  await runWork()
-  for (const [name, bench] of Object.entries(BENCHES)) if (!asked || asked === name) await bench()
-  await runWork()
+  await runMachine()
+  for (const [name, bench] of Object.entries(BENCHES)) if (!wanted || wanted === name) await bench()
+  await runMachine()
 }
 process.exit()

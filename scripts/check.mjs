@@ -1,46 +1,48 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { allPass, codeChecks, ensureInstalled, tool } from './tools.mjs'
+import { ensureInstalled, requireAll, runCodeChecks, runTool } from './tools.mjs'
 
-/** What the code itself says, and the tests of the subjects that changed: seconds, before every commit. */
+/** Checks the code, and runs the tests of the subjects that changed. Takes seconds, before every commit. */
 
 const git = (...args) => String(spawnSync('git', args).stdout).split('\0')
 
 /**
- * They name what was forgotten where something is listed: a page that nobody wired, a command without a name for people, what
- * the server finds old rows by.
+ * Tests that find what is missing in a list: a page that isn't wired, a command without a name for people, a function by which
+ * the server finds old rows.
  */
-const LISTS = ['web/app/wiring.test.ts', 'web/shell/sync-sheet.test.ts', 'server/file/looked-for.test.ts']
+const LIST_TESTS = ['web/app/wiring.test.ts', 'web/shell/sync-sheet.test.ts', 'server/file/looked-for.test.ts']
 
-/** Where money is asked for, kept, booked and given back: evenings of it are played as well. */
-const MONEY =
+/** Changes in these files also run the simulated evenings, since they concern payments, refunds and their bookings. */
+const MONEY_FILES =
   /^((web|shared)\/(accounts|cash|checkout|orders|payments|prepaid|receipts|sale|tickets|value)\/|web\/device\/refused\/|dev\/evening\/|server\/subjects\/(attempts|commands|paid-|payment|reconciling|table-charges))|money/
-const EVENINGS = 'dev/evening/evening.test.ts'
+const EVENINGS_TEST = 'dev/evening/evening.test.ts'
 
-/** What these do shows in the commands that build on them, and their tests. */
-const BUILT_ON = {
+/** Folders whose tests also cover the rules of another folder. */
+const DEPENDENTS = {
   'shared/receipts': ['shared/checkout', 'shared/reports'],
   'shared/sale': ['shared/checkout'],
   'shared/value': ['shared/accounts', 'shared/orders', 'shared/prepaid'],
 }
 
-/** The tests beside work that isn't committed yet. Whoever imports it is heard by `npm test`, which takes minutes. */
-function testsBeside() {
+/** Finds the tests in the folders of uncommitted changes. `npm test` also runs those of files that import them, in minutes. */
+function findTests() {
   const files = [
     ...git('diff', '-z', '--name-only', '--relative', 'HEAD'),
     ...git('ls-files', '-z', '--others', '--exclude-standard'),
   ]
-  const tested = files.filter((file) => /^(shared|web|server|dev)\/.*\.ts$/.test(file))
-  const builtOn = tested.flatMap((file) => BUILT_ON[dirname(file)] ?? [])
-  const folders = [...new Set([...tested.map(dirname), ...builtOn])].filter(existsSync)
-  const beside = folders.flatMap((folder) =>
+  const changed = files.filter((file) => /^(shared|web|server|dev)\/.*\.ts$/.test(file))
+  const dependents = changed.flatMap((file) => DEPENDENTS[dirname(file)] ?? [])
+  const folders = [...new Set([...changed.map(dirname), ...dependents])].filter(existsSync)
+  const tests = folders.flatMap((folder) =>
     readdirSync(folder).flatMap((name) => (name.endsWith('.test.ts') ? `${folder}/${name}` : [])),
   )
-  return tested.some((file) => MONEY.test(file) && !file.endsWith('.test.ts')) ? [EVENINGS, ...beside] : beside
+  return changed.some((file) => MONEY_FILES.test(file) && !file.endsWith('.test.ts'))
+    ? [EVENINGS_TEST, ...tests]
+    : tests
 }
 
 ensureInstalled()
-const beside = testsBeside()
-const tests = beside.length ? [tool('vitest', 'run', '--project=rules', ...LISTS, ...beside)] : []
-await allPass(...codeChecks(), ...tests)
+const files = findTests()
+const tests = files.length ? [runTool('vitest', 'run', '--project=rules', ...LIST_TESTS, ...files)] : []
+await requireAll(...runCodeChecks(), ...tests)

@@ -1,12 +1,12 @@
 import { ensureInstalled } from './tools.mjs'
 
 /**
- * Plays so many evenings of money from a seed on, `node scripts/evenings.mjs 200 1`, and tells each kind of fault by its
- * smallest evening. With one evening it tells all of it. `plain` at the end plays them at a shop server that somebody else wrote.
+ * Simulates evenings of payments: `node scripts/evenings.mjs 200 1` plays 200 from seed 1 on, and prints the smallest evening for
+ * each kind of fault. A single evening is printed whole. With `plain` at the end, they are at a third-party shop server.
  */
 ensureInstalled()
 const { runnerImport } = await import('vite')
-const words = process.argv.slice(2)
-const [count = 48, first = 1] = words.filter((word) => word !== 'plain').map(Number)
+const args = process.argv.slice(2)
+const [count = 48, firstSeed = 1] = args.filter((arg) => arg !== 'plain').map(Number)
 const { module } = await runnerImport('./dev/evening/many.ts')
-await module.playMany(count, first, words.includes('plain'))
+await module.playMany(count, firstSeed, args.includes('plain'))

@@ -1,12 +1,12 @@
-const EVERY_MS = 10_000
+const INTERVAL_MS = 10_000
 
-/** Tells now and then how far the tests are, in whole lines: on a screen as in a log. */
+/** Prints the progress of the tests at intervals, in whole lines, which a log can hold too. */
 export default class Progress {
   onTestRunStart(files) {
     this.open = new Set(files.map(({ moduleId }) => moduleId))
-    const all = this.open.size
-    const tell = () => console.log(`  ${all - this.open.size} of ${all} test files done`)
-    this.timer = setInterval(tell, EVERY_MS)
+    const total = this.open.size
+    const report = () => console.log(`  ${total - this.open.size} of ${total} test files done`)
+    this.timer = setInterval(report, INTERVAL_MS)
   }
 
   onTestModuleEnd({ moduleId }) {

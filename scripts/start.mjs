@@ -1,4 +1,4 @@
-// Also where somebody starts it without npm.
+// Checked here too, for a start without npm.
 import './node-version.cjs'
 import { parseArgs } from 'node:util'
 import { CLIENT, ensureBuilt, isBuilt, loadServer } from './built.mjs'
@@ -28,30 +28,30 @@ SHOP_URL     the address at which phones and tablets find it; “none” for non
 `
 
 async function start() {
-  const { values: asked } = parseArgs({ options: OPTIONS })
-  if (asked.help) return HELP
+  const { values: options } = parseArgs({ options: OPTIONS })
+  if (options.help) return HELP
   ensureInstalled()
-  // Beside a shop that is open, the program that it runs does the work.
-  const isAside = asked.backup !== undefined || asked.revoke !== undefined
-  if (!isAside || !isBuilt()) ensureBuilt()
+  // A shop may be open meanwhile: these two use the program that it runs, and don't build another one.
+  const isForOpenShop = options.backup !== undefined || options.revoke !== undefined
+  if (!isForOpenShop || !isBuilt()) ensureBuilt()
   const { startShop, backUp, revoke } = await loadServer()
-  if (asked.backup !== undefined) return backUp(asked.backup)
-  if (asked.revoke !== undefined) return revoke(asked.revoke)
+  if (options.backup !== undefined) return backUp(options.backup)
+  if (options.revoke !== undefined) return revoke(options.revoke)
 
-  if (asked['new-key']) process.env.NEW_OWNER_KEY = '1'
-  if (asked['leave-out-damaged']) process.env.LEAVE_OUT_DAMAGED = '1'
-  // The shop puts its file in order when this program ends by itself: also when its window is closed, or the computer shut down.
+  if (options['new-key']) process.env.NEW_OWNER_KEY = '1'
+  if (options['leave-out-damaged']) process.env.LEAVE_OUT_DAMAGED = '1'
+  // The shop closes its file when this program exits: also if its window is closed, or the computer is shut down.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit())
   return startShop(CLIENT, process.env.PORT)
 }
 
-/** What people can put right themselves is told in a sentence, without the places of the program that found it. */
-const isMisread = ({ code = '' }) => code.startsWith('ERR_PARSE_ARGS')
-const isForPeople = (error) => error.name === 'OwnerError' || isMisread(error)
+/** Errors that people can solve themselves are printed as a sentence, without a stack. */
+const isWrongOption = ({ code = '' }) => code.startsWith('ERR_PARSE_ARGS')
+const isForPeople = (error) => error.name === 'OwnerError' || isWrongOption(error)
 
 try {
   console.log(await start())
 } catch (error) {
-  console.error(isForPeople(error) ? `\n${error.message}\n${isMisread(error) ? HELP : ''}` : error)
+  console.error(isForPeople(error) ? `\n${error.message}\n${isWrongOption(error) ? HELP : ''}` : error)
   process.exit(1)
 }

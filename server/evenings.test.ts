@@ -79,9 +79,9 @@ async function evening(seed: number) {
   function customers(): void {
     for (const { id, state } of provider.all()) {
       const notice =
-        (state === 'awaiting_customer' && chance(0.4) && provider.play(id, chance(0.8) ? 'pay' : 'refuse')) ||
+        (state === 'awaiting_customer' && chance(0.4) && provider.playCustomer(id, chance(0.8) ? 'pay' : 'refuse')) ||
         // A late or second payment.
-        (state !== 'awaiting_customer' && chance(0.04) && provider.play(id, 'pay'))
+        (state !== 'awaiting_customer' && chance(0.04) && provider.playCustomer(id, 'pay'))
       if (!notice) continue
       for (let times = draw.below(3); times > 0; times--) receiveNotice(notice)
       if (chance(0.05)) receiveNotice({ ...notice, status: 'failed' })

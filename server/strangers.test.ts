@@ -4,7 +4,7 @@ import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { OUTSIDE } from '../dev/outside/outside.ts'
+import { EXTERNAL_SERVICES } from '../dev/outside/outside.ts'
 import { openShopFile } from './opened-shop.ts'
 import { serve } from './serve.ts'
 import { openOffice, PASSWORD } from './testing.ts'
@@ -66,7 +66,7 @@ beforeAll(async () => {
   first.close()
   const client = mkdtempSync(join(folder, 'client-'))
   writeFileSync(join(client, 'index.html'), 'the till')
-  server = await serve({ file, client, address: 'https://kasir.example', services: OUTSIDE })
+  server = await serve({ file, client, address: 'https://kasir.example', services: EXTERNAL_SERVICES })
 })
 afterAll(async () => {
   await server.close()

@@ -1,5 +1,5 @@
 import { pbkdf2Sync } from 'node:crypto'
-import { OUTSIDE } from '../dev/outside/outside.ts'
+import { EXTERNAL_SERVICES } from '../dev/outside/outside.ts'
 import type { PlainObject } from '../shared/core/validate.ts'
 import type { ClientCommand } from '../shared/state/command.ts'
 import type { State } from '../shared/state/model.ts'
@@ -28,7 +28,7 @@ export function createTestShop(overrides: Partial<State> = {}) {
     firstState: () => firstState(overrides),
     now: () => clock.now,
     mail: (mail: Mail) => void mails.push(mail),
-    services: OUTSIDE,
+    services: EXTERNAL_SERVICES,
   }
   const start = () => createShopServer(options)
   let server = start()

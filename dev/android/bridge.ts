@@ -1,30 +1,30 @@
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
-import { createPrinting, newCounter } from './printing.ts'
+import { createPrinting, newPrintMemory } from './printing.ts'
 import { createRelayApp, newRelayMemory, type Wire } from './relay.ts'
 import { createUpdates, newUpdateMemory } from './updates.ts'
 
-/** Stands in for the Android app: the object that it gives the page, with what it prints and asks written down. */
+/** Simulates the Android app: the object that it gives the page, with a log of its calls and prints. */
 
 interface AndroidDeps {
-  /** Where the page listens for the app's events. */
+  /** Receives the app's events: the page's window. */
   events: Pick<EventTarget, 'dispatchEvent'>
-  /** The app's own way to the server; without one it is offline. */
+  /** Sends requests to the server. The app is offline if omitted. */
   fetch?: typeof globalThis.fetch
-  /** Of an app that was closed. */
+  /** Continues an app that was closed. */
   memory?: AndroidMemory | undefined
   now?: () => number
-  /** The network of the room that this device stands in. */
+  /** The room's network, in which tills find each other. */
   room?: Wire
-  /** Opens the page anew, with the client that the app has by then. */
+  /** Reloads the page, with the client that is installed by then. */
   restart?: () => void
 }
 
-const PRINTER_MS = 50
-const FREE_PINS = 5
+const PRINT_DELAY_MS = 50
+const FREE_PIN_ATTEMPTS = 5
 const FIRST_LOCK_MS = 30_000
-const LONGEST_LOCK_MS = 600_000
+const MAX_LOCK_MS = 600_000
 
-/** What the app keeps on the device. */
+/** The app's data on the device. */
 export const newMemory = (apiUrl = 'http://shop', portalUrl = '', deviceId = 'android-1') => ({
   workspace: 'null',
   settings: { apiUrl, portalUrl, deviceId, token: '' },
@@ -39,24 +39,24 @@ export const newMemory = (apiUrl = 'http://shop', portalUrl = '', deviceId = 'an
       capabilities: { drawerKick: 'declared', cut: 'yes' },
     },
   ],
-  counter: newCounter(),
+  prints: newPrintMemory(),
 })
 type AndroidMemory = ReturnType<typeof newMemory>
 
 export function createAndroid({ events, fetch, memory = newMemory(), now = Date.now, room, restart }: AndroidDeps) {
-  const { settings, profiles, counter } = memory
+  const { settings, profiles, prints } = memory
   const pins = { failCount: 0, lockedUntil: 0 }
   /** Every call with its arguments, in order. */
   const calls: Array<[name: string, ...args: unknown[]]> = []
-  /** Answers that a test puts in the place of the usual ones, by operation. */
+  /** Refusals that a test sets, by operation. */
   const refusals = new Map<string, { code: string; error: string }>()
 
-  const tell = (name: string, detail: object) => {
+  const emit = (name: string, detail: object) => {
     events.dispatchEvent(new CustomEvent(`tobrena-${name}`, { detail }))
   }
   const pinState = () => ({ ok: true, ...pins, lastSeen: now(), remainingMs: Math.max(0, pins.lockedUntil - now()) })
 
-  async function ask(id: string, method: string, path: string, body: string): Promise<void> {
+  async function forwardRequest(id: string, method: string, path: string, body: string): Promise<void> {
     try {
       if (!fetch) throw new Error('No network')
       const response = await fetch(`${settings.apiUrl}${path}`, {
@@ -64,25 +64,25 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
         headers: { authorization: `Bearer ${settings.token}` },
         ...(body && { body }),
       })
-      tell('response', { id, response: { status: response.status, body: await response.text() } })
+      emit('response', { id, response: { status: response.status, body: await response.text() } })
     } catch (error) {
-      tell('response', { id, response: { status: 0, error: (error as Error).message } })
+      emit('response', { id, response: { status: 0, error: (error as Error).message } })
     }
   }
 
-  const { operations: printing, work } = createPrinting(counter, now, ({ requestId, state, error, attempts }) => {
-    tell('hardware', { requestId, state, error, attempt: attempts })
+  const { operations: printing, printQueued } = createPrinting(prints, now, ({ requestId, state, error, attempts }) => {
+    emit('hardware', { requestId, state, error, attempt: attempts })
   })
 
-  const relay = room && createRelayApp(memory.relay, room, (detail) => tell('relay', detail))
+  const relay = room && createRelayApp(memory.relay, room, (detail) => emit('relay', detail))
 
-  const updates = restart && createUpdates(memory.updates, (detail) => tell('update', detail), restart)
+  const updates = restart && createUpdates(memory.updates, (detail) => emit('update', detail), restart)
 
-  function failPin() {
+  function recordPinFailure() {
     if (pins.lockedUntil > now()) return pinState()
     pins.failCount += 1
-    const doublings = pins.failCount - FREE_PINS
-    if (doublings >= 0) pins.lockedUntil = now() + Math.min(LONGEST_LOCK_MS, FIRST_LOCK_MS * 2 ** doublings)
+    const doublings = pins.failCount - FREE_PIN_ATTEMPTS
+    if (doublings >= 0) pins.lockedUntil = now() + Math.min(MAX_LOCK_MS, FIRST_LOCK_MS * 2 ** doublings)
     return pinState()
   }
 
@@ -100,13 +100,13 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
       return { ok: true }
     },
     requestAsync(id: string, method: string, path: string, body: string) {
-      void ask(id, method, path, body)
+      void forwardRequest(id, method, path, body)
       return { ok: true }
     },
     printAsync(id: string, { text, printer }: { text: string; printer: { host: string } }) {
-      const { off, papers } = counter.stations
+      const { off, papers } = prints.stations
       if (!off) papers.push({ host: printer.host, text })
-      setTimeout(tell, PRINTER_MS, 'print', {
+      setTimeout(emit, PRINT_DELAY_MS, 'print', {
         id,
         result: off ? { ok: false, error: 'No route to host' } : { ok: true },
       })
@@ -129,7 +129,7 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
     ...(relay && { relay: relay.call }),
     ...updates?.operations,
     pinState,
-    pinFailure: failPin,
+    pinFailure: recordPinFailure,
     pinSuccess: () => Object.assign(pins, { failCount: 0, lockedUntil: 0 }) && pinState(),
     ...Object.fromEntries(
       ['print', 'openDrawer', 'share', 'speak', 'scanBarcode', 'pickImage'].map((name) => [name, () => ({ ok: true })]),
@@ -137,7 +137,7 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
   }
 
   /** Requests and settings come as JSON text, ids and the workspace as they are. */
-  const read = (name: string, text: string): unknown => {
+  const parseArgument = (name: string, text: string): unknown => {
     if (name === 'save' || !text?.startsWith('{')) return text
     const value: unknown = JSON.parse(text)
     return isPlainObject(value) ? value : text
@@ -147,11 +147,11 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
     Object.entries(operations).map(([name, run]) => [
       name,
       (...texts: string[]) => {
-        const args = name === 'requestAsync' ? texts : texts.map((text) => read(name, text))
+        const args = name === 'requestAsync' ? texts : texts.map((text) => parseArgument(name, text))
         calls.push([name, ...args])
         const refusal = refusals.get(name)
         const answer = refusal ? { ok: false, ...refusal } : run(...(args as never[]))
-        if (answer instanceof Promise) return answer.then((later) => JSON.stringify(later))
+        if (answer instanceof Promise) return answer.then((result) => JSON.stringify(result))
         return typeof answer === 'string' ? answer : JSON.stringify(answer)
       },
     ]),
@@ -161,15 +161,15 @@ export function createAndroid({ events, fetch, memory = newMemory(), now = Date.
     Tobrena,
     calls,
     refusals,
-    tell,
+    emit,
     memory,
-    ...counter,
+    ...prints,
     network: relay?.network ?? { off: false },
     shelf: updates?.shelf ?? { client: null },
-    work() {
-      work()
-      relay?.work()
-      updates?.work()
+    tick() {
+      printQueued()
+      relay?.checkPeers()
+      updates?.revertIfStuck()
     },
   }
 }

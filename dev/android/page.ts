@@ -1,25 +1,27 @@
 import { createAndroid, newMemory } from './bridge.ts'
 
 /**
- * Makes this page one of the Android app: its object is there before the client looks for it. What the app keeps lasts
- * as long as the tab, so that each tab is a till of its own; they find each other as in one room. `android.printer.paper =
- * false` takes the paper out, and `android.network.off = true` this till out of the room's network. What is put into
- * `android.shelf.client` is the next version, and with `broken: true` one that doesn't start.
+ * Runs this page as in the Android app, whose object is there before the client looks for it. The app's data lasts as
+ * long as the tab, so that each tab is a till of its own; tabs find each other as in one room. `android.printer.paper =
+ * false` empties the printer, and `android.network.off = true` takes this till out of the room's network. A client in
+ * `android.shelf.client` is the next version; with `broken: true` it doesn't start.
  */
 
-const KEPT = 'android-app'
-const PRINTS_EVERY = 300
+const STORAGE_KEY = 'android-app'
+const TICK_MS = 300
 
-const kept = sessionStorage.getItem(KEPT)
+const savedMemory = sessionStorage.getItem(STORAGE_KEY)
 const android = createAndroid({
   events: globalThis,
   fetch: (...request) => fetch(...request),
-  memory: kept ? JSON.parse(kept) : newMemory(location.origin, location.origin, `android-${crypto.randomUUID()}`),
+  memory: savedMemory
+    ? JSON.parse(savedMemory)
+    : newMemory(location.origin, location.origin, `android-${crypto.randomUUID()}`),
   room: new BroadcastChannel('room'),
   restart: () => location.reload(),
 })
-addEventListener('pagehide', () => sessionStorage.setItem(KEPT, JSON.stringify(android.memory)))
-setInterval(android.work, PRINTS_EVERY)
+addEventListener('pagehide', () => sessionStorage.setItem(STORAGE_KEY, JSON.stringify(android.memory)))
+setInterval(android.tick, TICK_MS)
 
 Object.assign(globalThis, { Tobrena: android.Tobrena, android })
 export type AndroidPage = typeof android

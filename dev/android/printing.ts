@@ -1,6 +1,6 @@
 import type { PlainObject } from '../../shared/core/validate.ts'
 
-/** The app's own queue of jobs and the printer behind it: what lies on the counter is in `papers`. */
+/** The app's print queue, and the printer behind it. `papers` has what was printed. */
 
 type Request = PlainObject & { requestId: string; payloadHash: string; operation: string; payload: PlainObject }
 
@@ -10,11 +10,11 @@ interface Job extends PlainObject {
   attempts: number
 }
 
-const PENDING = ['queued', 'sending', 'waiting_permission', 'failed_before_send', 'outcome_unknown']
-const REFUSED = { ok: false, code: 'REQUEST_INVALID', error: 'Unknown job' }
+const PENDING_STATES = ['queued', 'sending', 'waiting_permission', 'failed_before_send', 'outcome_unknown']
+const UNKNOWN_JOB = { ok: false, code: 'REQUEST_INVALID', error: 'Unknown job' }
 
-/** What stays while the app is closed. */
-export const newCounter = () => ({
+/** Data that stays while the app is closed. */
+export const newPrintMemory = () => ({
   journal: [] as Array<{ request: Request; job: Job }>,
   papers: [] as Array<{ requestId: string; text: string }>,
   openings: [] as string[],
@@ -22,70 +22,69 @@ export const newCounter = () => ({
   stations: { off: false, papers: [] as Array<{ host: string; text: string }> },
   printer: {
     paper: true,
-    /** The cable comes loose while it prints. */
+    /** The connection breaks while it prints. */
     breaks: false,
-    /** It tells when the paper is out; most don't. */
+    /** The printer confirms each job; most don't. */
     confirms: false,
   },
 })
 
 export function createPrinting(
-  { journal, papers, openings, printer }: ReturnType<typeof newCounter>,
+  { journal, papers, openings, printer }: ReturnType<typeof newPrintMemory>,
   now: () => number,
-  changed: (job: Job) => void,
+  onChange: (job: Job) => void,
 ) {
-  const find = (requestId: unknown) => journal.find(({ job }) => job.requestId === requestId)
+  const findEntry = (requestId: unknown) => journal.find(({ job }) => job.requestId === requestId)
 
-  function move(job: Job, state: string, error: { code: string; message: string } | null = null): void {
+  function setState(job: Job, state: string, error: { code: string; message: string } | null = null): void {
     Object.assign(job, { state, error })
-    changed(job)
+    onChange(job)
   }
 
-  function print({ request, job }: { request: Request; job: Job }): void {
+  function runJob({ request, job }: { request: Request; job: Job }): void {
     const { requestId } = job
     job.attempts += 1
     if (request.operation === 'drawer.open') openings.push(requestId)
     else if (!printer.paper) {
-      move(job, 'failed_before_send', { code: 'PAPER_OUT', message: 'Out of paper' })
+      setState(job, 'failed_before_send', { code: 'PAPER_OUT', message: 'Out of paper' })
       return
     } else papers.push({ requestId, text: String(request.payload.text ?? '') })
     if (printer.breaks) {
-      move(job, 'outcome_unknown', { code: 'TRANSPORT_INTERRUPTED', message: 'Link lost' })
-    } else move(job, printer.confirms ? 'confirmed_by_device' : 'sent_unconfirmed')
+      setState(job, 'outcome_unknown', { code: 'TRANSPORT_INTERRUPTED', message: 'Link lost' })
+    } else setState(job, printer.confirms ? 'confirmed_by_device' : 'sent_unconfirmed')
   }
 
-  /** Prints what waits, one after the other. */
-  function work(): void {
-    for (const entry of journal) if (entry.job.state === 'queued') print(entry)
+  function printQueued(): void {
+    for (const entry of journal) if (entry.job.state === 'queued') runJob(entry)
   }
 
-  function add(request: Request, more: object = {}): Job {
+  function addJob(request: Request, copyFields: object = {}): Job {
     const { requestId, operation, profileId, source, destination } = request
-    const about = { requestId, operation, profileId, source, destination, createdAt: now() }
-    const job: Job = { ...about, state: 'queued', attempts: 0, ...more }
+    const requestFields = { requestId, operation, profileId, source, destination, createdAt: now() }
+    const job: Job = { ...requestFields, state: 'queued', attempts: 0, ...copyFields }
     journal.push({ request, job })
     return job
   }
 
-  /** The same request with the same content is the same job: it never prints twice. */
+  /** Returns the existing job if the same request comes again, so that nothing prints twice. */
   function hardwareSubmit(request: Request) {
-    const known = find(request.requestId)
-    if (known && known.request.payloadHash !== request.payloadHash) {
+    const existing = findEntry(request.requestId)
+    if (existing && existing.request.payloadHash !== request.payloadHash) {
       return { ok: false, code: 'REQUEST_CONFLICT', error: 'Same request, other content' }
     }
-    return { ok: true, job: known?.job ?? add(request) }
+    return { ok: true, job: existing?.job ?? addJob(request) }
   }
 
   function hardwareResolve({ requestId, decision }: PlainObject) {
-    const known = find(requestId)
-    if (!known) return REFUSED
-    const { request, job } = known
+    const entry = findEntry(requestId)
+    if (!entry) return UNKNOWN_JOB
+    const { request, job } = entry
     job.decision = decision
-    if (decision === 'retry') move(job, 'queued')
-    if (decision === 'cancel') move(job, 'cancelled')
+    if (decision === 'retry') setState(job, 'queued')
+    if (decision === 'cancel') setState(job, 'cancelled')
     if (decision === 'reprint_copy') {
       const copyIndex = journal.filter((entry) => entry.job.copyOf === requestId).length + 1
-      add({ ...request, requestId: `${requestId}~${copyIndex}` }, { copyOf: requestId, copyIndex })
+      addJob({ ...request, requestId: `${requestId}~${copyIndex}` }, { copyOf: requestId, copyIndex })
     }
     return { ok: true }
   }
@@ -93,11 +92,11 @@ export function createPrinting(
   const operations = {
     hardwareSubmit,
     hardwareResolve,
-    hardwareGet: (requestId: string) => ({ ok: find(requestId) !== undefined, job: find(requestId)?.job }),
+    hardwareGet: (requestId: string) => ({ ok: findEntry(requestId) !== undefined, job: findEntry(requestId)?.job }),
     hardwareListPending: () => ({
       ok: true,
-      jobs: journal.map(({ job }) => job).filter(({ state }) => PENDING.includes(state)),
+      jobs: journal.map(({ job }) => job).filter(({ state }) => PENDING_STATES.includes(state)),
     }),
   }
-  return { operations, work }
+  return { operations, printQueued }
 }

@@ -1,11 +1,11 @@
 import { toBase64, utf8 } from '../../web/device/bytes.ts'
 
 /**
- * The app's part of the relay: it finds the hub in its room, moves lines between the two, and keeps the till's key and the
- * hub's log. What it moves, it never reads.
+ * The app's part of the relay: finds the hub in the room, transports lines between it and its tills, and stores the
+ * till's key and the hub's log. It never reads the lines.
  */
 
-/** The room's network: everything that one app says reaches the others. */
+/** The room's network: each message of an app reaches all others. */
 export type Wire = Pick<BroadcastChannel, 'postMessage' | 'addEventListener'>
 
 export const newRelayMemory = () => ({
@@ -15,7 +15,7 @@ export const newRelayMemory = () => ({
 })
 type RelayMemory = ReturnType<typeof newRelayMemory>
 
-interface Told {
+interface RelayMessage {
   type: 'find' | 'found' | 'line' | 'here' | 'gone'
   from: string
   to?: string
@@ -23,76 +23,76 @@ interface Told {
   line?: string
 }
 
-const CURVE = { name: 'ECDSA', namedCurve: 'P-256' }
-/** Whoever says nothing for so many turns is gone. */
-const PATIENCE = 5
+const KEY_ALGORITHM = { name: 'ECDSA', namedCurve: 'P-256' }
+/** A device that sends nothing for so many turns is gone. */
+const MAX_SILENT_TURNS = 5
 
-export function createRelayApp(memory: RelayMemory, wire: Wire, tell: (detail: object) => void) {
+export function createRelayApp(memory: RelayMemory, wire: Wire, emit: (detail: object) => void) {
   const id = crypto.randomUUID()
   /** `off` takes this device out of the room's network. */
   const network = { off: false }
-  let listens: { as: 'hub' | 'client'; storeId: string } | null = null
-  /** The others that this one is connected to, and for how many turns they have been silent. */
+  let role: { as: 'hub' | 'client'; storeId: string } | null = null
+  /** Connected devices, with the turns since their last message. */
   const connections = new Map<string, number>()
 
-  const say = (told: Omit<Told, 'from'>) => {
-    if (!network.off) wire.postMessage({ ...told, from: id })
+  const post = (message: Omit<RelayMessage, 'from'>) => {
+    if (!network.off) wire.postMessage({ ...message, from: id })
   }
 
-  function lose(other: string): void {
-    if (!connections.delete(other)) return
-    tell(listens?.as === 'hub' ? { type: 'close', conn: other } : { type: 'disconnected' })
+  function dropPeer(peer: string): void {
+    if (!connections.delete(peer)) return
+    emit(role?.as === 'hub' ? { type: 'close', conn: peer } : { type: 'disconnected' })
   }
 
-  function meet(other: string): void {
-    lose(other)
-    connections.set(other, 0)
-    tell(listens?.as === 'hub' ? { type: 'open', conn: other } : { type: 'connected' })
+  function addPeer(peer: string): void {
+    dropPeer(peer)
+    connections.set(peer, 0)
+    emit(role?.as === 'hub' ? { type: 'open', conn: peer } : { type: 'connected' })
   }
 
   wire.addEventListener('message', ({ data }) => {
-    const { type, from, to, storeId, line } = data as Told
+    const { type, from, to, storeId, line } = data as RelayMessage
     if (network.off || (to && to !== id)) return
-    if (type === 'find' && listens?.as === 'hub' && listens.storeId === storeId) {
-      say({ type: 'found', to: from })
-      meet(from)
+    if (type === 'find' && role?.as === 'hub' && role.storeId === storeId) {
+      post({ type: 'found', to: from })
+      addPeer(from)
     }
-    if (type === 'found' && listens?.as === 'client' && !connections.size) meet(from)
+    if (type === 'found' && role?.as === 'client' && !connections.size) addPeer(from)
     if (!connections.has(from)) return
     connections.set(from, 0)
-    if (type === 'gone') lose(from)
-    if (type === 'line') tell({ type: 'line', line, ...(listens?.as === 'hub' && { conn: from }) })
+    if (type === 'gone') dropPeer(from)
+    if (type === 'line') emit({ type: 'line', line, ...(role?.as === 'hub' && { conn: from }) })
   })
 
-  /** From time to time: looks for the hub, and notices who fell silent. */
-  function work(): void {
-    for (const [other, silent] of connections) {
-      say({ type: 'here', to: other })
-      if (network.off || silent >= PATIENCE) lose(other)
-      else connections.set(other, silent + 1)
+  /** Runs at intervals: looks for the hub, and drops devices that fell silent. */
+  function checkPeers(): void {
+    for (const [peer, silentTurns] of connections) {
+      post({ type: 'here', to: peer })
+      if (network.off || silentTurns >= MAX_SILENT_TURNS) dropPeer(peer)
+      else connections.set(peer, silentTurns + 1)
     }
-    if (listens?.as === 'client' && !connections.size) say({ type: 'find', storeId: listens.storeId })
+    if (role?.as === 'client' && !connections.size) post({ type: 'find', storeId: role.storeId })
   }
 
   function stop() {
-    for (const other of [...connections.keys()]) {
-      say({ type: 'gone', to: other })
-      lose(other)
+    for (const peer of [...connections.keys()]) {
+      post({ type: 'gone', to: peer })
+      dropPeer(peer)
     }
-    listens = null
+    role = null
     return { ok: true }
   }
 
-  function listen(as: 'hub' | 'client', storeId: string) {
+  function enterRoom(as: 'hub' | 'client', storeId: string) {
     stop()
-    listens = { as, storeId }
-    work()
+    role = { as, storeId }
+    checkPeers()
     return { ok: true }
   }
 
-  async function key() {
+  async function ensureKey() {
     if (!memory.key) {
-      const { privateKey, publicKey } = await crypto.subtle.generateKey(CURVE, true, ['sign', 'verify'])
+      const { privateKey, publicKey } = await crypto.subtle.generateKey(KEY_ALGORITHM, true, ['sign', 'verify'])
       const secret = await crypto.subtle.exportKey('jwk', privateKey)
       memory.key ??= { secret, publicKey: toBase64(await crypto.subtle.exportKey('spki', publicKey)) }
     }
@@ -100,10 +100,10 @@ export function createRelayApp(memory: RelayMemory, wire: Wire, tell: (detail: o
   }
 
   const operations = {
-    publicKey: async () => ({ ok: true, publicKey: (await key()).publicKey }),
+    publicKey: async () => ({ ok: true, publicKey: (await ensureKey()).publicKey }),
     async sign({ text }: { text: string }) {
-      const secret = await crypto.subtle.importKey('jwk', (await key()).secret, CURVE, false, ['sign'])
-      const signature = await crypto.subtle.sign({ ...CURVE, hash: 'SHA-256' }, secret, utf8(text))
+      const secret = await crypto.subtle.importKey('jwk', (await ensureKey()).secret, KEY_ALGORITHM, false, ['sign'])
+      const signature = await crypto.subtle.sign({ ...KEY_ALGORITHM, hash: 'SHA-256' }, secret, utf8(text))
       return { ok: true, signature: toBase64(signature) }
     },
     configure({ roster }: { roster: object }) {
@@ -111,17 +111,17 @@ export function createRelayApp(memory: RelayMemory, wire: Wire, tell: (detail: o
       return { ok: true }
     },
     config: () => ({ ok: true, roster: memory.roster }),
-    start: ({ storeId }: { storeId: string }) => listen('hub', storeId),
-    join: ({ storeId }: { storeId: string }) => listen('client', storeId),
+    start: ({ storeId }: { storeId: string }) => enterRoom('hub', storeId),
+    join: ({ storeId }: { storeId: string }) => enterRoom('client', storeId),
     send({ conn, line }: { conn: string; line: string }) {
       const [hub = ''] = connections.keys()
       const to = conn === 'hub' ? hub : conn
-      if (connections.has(to)) say({ type: 'line', to, line })
+      if (connections.has(to)) post({ type: 'line', to, line })
       return { ok: connections.has(to) }
     },
     drop({ conn }: { conn: string }) {
-      say({ type: 'gone', to: conn })
-      lose(conn)
+      post({ type: 'gone', to: conn })
+      dropPeer(conn)
       return { ok: true }
     },
     stop,
@@ -146,5 +146,5 @@ export function createRelayApp(memory: RelayMemory, wire: Wire, tell: (detail: o
       ok: false,
     }
 
-  return { call, work, network }
+  return { call, checkPeers, network }
 }

@@ -4,28 +4,32 @@ import { applyCommand } from '../../shared/engine/apply.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, shop } from '../../shared/testing/shop.ts'
-import { figure, median } from './figures.ts'
+import { median, printFigure } from './figures.ts'
 
-/** What accounts cost a shop that sold 200 receipts a day for three years, every tenth of them on account. */
+/** Measures accounts in a shop that sold 200 receipts a day for three years, every tenth of them on account. */
 
-const ACCOUNTS = 1_000
+const ACCOUNT_COUNT = 1_000
 const DAYS = 3 * 365
-const SALES = DAYS * 200
-const ON_ACCOUNT = 10
-const DAY = 86_400_000
+const SALE_COUNT = DAYS * 200
+const ACCOUNT_SALE_INTERVAL = 10
+const DAY_MS = 86_400_000
 const NOW = Date.parse('2026-06-01T04:00:00.000Z')
 const ROUNDS = 25
 
-const sale = (customerId: string, methodId: string) =>
+const saleCommand = (customerId: string, methodId: string) =>
   command('sale.complete', {
     lines: [{ id: '1', itemId: 'tea', quantity: 1 }],
     customerId,
     payments: [{ methodId, amount: 10_000 }],
   })
 
-function shopOfYears(): State {
+function createOldShop(): State {
   const empty = shop()
-  const customers = Array.from({ length: ACCOUNTS }, (_, at) => ({ id: `c${at}`, name: `Guest ${at}`, active: true }))
+  const customers = Array.from({ length: ACCOUNT_COUNT }, (_, index) => ({
+    id: `c${index}`,
+    name: `Guest ${index}`,
+    active: true,
+  }))
   const methods = [
     { id: 'cash', name: 'Cash', type: 'cash', active: true },
     { id: 'tab', name: 'On account', type: 'account', active: true },
@@ -37,47 +41,50 @@ function shopOfYears(): State {
     customers,
     paymentMethods: methods,
   } as unknown as State
-  const [cash, charge] = ['cash', 'tab'].map((method) => applyCommand(start, sale('c1', method)).sales.at(-1))
-  const sales = Array.from({ length: SALES }, (_, at) => {
-    const charged = at % ON_ACCOUNT === 0
-    const customerId = charged ? `c${(at / ON_ACCOUNT) % ACCOUNTS}` : null
-    const time = new Date(NOW - DAYS * DAY * (1 - at / SALES)).toISOString()
-    const row = { ...(charged ? charge : cash), id: `s${at}`, number: `A-${at}`, customerId, at: time }
-    // As it is read from a shop's file: rows made here by spreading would each have a hidden class of its own.
+  const [cash, charge] = ['cash', 'tab'].map((method) => applyCommand(start, saleCommand('c1', method)).sales.at(-1))
+  const sales = Array.from({ length: SALE_COUNT }, (_, index) => {
+    const isCharged = index % ACCOUNT_SALE_INTERVAL === 0
+    const customerId = isCharged ? `c${(index / ACCOUNT_SALE_INTERVAL) % ACCOUNT_COUNT}` : null
+    const time = new Date(NOW - DAYS * DAY_MS * (1 - index / SALE_COUNT)).toISOString()
+    const row = { ...(isCharged ? charge : cash), id: `s${index}`, number: `A-${index}`, customerId, at: time }
+    // Parsed, as from a shop's file: rows made by spreading would each have a hidden class of their own.
     return JSON.parse(JSON.stringify(row)) as ReceiptRow
   })
   return { ...start, sales }
 }
 
-/** The median of each after the first few, which are compiled and index the years. They take turns. */
-function timesOf(...runs: ReadonlyArray<(round: number) => unknown>): number[] {
+/**
+ * Median times of functions that take turns. The first half of the rounds doesn't count: it compiles them and builds
+ * indexes.
+ */
+function medianTimes(...runs: ReadonlyArray<(round: number) => unknown>): number[] {
   const times = runs.map((): number[] => [])
   for (let round = 0; round < 2 * ROUNDS; round++) {
-    for (const [at, run] of runs.entries()) {
+    for (const [index, run] of runs.entries()) {
       const start = performance.now()
       run(round)
-      if (round >= ROUNDS) times[at]?.push(performance.now() - start)
+      if (round >= ROUNDS) times[index]?.push(performance.now() - start)
     }
   }
   return times.map(median)
 }
 
 export function benchAccounts(): void {
-  const years = shopOfYears()
-  const at = new Date(NOW).toISOString()
-  let state = years
-  const [list = 0] = timesOf((round) => {
-    // Something was sold since the last look.
+  const oldShop = createOldShop()
+  const now = new Date(NOW).toISOString()
+  let state = oldShop
+  const [reportTime = 0] = medianTimes((round) => {
+    // A sale was added since the last report.
     const sales = copyRows(state.sales as ReceiptRow[])
-    sales.push({ ...(years.sales[0] as ReceiptRow), id: `n${round}` })
-    state = { ...years, sales }
-    receivablesReport(state, { at })
+    sales.push({ ...(oldShop.sales[0] as ReceiptRow), id: `n${round}` })
+    state = { ...oldShop, sales }
+    receivablesReport(state, { at: now })
   })
-  figure(`what ${ACCOUNTS} accounts owe, after three years`, `${list.toFixed(0)} ms`, 'at most 100 ms')
-  let sold = years
+  printFigure(`what ${ACCOUNT_COUNT} accounts owe, after three years`, `${reportTime.toFixed(0)} ms`, 'at most 100 ms')
+  let salesState = oldShop
   const sell = (method: string) => (round: number) => {
-    sold = applyCommand(sold, sale(`c${round}`, method))
+    salesState = applyCommand(salesState, saleCommand(`c${round}`, method))
   }
-  const [cash = 0, charged = 0] = timesOf(sell('cash'), sell('tab'))
-  figure('a sale on account, beyond one in cash', `${(charged - cash).toFixed(1)} ms`, 'at most 10 ms')
+  const [cashTime = 0, accountTime = 0] = medianTimes(sell('cash'), sell('tab'))
+  printFigure('a sale on account, beyond one in cash', `${(accountTime - cashTime).toFixed(1)} ms`, 'at most 10 ms')
 }

@@ -1,26 +1,26 @@
 import type { Browser, CDPSession, Page } from 'playwright-core'
 import type { ServedShop } from '../served-client.ts'
 import { type Figures, median } from './figures.ts'
-import { createOffice, sale, setTables } from './office.ts'
-import { clickToSight, connect, pause, SYNCED, slowDown, TABLET } from './tablet.ts'
+import { createOffice, createOpenTables, createSale } from './office.ts'
+import { connect, measureClick, pause, SYNCED, slowDown, TABLET } from './tablet.ts'
 
-/** A day at the till, piece by piece: what the cashier waits for on a slow tablet. */
+/** Measures the steps of a cashier's day on a slow tablet. */
 
-const LINES = 20
-const TAPS = 30
-/** Of the items on the screen, the last ones are tapped. */
-const SEEN = 8
+const LINE_COUNT = 20
+const TAP_COUNT = 30
+/** The last ones on the screen. */
+const TAPPED_ITEMS = 8
 
 declare const waits: number[]
 
-/** A finger rests on the glass for a moment; the wait starts when it lifts. */
-async function tapWait(page: Page, session: CDPSession): Promise<number> {
-  // The tool that clicked so far goes on listening to every touch of the page that it clicked on, which no tablet has.
+/** Median wait after a tap, from the moment when the finger lifts. */
+async function measureTaps(page: Page, session: CDPSession): Promise<number> {
+  // After its clicks, Playwright listens to every touch of the page, which no tablet does: a new page is free of that.
   await page.reload()
   await page.locator('.item-card').first().waitFor()
   await page.locator(SYNCED).waitFor()
   const names = await page.locator('.item-card').evaluateAll((cards) => cards.map((card) => card.dataset.id ?? ''))
-  for (const name of names.slice(0, LINES)) {
+  for (const name of names.slice(0, LINE_COUNT)) {
     await page.locator(`.item-card[data-id="${name}"]`).evaluate((card: HTMLElement) => {
       card.scrollIntoView({ block: 'nearest' })
       card.click()
@@ -29,18 +29,18 @@ async function tapWait(page: Page, session: CDPSession): Promise<number> {
   }
   await pause(1_000)
   await page.evaluate(() => waits.splice(0))
-  // A tap beside every item would wait for nothing.
+  // Covered items are left out: a tap there does nothing.
   const places = await page.locator('.item-card').evaluateAll((cards) => {
     const corners = cards.map((card) => {
       const { x, y } = card.getBoundingClientRect()
       return { card, x: x + 20, y: y + 20 }
     })
-    const seen = corners.filter(({ card, x, y }) => card.contains(document.elementFromPoint(x, y)))
-    return seen.map(({ x, y }) => ({ x, y }))
+    const visible = corners.filter(({ card, x, y }) => card.contains(document.elementFromPoint(x, y)))
+    return visible.map(({ x, y }) => ({ x, y }))
   })
-  const last = places.slice(-SEEN)
-  for (let count = 0; count < TAPS; count++) {
-    const touchPoints = [last[count % last.length] as { x: number; y: number }]
+  const targets = places.slice(-TAPPED_ITEMS)
+  for (let count = 0; count < TAP_COUNT; count++) {
+    const touchPoints = [targets[count % targets.length] as { x: number; y: number }]
     await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
     await pause(80)
     await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
@@ -52,40 +52,40 @@ async function tapWait(page: Page, session: CDPSession): Promise<number> {
   return wait
 }
 
-/** To the payment, and from Confirm to the receipt. */
-async function sell(page: Page): Promise<[payment: number, receipt: number]> {
+/** Times until the payment opens, and from Confirm to the receipt. */
+async function measureSale(page: Page): Promise<[payment: number, receipt: number]> {
   await page.locator('.item-card').first().click()
-  const payment = await clickToSight(page, '[data-action="checkout"]', '#modal-form [type="submit"]')
+  const payment = await measureClick(page, '[data-action="checkout"]', '#modal-form [type="submit"]')
   await pause(300)
-  const receipt = await clickToSight(page, '#modal-form [type="submit"]', '[data-action="new-sale"]')
+  const receipt = await measureClick(page, '#modal-form [type="submit"]', '[data-action="new-sale"]')
   await page.locator('[data-action="new-sale"]').click()
   await page.locator(SYNCED).waitFor()
   return [payment, receipt]
 }
 
-export async function pageTime(page: Page, view: string): Promise<number> {
-  const go = (key: string) =>
+export async function measurePage(page: Page, view: string): Promise<number> {
+  const prepareButton = (key: string) =>
     page.evaluate((id) => {
       const button = document.getElementById('bench-go') ?? document.body.appendChild(document.createElement('button'))
       Object.assign(button, { id: 'bench-go' })
       Object.assign(button.dataset, { action: 'navigate', id })
     }, key)
-  await go(view)
-  const time = await clickToSight(page, '#bench-go', `[data-view="${view}"]`)
+  await prepareButton(view)
+  const time = await measureClick(page, '#bench-go', `[data-view="${view}"]`)
   await pause(200)
-  await go('pos')
-  await clickToSight(page, '#bench-go', '[data-view="pos"]')
+  await prepareButton('pos')
+  await measureClick(page, '#bench-go', '[data-view="pos"]')
   await pause(200)
   return time
 }
 
-/** The longest that a key waits while the news of another till's sales arrive, and what they weigh. */
-async function newsWait(
+/** The longest wait for a key while another till's sales are downloaded, and the size of that download. */
+async function measureSync(
   page: Page,
-  { order }: ReturnType<typeof createOffice>,
+  { sendCommand }: ReturnType<typeof createOffice>,
 ): Promise<[wait: number, bytes: number]> {
   await page.locator('#search').focus()
-  for (let count = 0; count < 3; count++) await order('sale.complete', sale())
+  for (let count = 0; count < 3; count++) await sendCommand('sale.complete', createSale())
   const answers: Array<Promise<number>> = []
   page.on('requestfinished', (request) => {
     const isPull = request.url().includes('/api/bootstrap')
@@ -107,26 +107,26 @@ async function newsWait(
   return [wait, bytes]
 }
 
-/** A till that is signed in. What it is asked for is measured once. */
-export async function openDay(browser: Browser, shop: ServedShop) {
+/** Signs in at a till. Each step measures its part of the day once. */
+export async function openDaySteps(browser: Browser, shop: ServedShop) {
   const office = createOffice(shop)
-  await setTables(office)
+  await createOpenTables(office)
   const context = await browser.newContext(TABLET)
   const page = await connect(context, shop)
   const session = await slowDown(page)
-  const opening = (view: string) => async (): Promise<Figures> => ({ [view]: await pageTime(page, view) })
+  const pageStep = (view: string) => async (): Promise<Figures> => ({ [view]: await measurePage(page, view) })
   const steps = {
-    tap: async (): Promise<Figures> => ({ tap: await tapWait(page, session) }),
+    tap: async (): Promise<Figures> => ({ tap: await measureTaps(page, session) }),
     async sale(): Promise<Figures> {
-      const [payment, receipt] = await sell(page)
+      const [payment, receipt] = await measureSale(page)
       return { payment, receipt }
     },
-    sales: opening('sales'),
-    tickets: opening('tickets'),
-    floor: opening('floor'),
-    kitchen: opening('kitchen'),
+    sales: pageStep('sales'),
+    tickets: pageStep('tickets'),
+    floor: pageStep('floor'),
+    kitchen: pageStep('kitchen'),
     async news(): Promise<Figures> {
-      const [key, bytes] = await newsWait(page, office)
+      const [key, bytes] = await measureSync(page, office)
       return { key, news: bytes / 1_000 }
     },
   }

@@ -1,26 +1,25 @@
 export type Figures = Record<string, number>
 
-/** A figure beside what is promised. */
-export const figure = (name: string, value: string, limit: string): void =>
+/** Prints a measured value beside its limit. */
+export const printFigure = (name: string, value: string, limit: string): void =>
   console.log(`${name.padEnd(58)} ${value.padStart(10)}   ${limit}`)
 
 export const median = (values: readonly number[]): number =>
   values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
 
-export function medians(all: readonly Figures[]): Figures {
-  const names = Object.keys(all[0] ?? {})
-  return Object.fromEntries(names.map((name) => [name, median(all.map((figures) => figures[name] ?? Number.NaN))]))
+export function medians(runs: readonly Figures[]): Figures {
+  const names = Object.keys(runs[0] ?? {})
+  return Object.fromEntries(names.map((name) => [name, median(runs.map((figures) => figures[name] ?? Number.NaN))]))
 }
 
 const ROUNDS = 15
-/** The fixed work on the machine where the limits were set, in milliseconds. */
-const WORK_THERE = 6.8
+/** Time of the fixed work on the machine where the limits were set. */
+const REFERENCE_MS = 6.8
 
 /**
- * Prints the time of some fixed work, once it is compiled, so that figures of two machines, or of a busy and an idle hour,
- * can be compared: a slow machine is no slow program.
+ * Prints the time of some fixed work, so that figures of two machines, or of a busy and an idle hour, can be compared.
  */
-export function figureOfWork(): void {
+export function benchMachine(): void {
   const rows = Array.from({ length: 20_000 }, (_, index) => ({ id: `row${index}`, amount: (index * 7_919) % 1_000 }))
   const work = () => {
     const sums = new Map<number, number>()
@@ -35,7 +34,7 @@ export function figureOfWork(): void {
     return performance.now() - start
   })
   const time = median(times.slice(ROUNDS))
-  const slower = (time / WORK_THERE).toFixed(1)
-  const limit = `${WORK_THERE} ms where the limits were set: here, now, a time may be ${slower} times its limit`
-  figure('some fixed work, to compare machines by', `${time.toFixed(1)} ms`, limit)
+  const factor = (time / REFERENCE_MS).toFixed(1)
+  const limit = `${REFERENCE_MS} ms where the limits were set: here, now, a time may be ${factor} times its limit`
+  printFigure('some fixed work, to compare machines by', `${time.toFixed(1)} ms`, limit)
 }

@@ -8,30 +8,34 @@ import { median } from './figures.ts'
 import { createOffice } from './office.ts'
 import { pause, slowDown, TABLET } from './tablet.ts'
 
-/** How long a till that was off all night takes to its lock. */
+/** Measures how soon a till that was off all night shows its lock. */
 
 export const MORNINGS = 10
 
-/** Runs in the page, and needs no tools in it: a wait from outside brings 300 kB of them while the till opens. */
-function tellLock() {
+/** Runs in the page: a wait by Playwright would load 300 kB of tools while the till opens. */
+function logLockTime() {
   const observer = new MutationObserver(() => {
     if (!document.querySelector('[data-screen="lock"]')) return
     observer.disconnect()
     requestAnimationFrame(() => {
-      const painted = new MessageChannel()
-      painted.port1.onmessage = () => console.log('locked', performance.now())
-      painted.port2.postMessage(null)
+      const channel = new MessageChannel()
+      channel.port1.onmessage = () => console.log('locked', performance.now())
+      channel.port2.postMessage(null)
     })
   })
   observer.observe(document, { childList: true, subtree: true })
 }
 
-/** An enrolled till that kept the program, and was switched off. Gives the folder of what is on its disk. */
-export async function tillAtNight(shop: ServedShop): Promise<string> {
-  const { ask, order } = createOffice(shop)
+/** Enrols a till, lets it store the program, and switches it off. Returns the folder with the data on its disk. */
+export async function prepareTillDisk(shop: ServedShop): Promise<string> {
+  const { post, sendCommand } = createOffice(shop)
   const pin = await hashPin('4711')
-  await order('entity.upsert', { id: 'sari', name: 'Sari', role: 'cashier', active: true, ...pin }, { entity: 'staff' })
-  const { code } = await ask('api/devices/enroll-code', { storeId: 'main' })
+  await sendCommand(
+    'entity.upsert',
+    { id: 'sari', name: 'Sari', role: 'cashier', active: true, ...pin },
+    { entity: 'staff' },
+  )
+  const { code } = await post('api/devices/enroll-code', { storeId: 'main' })
   const disk = mkdtempSync(join(tmpdir(), 'tablet-'))
   const device = await launchDevice(disk, TABLET)
   const page = await device.newPage()
@@ -46,24 +50,26 @@ export async function tillAtNight(shop: ServedShop): Promise<string> {
   return disk
 }
 
-/** It is switched on without a network, until the lock shows who may begin: nothing of the day before is still running. */
-async function morningTime(disk: string, url: string): Promise<number> {
+/**
+ * Time until the lock, without a network. Each run starts a new browser, in which nothing of the day before still runs.
+ */
+async function measureMorning(disk: string, url: string): Promise<number> {
   const device = await launchDevice(disk, TABLET)
   await device.setOffline(true)
-  await device.addInitScript(tellLock)
+  await device.addInitScript(logLockTime)
   const page = await device.newPage()
-  // The address bar of a desktop browser is pages of its own, which load for as long as a till opens. No tablet has them.
+  // The address bar of a desktop browser loads pages of its own, which no tablet has: they are done first.
   await pause(1_500)
   await slowDown(page)
-  const told = page.waitForEvent('console', (message) => message.text().startsWith('locked'))
+  const lockMessage = page.waitForEvent('console', (message) => message.text().startsWith('locked'))
   await page.goto(url, { waitUntil: 'commit' })
-  const time = Number((await told).text().split(' ')[1])
+  const time = Number((await lockMessage).text().split(' ')[1])
   await device.close()
   return time
 }
 
-export async function lockTimes(disk: string, url: string): Promise<Record<'lock' | 'slowestLock', number>> {
+export async function measureMornings(disk: string, url: string): Promise<Record<'lock' | 'slowestLock', number>> {
   const times: number[] = []
-  while (times.length < MORNINGS) times.push(await morningTime(disk, url))
+  while (times.length < MORNINGS) times.push(await measureMorning(disk, url))
   return { lock: median(times), slowestLock: Math.max(...times) }
 }

@@ -1,37 +1,41 @@
 import type { Browser, Page } from 'playwright-core'
 import { type ServedShop, serveShop } from '../served-client.ts'
-import { pageTime } from './day-at-till.ts'
+import { measurePage } from './day-at-till.ts'
 import { type Figures, median } from './figures.ts'
 import { createOffice } from './office.ts'
 import { ITEMS } from './past.ts'
-import { pastShop } from './past-shop.ts'
-import { clickToSight, connect, PHONE, pause, SLOWER, SYNCED, slowDown, TABLET } from './tablet.ts'
+import { copyPastShop } from './past-shop.ts'
+import { connect, measureClick, PHONE_NETWORK, pause, SLOWDOWN, SYNCED, slowDown, TABLET } from './tablet.ts'
 
-/** What takes a shop of its own: many items, many customers, or a device that was never there before. */
+/** Measurements that need a shop of their own: with many items, many customers, or a new device. */
 
 const MANY_ITEMS = 5_000
 const MANY_CUSTOMERS = 20_000
 
 declare const waits: number[]
 
-/** Making such a shop takes longer than measuring in it: it stays open, and each step measures once. */
-interface OwnShop {
+/** Stays open for all steps, since creating it takes longer than measuring. Each step measures once. */
+interface MeasuredShop {
   step(): Promise<Figures>
   close(): Promise<void>
 }
 
-async function signedIn(browser: Browser, shop: ServedShop): Promise<Page> {
-  await createOffice(shop).order('settings.update', { onboarding: 'skipped' })
+async function signIn(browser: Browser, shop: ServedShop): Promise<Page> {
+  await createOffice(shop).sendCommand('settings.update', { onboarding: 'skipped' })
   return connect(await browser.newContext(TABLET), shop)
 }
 
-/** The page is slow only while it is measured: it would go on taking a core while it waits. */
-async function inPage(page: Page, shop: ServedShop, measure: () => Promise<Figures>): Promise<OwnShop> {
+/** Slows the page down only while a step measures: a slowed page takes a core even while it waits. */
+async function createMeasuredShop(
+  page: Page,
+  shop: ServedShop,
+  measure: () => Promise<Figures>,
+): Promise<MeasuredShop> {
   const session = await page.context().newCDPSession(page)
   const setRate = (rate: number) => session.send('Emulation.setCPUThrottlingRate', { rate })
   return {
     async step() {
-      await setRate(SLOWER)
+      await setRate(SLOWDOWN)
       try {
         return await measure()
       } finally {
@@ -45,42 +49,42 @@ async function inPage(page: Page, shop: ServedShop, measure: () => Promise<Figur
   }
 }
 
-/** Each letter of some names and a number, as fast as people type, until the page shows who it leaves. */
-async function letterTime(page: Page, field: string): Promise<number> {
-  const waited: number[] = []
-  for (const words of ['sari w', 'nugroho', '081279']) {
+/** Median wait after each letter of two names and a number, typed as fast as people do. */
+async function measureTyping(page: Page, field: string): Promise<number> {
+  const times: number[] = []
+  for (const text of ['sari w', 'nugroho', '081279']) {
     await page.locator(field).focus()
     await pause(1_000)
     await page.evaluate(() => waits.splice(0))
-    for (const letter of words) {
+    for (const letter of text) {
       await page.keyboard.press(letter === ' ' ? 'Space' : letter)
       await pause(180)
     }
-    waited.push(...(await page.evaluate(() => waits)))
+    times.push(...(await page.evaluate(() => waits)))
     await page.locator(field).fill('')
   }
-  return median(waited)
+  return median(times)
 }
 
-/** How long a letter takes in the search for a customer: at the till, and on their page. */
-async function searchShop(browser: Browser, client: string): Promise<OwnShop> {
-  const shop = await serveShop(client, (folder) => pastShop(1, folder, ITEMS, MANY_CUSTOMERS))
-  const page = await signedIn(browser, shop)
-  return inPage(page, shop, async () => {
-    await pageTime(page, 'customers')
+/** Measures a letter in the customer search, at the till and on the customers' page. */
+async function openSearchShop(browser: Browser, client: string): Promise<MeasuredShop> {
+  const shop = await serveShop(client, (folder) => copyPastShop(1, folder, ITEMS, MANY_CUSTOMERS))
+  const page = await signIn(browser, shop)
+  return createMeasuredShop(page, shop, async () => {
+    await measurePage(page, 'customers')
     await page.locator('[data-action="choose-customer"]').first().click()
-    const atTill = await letterTime(page, '#customer-search')
+    const atTill = await measureTyping(page, '#customer-search')
     await page.locator('[data-action="close-modal"]').first().click()
     await page.locator('[data-action="navigate"][data-id="customers"]').first().click()
-    const onPage = await letterTime(page, '.customers-page input')
+    const onPage = await measureTyping(page, '.customers-page input')
     return { atTill, onPage }
   })
 }
 
-/** An item saved in the office, until its sheet is gone. */
-async function savingShop(browser: Browser, client: string): Promise<OwnShop> {
-  const shop = await serveShop(client, (folder) => pastShop(1, folder, MANY_ITEMS))
-  const page = await signedIn(browser, shop)
+/** Measures saving an item in the office, until its sheet is gone. */
+async function openSavingShop(browser: Browser, client: string): Promise<MeasuredShop> {
+  const shop = await serveShop(client, (folder) => copyPastShop(1, folder, MANY_ITEMS))
+  const page = await signIn(browser, shop)
   await page.goto(`${shop.url}?mode=console`)
   await page.locator('[data-view="dashboard"] main').waitFor()
   await page.evaluate(() => {
@@ -90,18 +94,18 @@ async function savingShop(browser: Browser, client: string): Promise<OwnShop> {
     button.click()
   })
   let price = 20_000
-  return inPage(page, shop, async () => {
+  return createMeasuredShop(page, shop, async () => {
     await page.locator('[data-action="edit-entity"]').first().click()
     await page.locator('#modal-form [name="price"]').fill(String(price++))
     await pause(300)
-    const saving = await clickToSight(page, '#modal-form [type="submit"]', 'body:not(:has(#modal-form))')
+    const saving = await measureClick(page, '#modal-form [type="submit"]', 'body:not(:has(#modal-form))')
     await page.locator(SYNCED).waitFor()
     return { saving }
   })
 }
 
-/** From the address to the page where a new device signs in, and all that came for it. */
-async function newDeviceShop(browser: Browser, client: string): Promise<OwnShop> {
+/** Measures how soon a new device shows the sign-in page, and how much it downloads for that. */
+async function openNewDeviceShop(browser: Browser, client: string): Promise<MeasuredShop> {
   const shop = await serveShop(client)
   async function step(): Promise<Figures> {
     const context = await browser.newContext({ ...TABLET, locale: 'id-ID' })
@@ -109,7 +113,7 @@ async function newDeviceShop(browser: Browser, client: string): Promise<OwnShop>
       const page = await context.newPage()
       const session = await slowDown(page)
       await session.send('Network.enable')
-      await session.send('Network.emulateNetworkConditions', PHONE)
+      await session.send('Network.emulateNetworkConditions', PHONE_NETWORK)
       let bytes = 0
       session.on('Network.loadingFinished', ({ encodedDataLength }) => {
         bytes += encodedDataLength
@@ -128,7 +132,7 @@ async function newDeviceShop(browser: Browser, client: string): Promise<OwnShop>
   return { step, close: shop.close }
 }
 
-export const OWN_SHOPS = { load: newDeviceShop, saving: savingShop, search: searchShop }
+export const OWN_SHOPS = { load: openNewDeviceShop, saving: openSavingShop, search: openSearchShop }
 
 export const OWN_LIMITS: ReadonlyArray<readonly [key: string, name: string, unit: string, limit?: number]> = [
   ['load', 'the first load, 1.5 Mbit/s and 300 ms away', 'ms', 3_000],

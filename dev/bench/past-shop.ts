@@ -7,37 +7,40 @@ import { programVersion } from '../../server/versions.ts'
 import { shiftDay } from '../../shared/core/business-day.ts'
 import { localDay } from '../../shared/core/time.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { ITEMS, opening, pastDay } from './past.ts'
+import { createDay, createSetup, ITEMS } from './past.ts'
 
-/** A shop that has sold 200 receipts a day for so many days, as its server keeps it. */
+/** Creates the file of a shop that has sold 200 receipts a day. */
 
-function* daysOf(days: number, items: number, customers: number): Generator<JournalRow> {
+function* journalRows(days: number, items: number, customers: number): Generator<JournalRow> {
   const today = localDay(Date.now())
-  const rowOf = (command: ClientCommand): JournalRow => ({ kind: 'command', command })
-  const setup = opening(shiftDay(today, -days), items, customers)
-  yield* setup.map(rowOf)
-  // Its tills sell with the catalogue that the last change made.
+  const createRow = (command: ClientCommand): JournalRow => ({ kind: 'command', command })
+  const setup = createSetup(shiftDay(today, -days), items, customers)
+  yield* setup.map(createRow)
+  // Tills sell with the catalogue of the last setup command.
   const catalogVersion = `command:${setup.at(-1)?.id}`
-  const priced = (command: ClientCommand) =>
+  const addCatalogVersion = (command: ClientCommand) =>
     command.type === 'sale.complete' ? { ...command, catalogVersion } : command
-  for (let day = days; day > 0; day--) yield* pastDay(shiftDay(today, -day)).map(priced).map(rowOf)
+  for (let day = days; day > 0; day--) yield* createDay(shiftDay(today, -day)).map(addCatalogVersion).map(createRow)
 }
 
-/** Gives the file of such a shop in a folder. Making a year of it takes a minute, so it is made once a day. */
-export function pastShop(days: number, folder: string, items = ITEMS, customers = 0): string {
-  const made = join(
+/**
+ * Puts such a shop into the folder and returns its file. A year takes a minute to make, so each shop is made once a day
+ * and copied.
+ */
+export function copyPastShop(days: number, folder: string, items = ITEMS, customers = 0): string {
+  const cachedFolder = join(
     tmpdir(),
     `bench-${programVersion().slice(0, 12)}-${localDay(Date.now())}-${days}-${items}-${customers}`,
   )
-  if (!existsSync(made)) {
+  if (!existsSync(cachedFolder)) {
     console.log(`Making a shop of ${days} days, once…`)
-    const work = `${made}.next`
-    rmSync(work, { recursive: true, force: true })
-    mkdirSync(work)
-    const past = { name: 'its past', rows: daysOf(days, items, customers) }
-    makeShopFile(join(work, 'shop.db'), past, { mail: () => undefined })
-    renameSync(work, made)
+    const unfinishedFolder = `${cachedFolder}.next`
+    rmSync(unfinishedFolder, { recursive: true, force: true })
+    mkdirSync(unfinishedFolder)
+    const past = { name: 'its past', rows: journalRows(days, items, customers) }
+    makeShopFile(join(unfinishedFolder, 'shop.db'), past, { mail: () => undefined })
+    renameSync(unfinishedFolder, cachedFolder)
   }
-  cpSync(made, folder, { recursive: true })
+  cpSync(cachedFolder, folder, { recursive: true })
   return join(folder, 'shop.db')
 }

@@ -2,34 +2,34 @@ import { dayWindow } from '../../shared/core/business-day.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { dice } from '../../shared/testing/random-day.ts'
 
-/** A café of two tills that sells 200 receipts a day, command by command, as its tills would have sent them. */
+/** The commands of a café whose two tills sell 200 receipts a day. */
 
 export const ITEMS = 2_000
 const RECEIPTS_A_DAY = 200
-/** Of ten receipts, those whose guests sat at a table. */
-const AT_TABLES = 5
-const TRACKED = 4
+const TABLE_SALES_IN_TEN = 5
+const TRACKED_INTERVAL = 4
 const OPENS_AT = 8
-const HOURS = 13
+const OPEN_HOURS = 13
 const TILLS = ['till-1', 'till-2']
-const HOUR = 3_600_000
+const HOUR_MS = 3_600_000
 
-const many = <T>(count: number, make: (index: number) => T): T[] => Array.from({ length: count }, (_, at) => make(at))
+const createMany = <T>(count: number, make: (index: number) => T): T[] =>
+  Array.from({ length: count }, (_, index) => make(index))
 
 const FIRST_NAMES = ['Ayu', 'Budi', 'Citra', 'Dewi', 'Eka', 'Fajar', 'Gita', 'Hadi', 'Indah', 'Joko', 'Made', 'Sari']
 const LAST_NAMES = ['Halim', 'Kusuma', 'Lestari', 'Nugroho', 'Permata', 'Pratama', 'Santoso', 'Saputra', 'Wijaya']
 
-function customer(index: number) {
+function createCustomer(index: number) {
   const [first, last] = [FIRST_NAMES[index % 12], LAST_NAMES[Math.floor(index / 12) % 9]]
   const phone = `0812${String((index * 7_919) % 100_000_000).padStart(8, '0')}`
   return { id: `c${index}`, name: `${first} ${last} ${Math.floor(index / 108)}`, phone }
 }
 
-/** Sets up the shop, with every fourth item counted in stock. */
-export function opening(day: string, items = ITEMS, customers = 0): ClientCommand[] {
-  const sent = { actor: 'owner', deviceId: 'office', at: dayWindow(day).from }
+/** Commands that set up the shop, with every fourth item counted in stock. */
+export function createSetup(day: string, items = ITEMS, customers = 0): ClientCommand[] {
+  const origin = { actor: 'owner', deviceId: 'office', at: dayWindow(day).from }
   const upsert = (id: string, entity: string, data: ClientCommand['data']) => ({
-    ...sent,
+    ...origin,
     id,
     type: 'entity.upsert',
     entity,
@@ -37,28 +37,28 @@ export function opening(day: string, items = ITEMS, customers = 0): ClientComman
   })
   const stations = ['kitchen', 'bar'].map((id) => ({ id, name: id }))
   return [
-    { ...sent, id: 'settings', type: 'settings.update', data: { requireShift: false, allowNegativeStock: true } },
+    { ...origin, id: 'settings', type: 'settings.update', data: { requireShift: false, allowNegativeStock: true } },
     upsert('owner', 'staff', { id: 'owner', name: 'Owner', role: 'owner' }),
     ...TILLS.map((id) => upsert(`at-${id}`, 'staff', { id: `at-${id}`, name: id, role: 'cashier' })),
     ...stations.map((station) => upsert(`station-${station.id}`, 'stations', station)),
-    ...many(customers, (index) => upsert(`customer${index}`, 'customers', customer(index))),
-    ...many(items, (index) => {
-      const tracked = index % TRACKED === 0
+    ...createMany(customers, (index) => upsert(`customer${index}`, 'customers', createCustomer(index))),
+    ...createMany(items, (index) => {
+      const tracked = index % TRACKED_INTERVAL === 0
       const item = { id: `i${index}`, name: `Item ${index}`, price: 10_000 + index * 100, cost: 4_000 }
       return upsert(`item${index}`, 'items', { ...item, trackStock: tracked })
     }),
   ]
 }
 
-/** What the tills of one day send; the same day always gives the same. */
-export function pastDay(day: string): ClientCommand[] {
+/** Commands that the tills send on a day. The same day always gives the same ones. */
+export function createDay(day: string): ClientCommand[] {
   const draw = dice(Number(day.replaceAll('-', '')))
-  const start = Date.parse(dayWindow(day).from) + OPENS_AT * HOUR
+  const start = Date.parse(dayWindow(day).from) + OPENS_AT * HOUR_MS
   const commands: ClientCommand[] = []
-  let now = start
+  let time = start
   const send = (till: string, name: string, type: string, data: object) => {
-    now += 1_000
-    const at = new Date(now).toISOString()
+    time += 1_000
+    const at = new Date(time).toISOString()
     commands.push({
       id: `${day}-${name}`,
       type,
@@ -70,16 +70,16 @@ export function pastDay(day: string): ClientCommand[] {
   }
   for (const till of TILLS) send(till, `${till}-open`, 'shift.open', { id: `${day}-${till}`, startingCash: 500_000 })
   for (let index = 0; index < RECEIPTS_A_DAY; index++) {
-    now = Math.max(now, start + (index / RECEIPTS_A_DAY) * HOURS * HOUR)
+    time = Math.max(time, start + (index / RECEIPTS_A_DAY) * OPEN_HOURS * HOUR_MS)
     const till = TILLS[index % TILLS.length] ?? ''
     const id = `${day}-${index}`
     const ticketId = `${id}-t`
-    const lines = many(1 + draw.below(5), (line) => ({
+    const lines = createMany(1 + draw.below(5), (line) => ({
       id: `${id}-${line}`,
       itemId: `i${draw.below(ITEMS / 10) * 10 + (line % 10)}`,
       quantity: 1 + draw.below(2),
     }))
-    const atTable = draw.below(10) < AT_TABLES
+    const atTable = draw.below(10) < TABLE_SALES_IN_TEN
     if (atTable) {
       send(till, `${index}-save`, 'ticket.save', { id: ticketId, name: `Table ${index % 30}`, lines })
       send(till, `${index}-kitchen`, 'kitchen.send', { ticketId, stationId: 'kitchen' })

@@ -1,52 +1,57 @@
 import type { BrowserContext, CDPSession, Page } from 'playwright-core'
 import type { ServedShop } from '../served-client.ts'
 
-/** The slow tablet that everything is measured on, and how long somebody at it waits. */
+/** The slow tablet that tills are measured on. */
 
-export const SLOWER = 4
-/** A café that opens its first till on a phone's network. */
-export const PHONE = { offline: false, latency: 300, downloadThroughput: 1_500_000 / 8, uploadThroughput: 750_000 / 8 }
+export const SLOWDOWN = 4
+/** Cafés may open their first till on the network of a phone. */
+export const PHONE_NETWORK = {
+  offline: false,
+  latency: 300,
+  downloadThroughput: 1_500_000 / 8,
+  uploadThroughput: 750_000 / 8,
+}
 export const TABLET = { viewport: { width: 1280, height: 800 }, hasTouch: true, isMobile: true, locale: 'en-GB' }
 
 export const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
 
-/** Runs in the page: from a key or a tap to the frame that shows what it did. */
-function watchWaits() {
+/** Runs in the page: records the time from each key or tap to the frame that shows its effect. */
+function recordWaits() {
   const waits: number[] = []
   Object.assign(globalThis, { waits })
-  const watch = ({ timeStamp }: Event) =>
+  const record = ({ timeStamp }: Event) =>
     requestAnimationFrame(() => {
-      const painted = new MessageChannel()
-      painted.port1.onmessage = () => waits.push(performance.now() - timeStamp)
-      painted.port2.postMessage(null)
+      const channel = new MessageChannel()
+      channel.port1.onmessage = () => waits.push(performance.now() - timeStamp)
+      channel.port2.postMessage(null)
     })
-  addEventListener('click', watch, true)
-  addEventListener('keydown', watch, true)
+  addEventListener('click', record, true)
+  addEventListener('keydown', record, true)
 }
 
 export async function slowDown(page: Page): Promise<CDPSession> {
   const session = await page.context().newCDPSession(page)
-  await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
+  await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN })
   return session
 }
 
-/** From a click to the frame that shows what it leads to. A button that isn't on the page is put there. */
-export function clickToSight(page: Page, button: string, sight: string): Promise<number> {
+/** Time from a click on `button` to the frame that shows `sight`; both are selectors. */
+export function measureClick(page: Page, button: string, sight: string): Promise<number> {
   return page.evaluate(
     ([button = '', sight = '']) =>
       new Promise<number>((resolve) => {
-        const pressed = document.querySelector<HTMLElement>(button)
+        const element = document.querySelector<HTMLElement>(button)
         // A finger that comes down ends what still moves.
-        pressed?.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+        element?.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
         const start = performance.now()
-        const look = () => {
-          if (!document.querySelector(sight)) return requestAnimationFrame(look)
-          const painted = new MessageChannel()
-          painted.port1.onmessage = () => resolve(performance.now() - start)
-          return painted.port2.postMessage(null)
+        const checkForSight = () => {
+          if (!document.querySelector(sight)) return requestAnimationFrame(checkForSight)
+          const channel = new MessageChannel()
+          channel.port1.onmessage = () => resolve(performance.now() - start)
+          return channel.port2.postMessage(null)
         }
-        pressed?.click()
-        requestAnimationFrame(look)
+        element?.click()
+        requestAnimationFrame(checkForSight)
       }),
     [button, sight],
   )
@@ -55,7 +60,7 @@ export function clickToSight(page: Page, button: string, sight: string): Promise
 export const SYNCED = '.sync-status.is-ok:not(.is-syncing)'
 
 export async function connect(context: BrowserContext, { url, ownerKey }: ServedShop): Promise<Page> {
-  await context.addInitScript(watchWaits)
+  await context.addInitScript(recordWaits)
   const page = await context.newPage()
   await page.goto(url)
   await page.locator('#field-token').fill(ownerKey)

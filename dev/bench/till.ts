@@ -5,57 +5,60 @@ import { join } from 'node:path'
 import type { Browser } from 'playwright-core'
 import { launchChromium } from '../chromium.ts'
 import { buildClient, type ServedShop, serveShop } from '../served-client.ts'
-import { openDay } from './day-at-till.ts'
-import { type Figures, figure, medians } from './figures.ts'
-import { lockTimes, MORNINGS, tillAtNight } from './morning.ts'
+import { openDaySteps } from './day-at-till.ts'
+import { type Figures, medians, printFigure } from './figures.ts'
+import { MORNINGS, measureMornings, prepareTillDisk } from './morning.ts'
 import { OWN_LIMITS, OWN_SHOPS } from './own-shops.ts'
-import { pastShop } from './past-shop.ts'
-import { SLOWER } from './tablet.ts'
+import { copyPastShop } from './past-shop.ts'
+import { SLOWDOWN } from './tablet.ts'
 
-/** How long the cashier waits on a slow tablet, in a shop that sold 200 receipts a day for a week, and for a year. */
+/**
+ * Measures how long a cashier waits on a slow tablet, in a shop that sold 200 receipts a day for a week, and for a
+ * year.
+ */
 
 const DAYS_A_WEEK = 7
 const DAYS_A_YEAR = 365
-const TURNS = 7
+const ROUNDS = 7
 
-async function several(step: () => Promise<Figures>, turns = TURNS): Promise<Figures> {
+async function repeatStep(step: () => Promise<Figures>, rounds = ROUNDS): Promise<Figures> {
   const times: Figures[] = []
-  while (times.length < turns) times.push(await step())
+  while (times.length < rounds) times.push(await step())
   return medians(times)
 }
 
-/** In a process of its own: what was measured before leaves another's memory to clear. */
-function startTime(days: number): number {
+/** Runs in a new process, which has no memory of earlier measurements to clear. */
+function measureServerStart(days: number): number {
   const folder = mkdtempSync(join(tmpdir(), 'start-'))
-  const path = pastShop(days, folder)
+  const path = copyPastShop(days, folder)
   const time = execFileSync(process.execPath, ['scripts/bench.mjs', 'start', path], { encoding: 'utf8' })
   rmSync(folder, { recursive: true })
-  return SLOWER * Number(time)
+  return SLOWDOWN * Number(time)
 }
 
-/** Each piece of the day so many times; a tap is the median of many already. */
-async function dayTimes(browser: Browser, shop: ServedShop): Promise<Figures> {
-  const day = await openDay(browser, shop)
-  const found: Figures = {}
+/** Repeats each step of the day, except for taps, which are a median already. */
+async function measureDay(browser: Browser, shop: ServedShop): Promise<Figures> {
+  const day = await openDaySteps(browser, shop)
+  const figures: Figures = {}
   for (const [name, step] of Object.entries(day.steps)) {
-    Object.assign(found, await several(step, name === 'tap' ? 1 : TURNS))
+    Object.assign(figures, await repeatStep(step, name === 'tap' ? 1 : ROUNDS))
   }
   await day.close()
-  return found
+  return figures
 }
 
-async function measured(browser: Browser, client: string, days: number): Promise<Figures> {
-  const start = startTime(days)
-  const shop = await serveShop(client, (folder) => pastShop(days, folder))
+async function measureShop(browser: Browser, client: string, days: number): Promise<Figures> {
+  const start = measureServerStart(days)
+  const shop = await serveShop(client, (folder) => copyPastShop(days, folder))
   let [day, disk]: [Figures, string] = [{}, '']
   try {
-    day = await dayTimes(browser, shop)
-    disk = await tillAtNight(shop)
+    day = await measureDay(browser, shop)
+    disk = await prepareTillDisk(shop)
   } finally {
     await shop.close()
   }
-  // Its server has stopped: whatever it does for itself would take time from a till that can't reach it.
-  const lock = await lockTimes(disk, shop.url)
+  // Measured after the server has stopped, which would take time from the offline till.
+  const lock = await measureMornings(disk, shop.url)
   rmSync(disk, { recursive: true })
   return { start, ...day, ...lock }
 }
@@ -75,16 +78,15 @@ const LIMITS: ReadonlyArray<readonly [key: string, name: string, unit: string, l
   ['slowestLock', `the slowest of ${MORNINGS} mornings`, 'ms', 500],
 ]
 
-/** Whatever has a shop of its own, measured so many times. */
 async function benchOwnShops(browser: Browser, client: string): Promise<void> {
-  const found: Figures = {}
+  const figures: Figures = {}
   for (const open of Object.values(OWN_SHOPS)) {
     const shop = await open(browser, client)
-    Object.assign(found, await several(shop.step))
+    Object.assign(figures, await repeatStep(shop.step))
     await shop.close()
   }
   for (const [key, name, unit, limit] of OWN_LIMITS) {
-    figure(name, `${found[key]?.toFixed(0)} ${unit}`, limit ? `at most ${limit} ${unit}` : '')
+    printFigure(name, `${figures[key]?.toFixed(0)} ${unit}`, limit ? `at most ${limit} ${unit}` : '')
   }
 }
 
@@ -93,10 +95,17 @@ export async function benchTill(): Promise<void> {
   const browser = await launchChromium()
   try {
     await benchOwnShops(browser, client)
-    const [week, year] = [await measured(browser, client, DAYS_A_WEEK), await measured(browser, client, DAYS_A_YEAR)]
+    const [week, year] = [
+      await measureShop(browser, client, DAYS_A_WEEK),
+      await measureShop(browser, client, DAYS_A_YEAR),
+    ]
     for (const [key, name, unit, limit] of LIMITS) {
-      const shown = [week, year].map((figures) => (figures[key] ?? Number.NaN).toFixed(0))
-      figure(`${name}, after a week and a year`, `${shown.join(' and ')} ${unit}`, `at most ${limit} ${unit}`)
+      const formattedTimes = [week, year].map((figures) => (figures[key] ?? Number.NaN).toFixed(0))
+      printFigure(
+        `${name}, after a week and a year`,
+        `${formattedTimes.join(' and ')} ${unit}`,
+        `at most ${limit} ${unit}`,
+      )
     }
   } finally {
     await browser.close()

@@ -1,20 +1,19 @@
 import { PIN } from '../../server/testing.ts'
-import { pages } from './clock.ts'
-import { amountIn, createHand, words } from './hand.ts'
+import { pageContext } from './clock.ts'
+import { createHand, elementText, parseAmount } from './hand.ts'
 import type { House } from './house.ts'
 import { MANAGER, PEOPLE } from './shop.ts'
 import { createTill, type TillPage } from './till.ts'
 
-/** Somebody with a till of their own. They tap what stands on it, and leave whatever is open as its own buttons offer. */
+/** Simulates a person with a till of their own, who uses only the buttons on its screen. */
 
 const SECOND = 1_000
 const BLINK_MS = 100
-/** In each drawer, before anybody pays. */
-export const FLOAT = 1_000_000
+export const STARTING_CASH = 1_000_000
 export const SUBMIT = '#modal-form button[type=submit]'
 
-/** Out of a sheet, by the first of them that is there. */
-const WAYS_OUT = [
+/** Buttons that leave a sheet. The first one on the screen is used. */
+const EXIT_BUTTONS = [
   '[data-approval-close], [data-pay-list="close"]',
   '#modal-root [data-action="new-sale"]',
   '#modal-root [data-action="leave-modal"], #modal-root [data-leave]',
@@ -23,28 +22,31 @@ const WAYS_OUT = [
   '#modal-root [data-action="close-modal"]',
 ]
 
-export async function createAtTill(house: House, name: string) {
+export async function createTillUser(house: House, name: string) {
   const { clock, note, shop } = house
-  const till = createTill(clock, house.newLine())
+  const till = createTill(clock, house.createConnection())
   let page: TillPage = till.open()
   house.tills.push(() => page)
   const hand = createHand(clock, () => page)
-  const { see, tap, type, read } = hand
+  const { find, tap, type, readText } = hand
   const isWaiter = shop.devices.get(name) === 'waiter'
-  /** Who works here now: a colleague may stand in for a moment. */
-  let who = name
-  const says = (text: string) => note(`${name} ${text}`)
+  /** The person who is signed in: perhaps a colleague, for a moment. */
+  let currentPerson = name
+  const log = (text: string) => note(`${name} ${text}`)
   const basket = () => page.client.page.basket
 
-  /** Into the drawer that the till names, or else the one at hand; or out of it. */
-  function takesCash(table: string, amount: number, told = ''): void {
-    const [, keeper] = /drawer of (\w+)/.exec(told) ?? []
-    const named = page.client.state.shifts.findLast(({ staffId }) => staffId === keeper)
-    house.guests.pay(table, 'cash', amount, (named ?? page.client.currentShift())?.id)
+  /**
+   * Notes cash that went into a drawer, or out of it if the amount is negative: the drawer that the till's text names,
+   * or else this till's own.
+   */
+  function recordCash(table: string, amount: number, text = ''): void {
+    const [, shiftOwner] = /drawer of (\w+)/.exec(text) ?? []
+    const namedShift = page.client.state.shifts.findLast(({ staffId }) => staffId === shiftOwner)
+    house.guests.recordPayment(table, 'cash', amount, (namedShift ?? page.client.currentShift())?.id)
   }
 
-  /** Whatever this till has booked about money, by its ids. What the shop refuses at once had moved all the same. */
-  function bookings(): unknown[] {
+  /** Ids of all money that this till has booked. Refused commands count too: their money has moved all the same. */
+  function bookedIds(): unknown[] {
     const { state, envelope } = page.client
     const { sales, cashMovements, ticketPayments = [], valueReceipts = [], accountPayments = [] } = state
     const rows: ReadonlyArray<{ id?: string; deviceId?: string }> = [
@@ -55,153 +57,157 @@ export async function createAtTill(house: House, name: string) {
       ...accountPayments,
     ]
     const refused = envelope?.rejected?.filter(({ sale, part }) => sale ?? part) ?? []
-    const own = rows.filter(({ deviceId }) => deviceId === envelope?.deviceId)
-    return [...own.map(({ id }) => id), ...refused.map(({ command }) => command.data.id)]
+    const deviceRows = rows.filter(({ deviceId }) => deviceId === envelope?.deviceId)
+    return [...deviceRows.map(({ id }) => id), ...refused.map(({ command }) => command.data.id)]
   }
 
-  async function signsIn(): Promise<void> {
-    await tap(`[data-pin-person="${who}"]`)
+  async function signIn(): Promise<void> {
+    await tap(`[data-pin-person="${currentPerson}"]`)
     await type('[data-pin-input]', PIN)
     await tap('[data-pin-confirm]')
   }
   async function unlock(): Promise<void> {
-    while (!see('button')) await clock.pause(BLINK_MS)
-    for (let turn = 0; turn < 3 && see('[data-pin-confirm]') && !see('#modal-root .modal'); turn++) await signsIn()
+    while (!find('button')) await clock.pause(BLINK_MS)
+    for (let attempt = 0; attempt < 3 && find('[data-pin-confirm]') && !find('#modal-root .modal'); attempt++)
+      await signIn()
   }
-  async function changesTo(person: string): Promise<void> {
+  async function switchPerson(person: string): Promise<void> {
     await tap('[data-action="lock-device"]')
-    // While a payment waits for its answer, nobody else gets there.
-    if (!see('[data-pin-confirm]')) return
-    says(`makes room for ${person}`)
-    who = person
+    // A payment that waits for its answer doesn't let anybody else in.
+    if (!find('[data-pin-confirm]')) return
+    log(`makes room for ${person}`)
+    currentPerson = person
     await unlock()
   }
-  /** Whoever has a till comes back to it, whoever stood in. */
-  async function comesBack(): Promise<void> {
-    await leave()
-    if (who !== name) await changesTo(name)
+  /** Signs in the till's own person again after a colleague. */
+  async function switchBack(): Promise<void> {
+    await closeSheets()
+    if (currentPerson !== name) await switchPerson(name)
     await unlock()
   }
-  /** With a code from the office. */
-  async function enrolls(): Promise<void> {
+  /** Enrols the till with a code from the office. */
+  async function enroll(): Promise<void> {
     await tap('[data-action="enroll-code-entry"]')
     const profile = shop.devices.get(name)
-    const { code } = await house.ask('POST /api/devices/enroll-code', { storeId: 'main', ...(profile && { profile }) })
+    const { code } = await house.request('POST /api/devices/enroll-code', {
+      storeId: 'main',
+      ...(profile && { profile }),
+    })
     await type('#modal-root input', String(code))
     await tap(SUBMIT)
-    while (!see('[data-pin-confirm]') || see('#modal-root .modal')) await clock.pause(BLINK_MS)
+    while (!find('[data-pin-confirm]') || find('#modal-root .modal')) await clock.pause(BLINK_MS)
   }
-  /** With the key that the server printed. Whoever works there takes over from the owner. */
-  async function connects(): Promise<void> {
+  /** Connects the till with the key that the server printed. Its own person then takes over from the owner. */
+  async function connect(): Promise<void> {
     await type('#login-form [name="token"]', house.ownerKey)
     await tap('#login-form [type=submit]')
-    while (!see('[data-action="switch-staff"]')) await clock.pause(BLINK_MS)
+    while (!find('[data-action="switch-staff"]')) await clock.pause(BLINK_MS)
     await tap('[data-action="switch-staff"]')
-    await signsIn()
+    await signIn()
   }
-  async function begin(): Promise<void> {
+  async function setUpTill(): Promise<void> {
     await unlock()
     const isFirstTill = name === PEOPLE.find((person) => !shop.devices.has(person))
-    await (isFirstTill && !shop.isPlain ? connects() : enrolls())
+    await (isFirstTill && !shop.isPlain ? connect() : enroll())
     await unlock()
     if (!isWaiter) await opensShift()
-    void listen()
+    void watchNotices()
   }
   async function opensShift(): Promise<void> {
-    await leave()
+    await closeSheets()
     await goTo('shifts')
     await tap('[data-action="open-shift"]')
-    await type('#modal-form [name="startingCash"]', FLOAT)
+    await type('#modal-form [name="startingCash"]', STARTING_CASH)
     await tap(SUBMIT)
-    await leave()
+    await closeSheets()
     await goTo('pos')
   }
-  /** Between two guests: what its page remembered is gone, and its disk is as it was. */
-  async function dies(ms: number): Promise<void> {
-    hear()
-    says('has no battery left')
+  /** Switches the till off for a while. The page's memory is lost, and its disk stays. */
+  async function crash(ms: number): Promise<void> {
+    readNotices()
+    log('has no battery left')
     page.isAlive = false
     await clock.pause(ms)
     page = till.open()
     await unlock()
   }
-  /** The page hears of its network as a browser tells it. */
-  async function losesNetwork(ms: number): Promise<void> {
-    for (const on of [false, true]) {
-      till.line.turn(on)
-      says(on ? 'is on the network again' : 'loses the network')
-      pages.run(page, () => page.window.dispatchEvent(new page.window.Event(on ? 'online' : 'offline')))
+  /** Dispatches the same events as a browser. */
+  async function loseNetwork(ms: number): Promise<void> {
+    for (const isOnline of [false, true]) {
+      till.connection.setOn(isOnline)
+      log(isOnline ? 'is on the network again' : 'loses the network')
+      pageContext.run(page, () => page.window.dispatchEvent(new page.window.Event(isOnline ? 'online' : 'offline')))
       await clock.pause(ms)
     }
   }
 
-  let told: string[] = []
-  /** What the till says in passing, or on the receipt at hand, is heard, and cash that it tells to give back is given back. */
-  function hear(): void {
-    const said = page.isAlive ? [...page.document.querySelectorAll('.toast-text, [data-receipt-news]')] : []
-    const texts = [...new Set(said.map(words))].filter(Boolean)
-    for (const text of texts.filter((one) => !told.includes(one))) {
-      says(`hears: ${text}`)
+  let previousNotices: string[] = []
+  /** Logs the till's new notices. If one says to give cash back, the guests get it. */
+  function readNotices(): void {
+    const elements = page.isAlive ? [...page.document.querySelectorAll('.toast-text, [data-receipt-news]')] : []
+    const notices = [...new Set(elements.map(elementText))].filter(Boolean)
+    for (const text of notices.filter((notice) => !previousNotices.includes(notice))) {
+      log(`hears: ${text}`)
       const [, table, amount = ''] = /^(\S+): its guests .*Give (Rp [\d.]+) back in cash/.exec(text) ?? []
       const sale = house.state().sales.find((row) => row.type === 'SALE' && `#${row.number}` === table)
-      if (table) takesCash(house.tables.get(sale?.id ?? '') ?? table, -amountIn(amount), text)
+      if (table) recordCash(house.tables.get(sale?.id ?? '') ?? table, -parseAmount(amount), text)
     }
-    told = texts
+    previousNotices = notices
   }
-  async function listen(): Promise<void> {
-    for (; ; await clock.pause(2 * SECOND)) hear()
+  async function watchNotices(): Promise<void> {
+    for (; ; await clock.pause(2 * SECOND)) readNotices()
   }
 
-  /** Confirms a sheet. Why it is done, and who agrees, is asked on the way. */
+  /** Confirms a sheet, and the reason and approval that it may ask for. */
   async function confirm(button = SUBMIT): Promise<void> {
-    house.doings.push({ deviceId: page.client.envelope?.deviceId ?? '', from: clock.now(), by: who })
+    house.presences.push({ deviceId: page.client.envelope?.deviceId ?? '', from: clock.now(), by: currentPerson })
     await tap(button)
     if (await tap('[name="reasonId"]')) await tap(SUBMIT)
     for (const person of [MANAGER, 'owner']) {
       if (!(await tap(`#approval-root [data-pin-person="${person}"]`))) continue
       await type('[data-pin-input]', PIN)
-      says(`has ${person} agree to: ${read('#approval-root .modal-body').slice(0, 60)}`)
+      log(`has ${person} agree to: ${readText('#approval-root .modal-body').slice(0, 60)}`)
       await tap('[data-pin-confirm]')
     }
-    hear()
+    readNotices()
   }
-  /** Does something about money, and tells whether the till has booked it. */
-  async function books(work: () => Promise<unknown> = confirm): Promise<boolean> {
-    const before = bookings()
+  /** Returns true if the till booked money during the work. */
+  async function bookMoney(work: () => Promise<unknown> = confirm): Promise<boolean> {
+    const previousIds = bookedIds()
     await work()
-    return bookings().some((id) => !before.includes(id))
+    return bookedIds().some((id) => !previousIds.includes(id))
   }
 
-  async function leave(): Promise<void> {
-    const isOpen = () => see('#modal-root *, #approval-root, #pay-exceptions-sheet')
-    for (let turn = 0; turn < 8 && isOpen(); turn++) {
-      if (/(Leave payment|Discard)$/.test(read(SUBMIT)) && (await tap(SUBMIT))) continue
-      const way = WAYS_OUT.find((one) => see(one))
-      if (!way || !(await tap(way))) break
+  async function closeSheets(): Promise<void> {
+    const isOpen = () => find('#modal-root *, #approval-root, #pay-exceptions-sheet')
+    for (let attempt = 0; attempt < 8 && isOpen(); attempt++) {
+      if (/(Leave payment|Discard)$/.test(readText(SUBMIT)) && (await tap(SUBMIT))) continue
+      const exit = EXIT_BUTTONS.find((selector) => find(selector))
+      if (!exit || !(await tap(exit))) break
     }
-    // A terminal's answer may take longer than anybody's patience.
-    if (isOpen() && !see('.pay-screen')) house.fault('no way on', read('body').slice(-600))
+    // A terminal may answer later than people wait.
+    if (isOpen() && !find('.pay-screen')) house.reportFault('no way on', readText('body').slice(-600))
   }
   const goTo = (key: string) => tap(`[data-action="navigate"][data-id="${key}"]`)
 
-  await begin()
+  await setUpTill()
   return {
     name,
     isWaiter,
     ...hand,
     basket,
     page: () => page,
-    says,
-    takesCash,
+    log,
+    recordCash,
     confirm,
-    books,
-    comesBack,
+    bookMoney,
+    switchBack,
     opensShift,
-    changesTo,
-    dies,
-    losesNetwork,
-    leave,
+    switchPerson,
+    crash,
+    loseNetwork,
+    closeSheets,
     goTo,
   }
 }
-export type AtTill = Awaited<ReturnType<typeof createAtTill>>
+export type TillUser = Awaited<ReturnType<typeof createTillUser>>

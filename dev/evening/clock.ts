@@ -1,100 +1,103 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
-/** Time of an evening. It passes once nobody has anything left to do at this moment, so that a seed always gives the same one. */
+/**
+ * A simulated clock. Time passes only when no work is left at this moment, so that a seed always gives the same
+ * evening.
+ */
 
 export interface Page {
   isAlive: boolean
   window: object
 }
 
-interface Planned {
+interface Task {
   at: number
   run(): unknown
   page: Page | undefined
 }
 
-/** Whose work it is: what a page planned ends with it. */
-export const pages = new AsyncLocalStorage<Page | undefined>()
+/** The page that the running code belongs to. Its timers end with it. */
+export const pageContext = new AsyncLocalStorage<Page | undefined>()
 
-const turn = globalThis.setImmediate
+const realSetImmediate = globalThis.setImmediate
 const RealDate = Date
 const { subtle } = crypto
 
-export function createClock(time: { now: number }, failed: (error: unknown) => void) {
-  const planned: Planned[] = []
-  let others = 0
+export function createClock(time: { now: number }, onError: (error: unknown) => void) {
+  const tasks: Task[] = []
+  let outsideCount = 0
 
-  function plan(run: () => unknown, ms = 0): Planned {
-    const row = { at: time.now + Math.max(0, Number(ms) || 0), run, page: pages.getStore() }
-    planned.splice(planned.findLastIndex(({ at }) => at <= row.at) + 1, 0, row)
+  function schedule(run: () => unknown, ms = 0): Task {
+    const row = { at: time.now + Math.max(0, Number(ms) || 0), run, page: pageContext.getStore() }
+    tasks.splice(tasks.findLastIndex(({ at }) => at <= row.at) + 1, 0, row)
     return row
   }
-  const pause = (ms: number) => new Promise<void>((done) => void plan(done, ms))
+  const pause = (ms: number) => new Promise<void>((resolve) => void schedule(resolve, ms))
 
-  /** Other threads answer whenever they like: the evening waits for them. */
-  async function during<T>(work: Promise<T>): Promise<T> {
-    others += 1
+  /** Stops the clock while other threads work, since they answer at any time. */
+  async function holdWhile<T>(work: Promise<T>): Promise<T> {
+    outsideCount += 1
     return work.finally(() => {
-      others -= 1
+      outsideCount -= 1
     })
   }
-  async function calm(): Promise<void> {
-    do await new Promise((done) => turn(done))
-    while (others > 0)
+  async function waitUntilIdle(): Promise<void> {
+    do await new Promise((resolve) => realSetImmediate(resolve))
+    while (outsideCount > 0)
   }
 
   async function runUntil(isOver: () => boolean, end: number): Promise<void> {
-    for (await calm(); !isOver() && planned[0] && time.now < end; await calm()) {
-      const { at, run, page } = planned.shift()!
+    for (await waitUntilIdle(); !isOver() && tasks[0] && time.now < end; await waitUntilIdle()) {
+      const { at, run, page } = tasks.shift()!
       if (page?.isAlive === false) continue
       time.now = at
       try {
-        pages.run(page, run)
+        pageContext.run(page, run)
       } catch (error) {
-        failed(error)
+        onError(error)
       }
     }
   }
 
-  function timer(run: (...given: unknown[]) => void, ms: number, given: unknown[], isRepeated: boolean) {
-    const row = { planned: plan(work, ms), unref: () => row }
-    function work(): void {
-      if (isRepeated) row.planned = plan(work, ms)
-      run(...given)
+  function createTimer(run: (...args: unknown[]) => void, ms: number, args: unknown[], isRepeated: boolean) {
+    const timer = { planned: schedule(fire, ms), unref: () => timer }
+    function fire(): void {
+      if (isRepeated) timer.planned = schedule(fire, ms)
+      run(...args)
     }
-    return row
+    return timer
   }
-  const clear = (row?: { planned?: Planned }) => {
-    const at = row?.planned ? planned.indexOf(row.planned) : -1
-    if (at >= 0) planned.splice(at, 1)
+  const clearTimer = (timer?: { planned?: Task }) => {
+    const index = timer?.planned ? tasks.indexOf(timer.planned) : -1
+    if (index >= 0) tasks.splice(index, 1)
   }
   const timers = {
-    setTimeout: (run: () => void, ms: number, ...given: unknown[]) => timer(run, ms, given, false),
-    setInterval: (run: () => void, ms: number, ...given: unknown[]) => timer(run, ms, given, true),
-    clearTimeout: clear,
-    clearInterval: clear,
-    requestAnimationFrame: (run: () => void) => timer(run, 16, [], false),
-    cancelAnimationFrame: clear,
+    setTimeout: (run: () => void, ms: number, ...args: unknown[]) => createTimer(run, ms, args, false),
+    setInterval: (run: () => void, ms: number, ...args: unknown[]) => createTimer(run, ms, args, true),
+    clearTimeout: clearTimer,
+    clearInterval: clearTimer,
+    requestAnimationFrame: (run: () => void) => createTimer(run, 16, [], false),
+    cancelAnimationFrame: clearTimer,
   }
 
-  /** For whatever runs in this thread from now on. */
+  /** Replaces the clock and the timers of this thread. */
   function install(): void {
-    const now = () => time.now
-    const date = new Proxy(RealDate, {
-      construct: (real, given) => Reflect.construct(real, given.length ? given : [time.now]),
-      get: (real, name) => (name === 'now' ? now : Reflect.get(real, name)),
+    const getTime = () => time.now
+    const SimulatedDate = new Proxy(RealDate, {
+      construct: (real, args) => Reflect.construct(real, args.length ? args : [time.now]),
+      get: (real, name) => (name === 'now' ? getTime : Reflect.get(real, name)),
     })
-    const answering = new Proxy(subtle, {
+    const heldSubtle = new Proxy(subtle, {
       get:
         (real, name) =>
-        (...given: unknown[]) =>
-          during<unknown>(Reflect.apply(Reflect.get(real, name), real, given)),
+        (...args: unknown[]) =>
+          holdWhile<unknown>(Reflect.apply(Reflect.get(real, name), real, args)),
     })
-    process.removeAllListeners('unhandledRejection').on('unhandledRejection', failed)
-    Object.assign(globalThis, timers, { Date: date })
-    Object.defineProperty(crypto, 'subtle', { value: answering, configurable: true })
-    Object.defineProperty(performance, 'now', { value: now, configurable: true })
+    process.removeAllListeners('unhandledRejection').on('unhandledRejection', onError)
+    Object.assign(globalThis, timers, { Date: SimulatedDate })
+    Object.defineProperty(crypto, 'subtle', { value: heldSubtle, configurable: true })
+    Object.defineProperty(performance, 'now', { value: getTime, configurable: true })
   }
-  return { now: () => time.now, pause, during, runUntil, timers, install }
+  return { now: () => time.now, pause, holdWhile, runUntil, timers, install }
 }
 export type Clock = ReturnType<typeof createClock>

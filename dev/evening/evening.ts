@@ -1,9 +1,9 @@
 import { sum } from '../../shared/core/money.ts'
 import { type Dice, dice } from '../../shared/testing/random-day.ts'
-import { differences, unfinished } from './books.ts'
+import { findDifferences, findOpenBusiness } from './books.ts'
 import { createCashier } from './cashier.ts'
 import type { Person } from './feature.ts'
-import { shopOf } from './features/index.ts'
+import { createShop } from './features/index.ts'
 import { type Fault, openHouse } from './house.ts'
 import { MANAGER, PEOPLE } from './shop.ts'
 
@@ -15,21 +15,21 @@ import { MANAGER, PEOPLE } from './shop.ts'
 
 const SECOND = 1_000
 const MINUTE = 60 * SECOND
-const STEPS = 16
-/** People look so often whether anything is left. */
-const ROUNDS = 6
-const LONGEST = 10 * 60 * MINUTE
+const STEP_COUNT = 16
+/** Attempts to finish all open business after the guests have gone. */
+const MAX_SETTLING_ROUNDS = 6
+const MAX_EVENING_MS = 10 * 60 * MINUTE
 
 export interface Step {
-  at: number
+  personIndex: number
   seed: number
   wait: number
 }
-/** Each has dice of its own: an evening without some of them means the same. */
-function stepsOf(seed: number): Step[] {
+/** Gives each step dice of its own, so that a step does the same if others are left out. */
+function drawSteps(seed: number): Step[] {
   const draw = dice(seed * 7919)
-  return Array.from({ length: STEPS }, () => ({
-    at: draw.below(PEOPLE.length),
+  return Array.from({ length: STEP_COUNT }, () => ({
+    personIndex: draw.below(PEOPLE.length),
     seed: draw.below(1e9),
     wait: draw.below(45),
   }))
@@ -39,104 +39,108 @@ export interface Evening {
   steps: Step[]
   faults: Fault[]
   log: string[]
-  met: string[]
+  coverage: string[]
 }
 
-export async function play(seed: number, isPlain: boolean, steps = stepsOf(seed)): Promise<Evening> {
-  const { shop, features } = shopOf(seed, isPlain)
+export async function playEvening(seed: number, isPlain: boolean, steps = drawSteps(seed)): Promise<Evening> {
+  const { shop, features } = createShop(seed, isPlain)
   const house = openHouse(seed, shop)
-  const { clock, weather, fault, log, faults } = house
-  const deeds = features.flatMap((feature) => feature.deeds ?? [])
+  const { clock, network, reportFault, log, faults } = house
+  const actions = features.flatMap((feature) => feature.actions ?? [])
   const people: Person[] = []
-  /** What each of them still has to do, one thing after the other. */
-  const works = new Map<Person, Promise<unknown>>()
-  const next = (person: Person, work: () => Promise<unknown>) =>
-    void works.set(person, (works.get(person) ?? Promise.resolve()).then(work))
+  /** The last task of each person, after which the next one starts. */
+  const queues = new Map<Person, Promise<unknown>>()
+  const enqueue = (person: Person, work: () => Promise<unknown>) =>
+    void queues.set(person, (queues.get(person) ?? Promise.resolve()).then(work))
 
-  async function arrives(name: string): Promise<void> {
+  async function addPerson(name: string): Promise<void> {
     const person: Person = {
       house,
       cashier: await createCashier(house, name),
-      async does(draw) {
-        // Without guests there is little to do.
-        if (person.cashier.tables().length < 2) return person.cashier.order(draw)
-        let at = draw.below(sum(deeds, ({ weight }) => weight))
-        const deed = deeds.find(({ weight }) => {
-          at -= weight
-          return at < 0
+      async actRandomly(draw) {
+        // Most actions need guests.
+        if (person.cashier.availableTickets().length < 2) return person.cashier.takeOrder(draw)
+        let remainingWeight = draw.below(sum(actions, ({ weight }) => weight))
+        const action = actions.find(({ weight }) => {
+          remainingWeight -= weight
+          return remainingWeight < 0
         })
-        await deed?.run(person, draw)
+        await action?.run(person, draw)
       },
-      asks(work) {
+      askColleague(work) {
         const colleague = people[(people.indexOf(person) + 1) % people.length]!
-        next(colleague, () => work(colleague.cashier))
+        enqueue(colleague, () => work(colleague.cashier))
       },
     }
     people.push(person)
   }
 
-  /** One step of the evening. Before it a till may die, and in the middle of it its network may drop. */
-  async function step({ cashier, does }: Person, draw: Dice): Promise<void> {
-    if (!shop.isCalm && draw.chance(0.2)) await cashier.dies(draw.pick([5 * SECOND, 2 * MINUTE]))
-    if (!shop.isCalm && draw.chance(0.4)) void cashier.losesNetwork((5 + draw.below(200)) * SECOND)
-    await cashier.finish(draw)
-    await does(draw)
+  /** The till may crash before a step, and lose its network during it. */
+  async function playStep({ cashier, actRandomly }: Person, draw: Dice): Promise<void> {
+    if (!shop.isCalm && draw.chance(0.2)) await cashier.crash(draw.pick([5 * SECOND, 2 * MINUTE]))
+    if (!shop.isCalm && draw.chance(0.4)) void cashier.loseNetwork((5 + draw.below(200)) * SECOND)
+    await cashier.finishBasket(draw)
+    await actRandomly(draw)
   }
-  /** The kitchen closes: who hasn't paid does so now. */
-  async function lastCall({ cashier }: Person): Promise<void> {
+  /** Charges all tables of a person when the kitchen closes. */
+  async function chargeAssignedTables({ cashier }: Person): Promise<void> {
     const draw = dice(seed + PEOPLE.indexOf(cashier.name))
-    await cashier.finish(draw)
-    for (const ticket of cashier.own()) await cashier.charge(ticket, draw)
+    await cashier.finishBasket(draw)
+    for (const ticket of cashier.assignedTickets()) await cashier.charge(ticket, draw)
   }
 
-  async function served(): Promise<void> {
-    for (const name of PEOPLE) await arrives(name)
-    weather.isFair = shop.isCalm
-    for (const { at, seed, wait } of steps) {
+  async function serveGuests(): Promise<void> {
+    for (const name of PEOPLE) await addPerson(name)
+    network.isReliable = shop.isCalm
+    for (const { personIndex, seed, wait } of steps) {
       await clock.pause(wait * SECOND)
-      const person = people[at]!
-      next(person, () => step(person, dice(seed)))
+      const person = people[personIndex]!
+      enqueue(person, () => playStep(person, dice(seed)))
     }
-    for (const person of people) next(person, () => lastCall(person))
-    // Whoever is done may be asked for something else by a colleague.
-    for (let done = 0; done !== works.size; ) {
-      const all = [...works.values()]
-      await Promise.all(all)
-      done = [...works.values()].filter((work) => all.includes(work)).length
+    for (const person of people) enqueue(person, () => chargeAssignedTables(person))
+    // A colleague may ask for more after a person has finished.
+    for (let finishedCount = 0; finishedCount !== queues.size; ) {
+      const pendingWork = [...queues.values()]
+      await Promise.all(pendingWork)
+      finishedCount = [...queues.values()].filter((work) => pendingWork.includes(work)).length
     }
   }
 
-  async function settled(): Promise<void> {
+  async function settleAndCompare(): Promise<void> {
     house.note('The guests leave')
-    weather.isFair = true
+    network.isReliable = true
     await clock.pause(2 * MINUTE)
     const manager = people[PEOPLE.indexOf(MANAGER)]!.cashier
-    const isAtHand = () => people.some(({ cashier }) => cashier.basket().length > 0)
-    for (let round = 0; round < ROUNDS && (isAtHand() || (await unfinished(house)).length); round++) {
+    const hasOpenBasket = () => people.some(({ cashier }) => cashier.basket().length > 0)
+    for (
+      let round = 0;
+      round < MAX_SETTLING_ROUNDS && (hasOpenBasket() || (await findOpenBusiness(house)).length);
+      round++
+    ) {
       for (const { cashier } of people) {
-        await cashier.finish(dice(round))
+        await cashier.finishBasket(dice(round))
         await cashier.settleRefusals(round > 1)
       }
       await clock.pause(MINUTE)
       for (const ticket of [...house.state().tickets]) await manager.charge(ticket, dice(round))
-      await manager.settleList()
+      await manager.settleExceptions()
       await clock.pause(MINUTE)
     }
-    for (const { kind, detail } of await differences(house)) fault(kind, detail)
-    for (const { reads } of features)
-      for await (const { kind, detail } of reads?.(house, manager) ?? []) fault(kind, detail)
+    for (const { kind, detail } of await findDifferences(house)) reportFault(kind, detail)
+    for (const { findFaults } of features)
+      for await (const { kind, detail } of findFaults?.(house, manager) ?? []) reportFault(kind, detail)
   }
 
   let isOver = false
-  const end = clock.now() + LONGEST
-  const all = served()
-    .then(settled)
-    .catch((error) => fault(`hands: ${error?.message}`, error?.stack))
+  const end = clock.now() + MAX_EVENING_MS
+  const evening = serveGuests()
+    .then(settleAndCompare)
+    .catch((error) => reportFault(`hands: ${error?.message}`, error?.stack))
     .finally(() => {
       isOver = true
     })
   await clock.runUntil(() => isOver, end)
-  if (!isOver) fault('hangs', 'The evening never ended')
-  else await all
-  return { steps, faults, log, met: [...house.met] }
+  if (!isOver) reportFault('hangs', 'The evening never ended')
+  else await evening
+  return { steps, faults, log, coverage: [...house.coverage] }
 }

@@ -3,32 +3,34 @@ import type { Cashier } from './cashier.ts'
 import type { Fault, House } from './house.ts'
 import type { Shop } from './shop.ts'
 
-/** Something that shops have, sell or do. All that an evening knows of it stands in a file of its own in `features/`. */
+/** A part of a shop, such as taxes or a kitchen. All that an evening knows of it is in one file of `features/`. */
 export interface Feature {
-  /** So many of a hundred shops have it. */
+  /** Percentage of shops that have the feature. */
   odds: number
-  /** Its people are caught without a network: not on calm evenings, nor where a server that somebody else wrote can't sort it out. */
+  /**
+   * Loses the network in the middle of its actions: left out on calm evenings, and at third-party servers, which can't
+   * resolve that.
+   */
   isRough?: true
-  /** What its owner adds to the settings and lists of the shop. */
-  opens?(shop: Shop, draw: Dice): void
-  /** What people do with it now and then. */
-  deeds?: readonly Deed[]
-  /** Once the guests have gone: where something that people read differs from what they did. */
-  reads?(house: House, manager: Cashier): Iterable<Fault> | AsyncIterable<Fault>
+  /** Adds settings and rows to the shop. */
+  setUp?(shop: Shop, draw: Dice): void
+  /** Actions that people choose from at random. */
+  actions?: readonly Action[]
+  /** Compares, after the guests have gone, what people read with what they did. */
+  findFaults?(house: House, manager: Cashier): Iterable<Fault> | AsyncIterable<Fault>
 }
 
-/** Somebody at work, with their till. */
 export interface Person {
   house: House
   cashier: Cashier
-  /** Does any of the things that people do here. */
-  does(draw: Dice): Promise<void>
-  /** Has a colleague do something at another till, once they have time. */
-  asks(work: (colleague: Cashier) => Promise<void>): void
+  /** Does one of the actions of the shop's features. */
+  actRandomly(draw: Dice): Promise<void>
+  /** Has a colleague do the work at another till, once they have time. */
+  askColleague(work: (colleague: Cashier) => Promise<void>): void
 }
 
-export interface Deed {
-  /** So often it is done, beside the others. */
+export interface Action {
+  /** Frequency, relative to the other actions. */
   weight: number
   run(person: Person, draw: Dice): unknown
 }

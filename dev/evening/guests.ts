@@ -1,50 +1,52 @@
 import { sum } from '../../shared/core/money.ts'
 
-/** What guests handed over and got back, as they remember it: the books know nothing of this. */
+/** Payments and refunds as the guests remember them, independent of the books. */
 
-interface Flow {
+interface GuestPayment {
   table: string
-  way: string
-  /** Less than nothing where it went back. */
+  method: string
+  /** Negative for a refund. */
   amount: number
   /** The shift whose drawer or terminal took it. */
   shiftId: string | undefined
 }
 
-export function createGuests(note: (text: string) => void, met: Set<string>) {
-  const flows: Flow[] = []
-  /** By the table that others joined. */
-  const joined = new Map<string, string>()
-  /** What regulars have with the shop beside money; less than nothing is owed. */
-  const kept = new Map<string, number>()
-  const partyOf = (table: string): string => {
-    const other = joined.get(table)
-    return other ? partyOf(other) : table
+export function createGuests(note: (text: string) => void, coverage: Set<string>) {
+  const payments: GuestPayment[] = []
+  /** Maps a joined table to the one that its guests joined. */
+  const joinedTables = new Map<string, string>()
+  /** Customers' prepaid balances, and their debts as negative amounts. */
+  const balances = new Map<string, number>()
+  const findParty = (table: string): string => {
+    const joinedTable = joinedTables.get(table)
+    return joinedTable ? findParty(joinedTable) : table
   }
   return {
-    pay(table: string, way: string, amount: number, shiftId?: string): void {
+    recordPayment(table: string, method: string, amount: number, shiftId?: string): void {
       if (!amount) return
-      flows.push({ table, way, amount, shiftId })
-      met.add(amount < 0 ? `${way} back` : way)
-      note(`  ${table} ${amount > 0 ? 'hands over' : 'gets back'} ${Math.abs(amount)} by ${way}`)
+      payments.push({ table, method, amount, shiftId })
+      coverage.add(amount < 0 ? `${method} back` : method)
+      note(`  ${table} ${amount > 0 ? 'hands over' : 'gets back'} ${Math.abs(amount)} by ${method}`)
     },
-    kept,
-    keeps(whose: string, amount: number): void {
+    balances,
+    changeBalance(key: string, amount: number): void {
       if (!amount) return
-      kept.set(whose, (kept.get(whose) ?? 0) + amount)
-      note(`  ${whose} has ${amount} ${amount > 0 ? 'more' : 'less'}: ${kept.get(whose)}`)
+      balances.set(key, (balances.get(key) ?? 0) + amount)
+      note(`  ${key} has ${amount} ${amount > 0 ? 'more' : 'less'}: ${balances.get(key)}`)
     },
-    join(table: string, other: string): void {
-      if (partyOf(table) !== partyOf(other)) joined.set(partyOf(table), partyOf(other))
+    joinTables(table: string, targetTable: string): void {
+      if (findParty(table) !== findParty(targetTable)) joinedTables.set(findParty(table), findParty(targetTable))
     },
-    partyOf,
-    /** Where a list names no table, its guests show a slip of that amount. */
-    whoHad: (amount: number) => flows.findLast((row) => Math.abs(row.amount) === amount)?.table ?? '?',
-    parties: () => [...new Set(flows.flatMap(({ table }) => (table ? partyOf(table) : [])))],
-    spent: (party: string) => sum(flows, ({ table, amount }) => (partyOf(table) === party ? amount : 0)),
-    /** In one shift, or in all. */
-    cameBy: (way: string, shiftId?: string) =>
-      sum(flows, (flow) => (flow.way === way && (!shiftId || flow.shiftId === shiftId) ? flow.amount : 0)),
+    findParty,
+    /** For lists that name no table: the one that last paid or got this amount. */
+    findTableByAmount: (amount: number) => payments.findLast((row) => Math.abs(row.amount) === amount)?.table ?? '?',
+    parties: () => [...new Set(payments.flatMap(({ table }) => (table ? findParty(table) : [])))],
+    netPaid: (party: string) => sum(payments, ({ table, amount }) => (findParty(table) === party ? amount : 0)),
+    /** Covers all shifts if none is given. */
+    received: (method: string, shiftId?: string) =>
+      sum(payments, (payment) =>
+        payment.method === method && (!shiftId || payment.shiftId === shiftId) ? payment.amount : 0,
+      ),
   }
 }
 export type Guests = ReturnType<typeof createGuests>

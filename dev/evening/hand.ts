@@ -1,56 +1,56 @@
-import { type Clock, pages } from './clock.ts'
+import { type Clock, pageContext } from './clock.ts'
 import type { TillPage } from './till.ts'
 
-/** What a hand does with what stands on the page. It waits until the screen has answered. */
+/** Taps, types and reads on a page, and waits after each step until the screen has answered. */
 
 const BLINK_MS = 100
-const PATIENCE_MS = 60_000
-const AT_WORK = '#modal-form button[type=submit]:disabled, form[data-busy]'
+const MAX_WAIT_MS = 60_000
+const BUSY_SELECTOR = '#modal-form button[type=submit]:disabled, form[data-busy]'
 
-export const words = (element: Element | null) => (element?.textContent ?? '').replace(/\s+/g, ' ').trim()
-export const amountIn = (text: string) => Number(text.replace(/\D/g, ''))
-/** The same where less than nothing may be owed. */
-export const signedIn = (text: string) => amountIn(text) * (/[-−]\s?Rp/.test(text) ? -1 : 1)
+export const elementText = (element: Element | null) => (element?.textContent ?? '').replace(/\s+/g, ' ').trim()
+export const parseAmount = (text: string) => Number(text.replace(/\D/g, ''))
+/** Parses an amount that may be negative. */
+export const parseSignedAmount = (text: string) => parseAmount(text) * (/[-−]\s?Rp/.test(text) ? -1 : 1)
 
 export function createHand(clock: Clock, page: () => TillPage) {
-  /** What is covered or switched off can't be tapped. */
-  function see<T extends HTMLElement = HTMLInputElement>(what: string): T | undefined {
+  /** Ignores elements that are covered or disabled. */
+  function find<T extends HTMLElement = HTMLInputElement>(selector: string): T | undefined {
     const { isAlive, document } = page()
-    const all = isAlive ? [...document.querySelectorAll<T>(what)] : []
-    return all.find((one) => !one.closest('[inert], [hidden], :disabled'))
+    const elements = isAlive ? [...document.querySelectorAll<T>(selector)] : []
+    return elements.find((element) => !element.closest('[inert], [hidden], :disabled'))
   }
 
-  async function settled(): Promise<void> {
-    const of = page()
-    // Whoever is asked to agree has to answer first.
-    const isAtWork = () =>
-      of.isAlive &&
-      (of.client.page.busy || of.document.querySelector(AT_WORK) !== null) &&
-      !see('#approval-root [data-pin-confirm]')
-    for (let spent = 0; !spent || (spent < PATIENCE_MS && isAtWork()); spent += BLINK_MS) await clock.pause(BLINK_MS)
+  async function waitForScreen(): Promise<void> {
+    const currentPage = page()
+    // A sheet that waits for an approval isn't busy.
+    const isBusy = () =>
+      currentPage.isAlive &&
+      (currentPage.client.page.busy || currentPage.document.querySelector(BUSY_SELECTOR) !== null) &&
+      !find('#approval-root [data-pin-confirm]')
+    for (let waited = 0; !waited || (waited < MAX_WAIT_MS && isBusy()); waited += BLINK_MS) await clock.pause(BLINK_MS)
   }
 
-  /** Whether it was there to be tapped. */
-  async function tap(what: string): Promise<boolean> {
-    const button = see(what)
+  /** Returns false if there is nothing to tap. */
+  async function tap(selector: string): Promise<boolean> {
+    const button = find(selector)
     if (!button) return false
-    pages.run(page(), () => button.click())
-    await settled()
+    pageContext.run(page(), () => button.click())
+    await waitForScreen()
     return true
   }
 
-  async function type(what: string, value: string | number): Promise<void> {
-    const field = see(what)
+  async function type(selector: string, value: string | number): Promise<void> {
+    const field = find(selector)
     if (!field || field.readOnly) return
-    pages.run(page(), () => {
+    pageContext.run(page(), () => {
       field.focus()
       field.value = String(value)
       for (const name of ['input', 'change']) field.dispatchEvent(new Event(name, { bubbles: true }))
     })
-    await settled()
+    await waitForScreen()
   }
 
-  const read = (what: string) => words(see(what) ?? null)
-  return { see, tap, type, read, amount: (what: string) => amountIn(read(what)) }
+  const readText = (selector: string) => elementText(find(selector) ?? null)
+  return { find, tap, type, readText, readAmount: (selector: string) => parseAmount(readText(selector)) }
 }
 export type Hand = ReturnType<typeof createHand>

@@ -1,43 +1,43 @@
 import type { Dice } from '../../shared/testing/random-day.ts'
-import { type Clock, pages } from './clock.ts'
+import { type Clock, pageContext } from './clock.ts'
 
-/** Between a till and its shop: requests and answers get lost, come late, or come twice. */
+/** Simulates the network between tills and their shop: requests and answers get lost, come late, or come twice. */
 
-const SOON_MS = 120
-const LATE_MS = 45_000
+const USUAL_DELAY_MS = 120
+const MAX_DELAY_MS = 45_000
 
 type Fetch = typeof globalThis.fetch
 
 export function createNetwork(clock: Clock, luck: Dice) {
-  const weather = { isFair: true }
-  const befalls = (odds: number) => luck.chance(odds) && !weather.isFair
-  const hop = () => clock.pause(befalls(0.04) ? luck.below(LATE_MS) : luck.below(SOON_MS))
+  const network = { isReliable: true }
+  const isUnlucky = (odds: number) => luck.chance(odds) && !network.isReliable
+  const delay = () => clock.pause(isUnlucky(0.04) ? luck.below(MAX_DELAY_MS) : luck.below(USUAL_DELAY_MS))
 
-  /** What is on its way arrives, also where its page is gone. */
-  async function arrives(fetch: Fetch, request: Parameters<Fetch>): Promise<Response | null> {
-    await hop()
-    if (befalls(0.03)) return null
-    const answer = await clock.during(fetch(...request))
-    if (befalls(0.04)) void hop().then(() => clock.during(fetch(...request)))
-    return befalls(0.05) ? null : answer
+  /** Delivers a request even if its page is gone by then. Returns null if request or answer is lost. */
+  async function deliver(fetch: Fetch, request: Parameters<Fetch>): Promise<Response | null> {
+    await delay()
+    if (isUnlucky(0.03)) return null
+    const answer = await clock.holdWhile(fetch(...request))
+    if (isUnlucky(0.04)) void delay().then(() => clock.holdWhile(fetch(...request)))
+    return isUnlucky(0.05) ? null : answer
   }
 
-  function newLine(fetch: Fetch) {
+  function createConnection(fetch: Fetch) {
     let isOn = true
-    const through: Fetch = async (...request) => {
+    const unreliableFetch: Fetch = async (...request) => {
       const { signal } = request[1] ?? {}
-      const aborted = new Promise<null>((done) => signal?.addEventListener('abort', () => done(null)))
-      const answer = isOn && (await Promise.race([pages.exit(() => arrives(fetch, request)), aborted]))
-      // Nobody is told where a page died meanwhile.
-      await hop()
+      const aborted = new Promise<null>((resolve) => signal?.addEventListener('abort', () => resolve(null)))
+      const answer = isOn && (await Promise.race([pageContext.exit(() => deliver(fetch, request)), aborted]))
+      // If the page has died meanwhile, this never resolves.
+      await delay()
       if (!answer || !isOn) throw new TypeError('Failed to fetch')
       return answer
     }
-    const turn = (on: boolean) => {
-      isOn = on
+    const setOn = (isNowOn: boolean) => {
+      isOn = isNowOn
     }
-    return { fetch: through, isOn: () => isOn, turn }
+    return { fetch: unreliableFetch, isOn: () => isOn, setOn }
   }
-  return { weather, newLine }
+  return { network, createConnection }
 }
-export type Line = ReturnType<ReturnType<typeof createNetwork>['newLine']>
+export type Connection = ReturnType<ReturnType<typeof createNetwork>['createConnection']>

@@ -1,53 +1,52 @@
 import { sum } from '../../shared/core/money.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { type AtTill, SUBMIT } from './at-till.ts'
-import { amountIn, words } from './hand.ts'
+import { SUBMIT, type TillUser } from './at-till.ts'
+import { elementText, parseAmount } from './hand.ts'
 import type { House } from './house.ts'
-import { MONEY, WAYS } from './shop.ts'
-import type { Tables } from './tables.ts'
+import { METHODS_BY_NAME, MONEY_METHODS } from './shop.ts'
+import type { TableService } from './tables.ts'
 
-/** Guests pay the bill at hand, each in their own way. */
+/** Payments at a till, as guests choose them. */
 
 const SECOND = 1_000
-const TURNS = 6
-const ACTIVE = '.payment-row.active'
-const PART = '[data-action="pay-part"]'
-const WAITING = '.pay-screen, #qris-screen'
+const MAX_PAYMENTS = 6
+const ACTIVE_ROW = '.payment-row.active'
+const SHARE_BUTTON = '[data-action="pay-part"]'
+const WAITING_SCREEN = '.pay-screen, #qris-screen'
 
-export function createPaying(house: House, cashier: AtTill & Tables) {
-  const { clock, guests, ask } = house
-  const { page, see, tap, type, read, amount, says } = cashier
-  const isOpen = () => see(`#payment-rows, ${WAITING}`) !== undefined
+export function createPayments(house: House, cashier: TillUser & TableService) {
+  const { clock, guests, request } = house
+  const { page, find, tap, type, readText, readAmount, log } = cashier
+  const isPaymentOpen = () => find(`#payment-rows, ${WAITING_SCREEN}`) !== undefined
 
   // ---------- what the sheet shows ----------
 
-  const rowsOf = () =>
+  const readPaymentRows = () =>
     [...page().document.querySelectorAll<HTMLElement>('#payment-rows .payment-row')].map((row) => {
       const field = row.querySelector<HTMLInputElement>('[name="amount"]')
       return {
         id: row.dataset.row ?? '',
-        way: row.querySelector<HTMLInputElement>('[name="methodId"]')?.value ?? '',
+        method: row.querySelector<HTMLInputElement>('[name="methodId"]')?.value ?? '',
         amount: Number(field?.value),
-        /** What a guest of several gets back of their note is told beside it. */
-        change: amountIn(words(row.querySelector('.payment-note .is-ok'))),
-        /** Its money has come. */
-        isThere: field?.readOnly === true,
+        /** Shown beside the row if several guests pay. */
+        change: parseAmount(elementText(row.querySelector('.payment-note .is-ok'))),
+        isReceived: field?.readOnly === true,
         isActive: row.matches('.active'),
       }
     })
-  type Row = ReturnType<typeof rowsOf>[number]
-  const isDue = ({ way, isThere }: Row) => !isThere && MONEY.includes(way)
-  const tipAtHand = () => Number(see('[data-action="pay-tip"][aria-pressed="true"]')?.dataset.id ?? 0)
+  type Row = ReturnType<typeof readPaymentRows>[number]
+  const isUnpaidMoney = ({ method, isReceived }: Row) => !isReceived && MONEY_METHODS.includes(method)
+  const readTip = () => Number(find('[data-action="pay-tip"][aria-pressed="true"]')?.dataset.id ?? 0)
 
-  /** The notes that guests hold ready, less their change. */
-  function cashOf(rows: readonly Row[]): number {
-    const notes = sum(rows, (row) => (row.way === 'cash' ? row.amount : 0))
+  /** Cash that the rows take, less the change. */
+  function readCash(rows: readonly Row[]): number {
+    const notes = sum(rows, (row) => (row.method === 'cash' ? row.amount : 0))
     return (
       notes &&
       notes -
         Math.max(
-          amount('.pay-change'),
+          readAmount('.pay-change'),
           sum(rows, (row) => row.change),
         )
     )
@@ -55,191 +54,219 @@ export function createPaying(house: House, cashier: AtTill & Tables) {
 
   // ---------- one guest ----------
 
-  /** The guest at hand says how they pay, and perhaps how much. The number on the slip of their card is typed. */
-  async function paysWith(way: string, table: string, part = 1): Promise<void> {
-    const { row } = see(ACTIVE)?.dataset ?? {}
+  /**
+   * Sets the method of the active row, and a part of its amount if `fraction` is below 1. For a card, types the number
+   * of its slip.
+   */
+  async function choosePayment(method: string, table: string, fraction = 1): Promise<void> {
+    const { row } = find(ACTIVE_ROW)?.dataset ?? {}
     const [field, slip] = [`[data-row="${row}"] [name="amount"]`, `[data-row="${row}"] [data-edc]`]
-    await tap(`.method[data-id="${way}"]`)
-    const amountOf = () => Number(see(field)?.value)
-    if (part < 1) await type(field, Math.round((amountOf() * part) / SECOND) * SECOND)
-    // Where others have paid the bill already, this guest has nothing to pay.
-    if (way !== 'card' || !see(slip) || !amountOf()) return
-    guests.pay(table, way, amountOf() + tipAtHand())
+    await tap(`.method[data-id="${method}"]`)
+    const readRowAmount = () => Number(find(field)?.value)
+    if (fraction < 1) await type(field, Math.round((readRowAmount() * fraction) / SECOND) * SECOND)
+    // Nothing is left to pay if others have paid the bill already.
+    if (method !== 'card' || !find(slip) || !readRowAmount()) return
+    guests.recordPayment(table, method, readRowAmount() + readTip())
     await type(slip, house.nextSlip())
   }
 
-  /** The shop's own code lies over the sheet: a guest scans it, and the cashier ticks that the money came. Gives how much. */
-  async function scans(table: string, draw: Dice): Promise<number> {
+  /** A guest scans the shop's own code, and the cashier confirms that the money came. Returns the amount. */
+  async function payByQris(table: string, draw: Dice): Promise<number> {
     await clock.pause(draw.below(20) * SECOND)
-    const asked = amount('#qris-screen .qris-amount')
-    guests.pay(table, 'qris', asked)
+    const qrisAmount = readAmount('#qris-screen .qris-amount')
+    guests.recordPayment(table, 'qris', qrisAmount)
     await type('#qris-screen [name="qrisReference"]', house.nextSlip())
-    if (see('#qris-screen [name="qrisVerified"]')?.checked === false) await tap('#qris-screen [name="qrisVerified"]')
+    if (find('#qris-screen [name="qrisVerified"]')?.checked === false) await tap('#qris-screen [name="qrisVerified"]')
     await cashier.confirm('#qris-screen [data-action="qris-confirm"]')
-    return asked
+    return qrisAmount
   }
 
-  /** The guest holds a card to the terminal after a while, and everybody waits until the till has heard of it. Gives how much came. */
-  async function holdsCard(table: string, draw: Dice): Promise<number> {
+  /** The guest holds a card to the terminal after a while, and the till learns of it. Returns the amount that came. */
+  async function payAtTerminal(table: string, draw: Dice): Promise<number> {
     await clock.pause(draw.below(draw.chance(0.3) ? 90 : 8) * SECOND)
-    const { transactions } = await ask('GET /api/provider/transactions')
-    const facts = read('.pay-facts')
-    const asked = (transactions as Array<{ id: string; amount: number; state: string }>).find(
+    const { transactions } = await request('GET /api/provider/transactions')
+    const facts = readText('.pay-facts')
+    const transaction = (transactions as Array<{ id: string; amount: number; state: string }>).find(
       ({ id, state }) => state === 'awaiting_customer' && facts.includes(id),
     )
-    if (asked) {
-      await ask(`POST /api/provider/transactions/${asked.id}`, { deed: 'pay' })
-      house.tables.set(asked.id, table)
-      guests.pay(table, 'terminal', asked.amount)
+    if (transaction) {
+      await request(`POST /api/provider/transactions/${transaction.id}`, { deed: 'pay' })
+      house.tables.set(transaction.id, table)
+      guests.recordPayment(table, 'terminal', transaction.amount)
     }
-    for (let turn = 0; turn < 600 && see('.pay-screen') && !see('[data-pay-attempt="retry"]'); turn++)
+    for (let second = 0; second < 600 && find('.pay-screen') && !find('[data-pay-attempt="retry"]'); second++)
       await clock.pause(SECOND)
     await tap('[data-pay-attempt="retry"]')
-    return asked?.amount ?? 0
+    return transaction?.amount ?? 0
   }
 
   // ---------- a whole bill ----------
 
-  /** Friends pay the same each, or one of them what they had. */
-  async function divides(by: string): Promise<void> {
+  /** Divides the bill into equal parts, or by dishes. */
+  async function splitBill(mode: string): Promise<void> {
     if (!(await tap('[data-action="split-open"]'))) return
-    await tap(`#split-sheet [data-action="split-mode"][data-id="${by}"]`)
-    await tap(`#split-sheet [data-action="${by === 'items' ? 'split-step' : 'split-count'}"][data-step="1"]`)
+    await tap(`#split-sheet [data-action="split-mode"][data-id="${mode}"]`)
+    await tap(`#split-sheet [data-action="${mode === 'items' ? 'split-step' : 'split-count'}"][data-step="1"]`)
     await tap('[data-action="split-apply"]')
     await tap('[data-action="split-back"]')
-    house.met.add(`divided by ${by}`)
+    house.coverage.add(`divided by ${mode}`)
   }
 
-  /** The shop may refuse it at once: the money is there all the same. */
+  /** True also if the shop refused the sale, since its money has come all the same. */
   function isSold(saleId: string): boolean {
     const { state, envelope } = page().client
     const refused = envelope?.rejected?.map(({ command }) => command.data) ?? []
     return [...state.sales, ...refused].some(({ id }) => id === saleId)
   }
 
-  /** The guests at hand pay the bill, or one of them a share of it. */
-  async function handsOver(table: string, draw: Dice, isShare = false): Promise<void> {
-    const rows = rowsOf()
-    // "Pay a share" names all that guests have said so far. What came by card or code is no cash.
-    let cash = isShare ? amount('#pay-share') - sum(rows, (row) => (row.isThere ? row.amount : 0)) : cashOf(rows)
+  /** Confirms the payment of the bill, or of one guest's share, and notes the money. */
+  async function confirmPayment(table: string, draw: Dice, isShare = false): Promise<void> {
+    const rows = readPaymentRows()
+    // "Pay a share" adds up all rows so far, also those whose money came by card or code.
+    let cash = isShare
+      ? readAmount('#pay-share') - sum(rows, (row) => (row.isReceived ? row.amount : 0))
+      : readCash(rows)
     const { customerId, saleId } = page().client.page
-    says(`${isShare ? `takes a share of ${read('#pay-share')}` : `confirms ${read(SUBMIT)}`}: ${JSON.stringify(rows)}`)
-    const isBooked = await cashier.books(async () => {
-      if (!see('#qris-screen')) await cashier.confirm(isShare ? PART : SUBMIT)
-      for (let turn = 0; turn < 3 && see(WAITING); turn++) {
-        const came = await (see('#qris-screen') ? scans(table, draw) : holdsCard(table, draw))
-        if (isShare) cash = Math.max(0, cash - came)
+    log(
+      `${isShare ? `takes a share of ${readText('#pay-share')}` : `confirms ${readText(SUBMIT)}`}: ${JSON.stringify(rows)}`,
+    )
+    const isBooked = await cashier.bookMoney(async () => {
+      if (!find('#qris-screen')) await cashier.confirm(isShare ? SHARE_BUTTON : SUBMIT)
+      for (let screen = 0; screen < 3 && find(WAITING_SCREEN); screen++) {
+        const received = await (find('#qris-screen') ? payByQris(table, draw) : payAtTerminal(table, draw))
+        if (isShare) cash = Math.max(0, cash - received)
       }
     })
-    says(`reads: ${read('#toasts')} ${read('#modal-root .modal').slice(0, 200)}`)
-    // The sheet stays where the share was refused, whatever else was booked meanwhile.
-    if (!isBooked || (isShare ? isOpen() : !isSold(saleId))) return
-    cashier.takesCash(table, cash)
-    for (const { way, amount } of rows) if (!MONEY.includes(way)) guests.keeps(`${way} ${customerId}`, -amount)
+    log(`reads: ${readText('#toasts')} ${readText('#modal-root .modal').slice(0, 200)}`)
+    // An open sheet means that the share was refused, even if something else was booked meanwhile.
+    if (!isBooked || (isShare ? isPaymentOpen() : !isSold(saleId))) return
+    cashier.recordCash(table, cash)
+    for (const { method, amount } of rows)
+      if (!MONEY_METHODS.includes(method)) guests.changeBalance(`${method} ${customerId}`, -amount)
   }
 
-  /** Somebody pays their share of a table, or all of them pay; `said` is how. */
-  async function pays(table: string, draw: Dice, said?: string): Promise<void> {
-    if (see('#qris-screen') || !rowsOf().some(isDue)) return handsOver(table, draw)
-    const way = said ?? draw.pick(MONEY)
-    const by = said ? '' : draw.pick(['', '', 'part', 'equal', 'items'])
-    says(`takes ${way} of ${table} ${by}: ${read('.pay-headline')}`)
-    if (by === 'equal' || by === 'items') await divides(by)
-    if (!by && way !== 'terminal' && draw.chance(0.3) && (await tap('[data-action="pay-tip"]:not([data-id="0"])')))
-      house.met.add('tip')
-    await paysWith(way, table, by === 'part' ? 0.5 : 1)
-    const isShare = by !== '' && see(PART) !== undefined && draw.chance(0.6)
-    if (!isShare) await othersSay(table, draw)
-    await handsOver(table, draw, isShare)
+  /** Takes one payment of a table: a share or the whole bill, by a random method unless one is required. */
+  async function takePayment(table: string, draw: Dice, requiredMethod?: string): Promise<void> {
+    if (find('#qris-screen') || !readPaymentRows().some(isUnpaidMoney)) return confirmPayment(table, draw)
+    const method = requiredMethod ?? draw.pick(MONEY_METHODS)
+    const mode = requiredMethod ? '' : draw.pick(['', '', 'part', 'equal', 'items'])
+    log(`takes ${method} of ${table} ${mode}: ${readText('.pay-headline')}`)
+    if (mode === 'equal' || mode === 'items') await splitBill(mode)
+    if (!mode && method !== 'terminal' && draw.chance(0.3) && (await tap('[data-action="pay-tip"]:not([data-id="0"])')))
+      house.coverage.add('tip')
+    await choosePayment(method, table, mode === 'part' ? 0.5 : 1)
+    const isShare = mode !== '' && find(SHARE_BUTTON) !== undefined && draw.chance(0.6)
+    if (!isShare) await chooseOtherPayments(table, draw)
+    await confirmPayment(table, draw, isShare)
   }
-  /** Whoever is left says how they pay their own share, or the rest. */
-  async function othersSay(table: string, draw: Dice): Promise<void> {
-    if (amount('.pay-left')) await tap('[data-action="add-payment"]')
-    for (const { id, isActive } of rowsOf().filter(isDue)) {
+  /** Chooses how the remaining guests pay their shares. */
+  async function chooseOtherPayments(table: string, draw: Dice): Promise<void> {
+    if (readAmount('.pay-left')) await tap('[data-action="add-payment"]')
+    for (const { id, isActive } of readPaymentRows().filter(isUnpaidMoney)) {
       if (isActive) continue
       await tap(`[data-action="pay-row"][data-id="${id}"]`)
-      await paysWith(draw.pick(['cash', 'card']), table)
+      await choosePayment(draw.pick(['cash', 'card']), table)
     }
   }
 
-  /** What the sheet says goes back, goes back as its buttons offer. */
-  async function paysOut(table: string, button: string): Promise<void> {
+  /** Opens a sheet by the button, and gives its amount back in cash. */
+  async function payOut(table: string, button: string): Promise<void> {
     if (!(await tap(button))) return
-    const back = Number(see('#modal-form [name="amount"]')?.value ?? 0)
-    // Where no shift is open, no drawer is told of it.
-    if ((await cashier.books()) || read('#toasts').includes('Cash movement recorded')) cashier.takesCash(table, -back)
-    else says(`could not pay out: ${read('#modal-root .modal')} ${read('#toasts')}`)
+    const refundAmount = Number(find('#modal-form [name="amount"]')?.value ?? 0)
+    // Without an open shift, nothing is booked in a drawer.
+    if ((await cashier.bookMoney()) || readText('#toasts').includes('Cash movement recorded'))
+      cashier.recordCash(table, -refundAmount)
+    else log(`could not pay out: ${readText('#modal-root .modal')} ${readText('#toasts')}`)
   }
 
-  /** As a sheet says that it goes back, way by way: to a card, a balance or an account too. */
-  function getsBack(table: string, ways: string, customerId?: string | null): void {
-    const { values } = house.shop
-    const names = [...Object.keys(WAYS), ...values.keys()].join('|')
-    for (const [, name = '', text = ''] of ways.matchAll(new RegExp(`(${names}) ?(?:\\(.*?\\))? ?(Rp [\\d.]+)`, 'g'))) {
-      const [way, back] = [WAYS[name], amountIn(text)]
-      if (way === 'cash') cashier.takesCash(table, -back, ways)
-      else if (way) guests.pay(table, way, -back)
-      else guests.keeps(`${values.get(name)} ${customerId}`, back)
+  /** Notes a refund as a sheet lists it, method by method: also to a card, a balance or an account. */
+  function recordRefund(table: string, refundText: string, customerId?: string | null): void {
+    const { valueMethods } = house.shop
+    const names = [...Object.keys(METHODS_BY_NAME), ...valueMethods.keys()].join('|')
+    for (const [, name = '', text = ''] of refundText.matchAll(
+      new RegExp(`(${names}) ?(?:\\(.*?\\))? ?(Rp [\\d.]+)`, 'g'),
+    )) {
+      const [method, refundAmount] = [METHODS_BY_NAME[name], parseAmount(text)]
+      if (method === 'cash') cashier.recordCash(table, -refundAmount, refundText)
+      else if (method) guests.recordPayment(table, method, -refundAmount)
+      else guests.changeBalance(`${valueMethods.get(name)} ${customerId}`, refundAmount)
     }
   }
-  /** The bill has become less than what was paid of it: the sheet wants a share back first. */
-  async function returnsShare(table: string): Promise<void> {
-    if (!read(SUBMIT).includes('back first') || !(await tap('[data-action="ticket-part-refund"]'))) return
-    const ways = read('#modal-root .refund-back')
-    says(`gives a share back: ${ways}`)
-    if (await cashier.books()) getsBack(table, ways)
+  /** If more was paid than the bill is now, the sheet asks to refund a share first. */
+  async function refundShare(table: string): Promise<void> {
+    if (!readText(SUBMIT).includes('back first') || !(await tap('[data-action="ticket-part-refund"]'))) return
+    const refundText = readText('#modal-root .refund-back')
+    log(`gives a share back: ${refundText}`)
+    if (await cashier.bookMoney()) recordRefund(table, refundText)
   }
 
-  async function checksOut(): Promise<void> {
+  async function openPayment(): Promise<void> {
     await cashier.confirm('[data-action="checkout"]')
-    for (const answer of house.shop.answers) await answer(cashier)
+    for (const answer of house.shop.paymentQuestions) await answer(cashier)
   }
-  /** Stays with the bill at hand until it is paid, or nobody knows how to go on. */
-  async function settles(table: string, draw: Dice, said?: string): Promise<void> {
-    await checksOut()
-    for (let turn = 0; turn < TURNS && isOpen(); turn++) {
+  /** Takes payments until the bill is paid, or gives up after some. */
+  async function settleBill(table: string, draw: Dice, requiredMethod?: string): Promise<void> {
+    await openPayment()
+    for (let count = 0; count < MAX_PAYMENTS && isPaymentOpen(); count++) {
       house.tables.set(page().client.page.saleId, table)
-      await paysOut(table, '[data-action="pay-back-cash"]')
-      // Most of it goes back as the bill is paid.
-      if (turn > 1) await returnsShare(table)
-      if (isOpen()) await pays(table, draw, said)
+      await payOut(table, '[data-action="pay-back-cash"]')
+      // Usually the payment of the bill returns the rest by itself.
+      if (count > 1) await refundShare(table)
+      if (isPaymentOpen()) await takePayment(table, draw, requiredMethod)
     }
-    await cashier.leave()
+    await cashier.closeSheets()
   }
   async function charge({ id, name = id }: Ticket, draw: Dice): Promise<void> {
-    if (await cashier.take(id)) await settles(name, draw)
+    if (await cashier.openTicket(id)) await settleBill(name, draw)
   }
-  /** One of the guests pays most of the bill, and goes. */
-  async function paysMost({ id, name = id }: Ticket, draw: Dice): Promise<void> {
-    if (!(await cashier.take(id))) return
-    await checksOut()
-    await paysWith('cash', name, 0.8)
-    await handsOver(name, draw, true)
-    await cashier.leave()
+  /** Takes most of the bill from a single guest, who leaves. */
+  async function payLargeShare({ id, name = id }: Ticket, draw: Dice): Promise<void> {
+    if (!(await cashier.openTicket(id))) return
+    await openPayment()
+    await choosePayment('cash', name, 0.8)
+    await confirmPayment(name, draw, true)
+    await cashier.closeSheets()
   }
-  /** Whoever takes it along pays at once, and has no table. */
-  async function sell(draw: Dice, customerId = '', way?: string): Promise<void> {
-    if (!(await cashier.clear())) return
+  async function sellTakeaway(draw: Dice, customerId = '', requiredMethod?: string): Promise<void> {
+    if (!(await cashier.clearBasket())) return
     const party = house.nextTable()
-    await cashier.fill(party, draw)
-    if (customerId) await cashier.serves(customerId)
-    await settles(party, draw, way)
+    await cashier.addDishes(party, draw)
+    if (customerId) await cashier.chooseCustomer(customerId)
+    await settleBill(party, draw, requiredMethod)
   }
-  /** Whoever has this till comes back to it. What holds money of its guests can't be put aside: they pay it. */
-  async function finish(draw: Dice): Promise<void> {
-    await cashier.comesBack()
-    if (await cashier.clear()) return
-    await settles(cashier.atHand(), draw)
+  /**
+   * Signs in the till's own person, and saves the open basket. If it can't be saved, because it holds money, its guests
+   * pay it.
+   */
+  async function finishBasket(draw: Dice): Promise<void> {
+    await cashier.switchBack()
+    if (await cashier.clearBasket()) return
+    await settleBill(cashier.getCurrentTable(), draw)
   }
-  /** Confirms a sheet about money beside a sale: a deposit, a balance, what somebody owed. It is handed over, or comes back. */
-  async function paysBeside(party: string, way: string, sign: 1 | -1 = 1): Promise<boolean> {
-    const asked = amount('#modal-form .submit-amount')
-    says(`confirms ${read(SUBMIT)} of ${party}, by ${way}`)
-    const isBooked = await cashier.books()
-    if (isBooked) guests.pay(party, way, sign * asked, page().client.currentShift()?.id)
-    await cashier.leave()
+  /**
+   * Confirms a sheet about money outside a sale, such as a deposit, a balance or a debt. With `sign` -1, the guest gets
+   * it back.
+   */
+  async function confirmMoneySheet(party: string, method: string, sign: 1 | -1 = 1): Promise<boolean> {
+    const sheetAmount = readAmount('#modal-form .submit-amount')
+    log(`confirms ${readText(SUBMIT)} of ${party}, by ${method}`)
+    const isBooked = await cashier.bookMoney()
+    if (isBooked) guests.recordPayment(party, method, sign * sheetAmount, page().client.currentShift()?.id)
+    await cashier.closeSheets()
     return isBooked
   }
-  return { checksOut, settles, charge, paysMost, sell, finish, paysWith, divides, paysOut, getsBack, paysBeside }
+  return {
+    openPayment,
+    settleBill,
+    charge,
+    payLargeShare,
+    sellTakeaway,
+    finishBasket,
+    choosePayment,
+    splitBill,
+    payOut,
+    recordRefund,
+    confirmMoneySheet,
+  }
 }
-export type Paying = ReturnType<typeof createPaying>
+export type Payments = ReturnType<typeof createPayments>

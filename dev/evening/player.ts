@@ -5,12 +5,15 @@ import { Worker } from 'node:worker_threads'
 import { build } from 'vite'
 import type { Evening, Step } from './evening.ts'
 
-/** Threads that play evenings. The program is one file there: what a till loads later comes at once, at every evening alike. */
+/**
+ * Builds the program into one file, and plays evenings with it in threads. Parts that a till loads later come at once
+ * there, so that every evening is alike.
+ */
 
-/** A page that was closed leaves some of its memory behind. */
-const FRESH = 8
+/** Closed pages leave memory behind, so that a new worker starts after some evenings. */
+const EVENINGS_PER_WORKER = 8
 
-export async function createPlayer() {
+export async function buildPlayers() {
   mkdirSync('node_modules/.vite', { recursive: true })
   const folder = mkdtempSync('node_modules/.vite/evening-')
   await build({
@@ -24,17 +27,17 @@ export async function createPlayer() {
       rollupOptions: { output: { entryFileNames: 'evening.js', codeSplitting: false } },
     },
   })
-  /** Where `isPlain`, its evenings are at a shop server that somebody else wrote. */
-  function thread(isPlain = false) {
+  /** With `isPlain`, its evenings are at a third-party shop server. */
+  function startPlayer(isPlain = false) {
     const options = { resourceLimits: { maxYoungGenerationSizeMb: 256 }, workerData: isPlain }
-    const started = () => new Worker(resolve(folder, 'evening.js'), options)
-    let worker = started()
-    let played = 0
+    const startWorker = () => new Worker(resolve(folder, 'evening.js'), options)
+    let worker = startWorker()
+    let playedCount = 0
     async function play(seed: number, steps?: Step[]): Promise<Evening> {
-      played += 1
-      if (played % FRESH === 0) {
+      playedCount += 1
+      if (playedCount % EVENINGS_PER_WORKER === 0) {
         await worker.terminate()
-        worker = started()
+        worker = startWorker()
       }
       worker.postMessage({ seed, steps })
       const [evening] = await once(worker, 'message')
@@ -42,6 +45,6 @@ export async function createPlayer() {
     }
     return { play, end: () => worker.terminate() }
   }
-  return { thread, end: () => rmSync(folder, { recursive: true }) }
+  return { startPlayer, end: () => rmSync(folder, { recursive: true }) }
 }
-export type Player = ReturnType<Awaited<ReturnType<typeof createPlayer>>['thread']>
+export type Player = ReturnType<Awaited<ReturnType<typeof buildPlayers>>['startPlayer']>

@@ -5,13 +5,13 @@ import { createBridge } from '../../web/device/hardware/bridge.ts'
 import { createMemoryDatabases } from '../../web/device/store/memory-storage.ts'
 import { createStorage, type EnvelopeStorage } from '../../web/device/store/storage.ts'
 import { createTransport } from '../../web/device/transport.ts'
-import { type Clock, pages } from './clock.ts'
-import type { Line } from './network.ts'
+import { type Clock, pageContext } from './clock.ts'
+import type { Connection } from './network.ts'
 
-/** A till whose page stands in no browser. It can die at any moment, and keeps what was on its disk. */
+/** Runs a till without a browser. It can crash at any moment, and keeps what was on its disk. */
 
-/** What the client asks of the page around it by name. */
-const OF_PAGE = [
+/** Globals that the client reads. Each page gets its own. */
+const PAGE_GLOBALS = [
   'CSS',
   'document',
   'navigator',
@@ -26,37 +26,40 @@ const OF_PAGE = [
   'HTMLInputElement',
   'HTMLSelectElement',
 ]
-for (const name of OF_PAGE) {
-  const own: unknown = Reflect.get(globalThis, name)
-  const get = () => Reflect.get(pages.getStore()?.window ?? {}, name) ?? own
-  Object.defineProperty(globalThis, name, { configurable: true, get, set: () => undefined })
+for (const name of PAGE_GLOBALS) {
+  const original: unknown = Reflect.get(globalThis, name)
+  const getFromPage = () => Reflect.get(pageContext.getStore()?.window ?? {}, name) ?? original
+  Object.defineProperty(globalThis, name, { configurable: true, get: getFromPage, set: () => undefined })
 }
 
-/** As in browsers, a choice opens on the option that its page names. Of three or more, the second one had taken its place. */
-const choose = Reflect.get(HTMLSelectElement.prototype, PropertySymbol.updateSelectedness)
-function chooseNamed(this: HTMLSelectElement, option?: (typeof this.options)[number]): void {
-  choose.call(this, option ?? [...this.options].findLast(({ selected }) => selected))
+/**
+ * Keeps the option that the page marks as selected, as browsers do: of three or more, the simulated page selects the
+ * second.
+ */
+const updateSelectedness = Reflect.get(HTMLSelectElement.prototype, PropertySymbol.updateSelectedness)
+function selectMarkedOption(this: HTMLSelectElement, option?: (typeof this.options)[number]): void {
+  updateSelectedness.call(this, option ?? [...this.options].findLast(({ selected }) => selected))
 }
-Reflect.set(HTMLSelectElement.prototype, PropertySymbol.updateSelectedness, chooseNamed)
+Reflect.set(HTMLSelectElement.prototype, PropertySymbol.updateSelectedness, selectMarkedOption)
 
 const WRITE_MS = 5
 const BODY = '<div id="app"></div><div id="modal-root"></div><div id="toasts" aria-live="polite"></div>'
 
-export function createTill(clock: Clock, line: Line) {
+export function createTill(clock: Clock, connection: Connection) {
   const databases = createMemoryDatabases()
   const { localStorage } = new GlobalWindow({ url: 'http://shop/' })
 
-  /** It takes a moment, in which the till may die. */
-  function disk(): EnvelopeStorage {
+  /** Writing takes a moment, in which the till may crash. */
+  function createDisk(): EnvelopeStorage {
     const storage = createStorage({ bridge: createBridge({}), databases })
-    const written = async <T>(done: T) => {
+    const delayWrite = async <T>(result: T) => {
       await clock.pause(WRITE_MS)
-      return done
+      return result
     }
     return {
       ...storage,
-      save: (envelope) => storage.save(envelope).then(written),
-      update: (...given) => storage.update(...given).then(written),
+      save: (envelope) => storage.save(envelope).then(delayWrite),
+      update: (...args) => storage.update(...args).then(delayWrite),
     }
   }
 
@@ -64,23 +67,23 @@ export function createTill(clock: Clock, line: Line) {
     const window = new GlobalWindow({ width: 1280, height: 800, url: 'http://shop/' })
     Object.assign(window, clock.timers, { print: () => undefined })
     window.document.body.innerHTML = BODY
-    // As in browsers, where no button was tapped, none is named.
-    const unnamed = (event: Event) =>
+    // Browsers name no submitter if no button was tapped.
+    const clearSubmitter = (event: Event) =>
       event.target === Reflect.get(event, 'submitter') && Reflect.set(event, 'submitter', null)
-    window.document.addEventListener('submit', unnamed as never, true)
+    window.document.addEventListener('submit', clearSubmitter as never, true)
     const document = window.document as unknown as Document
     const page = { isAlive: true, window }
     const bridge = createBridge({})
-    return pages.run(page, () => {
+    return pageContext.run(page, () => {
       const app = createApp(
         {
           page: document,
           host: 'app',
           bridge,
-          storage: disk(),
-          transport: createTransport({ bridge, events: window as unknown as EventTarget, fetch: line.fetch }),
+          storage: createDisk(),
+          transport: createTransport({ bridge, events: window as unknown as EventTarget, fetch: connection.fetch }),
           apiUrl: () => '',
-          online: line.isOn,
+          online: connection.isOn,
           preferences: localStorage as unknown as Storage,
           channel: null,
         },
@@ -90,6 +93,6 @@ export function createTill(clock: Clock, line: Line) {
       return Object.assign(page, { document, client: app.client })
     })
   }
-  return { open, line }
+  return { open, connection }
 }
 export type TillPage = ReturnType<ReturnType<typeof createTill>['open']>

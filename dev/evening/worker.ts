@@ -1,10 +1,10 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import { play, type Step } from './evening.ts'
+import { playEvening, type Step } from './evening.ts'
 
-// The client notes each refusal there. What counts is what its people read.
+// The client logs each refusal there, which would fill the output.
 console.error = () => undefined
 
-/** Plays evenings in a thread of its own, whose clock is theirs. */
+/** Plays evenings in a thread, whose clock they replace. */
 parentPort?.on('message', async ({ seed, steps }: { seed: number; steps?: Step[] }) => {
-  parentPort?.postMessage(await play(seed, workerData, steps))
+  parentPort?.postMessage(await playEvening(seed, workerData, steps))
 })

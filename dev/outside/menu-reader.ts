@@ -1,18 +1,18 @@
 /**
- * Stands in for the service that reads menus: it answers with the cards of places that could be here, as such a service
- * transcribes them. Several photos bring the café's card, a page for each; one alone the warung's; and a photo with hardly
- * any bytes in it what can still be made out of a bad one.
+ * Simulates the service that reads menus from photos. It always returns one of these: a café's menu for several photos,
+ * with its categories spread over them; a warung's for a single photo; and a partly readable one if all photos have
+ * hardly any bytes.
  */
 
 interface Page {
   bytes: number
 }
 
-/** A photo smaller than this shows a menu as hardly more than spots. */
+/** Photos below this size are hardly readable. */
 const BLURRED_BYTES = 20_000
 
-const sure = { name: 0.98, price: 0.97 }
-const dish = (name: string, price: unknown, more: object = {}) => ({ name, price, confidence: sure, ...more })
+const CONFIDENT = { name: 0.98, price: 0.97 }
+const dish = (name: string, price: unknown, fields: object = {}) => ({ name, price, confidence: CONFIDENT, ...fields })
 const sizes = (small: unknown, large: unknown) => [
   { name: 'Regular', price: small },
   { name: 'Large', price: large },
@@ -133,7 +133,7 @@ const WARUNG = {
   ],
 }
 
-const unsure = { name: 0.42, price: 0.38 }
+const UNCERTAIN = { name: 0.42, price: 0.38 }
 const BAD_PHOTO = {
   mentions: ['harga nett', '+ tax'],
   categories: [
@@ -142,8 +142,8 @@ const BAD_PHOTO = {
       page: 0,
       confidence: 0.5,
       items: [
-        dish('Nasi g reng', '2?.000', { confidence: unsure }),
-        dish('', '18.000', { confidence: unsure }),
+        dish('Nasi g reng', '2?.000', { confidence: UNCERTAIN }),
+        dish('', '18.000', { confidence: UNCERTAIN }),
         dish('Ikan bakar', 'tanya', { confidence: { name: 0.9, price: 0.2 } }),
         dish('Bir Bintang', '$4', { confidence: { name: 0.88, price: 0.8 } }),
         dish('Es campur', '15.000', { confidence: { name: 0.65, price: 0.9 } }),
@@ -152,11 +152,11 @@ const BAD_PHOTO = {
   ],
 }
 
-/** The card as it was read, each category with the photo that it stands on. */
-export function readCard(pages: readonly Page[]): object {
+/** Categories name the photo that they are on. */
+export function transcribeMenu(pages: readonly Page[]): object {
   if (pages.every(({ bytes }) => bytes < BLURRED_BYTES)) return BAD_PHOTO
   if (pages.length === 1) return WARUNG
   const { categories } = CAFE
-  const pageOf = (place: number) => Math.floor((place * pages.length) / categories.length)
-  return { ...CAFE, categories: categories.map((category, place) => ({ ...category, page: pageOf(place) })) }
+  const findPage = (index: number) => Math.floor((index * pages.length) / categories.length)
+  return { ...CAFE, categories: categories.map((category, index) => ({ ...category, page: findPage(index) })) }
 }

@@ -8,11 +8,11 @@ import { paymentProvider } from '../../shared/schemas/hooks.ts'
 import { createProvider, PAYER_DEEDS } from './provider.ts'
 
 /**
- * Where the owner plays the provider: the customer's phone, and the card terminal on the counter. Whoever else could would
+ * A page where the owner acts as the customer's phone and the card terminal. Only for the owner: anybody else could
  * confirm payments that nobody made.
  */
 
-const NEWEST = 20
+const MAX_LISTED = 20
 
 const PAGE = `<!doctype html>
 <html lang="en">
@@ -77,35 +77,35 @@ export function providerRoutes(shop: Shop): Routes {
   const { receiveNotice } = createAttempts(shop)
   const isConnected = () => shop.state.paymentMethods.some((method) => paymentProvider(method) !== 'manual')
 
-  const page = () => ({ status: 200, content: PAGE, headers: { 'content-type': 'text/html; charset=utf-8' } })
+  const servePage = () => ({ status: 200, content: PAGE, headers: { 'content-type': 'text/html; charset=utf-8' } })
 
-  const list = () => ({
+  const listTransactions = () => ({
     transactions: provider
       .all()
       .sort((a, b) => b.startedAt - a.startedAt)
-      .slice(0, NEWEST),
+      .slice(0, MAX_LISTED),
     connected: isConnected(),
   })
 
-  function play({ param, body }: Call) {
+  function playCustomer({ param, body }: Call) {
     const deed = assertEnum(body.deed, PAYER_DEEDS, 'deed')
-    const notice = provider.play(param('id'), deed) ?? refuse(409, 'PAYMENT_NOT_CANCELLABLE', 'It is decided')
+    const notice = provider.playCustomer(param('id'), deed) ?? refuse(409, 'PAYMENT_NOT_CANCELLABLE', 'It is decided')
     if (body.silent !== true) receiveNotice(notice)
     return { ok: true }
   }
 
-  /** Gives the shop a method of each kind. */
-  function connect() {
-    const order = { id: randomUUID(), type: 'plugins.enable', data: { id: 'psp' } }
-    const command = { ...order, actor: 'owner', deviceId: 'server', at: new Date(shop.now()).toISOString() }
+  /** Adds a QRIS and a terminal method if the shop has none. */
+  function connectMethods() {
+    const enablePlugin = { id: randomUUID(), type: 'plugins.enable', data: { id: 'psp' } }
+    const command = { ...enablePlugin, actor: 'owner', deviceId: 'server', at: new Date(shop.now()).toISOString() }
     shop.record({ kind: 'command', command })
-    const known = shop.state.paymentMethods
-    if (!known.some(isPspMethod)) {
+    const methods = shop.state.paymentMethods
+    if (!methods.some(isPspMethod)) {
       const ext = { psp: { account: 'main' } }
       const qris = { id: 'qris-live', name: 'Live QRIS', type: 'qris', provider: 'psp.doku', ext }
       shop.saveEntity('paymentMethods', qris, 'owner')
     }
-    if (!known.some(({ provider: name }) => name === 'fake')) {
+    if (!methods.some(({ provider: name }) => name === 'fake')) {
       shop.saveEntity(
         'paymentMethods',
         { id: 'terminal', name: 'Card terminal', type: 'card', provider: 'fake' },
@@ -116,9 +116,9 @@ export function providerRoutes(shop: Shop): Routes {
   }
 
   return {
-    'GET /api/provider': [['anyone'], page],
-    'GET /api/provider/transactions': [['owner'], list],
-    'POST /api/provider/transactions/:id': [['owner'], play],
-    'POST /api/provider/connect': [['owner'], connect],
+    'GET /api/provider': [['anyone'], servePage],
+    'GET /api/provider/transactions': [['owner'], listTransactions],
+    'POST /api/provider/transactions/:id': [['owner'], playCustomer],
+    'POST /api/provider/connect': [['owner'], connectMethods],
   }
 }

@@ -34,7 +34,7 @@ test('a device that is made a till after it was switched on hears its built-in s
   })
   await start()
   vi.useRealTimers()
-  android.tell('hardware', { event: 'scan', text: '8991234567890' })
+  android.emit('hardware', { event: 'scan', text: '8991234567890' })
   expect(scanned).toHaveBeenCalledOnce()
 })
 

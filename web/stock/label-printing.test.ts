@@ -52,7 +52,7 @@ test('a long run on a till goes to its label roll job by job, and is never cut o
   await print(Array(120).fill(label), { preset: 'thermal58', labelStock: true })
   const sent = envelope.hwIntents?.map(({ source, profileId, destination }) => [source.id, profileId, destination])
   expect(sent).toEqual([1, 2, 3].map((job) => [`run-1-${job}`, 'labels-384-nocut', 'labels']))
-  android.work()
+  android.tick()
   expect(android.papers.map(({ text }) => text.match(/Tea/g)?.length)).toEqual([50, 50, 20])
   expect(toasts).toEqual([t('hw.toast.queued')])
   await expect(print([label], { preset: 'a4', labelStock: true })).rejects.toThrow(t('labels.a4Console'))

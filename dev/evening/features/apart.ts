@@ -2,30 +2,30 @@ import { dice } from '../../../shared/testing/random-day.ts'
 import type { Feature } from '../feature.ts'
 import { MANAGER } from '../shop.ts'
 
-/** Friends come together and pay apart, at two tills of which neither hears of the other. */
+/** Friends pay separately, at two tills that have no connection to each other. */
 
 const SECOND = 1_000
 
-export const apart: Feature = {
+export const separatePayers: Feature = {
   odds: 40,
   isRough: true,
-  deeds: [
+  actions: [
     {
       weight: 80,
-      async run({ house, cashier, asks }, draw) {
-        const ticket = draw.pick(cashier.tables())
+      async run({ house, cashier, askColleague }, draw) {
+        const ticket = draw.pick(cashier.availableTickets())
         const { id, name = id } = ticket
-        await cashier.paysMost(ticket, draw)
-        // Money goes back by a manager alone, also while nobody else can be asked.
-        await cashier.changesTo(MANAGER)
-        void cashier.losesNetwork((20 + draw.below(60)) * SECOND)
-        const theirs = dice(draw.below(1e9))
-        asks((colleague) => colleague.charge(ticket, theirs))
-        if (!(await cashier.take(id))) return
-        // They never had that, and what was paid may be too much now.
-        await cashier.strikeLine(draw)
-        await cashier.settles(name, draw)
-        house.met.add('paid apart')
+        await cashier.payLargeShare(ticket, draw)
+        // Refunds need a manager, who can't be asked for approval while the till is offline.
+        await cashier.switchPerson(MANAGER)
+        void cashier.loseNetwork((20 + draw.below(60)) * SECOND)
+        const colleagueDice = dice(draw.below(1e9))
+        askColleague((colleague) => colleague.charge(ticket, colleagueDice))
+        if (!(await cashier.openTicket(id))) return
+        // Guests never had this dish: what was paid may now be too much.
+        await cashier.removeDish(draw)
+        await cashier.settleBill(name, draw)
+        house.coverage.add('paid apart')
       },
     },
   ],

@@ -1,16 +1,16 @@
 import type { Feature } from '../feature.ts'
 import { PEOPLE } from '../shop.ts'
 
-/** Somebody is called away, and a colleague does something at their till. */
+/** A colleague stands in at somebody's till. */
 export const colleagues: Feature = {
   odds: 70,
-  deeds: [
+  actions: [
     {
       weight: 60,
-      async run({ house, cashier, does }, draw) {
-        await cashier.changesTo(draw.pick([...PEOPLE, 'owner']))
-        for (const _ of [1, 2]) await does(draw)
-        house.met.add('at another till')
+      async run({ house, cashier, actRandomly }, draw) {
+        await cashier.switchPerson(draw.pick([...PEOPLE, 'owner']))
+        for (const _ of [1, 2]) await actRandomly(draw)
+        house.coverage.add('at another till')
       },
     },
   ],

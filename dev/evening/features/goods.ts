@@ -5,7 +5,7 @@ import type { Feature } from '../feature.ts'
 import type { Hand } from '../hand.ts'
 import type { Dish } from '../shop.ts'
 
-/** What is weighed, comes in sizes, with something on it or in a set, or costs what somebody says. */
+/** Dishes that are sold by weight, in sizes, with extras, in a set, or at a price that the cashier types. */
 
 const PLATE = 85_000
 const SIZES = { small: 15_000, large: 22_500 }
@@ -15,7 +15,7 @@ const NOODLES = 28_000
 const BREAKFAST = 47_500
 const DRINKS = ['coffee', 'tea']
 
-async function namesPrice({ type, tap }: Hand): Promise<void> {
+async function enterPrice({ type, tap }: Hand): Promise<void> {
   await type('#modal-form [name="price"]', PLATE)
   await tap(SUBMIT)
 }
@@ -24,7 +24,7 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
   {
     id: 'rice',
     row: item('rice', RICE, { soldByWeight: true }),
-    costs: ({ quantity }) => Math.round((Math.round(quantity * 1_000) * RICE) / 1_000),
+    linePrice: ({ quantity }) => Math.round((Math.round(quantity * 1_000) * RICE) / 1_000),
     async choose({ type, tap }, draw) {
       await type('#modal-form [name="quantity"]', (1 + draw.below(2_000)) / 1_000)
       await tap(SUBMIT)
@@ -33,13 +33,13 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
   {
     id: 'juice',
     row: item('juice', 0, { variants: Object.entries(SIZES).map(([id, price]) => ({ id, name: id, price })) }),
-    costs: ({ quantity, variantId }) => quantity * SIZES[variantId as keyof typeof SIZES],
+    linePrice: ({ quantity, variantId }) => quantity * SIZES[variantId as keyof typeof SIZES],
     choose: ({ tap }, draw) => tap(`[data-action="pick-variant"][data-id="${draw.pick(Object.keys(SIZES))}"]`),
   },
   {
     id: 'noodles',
     row: item('noodles', NOODLES, { modifierGroupIds: ['extras'] }),
-    costs: ({ quantity, modifierIds }) =>
+    linePrice: ({ quantity, modifierIds }) =>
       quantity * (NOODLES + sum(modifierIds, (id) => EXTRAS[id as keyof typeof EXTRAS])),
     async choose({ tap }, draw) {
       for (const id of Object.keys(EXTRAS)) if (draw.chance(0.5)) await tap(`#modal-form [value="${id}"]`)
@@ -47,11 +47,11 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
     },
   },
   {
-    // What is on it decides.
+    // The price depends on what the guest puts on it.
     id: 'plate',
     row: item('plate', 0, { variablePrice: true }),
-    costs: ({ quantity }) => quantity * PLATE,
-    choose: namesPrice,
+    linePrice: ({ quantity }) => quantity * PLATE,
+    choose: enterPrice,
   },
   {
     id: 'breakfast',
@@ -63,7 +63,7 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
         ],
       },
     }),
-    costs: ({ quantity }) => quantity * BREAKFAST,
+    linePrice: ({ quantity }) => quantity * BREAKFAST,
     async choose({ tap }, draw) {
       await tap(`#modal-form [value*="${draw.pick(DRINKS)}"]`)
       await tap(SUBMIT)
@@ -73,16 +73,16 @@ const MENU: ReadonlyArray<Dish & { row: ReturnType<typeof item> }> = [
 
 export const goods: Feature = {
   odds: 60,
-  opens({ state, menu, answers }) {
+  setUp({ state, menu, paymentQuestions }) {
     const options = Object.entries(EXTRAS).map(([id, price]) => ({ id, name: id, price }))
     state.modifierGroups.push({ id: 'extras', name: 'Extras', options })
     for (const { row, ...dish } of MENU) {
       state.items.push(row)
       menu.push(dish)
     }
-    // A waiter's phone has no field for a price: it is asked for before anybody pays.
-    answers.push(async (hand) => {
-      while (hand.see('#modal-form [name="price"]')) await namesPrice(hand)
+    // Waiters' phones have no field for a price, so that the till asks for it before the payment.
+    paymentQuestions.push(async (hand) => {
+      while (hand.find('#modal-form [name="price"]')) await enterPrice(hand)
     })
   },
 }

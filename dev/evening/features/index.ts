@@ -1,7 +1,7 @@
 import { type Dice, dice } from '../../../shared/testing/random-day.ts'
 import type { Feature } from '../feature.ts'
 import { newShop, type Shop } from '../shop.ts'
-import { apart } from './apart.ts'
+import { separatePayers } from './apart.ts'
 import { cafe } from './cafe.ts'
 import { charges } from './charges.ts'
 import { colleagues } from './colleagues.ts'
@@ -9,44 +9,44 @@ import { favours } from './favours.ts'
 import { goods } from './goods.ts'
 import { kitchen } from './kitchen.ts'
 import { market } from './market.ts'
-import { mornings } from './mornings.ts'
+import { dailySummary } from './mornings.ts'
 import { offers } from './offers.ts'
 import { orders } from './orders.ts'
 import { regulars } from './regulars.ts'
 import { waiters } from './waiters.ts'
 
-/** Each throws dice of its own, by its name: a new one changes nothing in the shops of the others. */
+/** The key is part of the seed of a feature's dice, so that a new feature changes nothing for the others. */
 const FEATURES: Readonly<Record<string, Feature>> = {
-  apart,
+  apart: separatePayers,
   cafe,
   colleagues,
   favours,
   goods,
   kitchen,
   market,
-  mornings,
+  mornings: dailySummary,
   offers,
   orders,
   regulars,
   waiters,
-  // Taxes go on all that is sold.
+  // Last, since taxes apply to the items of all others.
   charges,
 }
 
-/** Seed and name are mixed: where one is only added to the other, what a shop has decides on all else that it has. */
-function diceOf(seed: number, name: string): Dice {
+/** Hashes seed and name together. If they were only added, one feature of a shop would decide on the others. */
+function createFeatureDice(seed: number, name: string): Dice {
   const [basis, prime] = [2_166_136_261, 16_777_619]
-  return dice([...`${seed} ${name}`].reduce((made, letter) => Math.imul(made ^ letter.charCodeAt(0), prime), basis))
+  return dice([...`${seed} ${name}`].reduce((hash, letter) => Math.imul(hash ^ letter.charCodeAt(0), prime), basis))
 }
 
-/** The shop of an evening, and what it has. */
-export function shopOf(seed: number, isPlain: boolean): { shop: Shop; features: Feature[] } {
-  const shop = newShop(diceOf(seed, 'weather').chance(0.5), isPlain)
+/** Draws the features of an evening's shop, and sets them up. */
+export function createShop(seed: number, isPlain: boolean): { shop: Shop; features: Feature[] } {
+  const shop = newShop(createFeatureDice(seed, 'weather').chance(0.5), isPlain)
   const features = Object.entries(FEATURES).flatMap(([name, feature]) => {
-    const draw = diceOf(seed, name)
+    const draw = createFeatureDice(seed, name)
     const isLeftOut = feature.isRough && (shop.isCalm || isPlain)
     if (isLeftOut || !draw.chance(feature.odds / 100)) return []
-    feature.opens?.(shop, draw)
+    feature.setUp?.(shop, draw)
     return feature
   })
   return { shop, features }

@@ -1,16 +1,16 @@
 import type { Feature } from '../feature.ts'
 
-/** Stations make what guests order. Whoever takes such a dish off a table says why, and a manager agrees. */
+/** Stations prepare the dishes. Removing one that was sent needs a reason and a manager's approval. */
 export const kitchen: Feature = {
   odds: 80,
-  opens({ state }) {
+  setUp({ state }) {
     state.settings.plugins = { ...state.settings.plugins, production: { enabled: true } }
   },
-  deeds: [
+  actions: [
     {
-      // It took too long, or wasn't what they had ordered.
+      // The dish took too long, or was the wrong one.
       weight: 60,
-      run: ({ cashier }, draw) => cashier.strikes(draw.pick(cashier.tables()), draw),
+      run: ({ cashier }, draw) => cashier.strikes(draw.pick(cashier.availableTickets()), draw),
     },
   ],
 }

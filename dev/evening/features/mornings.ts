@@ -1,24 +1,24 @@
 import { sumsBy } from '../../../shared/core/money.ts'
 import type { Feature } from '../feature.ts'
-import { amountIn } from '../hand.ts'
+import { parseAmount } from '../hand.ts'
 import type { House } from '../house.ts'
 import { PEOPLE } from '../shop.ts'
 
-/** The owner reads next morning who took what off a table or out of a drawer, and in whose shift. */
+/** The daily summary must tell who removed dishes or took cash out of a drawer, and in whose shift. */
 
 const DAY = '2026-03-02'
 const NAMES = [...PEOPLE, 'owner'].join('|')
-const NAMED = new RegExp(`\\b(${NAMES})\\b(?: \\(authorised by \\w+\\))?(?: · (\\w+)’s shift)?`)
+const PERSON_AND_SHIFT = new RegExp(`\\b(${NAMES})\\b(?: \\(authorised by \\w+\\))?(?: · (\\w+)’s shift)?`)
 
-interface Done {
+interface StaffAction {
   what: string
   amount: number
   by: string
   keeper?: string | undefined
 }
 
-/** As the books have it, by those who were there. */
-function* done({ state, doings }: House): Generator<Done> {
+/** Actions in the books, by the people who were at the tills. */
+function* actualActions({ state, presences }: House): Generator<StaffAction> {
   const { voids = [], sales, cashMovements, shifts } = state()
   const rows = [
     ...voids.map((row) => ({ ...row, what: 'Void' })),
@@ -29,37 +29,43 @@ function* done({ state, doings }: House): Generator<Done> {
     ),
   ]
   for (const { what, amount, at, deviceId, shiftId } of rows) {
-    const { by = '?' } = doings.findLast((one) => one.deviceId === deviceId && one.from <= Date.parse(at)) ?? {}
+    const { by = '?' } =
+      presences.findLast((presence) => presence.deviceId === deviceId && presence.from <= Date.parse(at)) ?? {}
     yield { what, amount, by, keeper: shifts.find(({ id }) => id === shiftId)?.staffId }
   }
 }
 
-/** As the daily summary says it, line by line. */
-function* told(text: string): Generator<Done> {
+/** Actions that the text of the summary lists. */
+function* reportedActions(text: string): Generator<StaffAction> {
   let section = ''
   for (const line of text.split('\n')) {
     section = /^\*(.*)\*$/.exec(line)?.[1] ?? section
     const what = { 'Voids and comps': /^- Void/.test(line) && 'Void', 'Cash outs to justify': 'Cash out' }[section]
-    const [, by = '?', keeper] = NAMED.exec(line) ?? []
-    if (what && line.startsWith('- ')) yield { what, amount: amountIn(/Rp\s[\d.]+/.exec(line)?.[0] ?? ''), by, keeper }
+    const [, by = '?', keeper] = PERSON_AND_SHIFT.exec(line) ?? []
+    if (what && line.startsWith('- '))
+      yield { what, amount: parseAmount(/Rp\s[\d.]+/.exec(line)?.[0] ?? ''), by, keeper }
   }
 }
 
-/** The shift is named only where it is another person's. */
-const inWords = ({ what, by, keeper = by }: Done) =>
+/** Names the shift only if it is another person's. */
+const describeAction = ({ what, by, keeper = by }: StaffAction) =>
   `${what}: ${by}${keeper === by ? '' : ` in the shift of ${keeper}`}`
 
-export const mornings: Feature = {
+export const dailySummary: Feature = {
   odds: 100,
-  async *reads(house) {
-    const { text } = await house.ask(`GET /api/digest?storeId=main&day=${DAY}`)
+  async *findFaults(house) {
+    const { text } = await house.request(`GET /api/digest?storeId=main&day=${DAY}`)
     house.note(String(text))
-    const [were, are] = [done(house), told(String(text))].map((rows) =>
-      sumsBy([...rows], (row) => [inWords(row), row.amount]),
+    const [actual, reported] = [actualActions(house), reportedActions(String(text))].map((rows) =>
+      sumsBy([...rows], (row) => [describeAction(row), row.amount]),
     )
-    for (const what of new Set([...(were?.keys() ?? []), ...(are?.keys() ?? [])])) {
-      const [was = 0, is = 0] = [were?.get(what), are?.get(what)]
-      if (was !== is) yield { kind: 'who did it, in the summary', detail: `${what}: ${is}, and not ${was}` }
+    for (const description of new Set([...(actual?.keys() ?? []), ...(reported?.keys() ?? [])])) {
+      const [actualAmount = 0, reportedAmount = 0] = [actual?.get(description), reported?.get(description)]
+      if (actualAmount !== reportedAmount)
+        yield {
+          kind: 'who did it, in the summary',
+          detail: `${description}: ${reportedAmount}, and not ${actualAmount}`,
+        }
     }
   },
 }

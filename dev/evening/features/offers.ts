@@ -1,7 +1,7 @@
 import type { Promotion } from '../../../shared/schemas/promotions.ts'
 import type { Feature } from '../feature.ts'
 
-/** Some dishes are cheaper all day, and guests have read by how much. */
+/** Promotions that last all day, alone and combined. */
 
 const TEA_OFF = 2_000
 const SWEET_OFF = 20
@@ -12,17 +12,20 @@ const OFFERS: readonly Promotion[] = [
 
 export const offers: Feature = {
   odds: 40,
-  opens({ state }) {
+  setUp({ state }) {
     state.promotions = [...OFFERS]
   },
-  *reads({ shop, state }) {
+  *findFaults({ shop, state }) {
     const lines = state().sales.flatMap((sale) => (sale.type === 'SALE' ? sale.lines : []))
     for (const line of lines.filter(({ itemId }) => OFFERS[1]?.itemIds?.includes(itemId))) {
-      const price = shop.menu.find(({ id }) => id === line.itemId)?.costs(line) ?? 0
-      const each = line.itemId === 'tea' ? TEA_OFF * line.quantity : 0
-      const off = each + ((price - each) * SWEET_OFF) / 100
-      if (line.promotion !== off)
-        yield { kind: 'not as offered', detail: `${line.quantity} ${line.name}: ${line.promotion} off, and not ${off}` }
+      const price = shop.menu.find(({ id }) => id === line.itemId)?.linePrice(line) ?? 0
+      const fixedDiscount = line.itemId === 'tea' ? TEA_OFF * line.quantity : 0
+      const discount = fixedDiscount + ((price - fixedDiscount) * SWEET_OFF) / 100
+      if (line.promotion !== discount)
+        yield {
+          kind: 'not as offered',
+          detail: `${line.quantity} ${line.name}: ${line.promotion} off, and not ${discount}`,
+        }
     }
   },
 }

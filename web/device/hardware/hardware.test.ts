@@ -64,11 +64,11 @@ test('a job that was stored comes out once, wherever the till died and however o
         // A cashier who taps twice.
         if (chance(0.3)) await ended(till.submit(receipt(id, { requestId: id })))
       }
-      if (chance(0.5)) android.work()
+      if (chance(0.5)) android.tick()
     }
     const stored = intents().map(({ requestId }) => requestId)
     await boot().start()
-    android.work()
+    android.tick()
     const papers = android.papers.map(({ requestId }) => requestId)
     expect([seed, papers.toSorted()]).toEqual([seed, [...new Set([...stored, ...asked])].toSorted()])
   }
@@ -87,7 +87,7 @@ test('each print of a receipt is a new copy, also when the list has forgotten th
   await till.submit(receipt('s1'))
   await till.submit(receipt('long/'.repeat(30)))
   await till.submit(receipt('long/'.repeat(30)))
-  android.work()
+  android.tick()
   expect(android.papers).toHaveLength(44)
   expect(android.papers.slice(-3).map(({ requestId }) => requestId.slice(-6))).toEqual(['t.s1.3', 'ong-.1', 'ong-.2'])
 })
@@ -101,13 +101,13 @@ test('a refused job waits for a decision and is never called sent', async () => 
   for (let time = 0; time < 2; time++) await expect(till.submit(bill)).rejects.toThrow(cause)
   android.refusals.clear()
   await boot().start()
-  android.work()
+  android.tick()
   expect([android.papers, intents()[0]?.refused?.code]).toEqual([[], 'HARDWARE_NOT_CONFIGURED'])
 
   await till.resolve('bill.t1', 'resend')
   await expect(till.submit({ ...bill, payload: { text: 'other' } })).rejects.toThrow(t('hw.cause.REQUEST_CONFLICT'))
   expect(await till.submit(bill)).toMatchObject({ ok: true, duplicate: true })
-  android.work()
+  android.tick()
   expect(android.papers).toEqual([{ requestId: 'bill.t1', text: 't1' }])
 })
 
@@ -127,7 +127,7 @@ test('a printer without paper loses no receipt, however often it is tried', asyn
   await till.submit(receipt('s1', { label: 'Receipt 1' }))
   await till.submit(receipt('s2'))
   for (let time = 0; time < 2; time++) {
-    android.work()
+    android.tick()
     expect(states()).toEqual([
       ['Receipt 1', 'failed_before_send', 'PAPER_OUT'],
       [`${t('hw.kind.receipt')} · s2`, 'failed_before_send', 'PAPER_OUT'],
@@ -135,13 +135,13 @@ test('a printer without paper loses no receipt, however often it is tried', asyn
     await till.resolve('receipt.s1.1', 'retry')
   }
   android.printer.paper = true
-  android.work()
+  android.tick()
   await till.resolve('receipt.s2.1', 'retry')
-  android.work()
+  android.tick()
   expect([attention(), android.papers.map(({ text }) => text)]).toEqual([[], ['s1', 's2']])
 
   await till.resolve('receipt.s1.1', 'reprint_copy')
-  android.work()
+  android.tick()
   expect(android.papers).toHaveLength(3)
   expect(unconfirmed().map(({ copyOf, requestId }) => copyOf ?? requestId)).toEqual(['receipt.s1.1', 'receipt.s2.1'])
 })
@@ -151,7 +151,7 @@ test('a drawer that may not have opened is not told from its paper', async () =>
   const till = boot()
   android.printer.breaks = true
   await till.submit({ kind: 'drawer', operation: 'drawer.open' })
-  android.work()
+  android.tick()
   const { pages } = createPrintsPage(
     { render: () => undefined, toast: () => undefined },
     {

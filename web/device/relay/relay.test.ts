@@ -111,7 +111,7 @@ type Till = Awaited<ReturnType<Awaited<ReturnType<typeof openRoom>>['till']>>
 async function waitUntilIdle(...tills: Till[]): Promise<void> {
   for (let turn = 0; turn < 12; turn++) {
     for (const { relay, app } of tills) {
-      if (turn < 2) app.work()
+      if (turn < 2) app.checkPeers()
       await relay.idle()
     }
     await new Promise((resolve) => setTimeout(resolve, 2))
@@ -242,7 +242,7 @@ test('a till that was away offers what it did alone, and takes back what the roo
   await waitUntilIdle(...tills)
 
   garden.app.network.off = true
-  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.work()
+  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
   await waitUntilIdle(...tills)
   expect([garden.relay.mode(), floor.relay.mode()]).toEqual(['alone', 'relay'])
   // Without the hub, only changes that can be undone are allowed.
@@ -270,7 +270,7 @@ test('a relay till that comes back without the internet hears what the server go
   await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
   for (const till of tills) await till.sync()
   bar.app.network.off = true
-  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.work()
+  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
   await waitUntilIdle(...tills)
   await floor.perform('ticket.save', { id: 't2', name: 'Table 2', storeId: 'main', lines: [dish('b')] })
   await change(garden, 't1', [dish('a', 2)])
@@ -304,7 +304,7 @@ test('a relay till that comes back sends no dish again, whoever of the others re
   await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
   for (const till of tills) await till.sync()
   bar.app.network.off = true
-  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.work()
+  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
   await waitUntilIdle(...tills)
   await change(floor, 't1', [dish('a'), dish('b')])
   for (const till of [floor, garden]) await till.sync()
@@ -532,7 +532,7 @@ test('a relay till that nobody hears still serves the tables that others wrote d
   await bar.sync()
   expect(bar.relay.mode()).toBe('relay')
   bar.app.network.off = true
-  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.work()
+  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
   await waitUntilIdle(...tills)
   expect(tills.map(({ relay }) => relay.mode())).toEqual(['relay', 'alone', 'alone'])
   expect(await change(bar, 't1', [dish('a'), dish('b')])).toBe('done')
