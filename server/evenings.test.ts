@@ -49,8 +49,8 @@ async function evening(seed: number) {
   const startTill = () => {
     const store = createAttemptStore(storage)
     const unheard = { onChange() {}, onNews() {}, onRefusals() {} }
-    const leftPath = () => '/api/payments/exceptions'
-    return { store, status: createPaymentStatus({ request, store, leftPath, auth: () => ({}), ...unheard }) }
+    const exceptionsPath = () => '/api/payments/exceptions'
+    return { store, status: createPaymentStatus({ request, store, exceptionsPath, auth: () => ({}), ...unheard }) }
   }
   let till = startTill()
 

@@ -31,7 +31,7 @@ interface PageReplacement {
 
 /** Extensions by the place where they are shown. Screens read them whenever they are drawn. */
 interface Extensions extends Record<UiSlot, SlotRenderer> {
-  /** Extra questions for certain payments. */
+  /** An addition to the payment sheet, such as tips. */
   payment: PayExtra
   /** Observes payments from outside the payment sheet. */
   paymentWatcher: PaymentWatcher

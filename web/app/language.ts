@@ -35,7 +35,7 @@ export function createLanguage(client: Pick<Client, 'envelope' | 'persist' | 're
     return language
   }
 
-  /** Changes the device's language, for all members. */
+  /** Changes the device's language. It is used at once, even if the signed-in member has another one. */
   async function chooseDeviceLanguage(language: string): Promise<void> {
     if (!isLanguage(language)) return
     saveDeviceLanguage(language)

@@ -181,8 +181,8 @@ export function createRender(core: Core, parts: RenderParts) {
 
   return function render(): void {
     isPartial = false
-    const isHurried = hasOnlyBasketChanged()
-    if (!isHurried) parts.applyLanguage()
+    const isTapRender = hasOnlyBasketChanged()
+    if (!isTapRender) parts.applyLanguage()
     parts.markTraining()
     if (!client.envelope || parts.signInBlocked()) {
       parts.signIn()
@@ -200,12 +200,12 @@ export function createRender(core: Core, parts: RenderParts) {
     }
     const mayStay = bridge.native() ? identity.mayOpen(client.page.view) : identity.canView(client.page.view)
     if (!mayStay) leavePage()
-    if (!isHurried) markRoot()
+    if (!isTapRender) markRoot()
     const restore = parts.keepScroll()
     const { view } = client.page
     const [key, filter] = [pageKey(client.page), filterKey(client.page)]
-    const pageContent = withTapRender(client.page, isHurried, content)
-    if (frame && isHurried) finishWhenIdle(key)
+    const pageContent = withTapRender(client.page, isTapRender, content)
+    if (frame && isTapRender) finishWhenIdle(key)
     else frame = createFrame(key)
     draw(key, frame.around(pageContent), filter !== lastFilter)
     lastFilter = filter

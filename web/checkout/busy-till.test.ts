@@ -159,7 +159,7 @@ function till(start: State) {
     requireBill: () => false,
     needPrice: () => false,
     needVoidReason: () => false,
-    leavePaid: () => {},
+    dropPaidLines: () => {},
     settleConflict: () => false,
     pluginMethods: () => '',
     openDrawerFor: async () => ({ skipped: 'none' }),

@@ -178,7 +178,7 @@ function till(
     }),
     needPrice: () => false,
     needVoidReason: () => false,
-    leavePaid: () => {},
+    dropPaidLines: () => {},
     settleConflict: (error) => (error as EngineError).code === 'TICKET_REVISION_CONFLICT' && log.push('conflict') > 0,
     openShift: () => log.push('shift'),
     showReceipt: (id, { change }) => log.push(`receipt ${id} ${change}`),
@@ -188,7 +188,7 @@ function till(
   const provider = createProviderRow(client as unknown as Client, {
     sheet: ui.sheet,
     inHand,
-    knows: () => [],
+    announcedIds: () => [],
     payOut: ({ amount }) => log.push(`out ${amount}`),
     ...({} as Pick<ProviderDeps, 'status' | 'terminal' | 'psp'>),
     isBusy: () => false,

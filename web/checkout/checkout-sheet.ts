@@ -38,8 +38,10 @@ export interface CheckoutDeps extends CompletionDeps, PayInputDeps {
   needVoidReason(then: () => unknown): boolean
   /** Stops the payment if the shop requires a printed bill first. Returns true if it stopped it. */
   requireBill(ticketId: string): boolean
-  /** Leaves in the basket what others haven't charged yet, where they closed its table. */
-  leavePaid(): void
+  /**
+   * If another till closed the ticket, keeps only the lines that were added here since it was opened, if there are any.
+   */
+  dropPaidLines(): void
   /** Additions of other subjects to the payment sheet. */
   extras(): readonly PayExtra[]
   /** Refunds a share of an open ticket. */
@@ -150,7 +152,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       return
     }
     if (deps.extras().some((extra) => extra.resumePayment?.())) return
-    deps.leavePaid()
+    deps.dropPaidLines()
     openSheet(openSession(client, sessionInput(), { saleId: client.uid(), pricedAt: basket.basketPriceTime() }))
     // Syncs while the guests get their money out: a colleague may have split the order or closed the shift.
     afterPaint(() => client.sync(false), PAINT_DELAY_MS)

@@ -12,7 +12,7 @@ import { externalRefField } from './sheet-body.ts'
 
 interface NeedsDeps {
   sheet: Pick<OpenSheet, 'session' | 'paint'>
-  /** Closes the payment sheet, like `nameOrder`, and reopens it afterwards. */
+  /** Leaves the payment sheet, as `nameOrder` does. `then` reopens it. */
   chooseCustomer(then: () => unknown): void
   nameOrder(then: (ticketId: string) => unknown): void
   loadTicket(id: string): void

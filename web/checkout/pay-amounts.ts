@@ -193,7 +193,7 @@ export function setRowAmount(session: PaySession, row: PayRow, amount: number, c
   for (const other of uncounted) other.amount = rowDue(session, other)
 }
 
-/** A way to pay of which nobody has said how much takes what the others leave. */
+/** If exactly one payment has no amount yet, it takes the rest of the bill. */
 export function takeRest(session: PaySession): void {
   const [row, more] = session.rows.filter(({ amount, counted, share }) => !amount && !counted && share === null)
   if (row && !more) row.amount = limitAmount(session, row, rowDue(session, row))

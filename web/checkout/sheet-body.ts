@@ -103,7 +103,7 @@ export function checkoutBody(
   const { state, page, money } = client
   const { extras, methods, orderType } = session
   const types = offeredOrderTypes(state.orderTypes, page.activeStore)
-  // A phone has folded the basket away, and service is due where guests sit down.
+  // Phones hide the basket, and the service charge depends on the order type.
   const served = types.length > 1 && orderTypeLabel(orderType, t)
   const count = formatNumber(roundQuantity(sum(page.basket, ({ quantity }) => quantity)))
   const customer = findById(state.customers, page.customerId)?.name ?? t('common.walkIn')

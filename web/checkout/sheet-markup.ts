@@ -123,7 +123,7 @@ function shareAmount(session: PaySession): number {
 /** The label and the amount of the submit button. Received money isn't counted. */
 function submitText(session: PaySession, figures: PayFigures, money: Money): [does: string, amount: string | false] {
   if (session.isOver) return [t(session.rows.some(isReceived) ? 'checkout.backFirst' : 'common.close'), false]
-  // A gift card that nobody has read pays nothing yet.
+  // A gift card counts only once its code was entered.
   const toCollect = Math.max(figures.remaining, (figures.collect ?? figures.bill) - receivedAmount(session, figures))
   if (toCollect > 0) return [t('checkout.submit'), money(toCollect)]
   if (figures.excess > 0 || excessShares(session) > 0) return [t('checkout.backFirst'), false]

@@ -122,7 +122,7 @@ export function createTicketShares(client: SharesClient, { askReason, releaseCla
     return total
   }
 
-  /** Asks why shares go back. */
+  /** Asks why shares are refunded. */
   function askWhyBack(amount: number, then: (reason: ReasonSpec) => unknown): void {
     // Other shop servers can't refund shares with a sale: they must be refunded first.
     if (!isOwnServer(client.envelope)) throw new Error(t('checkout.overShares', { amount: client.money(amount) }))

@@ -103,7 +103,9 @@ export function attachCustomer(page: BasketMemory, customerId: string): void {
   write(page, { customerId })
 }
 
-/** Changes the customer. An order that was placed before stays with the customer who placed it. */
+/**
+ * Changes the customer. Throws if the basket holds an order that was placed before, since it belongs to its customer.
+ */
 export function sellTo(page: BasketMemory, customerId: string): void {
   if ((isPickup(page) || page.ordering?.id) && customerId !== page.customerId)
     throw new Error(t('error.ENGAGEMENT_MISMATCH'))
@@ -203,7 +205,7 @@ export function leavePlace(page: BasketMemory): void {
   })
 }
 
-/** Turns lines that were added after another till closed the ticket into a new order. */
+/** After another till closed the ticket, turns the lines that were added here into a new order. */
 export function startNewOrder(page: BasketMemory, basket: BasketLine[], pendingTicketName: string): void {
   setBasketDiscount(page, 0)
   write(page, { ...NO_TICKET, basket, basketVoidReason: null, pendingTicketName })

@@ -4,7 +4,10 @@ import type { MethodAmount } from '../../shared/payments/rows.ts'
 export interface CashPayout {
   amount: number
   reason: string
-  /** Id of received money that has no valid receipt. It is returned as a whole, and by one till only. */
+  /**
+   * Id of received money that isn't on a valid receipt. With it, the amount can't be changed, and only one till pays it
+   * out.
+   */
   moneyId?: string
   /** How that money was paid, and the shift it was paid in, if another one. */
   came?: readonly MethodAmount[] | undefined
@@ -17,7 +20,10 @@ export interface CashPayout {
   isOnlyKnownHere?(): boolean
   /** Records what the cash is for, before it is paid out. */
   beforePayout?(amount: number): Promise<unknown>
-  /** Records the payout in a shop without shifts, where no drawer does. */
+  /**
+   * Records the payout if no cash movement does: in a shop without shifts, or if the drawer's expected cash stays the
+   * same.
+   */
   recordPayout?(reason: string): unknown
   afterPayout(): unknown
 }

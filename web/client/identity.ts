@@ -118,7 +118,7 @@ export function createIdentity({ page, envelope, host, preferences, hasScreen, s
     return open.length ? open : stores
   }
 
-  /** Switches to another shop if the session may not use the current one, or if it was deleted. */
+  /** Keeps an enrolled till in its own shop, and other sessions in one that exists and that they may use. */
   function applyBoundStore(): void {
     const stores = openStores()
     const otherStore = findById(stores, page.activeStore) ? undefined : stores[0]?.id
@@ -140,7 +140,7 @@ export function createIdentity({ page, envelope, host, preferences, hasScreen, s
   /** True if several people share the device by PIN: an enrolled till, or a device that its owner lent out. */
   const asksPin = (): boolean => enrolled() || (principal() !== undefined && realWorkspace()?.shared === true)
 
-  /** True until somebody enters a PIN, and always for a customer display. */
+  /** On devices that ask for a PIN: true until one is entered, and always for a customer display. */
   const locked = (): boolean => asksPin() && (!page.currentGrant || profile() === 'display')
 
   /** Staff can't disconnect the owner's own device. */

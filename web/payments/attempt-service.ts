@@ -10,8 +10,8 @@ import { t } from '../i18n.ts'
 /** Tracks payments that this till asked a provider for, and payments without a sale that somebody has to settle. */
 
 interface PaymentStatusDeps extends RequestDeps {
-  /** Where the shop tells this till of money without a sale. */
-  leftPath(): string
+  /** Address of the list of payments without a sale. */
+  exceptionsPath(): string
   /** The number of payments to look at has changed. */
   onChange(): void
   /** Payments without a sale were added since the last check. */
@@ -36,11 +36,11 @@ const PATH = '/api/payments/attempts'
 const ENDED: readonly string[] = ['failed', 'cancelled', 'expired']
 
 export function createPaymentStatus(deps: PaymentStatusDeps) {
-  const { request, leftPath, store, auth, onChange, onNews, onRefusals } = deps
+  const { request, exceptionsPath, store, auth, onChange, onNews, onRefusals } = deps
   const requests = createAttemptRequests(deps, { path: PATH, cancelBy: 'POST' })
   let allExceptions: readonly PaymentException[] = []
   let exceptions: readonly PaymentException[] = []
-  /** Undefined before the first answer, none of which counts as new. */
+  /** Undefined until the first answer, whose payments don't count as new. */
   let knownIds: ReadonlySet<string> | undefined
 
   const unclearAttempts = () =>
@@ -50,7 +50,7 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
   async function refreshExceptions(): Promise<readonly PaymentException[]> {
     const before = attentionCount()
     try {
-      const answer = await request('GET', leftPath())
+      const answer = await request('GET', exceptionsPath())
       const { exceptions: rows = [], ...news } = answer as { exceptions?: PaymentException[] } & RefusalNews
       allExceptions = rows
       exceptions = allExceptions.filter((row) => !isForOwnTill(row))

@@ -31,7 +31,6 @@ interface LeftOverDeps {
   /** The till is locked. */
   locked(): boolean
   methodName(id: string): string
-  /** Pays out of the drawer. */
   payOut(given: CashPayout): void
 }
 
@@ -44,7 +43,7 @@ function leftOverReason({ code, detail, attemptId }: PaymentException): string {
   return [codeText(code), detail?.code, attemptId ?? detail?.reference].filter(Boolean).join(' · ')
 }
 
-/** What helps to find the guest. */
+/** Details that help to find the guest. */
 const factsOf = ({ table, at, by, atCounter, detail }: PaymentException): string =>
   [table, at && formatDate(at), by, atCounter && detail?.reference].filter(Boolean).join(' · ')
 

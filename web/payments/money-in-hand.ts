@@ -101,7 +101,7 @@ export function createMoneyInHand(client: MoneyClient, savedStore: AttemptStore,
     void client.persist((latest) => ({ ...latest, rejected: settled.reduce(settle, latest.rejected ?? []) }))
   }
 
-  /** Forgets payments of cashiers once they are booked, refused or returned. */
+  /** Forgets payments that a cashier confirmed, once they are booked, refused or returned. */
   function afterSync(): void {
     settleRefusals()
     for (const entry of allPayments()) {

@@ -105,8 +105,8 @@ export function createMoneyPlaces(client: PlaceClient, savedStore: AttemptStore)
   }
 
   /**
-   * Where a payment is, as in the first table of `shared/payments/money-that-came.md`: on its payment `page`, `counted`
-   * by a share or a receipt, `refused`, or `back` with its guest.
+   * The place of a payment, as in the first table of `shared/payments/money-that-came.md`: on its payment `page`,
+   * `counted` by a share or a receipt, `refused`, or `back` with its guest once nothing is left of it.
    */
   function placeOf(entry: InHand): 'page' | 'counted' | 'refused' | 'back' {
     if (remainingAmount(entry) <= 0) return 'back'
@@ -126,7 +126,7 @@ export function createMoneyPlaces(client: PlaceClient, savedStore: AttemptStore)
     return isOpen && !isAllocated(entry.attempt) ? 'page' : 'counted'
   }
 
-  /** All payments on payment pages, latest last. */
+  /** Payments that are on a payment page, latest last. */
   function openPayments(): InHand[] {
     if (!client.envelope) return []
     return allPayments().flatMap((entry) => {

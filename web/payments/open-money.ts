@@ -11,7 +11,7 @@ export interface OpenMoney {
   table?: string
 }
 
-/** Payments by method. A provider's attempt has one. */
+/** The received amounts, one for each method. A provider's payment has only one. */
 export const receivedPayments = ({ came, attempt }: PaymentException) => came ?? (attempt ? [attempt] : [])
 
 /** Joins the payments of this till with those that the shop knows of. */

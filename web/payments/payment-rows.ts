@@ -48,7 +48,7 @@ export function customerPaymentsSection(
     name: methodName(state, row),
   })
   const newest = rows.slice(0, NEWEST).map((row) => reviewedPayment(withMethodName(row), money))
-  // No totals unless all receipts are on this device.
+  // No totals unless this device has all receipts: sums of some would look like those of all.
   const isComplete = !valueById(state.history?.bought, customerId)?.count
   return html`<details class="fold customer-payments"><summary>${r('customer.title')}${isComplete && ` · ${rows.length}`}</summary>${isComplete && totalsList(totals.map(withMethodName), money)}${listGroup(newest)}</details>`
 }

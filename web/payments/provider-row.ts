@@ -50,8 +50,7 @@ export interface ProviderDeps {
     pay(body: RequestedPayment, told: PspCallbacks, saved: unknown): Promise<void>
   }
   /** Ids of payments for this table at other tills that the cashier was warned of. */
-  knows(): readonly string[]
-  /** Pays out of the drawer. */
+  announcedIds(): readonly string[]
   payOut(given: CashPayout): void
   /** The till is locked, or something is open over it. */
   isBusy(): boolean
@@ -178,7 +177,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const ticketId = currentOrderId(client.page)
     // A share names its table and no sale: several tills may take shares at once.
     const subject = { ...(ticketId && { ticketId }), ...(!share && { saleId: session.saleId }) }
-    const acceptedIds = deps.knows()
+    const acceptedIds = deps.announcedIds()
     const about = {
       ...subject,
       shiftId: client.currentShift()?.id ?? null,
@@ -284,11 +283,11 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
       if (isBeingRefunded(row)) return html`${notice(t('payBack.unsure'), 'warn')}${sendButton(row)}`
       if (isReceived(row) && isPaidElsewhere(client, session)) return paidElsewhereNotice(row, session)
       const receivedText = ['✓', t('payStatus.state.succeeded'), row.reference].filter(Boolean).join(' ')
-      const isOver = isReceived(row) && payFigures(session).excess > 0
+      const isOverpaid = isReceived(row) && payFigures(session).excess > 0
       const isProven = rowAttempt(row) && tag(receivedText, 'green')
       const similar = inHand.similarSlipOf(row)
       const proof = html`${isProven}${similar && notice(bookedText(similar), 'warn')}`
-      return isOver ? html`<div class="pay-proof wrap">${proof}${surplusNotice(row, session)}</div>` : proof
+      return isOverpaid ? html`<div class="pay-proof wrap">${proof}${surplusNotice(row, session)}</div>` : proof
     },
     missing: (row) => (isBeingRefunded(row) ? t('payBack.unsure') : null),
     headline(session) {

@@ -194,7 +194,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
       {
         in: 'page:payment-review',
         on: '[data-payrev]',
-        // Wait for the field's own blur handlers.
+        // Redraws only after this event, since the field must still exist while it loses focus.
         run: ({ dataset, value }) => void setTimeout(() => change({ [dataset.payrev ?? '']: value })),
       },
     ],

@@ -45,7 +45,7 @@ export function createRowProof(
     return method !== undefined && findProvider(session.extras, method) !== undefined
   }
 
-  /** Cash and provider payments need no proof. */
+  /** Cash and provider payments take a proof only if their method requires one. */
   function takesProof(session: PaySession, row: PayRow): boolean {
     const method = rowMethod(session, row)
     const provesItself = method?.type === 'cash' || isByProvider(session, row)

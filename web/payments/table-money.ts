@@ -28,7 +28,6 @@ import { notice } from '../ui/states.ts'
 interface TableMoneyDeps {
   /** The open payment page. */
   session(): PaySession | null
-  /** Redraws it. */
   paint(): void
   /** Ids of this till's payments. */
   own(): readonly string[]
@@ -38,8 +37,8 @@ interface TableMoneyDeps {
 
 type TableClient = SyncingClient & Pick<Client, 'state' | 'request' | 'money'>
 
-/** How long taking a payment waits for the server's answer. */
-const LONGEST_WAIT = 3_000
+/** After this time, a payment is taken without the server's answer. */
+const MAX_ANSWER_WAIT_MS = 3_000
 
 export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   const { page } = client
@@ -94,7 +93,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
   const announced = new Set<string>()
   const announcementKey = ({ id, hasCome }: TableMoney) => `${id} ${hasCome}`
 
-  /** Books a payment of another till here, if that till is off or broken. */
+  /** Books a payment of another till here, which may be off or broken. */
   async function useHere(id: string | undefined): Promise<void> {
     const session = deps.session()
     const payment = findById(paymentsElsewhere(), id)
@@ -123,7 +122,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     },
     async checkOthers(session, rows) {
       if (!currentOrderId(page) || isStandalone()) return
-      const enough = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT))
+      const enough = new Promise((resolve) => setTimeout(resolve, MAX_ANSWER_WAIT_MS))
       await Promise.all([syncBriefly(client), Promise.race([loadTables(), enough])])
       const isAsking = rows.some((row) => row.amount > 0 && !isReceived(row))
       // Two tills may each take a part: of 80.000, 30.000 there and 50.000 here.
@@ -137,7 +136,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     },
   }
 
-  /** Payments that the cashier continues beside after the warning. */
+  /** Ids of payments at other tills that the cashier was warned of. */
   const announcedIds = (): string[] =>
     paymentsElsewhere().flatMap((row) => (announced.has(announcementKey(row)) ? row.id : []))
 

@@ -110,14 +110,17 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     return defaultTipStaff(client.state, { ticketId: page.currentTicket }, { staffId })
   }
 
-  /** Whom guests chose for their tips. Where several give one, each goes to their own. */
+  /**
+   * The members whom guests chose for their tips. If several guests give one, each tip goes to the members chosen for
+   * it.
+   */
   function recipients(session: PaySession): NonNullable<SalePayload['tipStaff']> {
     const tipped = settlingRows(session)
       .flatMap((row) => [row, ...(row.more ?? [])])
       .filter((row) => tipGiven(session, row) > 0)
     const chosen = [...new Set(tipped.flatMap((row) => tipOf(row).staff))]
     if (!chosen.length || tipped.length === 1) return chosen.map((staffId) => ({ staffId }))
-    // Whoever left the team can't be named.
+    // Inactive members can't get a tip.
     const others = client.state.staff
       .filter(({ id, active }) => id === defaultRecipient() && active !== false)
       .map(({ id }) => id)
@@ -150,10 +153,10 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     const change = offeredChange(session, row)
     // Suggest no tip above the amount paid.
     const collectedAmount = collected(session, row)
-    const most = Math.min(collectedAmount, session.priced.sale.total)
+    const maxTip = Math.min(collectedAmount, session.priced.sale.total)
     // The chosen tip stays visible, even after the bill was divided.
     const chosen = tip.amount > 0 && !tip.typed ? [tip.amount] : []
-    const offered = tipSuggestions(collectedAmount, store?.tipSuggestions).filter((amount) => amount <= most)
+    const offered = tipSuggestions(collectedAmount, store?.tipSuggestions).filter((amount) => amount <= maxTip)
     const suggestions = [...new Set([...offered, ...chosen])].filter((amount) => amount !== change)
     const isPicked = (amount: number) => tip.amount === amount && !tip.typed
     const keep = html`${t('tip.fromChange')} <span class="amount">${money(change)}</span>`

@@ -146,7 +146,10 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     return true
   }
 
-  /** Keeps lines that were added after the ticket was closed, as a new order. Returns false if there are none. */
+  /**
+   * If the ticket was closed elsewhere, keeps the lines that were added here since it was opened, as a new order.
+   * Returns false if there are none.
+   */
   function keepNewLines(name: string): boolean {
     const newLines = page.ticketLines ? linesSinceOpened(page, client.uid) : []
     if (!newLines.length) return false
@@ -155,8 +158,12 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     return true
   }
 
-  /** Where others have taken the money for the table at hand, this till asks for what was ordered since, and for no more. */
-  function leavePaid(): void {
+  /**
+   * If another till closed the ticket, only lines that were added here since it was opened stay in the basket, so that
+   * nothing is charged twice. Without such lines the basket stays, and the payment sheet tells that the ticket is
+   * closed.
+   */
+  function dropPaidLines(): void {
     const { currentTicket, pendingTicketName: name } = page
     if (!currentTicket || findById(client.state.tickets, currentTicket)) return
     const gone = closedTicketText(client.state, currentTicket, name)
@@ -238,7 +245,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
       cta: true,
       footerContent,
       name: 'ticket-save',
-      // Nothing else is asked, so a phone brings its keys at once.
+      // Opens the keyboard of a phone at once if the name is all there is to enter.
       ...(!tables && !suggestedName && { autofocus: true }),
     })
     // Gets changes of other tills while the name is being checked.
@@ -262,7 +269,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     sendTicket,
     ticketConflict,
     settleConflict,
-    leavePaid,
+    dropPaidLines,
     keepAsNewTicket,
     loadedRevision,
     actions,

@@ -34,7 +34,7 @@ export function createSplitTicket(
   let ticket: Ticket | null = null
   const movedQuantities = new Map<string, number>()
 
-  /** Empty if a dish is no longer on the menu: lines then show only names. */
+  /** Empty if the ticket can't be priced, for example because an item was deleted: lines then show only names. */
   const pricedLines = (pricedTicket: Ticket): readonly SaleLine[] =>
     nullIfRefused(
       () => priceTicket(stateForPastOrder(client.state), pricedTicket, client.page.activeStore, client.now()).lines,

@@ -243,14 +243,14 @@ test('guests who paid elsewhere are charged for what they ordered since', () => 
   const { ui, tap, page, elsewhere } = till()
   ui.loadTicket('t4')
   tap('tea')
-  ui.leavePaid()
+  ui.dropPaidLines()
   expect(page.currentTicket).toBe('t4')
   elsewhere('sale.complete', {
     ticketId: 't4',
     lines: table.lines,
     payments: [{ methodId: 'cash', amount: 1_000_000 }],
   })
-  ui.leavePaid()
+  ui.dropPaidLines()
   expect([page.currentTicket, page.basket]).toMatchObject([null, [{ itemId: 'tea', quantity: 1 }]])
 })
 

@@ -85,7 +85,7 @@ test('the tile of what is used up can no longer be tapped', () => {
 test('what a manager may pass goes on once they agree, and an item without limits is never asked about', async () => {
   const till = bar()
   let passed = 0
-  expect(till.availability.check(() => passed++)).toBe(true)
+  expect(till.availability.askManager(() => passed++)).toBe(true)
   await Promise.resolve()
   expect([passed, till.asked]).toEqual([1, [[{ action: 'availability' }]]])
   expect(till.availability.view(anItem(till, 'coffee'))).toBeNull()

@@ -167,7 +167,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
   // ---------- a tap on an item that is out ----------
 
   /** Always true, so that the tap stops. `retry` runs once a manager agrees. */
-  function check(retry: () => unknown): boolean {
+  function askManager(retry: () => unknown): boolean {
     void deps
       .askApproval([{ action: 'availability' }])
       .then(retry)
@@ -221,7 +221,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     arrange,
     tile,
     view,
-    check,
+    askManager,
     openSheet: sheet.openSheet,
     statusText: sheet.statusText,
     installHold,

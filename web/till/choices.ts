@@ -57,7 +57,7 @@ interface ChoiceSet {
   more?: Content
 }
 
-/** Its data attributes hold the limits for `choice-sync.ts`. */
+/** The data attributes hold the limits for `choice-sync.ts`. */
 export function choiceSet({ rule, title, chips, attrs, more }: ChoiceSet): Markup {
   const limit = choiceLimit(rule)
   const ownAttrs = attributes({ ...attrs, 'data-min': rule.min ?? 0, 'data-limit': limit, 'data-single': limit === 1 })

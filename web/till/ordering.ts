@@ -14,7 +14,7 @@ type OrderingClient = Pick<Client, 'state' | 'page'>
 export const takesOrders = (client: Pick<Client, 'state' | 'can' | 'hidden'>): boolean =>
   ordersEnabled(client.state) && client.can('sale.complete') && !client.hidden('page', 'orders')
 
-/** Equal for lines with the same dish, options and note. Ignores prices. */
+/** Equal for lines with the same dish, options, discount and note, whatever they cost. */
 export const dishKey = ({ itemId, variantId, unitId, modifierIds, choices, discount, note }: BasketLine): string =>
   JSON.stringify([itemId, variantId || null, unitId || null, modifierIds ?? [], choices, discount || null, note || ''])
 
@@ -36,7 +36,10 @@ export function changedOrder(client: OrderingClient, lines: readonly BasketLine[
   return { lines: lines.map(({ engagementLineId: _, ...line }) => line), frozen }
 }
 
-/** Throws if lines are removed that the customer has paid for. Lines that another till added since aren't checked. */
+/**
+ * Throws if a line is removed or changed although the order has a deposit, or goods have arrived for the line. Lines
+ * that another till added since aren't checked.
+ */
 export function assertPaidLinesKept(client: OrderingClient): void {
   const { state, page } = client
   const order = editedOrder(client)

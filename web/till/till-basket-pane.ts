@@ -125,7 +125,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
 
   let lines: ReadonlyArray<{ line: BasketLine; goods: number; markup: Markup }> = []
 
-  /** During fast input, only changed lines are redrawn. */
+  /** While only the basket is redrawn after a tap, unchanged lines are reused. */
   function basketLines(sale: TillSale): readonly Markup[] {
     const before = page.isTapRender ? lines : []
     lines = page.basket.map((line, index) => {

@@ -166,7 +166,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   let catalogue: Markup | undefined
 
   function renderPos(): Markup {
-    // During fast input, only the basket is redrawn at once. The tiles follow.
+    // A tap that changed only the basket redraws just that at once. The tiles follow.
     if (!page.isTapRender || !catalogue) {
       catalogue = drawCatalogue()
       queueMicrotask(afterRender)

@@ -66,7 +66,7 @@ export const joinFacts = (facts: ReadonlyArray<string | number | false | null | 
 export const factLine = (facts: Content): Markup =>
   raw(html`${facts}`.text.replace(/ ·(?= )(?![^<>]*>)/g, '<span class="dot-between"> ·</span>'))
 
-/** The only place where markup enters the page. */
+/** Takes only `Markup`, so that no unescaped text gets into the page. */
 export function fill(element: Element, markup: Markup): void {
   element.innerHTML = markup.text
 }

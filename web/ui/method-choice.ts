@@ -3,7 +3,9 @@ import { t } from '../i18n.ts'
 import { attributes, html, type Markup } from './html.ts'
 import { payIcon } from './icons.ts'
 
-/** Payment methods as buttons, with the first one chosen. The line below shows the fee of the chosen one. */
+/**
+ * Payment methods as buttons, with the first one chosen by default. `createSubmitTotal` fills in the fee below them.
+ */
 export function methodChoice(
   name: string,
   methods: ReadonlyArray<Pick<PaymentMethod, 'id' | 'name' | 'type'>>,

@@ -51,7 +51,7 @@ const fitsStep = (value: string, step: string): boolean =>
 
 type NumberFault = 'min' | 'max' | 'whole' | 'invalid'
 
-/** Checks a field's limits. Returns null for an empty field. */
+/** Returns what is wrong with the number, by the field's limits. Null if nothing is, or if the field is empty. */
 export function numberFault({ value, min, max, step }: HTMLInputElement): NumberFault | null {
   if (!value) return null
   if (!PLAIN_NUMBER.test(value)) return 'invalid'

@@ -3,7 +3,7 @@ import { attributes, html, type Markup } from './html.ts'
 
 /** A card that is creased or dirty is still read with a seventh of its code gone. */
 const LEVEL = { minCorrectionLevel: correction.M, maxCorrectionLevel: correction.M }
-const MOST_BYTES = 2_331
+const MAX_BYTES = 2_331
 
 /** Light modules around the symbol, without which cameras don't find it. */
 const QUIET_ZONE = 4
@@ -11,7 +11,7 @@ const QUIET_ZONE = 4
 /** Drawn on the device, so it needs no network. */
 export function qrSvg(text: string, { label = '', className = 'qr' } = {}): Markup {
   const bytes = new TextEncoder().encode(text)
-  if (bytes.length > MOST_BYTES) throw new Error('QR_TOO_LONG')
+  if (bytes.length > MAX_BYTES) throw new Error('QR_TOO_LONG')
   // As plain bytes: not every reader knows the mark for UTF-8 that a text would get.
   const code = generate(mode.bytes(bytes), LEVEL)
   const places = [...Array(code.size).keys()]

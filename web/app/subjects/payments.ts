@@ -47,7 +47,7 @@ function createProviderPayments(
     request,
     store,
     auth,
-    leftPath: () => leftMoneyPath(client.envelope),
+    exceptionsPath: () => leftMoneyPath(client.envelope),
     onChange: () => client.render(),
     onNews: (rows) => leftOver.announce(rows.filter(({ storeId = MAIN_STORE }) => storeId === page.activeStore)),
     onRefusals({ settled = [] }) {
@@ -110,7 +110,7 @@ function createProviderPayments(
       warm: () => void psp().catch(() => undefined),
       pay: async (...args) => (await psp()).pay(...args),
     },
-    knows: tables.announcedIds,
+    announcedIds: tables.announcedIds,
     payOut,
     isBusy: () => page.busy || identity.locked() || sheets.modalOpen(),
   })

@@ -25,7 +25,7 @@ export function createSelling(core: Core, deps: SellingDeps) {
   const preferences = createTillPreferences({ preferences: store, viewport: page.defaultView, native: bridge.native })
   const basket = createBasketController(client, {
     ...deps,
-    availabilityCheck: (...args) => availability.check(...args),
+    availabilityCheck: (...args) => availability.askManager(...args),
     orderType: () => orderTypes.payload(),
     soldLines: (lines) => extensions.at('soldLines').reduce((changedLines, change) => change(changedLines), lines),
     sellValue: (item) => extensions.at('valueItem').map((sell) => sell(item)),
