@@ -30,7 +30,7 @@ const SAMPLE_SIZE = 10
 
 const countDays = (sales: readonly Sold[]) => new Set(sales.map(({ at }) => at.slice(0, 10))).size
 
-/** The time of the last sale if it is after this clock, which a power cut may have set back. */
+/** The time of the last sale if it is a day or more ahead of this clock, which a power cut may have set back. */
 export function lastSaleAhead(sales: readonly Sold[], now: number): number | null {
   const tomorrow = new Date(now + MAX_ERROR_MS).toISOString()
   const isLater = ({ at }: Sold) => at >= tomorrow

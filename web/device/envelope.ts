@@ -144,7 +144,10 @@ export interface RelayEntry {
 export interface TakenEntry extends RelayEntry {
   /** Not signed by the till that it names, so it isn't applied. */
   unproven?: true
-  /** The guests' tables at that time. Later guests there needed them to have left. */
+  /**
+   * The tables of its guests when the entry came. What later guests did there needs this entry first, since it may have
+   * freed the table.
+   */
   tables?: string[]
 }
 
@@ -161,7 +164,7 @@ export interface RelayLayer {
   tried?: string[]
   /** The number of entries that couldn't be applied here. */
   missed?: number
-  /** Refused orders of other tills, which may be signed again. */
+  /** Orders of other tills that the server refused, and that may still be signed again. */
   awaited?: readonly AwaitedOrder[]
 }
 
@@ -202,7 +205,7 @@ export interface Envelope {
   /** Sealed grants for offline PINs, by staff member. */
   grants?: Record<string, unknown>
   currentStaff?: string
-  /** An owner's device that others use too. It asks for a PIN at each start. */
+  /** An owner's device that others use too. It asks for a PIN at each start, so that nobody else works as the owner. */
   shared?: true
   sessionLanguageStaff?: string | null
   cart?: CartSnapshot | null
@@ -225,8 +228,6 @@ export interface Envelope {
 /** Null after a sign-out. Undefined if nothing is stored or the caller's copy is the latest. */
 export type StoredEnvelope = Envelope | null | undefined
 
-/**
- * Whether the server is the one that comes with this program, and not a third-party one. Also true without a server.
- */
+/** True if the server is the one that comes with this program, and not a third-party one, or if there is no server. */
 export const isOwnServer = (envelope: Pick<Envelope, 'shop' | 'demo'> | null): boolean =>
   !envelope || envelope.shop !== undefined || envelope.demo === true

@@ -21,7 +21,7 @@ const MAX_OF_SHIFT = 2_000
 
 const byTime = (a: { at: string }, b: { at: string }) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0)
 
-/** Whether the server has older receipts than this device. */
+/** True if the server has receipts that this device lacks. */
 export const partialHistory = (state: State | null | undefined): boolean => Boolean(state?.history?.partial)
 
 const fetchedIds = ({ history }: State): string[] => (Array.isArray(history?.fetched) ? history.fetched : [])
@@ -127,10 +127,10 @@ export function mergeRows(state: State, rows: Readonly<Record<string, readonly O
 function relatedRows(previous: State, pulled: State, saleIds: ReadonlySet<string>) {
   const lists = CUT_LISTS.filter(([name, { receipts }]) => receipts && name !== 'paymentCorrections')
   const entries = lists.map(([name, { receipts }]) => {
-    const [own, known] = [previous, pulled].map((state) => (state[name] ?? []) as readonly OpaqueRow[])
+    const [previousRows, pulledRows] = [previous, pulled].map((state) => (state[name] ?? []) as readonly OpaqueRow[])
     const rows = [...saleIds].flatMap((id) => {
-      const related = rowsReferringTo(own ?? [], receipts, id)
-      return related.length && rowsReferringTo(known ?? [], receipts, id).length ? [] : related
+      const related = rowsReferringTo(previousRows ?? [], receipts, id)
+      return related.length && rowsReferringTo(pulledRows ?? [], receipts, id).length ? [] : related
     })
     return [name, rows]
   })
@@ -160,7 +160,10 @@ function wholeShiftIds({ shifts, history }: State, previous: State): string[] {
     .filter((id) => rowsWith(previous.sales, 'shiftId', id).length <= MAX_OF_SHIFT)
 }
 
-/** Adds fetched receipts of the previous state to a pulled one, with their refunds. */
+/**
+ * Adds the previous state's fetched receipts to a pulled one, and those of shifts that it had completely, with their
+ * refunds.
+ */
 export function keepFetched(pulled: State, previous: State): State {
   if (!partialHistory(pulled)) return pulled
   const from = pulled.history?.from ?? ''

@@ -36,7 +36,10 @@ export function createPhotoSrc({ native, apiBase }: PhotoSrcDeps) {
   }
 }
 
-/** Called before another business may use this device. It never fails, and waits only briefly. */
+/**
+ * Called at each sign-in and sign-out, since the next user may belong to another business. It never fails, and waits
+ * only briefly.
+ */
 export async function clearMediaCache(): Promise<void> {
   try {
     const workers = globalThis.navigator?.serviceWorker

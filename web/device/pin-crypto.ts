@@ -89,8 +89,8 @@ export function grantPayload(grant: unknown): PlainObject | null {
 const PROOF = /\.[0-9a-f]{64}$/
 
 /**
- * Replaces a grant, which could open the till in its owner's name, by a proof for one command. Data that is stored for
- * days must not contain grants. Servers that don't support proofs get the grant.
+ * Replaces a grant by a proof for one command. Data that is stored for days must not contain grants, since anybody
+ * could open the till with one in its member's name. Servers that don't support proofs get the grant.
  */
 async function proofFor(grant: string, purpose: readonly unknown[]): Promise<string> {
   const facts = grantPayload(grant)

@@ -16,7 +16,7 @@ export const isAddressUnknown = (content: unknown): boolean =>
   isPlainObject(content) && content.code === 'ORIGIN_DENIED'
 
 /**
- * Whether the answer is the shop server's. Otherwise it came from a proxy, a tunnel or a hotel's sign-in page, and the
+ * True if the answer is the shop server's. Otherwise it came from a proxy, a tunnel or a hotel's sign-in page, and the
  * device counts as offline.
  */
 export function isShopAnswer(status: number, content: unknown, path: string): boolean {

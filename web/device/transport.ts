@@ -97,7 +97,7 @@ export function createTransport(deps: TransportDeps = {}) {
   let clockError = 0
   let unknownAddress = ''
 
-  function assertOwnAnswer(status: number, content: unknown, path: string, address: string): void {
+  function assertShopAnswer(status: number, content: unknown, path: string, address: string): void {
     unknownAddress = isAddressUnknown(content) ? address : ''
     if (unknownAddress) throw failure('storage.unknownAddress', { code: 'ORIGIN_DENIED' }, { address })
     if (!isShopAnswer(status, content, path)) throw new Error(t('storage.timeout'))
@@ -167,7 +167,7 @@ export function createTransport(deps: TransportDeps = {}) {
     // Without a status, the server never answered.
     if (!status) throw new Error(error || t('storage.timeout'))
     const content = parseIfJson(answer?.body)
-    assertOwnAnswer(status, content, path, address)
+    assertShopAnswer(status, content, path, address)
     if (status >= 200 && status < 300) return content
     throw createServerError(status, typeof content === 'string' ? {} : content, error)
   }
@@ -199,7 +199,7 @@ export function createTransport(deps: TransportDeps = {}) {
       // Throws if the answer is cut off.
       const answer = await response.text()
       const text = forms.includes('pieces') && response.ok ? await readPieces(answer) : parseIfJson(answer)
-      assertOwnAnswer(response.status, text, url, address)
+      assertShopAnswer(response.status, text, url, address)
       const content = typeof text === 'string' ? {} : text
       if (response.ok) return content
       throw createServerError(response.status, content)

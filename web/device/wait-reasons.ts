@@ -30,7 +30,7 @@ export type WaitReason =
   | 'claim'
   /** The split that creates its bill was refused, and is sent again first. */
   | 'bill'
-  /** Its author has to enter their PIN. */
+  /** The author has to enter their PIN. */
   | 'pin'
 
 export type FindWaitReason = (command: Pick<ClientCommand, 'id'>) => WaitReason | null
@@ -150,8 +150,8 @@ function settledDishes(command: ClientCommand): BasketLine[] {
 }
 
 /**
- * Whether a payment or removal waits for a table that another till has to send again. Without it, the guests would be
- * charged for those dishes once more.
+ * True if a payment or removal waits for a table that another till has to send again. Sent before that, or dropped, it
+ * would leave its dishes to be paid once the table is back.
  */
 function awaitsLost(envelope: Envelope, command: ClientCommand): boolean {
   const isAwaited = (id: string) => envelope.putBack?.gone.some((row) => row.id === id)
@@ -165,8 +165,8 @@ const isClaimed = ({ state }: Envelope, { command: { data }, code }: RejectedRow
   state.tickets.some((row) => [data.id, data.targetId, data.ids].flat().includes(row.id) && ticketClaim(row, now))
 
 /**
- * Whether a sale waits for the split that creates its bill. At first both are sent together, so that nobody finds the
- * bill unpaid.
+ * True if a sale waits for the split that creates its bill, which needs a PIN or was refused a second time. The first
+ * time, both are sent again together, so that nobody finds the bill unpaid.
  */
 function awaitsBill(envelope: Envelope, { command, code }: RejectedRow, now: string): boolean {
   const { state, rejected = [] } = envelope

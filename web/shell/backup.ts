@@ -10,7 +10,7 @@ import { formatNumber, t } from '../i18n.ts'
 import { notice } from '../ui/states.ts'
 import { pickFile, saveFile } from './files.ts'
 
-/** Saves the whole workspace as one file. It is the only way for refused commands to leave the device. */
+/** Saves the whole workspace as one file. Signing out may erase refused commands only once they are in one. */
 
 export const MAX_BACKUP_BYTES = 30 * 1024 * 1024
 

@@ -25,7 +25,7 @@ function findTapTarget(target: Element | null): TapTarget {
   const sheet = target?.closest('.modal')?.getAttribute('aria-label')
   const action = control?.dataset.action
   const rows = action ? control.ownerDocument.querySelectorAll(`[data-action="${action}"]`).length : 0
-  // The same tap would undo a toggle.
+  // Part of the signature, since a second tap would undo a toggle.
   const state = ['aria-pressed', 'aria-expanded'].map((name) => control?.getAttribute(name))
   return { control, signature: [sheet, ...Object.values(control?.dataset ?? {}), ...state].join(), rows }
 }

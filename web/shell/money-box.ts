@@ -98,7 +98,8 @@ export function moneyBox(row: RejectedRow, tools: MoneyBoxTools): Markup {
     const refundText =
       takenMoney.amount < 0 &&
       t('money.given', { amount: money(-takenMoney.amount), method: paymentMethodsText(row, tools) })
-    // Refunding excess shares may take more cash from the drawer than the sale brought.
+    // If the sale was partly paid by card while excess shares were refunded in cash, the drawer lost more than the net
+    // amount.
     const cashText =
       takenMoney.cash < takenMoney.amount && t('money.moved', { cash: signedMoney(takenMoney.cash, money) })
     return drawerBox(row, time, [refundText, cashText].filter(Boolean).join('. '), REFUND_WORDS)

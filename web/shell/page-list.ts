@@ -48,7 +48,7 @@ interface PageRow extends NavEntry {
   /** Shown only if this returns true. */
   readonly when?: (state: State) => boolean
   readonly opens?: never
-  /** Known by name only, and never shown. */
+  /** This system has no screen for the page, so it is never shown. */
   readonly withoutScreen?: true
 }
 

@@ -64,8 +64,8 @@ function checkAccess(state: State | null, roleId: string, key: string, storeId: 
 const accessCache = new WeakMap<State, Map<string, boolean>>()
 
 /**
- * True if a role may open the page on any device, in one store or in any. Cached, because the menu asks for every page
- * at each tap.
+ * True if a role may open the page in the given store, or in any if none is given. `surfaceAllows` checks the device.
+ * Cached, because the menu asks for every page at each tap.
  */
 export function canOpen(state: State | null, roleId: string, key: string, storeId = ''): boolean {
   if (!state) return checkAccess(state, roleId, key, storeId)

@@ -104,7 +104,10 @@ export function ownRefundNote(
 }
 
 export function createRefusalAdvice({ money }: Pick<Client, 'money'>) {
-  /** Asks to refund shares first, if the table would otherwise cost less than they cover. */
+  /**
+   * Asks to refund shares first, if the table would otherwise cost less than they cover, or if its guests paid the
+   * whole bill at a till that didn't know of them.
+   */
   function refundSharesAdvice(state: State, { code, command: { data } }: RejectedRow): string | null {
     const ids = Array.isArray(data.ids) ? data.ids : [data.ticketId ?? data.id, data.targetId]
     const holding = [...new Set(ids.flatMap((id) => ticketsWithDishesOf(state, id)))].filter(

@@ -196,7 +196,7 @@ export function createRefusedSender(
     sheet.show()
   }
 
-  /** Without an open shift, no drawer records a settlement at another till. */
+  /** Asks the server, since no drawer records what another till settled without an open shift. */
   async function isSettledElsewhere(id: string): Promise<boolean> {
     if (client.networkDown()) return false
     const news = await client.request('GET', leftMoneyPath(client.envelope))

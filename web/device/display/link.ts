@@ -53,7 +53,7 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
   let pairing: Pairing | null = null
   /** Null until the server has answered. */
   let displays: readonly PairedDisplay[] | null = null
-  /** The till of this list, which changes with the shop on this device. */
+  /** The till whose displays these are. Another shop on this device has another till. */
   let listedTillId = ''
   let isWatching = false
 
@@ -93,7 +93,8 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
       const body = { tillId: deps.tillId(), storeId: deps.storeId(), snapshot }
       const { displays, pending } = (await request('POST', '/api/display/publish', body)) as Audience
       lastSent = { text, at: Date.now() }
-      // Ignores the answer if a new code was requested meanwhile.
+      // Without displays or a valid code, publishing stops. A code that was requested meanwhile is newer than this
+      // answer.
       if (displays || pending || pairing !== formerPairing) return
       setActive(false)
       pairing = null
@@ -143,7 +144,7 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
 
   // ---------- pairing ----------
 
-  /** With `isNewCode`, a display that was added used an earlier code. */
+  /** With `isNewCode`, the code stays: a display that was added has used an earlier one. */
   async function loadList(isNewCode = false): Promise<void> {
     const path = withParams('/api/display/list', { tillId: deps.tillId() })
     const answer = (await request('GET', path)) as Audience & { items?: PairedDisplay[] }

@@ -168,12 +168,12 @@ export function startCustomerDisplay(apiBase = ''): void {
     const [button, field] = [form.querySelector('button'), form.querySelector('input')]
     if (!button || !field?.value) return
     button.disabled = true
-    // Draws the same error again.
+    // Otherwise, the same error wouldn't be drawn a second time.
     shownText = ''
     void claim(field.value)
   }
 
-  /** Removes the code from the address, since it can be used only once. */
+  /** Takes the code of a link out of the address, since it can be used only once. */
   function linkedCode(): string | undefined {
     const code = CODE.exec(location.hash)?.[1]
     if (code) history.replaceState(history.state, '', location.pathname + location.search)

@@ -33,7 +33,7 @@ export function createDisplayScreens(language: Language, snapshot: PartialSnapsh
   const greeting = () =>
     Boolean(snapshot.customer) && html`<p class="display-hello">${t('display.hello', { name: snapshot.customer })}</p>`
 
-  /** Omits taxes of 0, but not service charges of 0. */
+  /** Omits taxes of 0. A service charge of 0 stays: it tells guests that they pay none. */
   const charges = () =>
     (snapshot.charges ?? [])
       .filter(({ kind, amount }) => amount !== 0 || kind !== 'tax')

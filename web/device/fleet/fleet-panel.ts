@@ -15,7 +15,10 @@ import { createSyncCache, type ServerAnswer } from '../sync-cache.ts'
 import { compareVersions } from '../version.ts'
 import { explainPurpose, purposeField, purposeName } from './device-purpose.ts'
 
-/** Shows owners all devices of the business. Revoked ones stay in the list while they have unsent data. */
+/**
+ * Shows owners and managers their devices. A revoked one tells what it still holds: refused commands, and prints to
+ * check.
+ */
 
 interface FleetDevice {
   id: string

@@ -31,8 +31,8 @@ const keepsValue = (field: HTMLInputElement): boolean => field.matches('select')
 const CAPTURE = '[data-scan-capture]'
 
 /**
- * Whether a code may be meant for this field, such as a delivery note's number. Only codes of goods are removed from
- * it.
+ * True if a code may be meant for this field, such as a delivery note's number. It stays there, unless the sheet's list
+ * of goods uses it.
  */
 export const acceptsText = (field: ScanField | null): boolean =>
   hasValue(field) && !keepsValue(field) && !field.closest(CAPTURE)

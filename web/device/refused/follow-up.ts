@@ -10,10 +10,11 @@ import { canResend, isLateRound, withRequeued } from './send-again.ts'
 
 /**
  * Handles commands that the shop refused. `quarantine.ts` moves them from the queue to the list of refusals, with
- * details that can't be found later, such as the money they took. The next pull removes their effects. After each sync,
- * outdated refusals leave the list (`past-refusals.ts`), and others are adapted and sent again, at most twice
- * (`send-again.ts`, `refused-tables.ts`, `next-shift.ts`). The rest needs people: a PIN (`sign-again.ts`), or somebody
- * who returns the money or takes it again (`refused-money.ts`). An example: `shared/tickets/late-tills.md`.
+ * details that can't be found later: the money they took, the sale of their guests (`paid-orders.ts`), and their
+ * kitchen slips (`repeat-slips.ts`). The next pull removes their effects. After each sync, outdated refusals leave the
+ * list (`past-refusals.ts`), and others are adapted and sent again, at most twice (`send-again.ts`,
+ * `refused-tables.ts`, `next-shift.ts`). The rest needs people: a PIN (`sign-again.ts`), or somebody who returns the
+ * money or takes it again (`refused-money.ts`). An example: `shared/tickets/late-tills.md`.
  */
 
 interface FollowDeps {

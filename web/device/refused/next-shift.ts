@@ -31,7 +31,7 @@ function isShiftUnavailable(envelope: Envelope, shiftId: unknown, code: string):
   return shift ? shift.status !== 'open' : !isAwaitingPin(envelope, String(shiftId))
 }
 
-/** Returns null if the money counts in no shift, and undefined if there is none yet. */
+/** Returns null if the money counts in no shift, and undefined until one is open that can take it. */
 function shiftWithMoney(envelope: Envelope, command: ClientCommand, code: string): Shift | null | undefined {
   const formerShift = findById(envelope.state.shifts, shiftIdOf(envelope, command))
   const storeId = command.data.storeId ?? formerShift?.storeId ?? findSale(envelope, command)?.storeId ?? MAIN_STORE
@@ -60,7 +60,7 @@ export function withOpenShift(envelope: Envelope, command: ClientCommand, { code
 }
 
 /**
- * Whether the money can count in another shift, or in none, without asking anybody. Money that was counted with its
+ * True if the money can count in another shift, or in none, without asking anybody. Money that was counted with its
  * drawer can't, so people decide.
  */
 export function canChangeShift(envelope: Envelope, row: RejectedRow): boolean {

@@ -14,7 +14,7 @@ import type { Envelope, RejectedRow } from '../envelope.ts'
  * example: `shared/tickets/late-tills.md`.
  */
 
-/** Whether a sale pays all dishes of an order, or the bill that a split created. */
+/** True if a sale pays all dishes of an order, or the bill that a split created. */
 const paysFor = (sale: ClientCommand, order: ClientCommand): boolean =>
   sale.type === 'sale.complete' &&
   (order.type === 'ticket.split' ? sale.data.ticketId === order.data.newId : paysOrder(sale, order))

@@ -126,7 +126,7 @@ const isSplitPast: PastCheck = ({ command: { data }, code, paidBy }, { envelope,
   return isGone || !isOpen(data.id) || SPLIT_DONE_CODES.includes(code)
 }
 
-/** All dishes of the order were paid or returned, though the shop never received it. */
+/** True if all dishes of the order were paid or removed, though the shop never received it. */
 const isOrderPast: PastCheck = ({ command }, { envelope }) => {
   const { added, removed } = lineChanges(command)
   return added.length > 0 && !removed.length && !withoutSettledDishes(envelope.state, added).length
@@ -203,22 +203,22 @@ export function pastRefusals(envelope: Envelope | null): string[] {
 const methodsOf = ({ part, command }: RejectedRow): unknown[] =>
   part ? [part.methodId] : ((command.data.payments ?? []) as PaymentInput[]).map(({ methodId }) => methodId)
 
-/** Whether a refused refund returned a whole refused payment, by the same method. */
+/** True if a refused refund returned a whole refused payment, by the same method. */
 const isFullRefundOf = (refund: RejectedRow, row: RejectedRow): boolean =>
   isRefundOf(refund, row) &&
   moneyTaken(refund)?.amount === -(moneyTaken(row)?.amount ?? 0) &&
   new Set([...methodsOf(row), ...methodsOf(refund)]).size === 1
 
 /**
- * For sales without money of their own, such as those charged to a room that had checked out, or to a table paid by
- * shares.
+ * True if a sale that took no money is paid on another receipt. It was charged to a room that had checked out, or
+ * shares had paid for its table.
  */
 const isPaidElsewhere = (state: State, { sale, command }: RejectedRow): boolean =>
   sale !== undefined && !providerPayments(command).length && findDuplicateReceipt(state, command) !== null
 
 /**
  * Settles refused money that nobody is owed, since it was booked at another till or returned here. Otherwise another
- * till could return it once more.
+ * till could return it once more, and the owner's mail would call it unsettled.
  */
 export function withMoneySettled(envelope: Envelope, at: string): Envelope {
   const rows = envelope.rejected ?? []

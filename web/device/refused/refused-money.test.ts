@@ -155,7 +155,7 @@ test('refused money beside the sales is in the drawer too, or missing there', ()
   const where = { shiftId: 'morning' }
   expect(pendingRefusals(rows, where)).toEqual({ count: 2, amount: 39_000, cash: 30_000 })
   expect(pendingRefunds(rows, where)).toEqual({ count: 2, amount: -9_000, cash: -5_000 })
-  // Card payments can't be handed back.
+  // The gift card was never charged, so there is nothing to hand back.
   const byCard = {
     lines: [{ itemId: 'coffee', quantity: 1 }],
     payments: [{ methodId: PREPAID_METHOD_ID, code: 'GONE12', amount: 25_000 }],

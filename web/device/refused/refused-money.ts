@@ -27,7 +27,7 @@ const moneyFacts = ({ part, sale }: RejectedRow) => part ?? (sale && { ...sale, 
 export function moneyTaken(row: RejectedRow) {
   const { part, command, resolution } = row
   const facts = moneyFacts(row)
-  // If a card payment was paid out in cash, nobody is owed anything, but the drawer is short.
+  // If as much was paid out in cash as came by card, nobody is owed anything, but the drawer is short.
   if (!facts || (!facts.amount && facts.cash >= 0)) return null
   const { methodId = null, type = null, reference = null, ticketId = null, payer = null } = part ?? {}
   return {

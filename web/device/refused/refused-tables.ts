@@ -75,8 +75,8 @@ function paidTicketId(envelope: Envelope, ticketId: unknown, dishes: readonly Ba
 }
 
 /**
- * Returns the table if the sale pays everything on it, and otherwise only dishes whose order was refused. A dish that
- * was removed isn't one of these: it may be on another bill.
+ * Returns the table if the sale closes it: the sale pays everything there, and beside that only dishes whose order was
+ * refused. A dish that somebody removed isn't one of these: it may be on another bill.
  */
 function findClosedTable({ state, outbox, rejected = [] }: Envelope, { data }: ClientCommand): Ticket | undefined {
   const ticket = findById(state.tickets, data.ticketId)

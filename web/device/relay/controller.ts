@@ -115,7 +115,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
 
   /**
    * Called if the hub uses another key, since one of the two missed a change. A hub that can't read this line asks the
-   * server for the key, and drops the connection.
+   * server for the key, and drops the connection, so that this till connects anew.
    */
   function pingHub(): void {
     pingTimer ??= setTimeout(
@@ -232,7 +232,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     void stop().then(start).catch(console.error)
   }
 
-  /** Whether a hub that was named later is already active. A hub that was named earlier is told about this one. */
+  /** True if a hub that was named later is already active. A hub that was named earlier is told about this one. */
   async function isReplaced({ storeId, hubHost, port = RELAY_PORT }: Roster): Promise<boolean> {
     const challenge = new Promise<RelayMessage | null>((resolve) => {
       onChallenge = (message) => message.t === 'challenge' && resolve(message)

@@ -29,7 +29,7 @@ export const withLayer = (envelope: Envelope, change: RelayLayer): Envelope => (
   relay: { ...envelope.relay, ...change },
 })
 
-/** Whether a restored server lost this command, which comes before everything that the room did since. */
+/** True if a restored server lost this command, which comes before everything that the room did since. */
 export const isBroughtAgain = ({ putBack, relay }: Envelope, id: string): boolean =>
   putBack?.again?.includes(id) === true && !relay?.peers?.some((entry) => entry.id === id)
 
@@ -59,8 +59,11 @@ function applyForPeer(apply: Apply, state: State, cmd: ClientCommand, snapshot?:
 
 const AMOUNT_CODES = ['INSUFFICIENT_PAYMENT', 'OVERPAYMENT']
 
-/** If only the other till knows a sale's prices, it is settled with the total here until the server has it. */
-const atPaidPrice =
+/**
+ * If only the other till knows a sale's prices, the sale counts as paid in full at this till's prices, until the server
+ * has it.
+ */
+const atLocalPrice =
   (apply: Apply): Apply =>
   (state, cmd) => {
     try {
@@ -76,7 +79,7 @@ const atPaidPrice =
 export function applyFromAnyTill(envelope: Envelope, state: State, cmd: ClientCommand, apply: Apply): State {
   const snapshot = envelope.catalogSnapshots?.[cmd.catalogVersion ?? '']
   if (cmd.deviceId === envelope.deviceId) return apply(state, cmd, snapshot)
-  return applyForPeer(snapshot || !cmd.catalogVersion ? apply : atPaidPrice(apply), state, cmd, snapshot)
+  return applyForPeer(snapshot || !cmd.catalogVersion ? apply : atLocalPrice(apply), state, cmd, snapshot)
 }
 
 /** True for a sale of another till with a catalogue that this one lacks. */
@@ -160,7 +163,7 @@ export function withTables(envelope: Envelope, { storeId, tickets, kitchenOrders
   return { ...envelope, ...(!isSame && { pullTag: null }), state: { ...state, ...tables } }
 }
 
-/** The next command to send to the hub: first those that the server got without it, then the queue. */
+/** The next command to send to the hub: first those that the server got while the hub was off, then the queue. */
 export function nextHubCommand(
   { outbox, relay = {} }: Envelope,
   handed: Iterable<string> = [],
@@ -211,7 +214,7 @@ const ordersIn = (entries: readonly TakenEntry[]): AwaitedOrder[] =>
     return { id, table: String(cmd.data.id), dishes }
   })
 
-/** Whether a command needs another till's order that the server doesn't have yet. */
+/** True if a command needs another till's order that the server doesn't have yet. */
 export function isAwaitingOrder({ state, relay, deviceId }: Envelope, command: ClientCommand): boolean {
   const { data } = command
   const tables = [data.ticketId ?? data.id, data.targetId, data.ids].flat()
@@ -237,7 +240,7 @@ export const NONE_KNOWN: KnownIds = { asked: new Set(), known: new Set() }
 
 /**
  * Drops entries that the server has. Own commands that it lacks and that are in no other list are queued again, except
- * documents and the like.
+ * documents and those that only accompany another command.
  */
 export function prunePeers(envelope: Envelope, { asked, known }: KnownIds): Envelope {
   const { relay, deviceId, outbox, rejected = [] } = envelope

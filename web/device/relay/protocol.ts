@@ -30,7 +30,7 @@ export class RelayError extends Error {
 }
 
 export const unauthorized = (message: string) => new RelayError('RELAY_UNAUTHORIZED', message)
-/** If `isOpen`, the hub got the command and may have accepted it. */
+/** If `isOpen`, the command was sent, and the hub may have accepted it. */
 export const unreachable = (isOpen = false, message = 'local relay unreachable') =>
   new RelayError('RELAY_UNREACHABLE', message, isOpen)
 export const isUnreachable = (error: unknown) => (error as RelayError | undefined)?.code === 'RELAY_UNREACHABLE'

@@ -43,12 +43,15 @@ function writeList(store: PieceStore, path: Path, next: List, stored: List): voi
   }
 }
 
-/** Writes the differences between `next` and the stored value `known`. Undefined stands for a missing value. */
-export function writePieces(store: PieceStore, next: unknown, known?: unknown, path: Path = []): void {
-  if (next === known) return
-  const [list, storedList] = [next, known].map((value) => (Array.isArray(value) ? value : undefined))
+/**
+ * Writes the differences between `next` and `previous`, which must be what is stored. Undefined stands for a missing
+ * value.
+ */
+export function writePieces(store: PieceStore, next: unknown, previous?: unknown, path: Path = []): void {
+  if (next === previous) return
+  const [list, storedList] = [next, previous].map((value) => (Array.isArray(value) ? value : undefined))
   writeList(store, path, list, storedList)
-  const [value, stored] = [list ? undefined : next, storedList ? undefined : known]
+  const [value, stored] = [list ? undefined : next, storedList ? undefined : previous]
   if (SPLIT_RECORDS.includes(JSON.stringify(path))) {
     const [members, storedMembers] = [value, stored].map((record) => (record ?? {}) as Record<string, unknown>)
     for (const name of Object.keys({ ...storedMembers, ...members })) {

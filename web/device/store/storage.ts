@@ -183,7 +183,10 @@ export function createStorage({ bridge = createBridge(), databases, onStored }: 
     }
   }
 
-  /** Throws if the workspace can't be read. As an empty device, a sign-in would overwrite its sales. */
+  /**
+   * Throws if the workspace can't be read. If the device seemed empty instead, the next sign-in would overwrite its
+   * sales.
+   */
   function loadFromApp(): Envelope | null {
     const stored = bridge.bridgeCall('load') || null
     const { state, error } = isPlainObject(stored) ? stored : {}

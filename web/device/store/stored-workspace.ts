@@ -98,10 +98,10 @@ function fromStored(stored: Record<string, unknown>): Envelope {
   return { ...envelope, cart: { ...envelope.cart, basketCatalog } } as Envelope
 }
 
-/** Writes the changes since `known`, which must be the stored envelope, or everything if it is null. */
-export function writeWorkspace(entries: Entries, next: Envelope | null, known: Envelope | null): void {
-  if (!known) entries.clear()
-  writePieces(entries, toStored(next), toStored(known))
+/** Writes the changes since `previous`, which must be the stored envelope, or everything if it is null. */
+export function writeWorkspace(entries: Entries, next: Envelope | null, previous: Envelope | null): void {
+  if (!previous) entries.clear()
+  writePieces(entries, toStored(next), toStored(previous))
   // A window with an older version reads this as a sign-out. Otherwise it would overwrite data that it can't read.
   entries.put(null, 'envelope')
   entries.put(next?.writeId ?? null, 'stamp')

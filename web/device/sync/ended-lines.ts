@@ -8,7 +8,10 @@ const KEPT_IDS = 5_000
 
 export interface OpenBasket {
   basket: readonly BasketLine[]
-  /** The ticket's lines when it was opened. They may have ended before, and its revision guards them. */
+  /**
+   * The ticket's lines when it was opened. Saving the ticket ended them, but they may be sold: its revision guards
+   * them.
+   */
   ticketLines?: readonly BasketLine[] | null
   /** The customer's order that the basket belongs to. */
   ordering?: Ordering | null

@@ -38,7 +38,7 @@ export interface EnqueueOptions {
 }
 
 /**
- * Whether the command ends the basket on screen. The floor also saves other tables, and an order can be moved to
+ * True if the command ends the basket on screen. The floor also saves other tables, and an order can be moved to
  * another day while somebody else's goods are rung up.
  */
 export function takesBasket(

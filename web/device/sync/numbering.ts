@@ -44,8 +44,8 @@ export function misnumberedSales(envelope: Envelope, prefix: string): RejectedRo
 }
 
 /**
- * Sets this till's prefix. Sales that were refused for the old one go to the head of the queue, and all waiting sales
- * are renumbered.
+ * Sets this till's prefix. Sales that were refused for an old one go to the head of the queue, and all waiting sales
+ * with an old one get new numbers.
  */
 export function renumberPrefix(envelope: Envelope, prefix: string, old: readonly string[] = []): Renumbered {
   if (!envelope || !RECEIPT_PREFIX.test(prefix)) return { envelope, moved: [], count: 0 }

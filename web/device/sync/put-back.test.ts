@@ -443,7 +443,7 @@ test('where two tills changed prices without a network, each sale counts at thos
   expect(left()).toEqual(NOTHING_LEFT)
 })
 
-/** One till removes all dishes from a table that the other opened. */
+/** One till deletes a table that the other opened. */
 async function deleteTable({ one, two, work, sync }: Awaited<ReturnType<typeof room>>) {
   await work(two, 'ticket.save', { id: 't', name: 'M1', lines: [coffee] })
   await sync(one)

@@ -56,12 +56,12 @@ export const referencesIn = (command: ClientCommand): unknown[] => [
   slipWriter(command),
 ]
 
-/** Returns whether the server needs a row before it can accept a command with these references. */
+/** The returned function tells if the server needs a row before it can accept a command with these references. */
 function createPrerequisiteCheck({ kitchenOrders = [], ticketPayments = [], shifts = [], audit = [] }: State) {
   const owners = new Map<string | null, string | null>([
     ...kitchenOrders.map(({ id, sendId = id, ticketId }) => [sendId, ticketId] as const),
     ...ticketPayments.map(({ id, ticketId }) => [id, ticketId] as const),
-    // A colleague may have closed the shift before its owner opened the next one.
+    // A colleague may have closed the shift before its cashier opened the next one.
     ...shifts.map(({ id, staffId }) => [id, staffId] as const),
     // A split is logged under the divided bill, and its new bill in a note.
     ...audit.flatMap(({ id, type, refId }) =>
@@ -98,7 +98,10 @@ function findGoneRows(envelope: Envelope, pulled: State, judged: ReadonlySet<str
   })
 }
 
-/** Returns whether the server once had a command of another till. Commands known only in the room don't count. */
+/**
+ * The returned function tells if the server once had a command of another till. Commands known only in the room don't
+ * count.
+ */
 function createTakenCheck({ relay, deviceId }: Envelope) {
   const waiting = new Set(relay?.peers?.map(({ id }) => id))
   // Notes are logged before their command, with its id and a colon.
@@ -188,8 +191,8 @@ export function requeueLost(envelope: Envelope, pulled: State, { known, refused 
 }
 
 /**
- * Whether other tills may still send what a restored server lacks. Until then, nothing counts as outdated or as paid
- * elsewhere.
+ * True while other tills may still send what a restored server lacks. Until they have, nothing counts as outdated or as
+ * paid elsewhere.
  */
 export const isBeingRestored = ({ putBack, deviceId }: Envelope, now: string): boolean =>
   Boolean(putBack?.gone.some((row) => row.deviceId !== deviceId) && ageOf(putBack, now) < MAX_WAIT_MS)
@@ -219,7 +222,7 @@ export function prerequisitesOf({ putBack, deviceId }: Envelope, command: Client
   return putBack?.behind[command.id] ?? putBack?.gone.filter(isPrerequisite).map(({ id }) => id) ?? []
 }
 
-/** Refusals of commands that were sent before their prerequisites, from tills that were off. */
+/** Commands that were refused because another till, which was off, hadn't sent their prerequisites. */
 export const refusedWithout = (envelope: Envelope, ids: ReadonlySet<string>): RejectedRow[] =>
   (envelope.rejected ?? []).filter(
     (row) => !isSettled(row) && prerequisitesOf(envelope, row.command).some((id) => ids.has(id)),

@@ -39,7 +39,10 @@ function withRefusedSlips({ rejected = [] }: Envelope, commands: ClientCommand[]
   return order
 }
 
-/** Whether this device applied the head of the queue first: commands that the room agreed on come before older work. */
+/**
+ * True if this device applied the head of the queue first. It may not have: commands that the room agreed on come
+ * before older work.
+ */
 export function isAppliedFirst(envelope: Envelope, head: readonly ClientCommand[]): boolean {
   if (!envelope.relay?.peers?.length) return true
   const ownCommands = rebaseOrder(envelope).filter(({ deviceId }) => deviceId === envelope.deviceId)

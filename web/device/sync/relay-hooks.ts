@@ -155,8 +155,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   }
 
   /**
-   * Excludes commands that wait for other tills after a restore of the server: the hub's tills would send them too
-   * early.
+   * Excludes commands that wait for other tills after a restore of the server: a till that hears them from the hub
+   * would bring them too early.
    */
   const nextForHub = (envelope: Envelope, missed: readonly ClientCommand[] = []) => {
     const waitReasonOf = waitReasonsIn(envelope)
@@ -305,7 +305,10 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     return { known, refused }
   }
 
-  /** Has to be called before a pull, whose state may lack later commands. */
+  /**
+   * Has to be called before a pull: after it, the answer could include commands that the server has accepted since, and
+   * that the pulled state lacks.
+   */
   async function knownIds(): Promise<KnownIds> {
     const peers = realEnvelope()?.relay?.peers ?? []
     const ids = peers.map(({ id }) => id)
@@ -353,7 +356,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       attachRelay(controller: AttachedRelay): void {
         relay = controller
       },
-      /** Whether other tills receive commands directly, with or without the internet. */
+      /** True if other tills receive commands directly, with or without the internet. */
       inRoom: () => mode() === 'relay',
       validate,
       ingest,

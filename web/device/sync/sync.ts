@@ -400,7 +400,8 @@ export function createSync(deps: SyncDeps) {
     }
     const latest = getEnvelope()
     if (!latest?.outbox.length || latest.demo) return
-    // Also after a failure, which the commands queued since may not cause again.
+    // Also after a failure: the network may be back, or a command that was queued during the pull doesn't fit the new
+    // state, and the server has to judge it.
     if (needsRerun) return void sync(false)
     const wait = !hasFailed && relay.nextRetryMs(latest)
     if (wait) setTimeout(() => void sync(false), wait)

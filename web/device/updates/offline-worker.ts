@@ -66,7 +66,10 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     )
   }
 
-  /** Keeps old releases that are still open in a window. */
+  /**
+   * Keeps old releases that are still open in a window, and always the one before this: a page that is still loading
+   * holds no lock yet.
+   */
   async function dropOldReleases(): Promise<void> {
     const names = await caches.keys()
     // Caches are listed by age. A later one may be a release that is being installed.
@@ -125,7 +128,7 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
   async function photo(request: Request): Promise<Response> {
     const epoch = mediaEpoch
     const cached = await caches.match(request.url, { cacheName: MEDIA_CACHE })
-    // If the cache was cleared meanwhile, another business uses this device and must not see the photo.
+    // If the cache was cleared meanwhile, another business may use this device, and must not see the photo.
     const cachedPhoto = () => (epoch === mediaEpoch ? cached : undefined)
     // A photo never changes, so with a cached copy the request may be cut short.
     const limited = cached ? new Request(request, { signal: AbortSignal.timeout(NETWORK_WAIT_MS) }) : request
