@@ -27,7 +27,7 @@ test('an account holds the books of its own shops, and nobody’s PIN', async ()
   const opens = async (state: State, staffId = 'owner') =>
     verifyPin(PIN, state.staff.find(({ id }) => id === staffId) ?? {})
   expect([await opens(copy), await opens(pulledState(await till('GET /api/bootstrap')))]).toEqual([false, true])
-  // The returned version matches what the account sees of the manager, until the PIN changes.
+  // The returned version matches what the account sees of the approver, until the PIN changes.
   const approver = { staffId: 'owner', pin: PIN, deviceId: 'desk' }
   const [, { rightsVersion: version }] = await mia('POST /api/staff/grant', approver)
   expect(rightsVersion(copy, ownerIn(copy))).toBe(version)

@@ -11,10 +11,7 @@ const TOO_MANY_GUESSES: { code: RefusalCode; message: string } = {
 const MAX_FAILURES = 10
 const WAIT_MS = 10 * 60_000
 const MAX_WAIT_MS = 86_400_000
-/**
- * The oldest names are dropped, since strangers can invent any number. Pushing out a locked name takes longer than its
- * wait.
- */
+/** The oldest names are dropped, since callers can invent any number. That also ends the wait of a dropped name. */
 const MAX_NAMES = 10_000
 
 interface Failures {
@@ -23,7 +20,8 @@ interface Failures {
 }
 
 /**
- * Counts an attempt before its result is known, since several may run at once. The returned function clears the count.
+ * Returns a function that counts an attempt before its result is known, since several may run at once. It returns
+ * another one, which clears the count after a right guess.
  */
 export function createGuessCounter(
   now: () => number,
@@ -64,7 +62,10 @@ function withFixedWait(previous: Failures | undefined, now: number): Failures {
     : { count: 1, until: now + WAIT_MS }
 }
 
-/** Doubles the wait with each failure, since a short PIN could otherwise be found with patience. */
+/**
+ * Doubles the wait with each failure until the PIN is typed right, since a short one could otherwise be found with
+ * patience.
+ */
 export function withDoublingWait(previous: Failures | undefined, now: number): Failures {
   const count = (previous?.count ?? 0) + 1
   const wait = Math.min(MAX_WAIT_MS, WAIT_MS * 2 ** Math.max(0, count - MAX_FAILURES))

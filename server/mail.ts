@@ -11,7 +11,7 @@ export interface Mail {
 
 export type SendMail = (mail: Mail) => void
 
-export const mailPath = (journal: string): string => `${journal}.mail`
+export const mailPath = (shopFile: string): string => `${shopFile}.mail`
 
 /** Only the server's own user can read the file, since links in mails open accounts. */
 export function createFileMailer(path: string): SendMail {

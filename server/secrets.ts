@@ -107,7 +107,7 @@ function grantSecret(shop: Shop, payload: string): Secret | undefined {
 
 const findSecret = (shop: Shop, name: string): Secret | undefined => shop.secrets.get(name) ?? grantSecret(shop, name)
 
-/** Returns the secret if the text proves it. */
+/** Returns the secret if the text proves it. Callers check whether it has expired. */
 export function verifySecret(shop: Shop, text: unknown, kinds?: readonly Secret['kind'][]): Secret | null {
   if (typeof text !== 'string') return null
   const secret = findSecret(shop, secretName(text))

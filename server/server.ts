@@ -25,7 +25,7 @@ export interface ServerCall {
   url: string
   headers: Readonly<Record<string, string | string[] | undefined>>
   body?: string
-  /** The address that the request was sent to, without the path of the API. */
+  /** The address that the request was sent to, up to `url`, which is path and query. */
   baseUrl?: string
   ip?: string
 }
@@ -280,9 +280,9 @@ export function createShopServer(options: ServerOptions) {
     answerRevocations: () => server.store?.answerRevocations((name) => revoke(name).name),
     /** Runs the recurring jobs, also without requests. */
     runJobs: () => recoverOnFailure(() => server.runJobs()),
-    /** Merges the log, so that a copy of the file alone is complete. */
+    /** Merges the log, so that a copy of the file alone lacks only later changes. */
     checkpoint: () => server.store?.checkpoint(),
-    /** Moves old rows from memory to the database. */
+    /** Moves old rows from memory to the database, and saves the sums of the receipts that tills no longer hold. */
     tidy: () => recoverOnFailure(() => server.tidy()),
     /** Recomputes sums that another version of the program made. */
     renewFigures: () => server.renewFigures(),

@@ -22,8 +22,8 @@ import { hasPhotos, type Photo, type Photos, replaceNewPhotos, withPhotoReferenc
 import { lastSaleTime } from './trusted-time.ts'
 
 /**
- * The whole shop in memory. Only `record` and functions that call it change anything. Each change is a row of the
- * journal, so that a restart builds the same shop.
+ * The whole shop in memory. Only `record`, `tryCommand` and functions that call them change anything. Each change is a
+ * row of the journal, so that a restart builds the same shop.
  */
 export interface Shop extends Facts {
   readonly state: State
@@ -34,7 +34,9 @@ export interface Shop extends Facts {
   /** Identifies the current state. After a restore from a backup, `changes` repeats but this doesn't. */
   readonly version: string
   readonly catalogVersion: string
-  /** The catalogue that a command was priced with. */
+  /**
+   * The catalogue that a sale or an order was priced with. Undefined for other commands, and if the version is unknown.
+   */
   catalogueOf(command: ClientCommand): Catalogue | undefined
 
   /** Writes a row to the journal and applies it. If the engine refuses its command, throws and writes nothing. */
@@ -88,7 +90,7 @@ export interface ShopOptions {
   firstState?: () => State
   now?: () => number
   historyDays?: number
-  /** Skips damaged lines of the journal. */
+  /** Skips lines of the journal that are damaged, or that the engine refuses. */
   leaveOutDamaged?: boolean
   /** Receives errors, but no refusals. */
   report?: (failure: unknown) => void

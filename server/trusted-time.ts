@@ -15,7 +15,10 @@ interface ClockSource {
 /** The server's own changes have its own clock's time. */
 const isFromDevice = ({ deviceId }: AuditRow) => deviceId !== 'server'
 
-/** Now, or the end of the last day on which a till was used. Nothing expires because of a clock that is ahead. */
+/**
+ * Now, but no later than the end of the last day on which a till was used: nothing expires because the server's clock
+ * is ahead.
+ */
 export function nowByWork(shop: ClockSource & { devices: ReadonlyMap<string, unknown> }): number {
   const { devices, now, state } = shop
   // Browsers in the office may share the server's clock, so only tills and sales count.

@@ -22,7 +22,7 @@ const NOW = Date.parse(`${FIRST_DAY}T12:00:00.000Z`) + DAYS * DAY
 /** Created once, since this takes longer than the tests. */
 const MONTHS = [1, 2].map((seed) => busyMonth(seed, DAYS)) as [State, State]
 
-/** All figures that a till computes from its view. `holder` is the state whose shifts are compared. */
+/** Figures that a till computes from its view. Shifts are included if `holder` has all of their receipts. */
 function tillFigures(state: State, now: number, holder: State) {
   const at = new Date(now).toISOString()
   const ofStores = <T>(read: (storeId: string) => T) => state.stores.map(({ id }) => read(id))

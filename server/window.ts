@@ -61,7 +61,7 @@ interface WindowBounds {
   start: (days: number) => string
   days: number
   tickets: readonly string[]
-  /** Shifts that began before the window and end in it. */
+  /** Shifts that began before the window, and were still open when it began. */
   shifts: readonly string[]
 }
 
@@ -256,7 +256,7 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
 
   /**
    * The state that a till gets. With `storeIds`, only receipts of these shops are included. With fewer `days`, lists
-   * that grow with receipts are shortened too.
+   * that grow with receipts are shortened too, and other cut lists go back `TIMESHEET_DAYS` at most.
    */
   function windowOf(storeIds: readonly string[] | null = null, days = shop.historyDays): State {
     const isStartup = days < shop.historyDays

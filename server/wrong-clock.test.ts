@@ -44,7 +44,7 @@ test('a till sells for a week at most where its shop is switched off, however fa
   const at = new Date(clock.now).toISOString()
   const off = command('entity.upsert', { id: 'main', name: 'Main', active: false }, { entity: 'stores', at })
   await owner('POST /api/commands', { commands: [off] })
-  // Sales from offline days before the shop was closed.
+  // Sales from offline days before the shop was switched off.
   clock.now += 6 * DAY
   expect(await sell()).toEqual([200])
   clock.now += 2 * DAY

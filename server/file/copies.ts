@@ -4,8 +4,9 @@ import { type CountedTable, countedTables } from './counts.ts'
 import type { Database } from './shop-file.ts'
 
 /**
- * Keeps a second copy of each row, which triggers write (`counts.ts`). Damaged rows are restored from it in seconds,
- * and the journal stays as a third source.
+ * Keeps a second copy of each row but the journal's, which triggers write (`counts.ts`). Damaged rows are restored from
+ * it in seconds. The journal could rebuild the shop too, but that takes minutes, and it may be damaged itself: sales
+ * since the last backup would then be lost.
  */
 
 /** `row` is null if the row was deleted. */

@@ -23,11 +23,11 @@ function restoreTable(from: Database, to: Database, { table, key }: CountedTable
     `insert into ${table} (${key}, row, sum) values (?, ?, ?) on conflict do update set row = excluded.row, sum = excluded.sum`,
   )
   const deleteRow = to.prepare(`delete from ${table} where ${key} = ?`)
-  for (const [, name, row] of readCopies(from, table)) {
-    if (row === null) deleteRow.run(name)
-    else upsertRow.run(name, ...withChecksum(row))
+  for (const [, rowKey, row] of readCopies(from, table)) {
+    if (row === null) deleteRow.run(rowKey)
+    else upsertRow.run(rowKey, ...withChecksum(row))
   }
-  // If the counts are lost and no row is, the damaged table still has the same sum.
+  // If only the counts were damaged, the restored rows still match those in the old table.
   const restored = currentTotal(to, table)
   if (restored !== (expected && storedTotal(expected)) && restored !== currentTotal(from, table)) {
     throw new DamagedRowError(`${table} is not what was noted`)
@@ -61,7 +61,10 @@ function copyReadings(to: Database, damaged: ReadonlySet<string>): void {
   copyTable(to, 'found', 'reading, value, place')
 }
 
-/** A photo's id is its hash. Damaged ones are skipped, since the journal may still have them. */
+/**
+ * A photo's id is its hash, so changed ones are recognised and left out. Copying ends at the first unreadable page: the
+ * journal may have the rest.
+ */
 function copyPhotos(from: Database, photos: Photos): void {
   const selectNext = from.prepare('select rowid place, * from photos where rowid > ? order by rowid')
   try {

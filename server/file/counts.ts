@@ -13,8 +13,8 @@ const TABLES = `
   create table if not exists packs (id integer primary key, rows blob)`
 
 /** Keeps sums within 32 bits. */
-const BITS = 4_294_967_295
-const toUint32 = (sum: string) => `(${sum}) & ${BITS}`
+const MAX_UINT32 = 4_294_967_295
+const toUint32 = (sum: string) => `(${sum}) & ${MAX_UINT32}`
 export const SUM_SQL = toUint32('coalesce(sum(sum), 0)')
 
 // ---------- tables ----------
@@ -99,7 +99,10 @@ function countTable(db: Database, { table, key, list }: CountedTable): void {
 export const hasCounts = (db: Database): boolean =>
   db.prepare("select 1 from sqlite_schema where type = 'table' and name = 'tallies'").get() !== undefined
 
-/** Must run in a transaction. */
+/**
+ * Starts counting with the present rows, and drops their second copies: `copyUncopiedRows` writes them again. Must run
+ * in a transaction.
+ */
 export function countAll(db: Database): void {
   db.exec(`${TABLES}; delete from copies; delete from packs`)
   for (const table of ROW_COUNT_ONLY)
@@ -125,7 +128,7 @@ interface Count {
   sum: number
 }
 export const NO_ROWS: Count = { rows: 0, sum: 0 }
-export const addSums = (a: number, b: number) => (a + b) % (BITS + 1)
+export const addSums = (a: number, b: number) => (a + b) % (MAX_UINT32 + 1)
 export const addRow = ({ rows, sum }: Count, row: Record<string, unknown>): Count => ({
   rows: rows + 1,
   sum: addSums(sum, Number(row.sum)),
@@ -135,7 +138,7 @@ export const addRow = ({ rows, sum }: Count, row: Record<string, unknown>): Coun
 interface Counted extends Count {
   old: number
   past: number
-  /** 1 if `copies` has all of its rows. */
+  /** 1 if all of its rows have a second copy. */
   copied: number
 }
 

@@ -25,7 +25,8 @@ function* readBatches(db: Database, table: string, columns = '') {
 /** Finds rows whose checksum is wrong, and missing rows. */
 function* findChangedRows(db: Database, table: string): Search {
   const stored = storedCount(db, table)
-  // The shop may write meanwhile, so only rows that hardly change are compared: the journal's, and old rows of lists.
+  // Each row's own checksum is checked. The shop may write meanwhile, so only rows that hardly change are also compared
+  // with the counts: the journal's, and old rows of lists.
   const isJournal = table === 'journal'
   const { old = 0, past = 0 } = stored ?? {}
   const last = isJournal ? db.prepare('select max(line) last from journal').get()?.last : old - 1
@@ -119,7 +120,7 @@ export function assertIntegrity(db: Database): void {
   for (const table of NAMED_TABLES) for (const what of checkIntegrity(db, table)) throw new DamagedRowError(what)
 }
 
-/** Also checks the file's structure, which blocks other connections. */
+/** Also checks the file's structure. That is a single long step, so no server may have the file open. */
 export function* findAllDamage(db: Database): Generator<Damage | undefined> {
   yield* describeDamage('file', checkIntegrity(db))
   yield* findDamage(db)

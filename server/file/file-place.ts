@@ -76,7 +76,7 @@ export function isShopOpen(path: string): boolean {
 
 // ---------- log ----------
 
-/** Byte offsets in the header of an SQLite file. */
+/** Byte offsets in the header of an SQLite file. `bytes` is the length that is read of it. */
 const HEADER = { pageSize: 16, log: 18, pages: 28, mark: 60, bytes: 64 }
 const [ROLLBACK_MODE, WAL_MODE] = [1, 2]
 const MAX_PAGE_SIZE = 65_536
@@ -116,8 +116,9 @@ function findMissingPart(path: string): { what: string; isLog?: true } | undefin
 
 /**
  * Refuses an incomplete file, which would open as an older or an empty shop. Also sets aside a log that belongs to
- * another file, for example if a backup was put in place of an open shop. Must run before the database is opened, since
- * reading the file releases SQLite's locks on it.
+ * another file, for example if a backup was put in place of a shop that had crashed: its latest changes would be
+ * written into the backup. Must run before the database is opened, since reading the file releases SQLite's locks on
+ * it.
  */
 export function assertComplete(path: string, allowMissingLog = false): void {
   if (!existsSync(path) && !existsSync(walPath(path))) return

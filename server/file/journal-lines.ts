@@ -34,6 +34,6 @@ export function* readLines(db: Database, onRead: (share: number) => void): Gener
     for (; lost; lost--) yield { line: line - lost }
     yield { line, text }
   }
-  // The number of lines lost at the end is unknown, so they count as one.
+  // Damaged lines at the end count as one, since their number may be unknown.
   if (lost) yield { line: line - lost }
 }

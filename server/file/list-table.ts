@@ -70,7 +70,7 @@ export function openListTable(db: Database, { name, lookup, inTransaction }: Lis
 
   let oldRows: OldRows | undefined
   function getOldRows(listLookup: Lookup): OldRows {
-    oldRows ??= createOldRows(db, { name, lookup: listLookup, length: oldCount, inTransaction })
+    oldRows ??= createOldRows(db, { name, lookup: listLookup, initialCount: oldCount, inTransaction })
     return oldRows
   }
 

@@ -72,9 +72,12 @@ export function openLockedDatabase(name: string) {
 
   return {
     db,
-    /** Runs `work` in a transaction. After a failure all writes are refused, since earlier ones may be lost too. */
+    /**
+     * Runs `work` in a transaction. After a failure all writes are refused until the file is opened again: the rows of
+     * the failed one already count as written in memory, and would be left out.
+     */
     inTransaction,
-    /** Moves the log's changes into the file, so that a copy of the file alone is nearly complete. */
+    /** Moves the log's changes into the file, so that a copy of the file alone lacks only later ones. */
     checkpoint,
     close() {
       if (!db.isOpen) return

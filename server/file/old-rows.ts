@@ -9,7 +9,7 @@ export function createOldRows(db: Database, list: Omit<OldListOptions, 'read'>) 
   const updateRow = db.prepare(`update ${table} set row = ?, sum = ? where place = ?`)
   const readRow = (place: number): IndexedRow => JSON.parse(verifiedText(selectRow.get(place), table))
   const finder = createRowFinder(db, { ...list, read: readRow })
-  let { length: rowCount } = list
+  let { initialCount: rowCount } = list
 
   /** Rules compare rows by identity, so a row that is still in use is returned again. */
   const liveRows = new Map<number, WeakRef<object>>()

@@ -9,7 +9,10 @@ import { readLines } from './journal-lines.ts'
 import { createProgress, type MakeOptions, makeShopFile, replaceFile } from './make-file.ts'
 import { closeDatabase, type Database, openDatabase } from './shop-file.ts'
 
-/** Repairs a damaged file: copies the readable rows, or else builds the shop again from its journal. */
+/**
+ * Repairs a damaged file: restores damaged rows from their second copies, or else builds the shop again from its
+ * journal.
+ */
 
 function withDatabase<T>(path: string, work: (db: Database) => T): T {
   const db = openDatabase(path)

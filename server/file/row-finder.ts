@@ -21,14 +21,14 @@ export function readValues(row: IndexedRow, reading: Reading): string[] {
 export interface OldListOptions {
   name: string
   lookup: Lookup
-  length: number
+  initialCount: number
   read: (place: number) => IndexedRow
   inTransaction: (work: () => void) => void
 }
 
 export function createRowFinder(
   db: Database,
-  { name: list, lookup, length: known, read, inTransaction }: OldListOptions,
+  { name: list, lookup, initialCount: known, read, inTransaction }: OldListOptions,
 ) {
   let rowCount = known
   const names = new Map<Reading, string>([

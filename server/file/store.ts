@@ -123,7 +123,7 @@ function createStore(path: string, { db, inTransaction, checkpoint, close }: Loc
   const addPhoto = db.prepare('insert or ignore into photos values (?, ?, ?)')
   const selectPhoto = db.prepare('select type, bytes from photos where id = ?')
 
-  /** Rows and photos that aren't written yet. They are before any answer is sent. */
+  /** Rows and photos to be written before the next answer is sent. */
   let pendingRows: JournalRow[] = []
   let pendingPhotos = new Map<string, Photo>()
   let readMemory: () => Memory = () => {

@@ -181,7 +181,7 @@ export function createAttempts(shop: Shop) {
     assertTableFree(shop, body, unknownToTill, isCharged)
   }
 
-  /** The sum of all refunds of a payment. */
+  /** The sum that the provider has already refunded of a payment. */
   const refundedAmount = (id: string): number => {
     const refunds = attempts.all().filter((row) => row.refundOf === id && row.state === 'succeeded')
     return sum(refunds, ({ amount }) => amount)

@@ -9,7 +9,7 @@ import { hasPhotos } from './media.ts'
 /** Remembers which device made each change: a till already shows its own changes, and needs no new state for them. */
 
 /** The token of a single device. Null for the owner's key, which several apps may share. */
-const deviceSignIn = (shop: Shop, { principal, token }: Call): string | null =>
+const deviceToken = (shop: Shop, { principal, token }: Call): string | null =>
   principal.kind === 'device' || verifySecret(shop, token, ['session']) ? token : null
 
 /** A refund to a closed account sends that account to the till again. */
@@ -32,15 +32,15 @@ export function createChangeAuthors(shop: Shop) {
 
   /** Notes the sender of the last change. */
   function noteAuthor(call: Call, command: ClientCommand): void {
-    const signIn = deviceSignIn(shop, call)
-    if (signIn && !isChangedByServer(command)) authors.set(shop.changes, signIn)
+    const token = deviceToken(shop, call)
+    if (token && !isChangedByServer(command)) authors.set(shop.changes, token)
   }
 
   /** True if the caller made all changes since `known`. */
   function isAuthorSince(call: Call, known: number): boolean {
-    const signIn = deviceSignIn(shop, call)
-    for (let change = shop.changes; change > known; change--) if (authors.get(change) !== signIn) return false
-    return signIn !== null
+    const token = deviceToken(shop, call)
+    for (let change = shop.changes; change > known; change--) if (authors.get(change) !== token) return false
+    return token !== null
   }
 
   return { noteAuthor, isAuthorSince }

@@ -36,8 +36,9 @@ function withoutGrants({ grant: _grant, approval, ...command }: ClientCommand): 
 }
 
 function assertPrefix(shop: Shop, command: ClientCommand): void {
-  const ownerId = shop.prefixes.get(salePrefix(command)) ?? command.deviceId
-  if (ownerId !== command.deviceId) refuse(409, 'RECEIPT_PREFIX_TAKEN', 'This receipt prefix belongs to another till')
+  const prefixDeviceId = shop.prefixes.get(salePrefix(command)) ?? command.deviceId
+  if (prefixDeviceId !== command.deviceId)
+    refuse(409, 'RECEIPT_PREFIX_TAKEN', 'This receipt prefix belongs to another till')
 }
 
 /** With today's prices, the sale could come to less than the customer paid. */
@@ -48,7 +49,9 @@ function assertCatalogue(shop: Shop, command: ClientCommand): void {
   }
 }
 
-/** Tills may send sales of a closed shop days later. After that, only a wrong clock gives such a time. */
+/**
+ * Tills may send a shop's last sales days after it was switched off. Later, only a wrong clock still gives such a time.
+ */
 function assertShopOpen({ state, now }: Shop, { type, data, at }: ClientCommand): void {
   const store = findById(state.stores, data.storeId ?? MAIN_STORE)
   const end = store?.active === false ? Date.parse(store.updatedAt ?? '') : Number.NaN
@@ -108,7 +111,10 @@ function applyOrRefuse(shop: Shop, command: ClientCommand, principal: Principal,
 const isAccepted = ({ accepted }: Shop, { id, deviceId }: ClientCommand): boolean =>
   accepted.has(id) && accepted.get(id) === deviceId
 
-/** Its refusal isn't saved, since the command's own till also sends it and gets the reason. */
+/**
+ * Applies a command that another till brings. A refusal isn't saved: the command's own till sends it too, and gets the
+ * reason.
+ */
 function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }, isFact: IsFact): Refusal | null {
   if (isAccepted(shop, row.command)) return null
   try {
@@ -120,8 +126,8 @@ function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }
 }
 
 /**
- * Tills name the shop and the last commands that it had. If the shop lacks them, it was restored from a backup, and
- * judging new ones would give wrong results.
+ * Tills name the shop, and the last commands that it has accepted. If it lacks them, it was restored from a backup, and
+ * would judge new ones wrongly.
  */
 function assertContinues(shop: Shop, { shop: shopId, after }: PlainObject): void {
   if (shopId !== undefined && shopId !== shop.id) refuse(409, 'OTHER_SHOP', 'This work belongs to another shop')

@@ -13,8 +13,9 @@ import type { Shop } from '../shop.ts'
 import { isOwner } from './access/sessions.ts'
 
 /**
- * Profiles of devices. A profile may change while a device is in use or offline. Work under the former profile still
- * counts, and so does a payment that was open at the change.
+ * Profiles of devices. A profile may change while a device is in use or offline. Work under the former profile counts
+ * until the device has learned of the change, and a payment that is open then can still be completed: its money may
+ * already lie on the counter.
  */
 
 /** How long an open payment may take after the device has learned of its new profile. */
@@ -51,7 +52,7 @@ export function deviceDecision(
   return decision.ok || !device || isOver ? decision : profileDecision(profileAt(device, Date.parse(at)), request)
 }
 
-/** Adds the device's profile for its answer. This also starts the time after which the former profile ends. */
+/** Adds the profile that a device is told. From then on, it may use the former one only for `ENDING_MS`. */
 export function withProfile(shop: Shop, principal: Principal): Principal {
   const device = principal.kind === 'device' && shop.devices.get(principal.deviceId ?? '')
   if (!device) return principal

@@ -64,7 +64,7 @@ function assertActor(shop: Shop, command: ClientCommand, principal: Principal, i
 
 function assertApprover(shop: Shop, command: ClientCommand): void {
   const { approval, actor } = command
-  // Approving one's own operation needs no second proof.
+  // If the actor is also the approver, the operation's own grant proves who they are.
   if (!approval || (approval.self === true && approval.staffId === actor)) return
   try {
     // Approvals carry a proof for this command only: the manager's grant could be read from the queue and misused.
@@ -97,7 +97,7 @@ interface StoreRow {
   storeId: string
 }
 
-/** Rows that belong to a shop, even if the command doesn't name it. */
+/** The shop of the row that a command names, such as a table or a time entry. The command itself may name no shop. */
 function rowStoreId(state: State, { id, entryId, ticketId }: PlainObject): string | undefined {
   const { restaurantTables, restaurantZones, commissionStatements, servicePools, staffDocuments, timeEntries } = state
   const lists = [restaurantTables, restaurantZones, commissionStatements, servicePools]
@@ -161,7 +161,10 @@ function assertAllowedAs(shop: Shop, command: ClientCommand, principal: Principa
   }
 }
 
-/** Judges work that has already happened, if the member's rights were revoked since. */
+/**
+ * The role by which work is judged that has already happened, if the member's rights were revoked since. Everybody who
+ * serves tables has at least these rights.
+ */
 const MIN_ROLE = 'waiter'
 
 export function assertAllowed(shop: Shop, command: ClientCommand, principal: Principal, hasHappened = false): void {

@@ -44,7 +44,7 @@ export function withPhotoReferences(
 
 /** Photos of the setup stay in the state: they are few, and part of a copied setup. */
 const SETUP_LISTS: readonly string[] = collectionNames('writable')
-/** Above what one command can add. */
+/** No command adds more rows than this to a list. */
 const MAX_ADDED_ROWS = 100
 
 /** Replaces photos by references in rows that a command has added or changed. */

@@ -83,7 +83,7 @@ export function sendDigests(shop: Shop, incidents: Incidents): void {
     const unsent = [...recipients]
     const saveStatus = (status: DigestDelivery['status'], to: readonly string[]) =>
       log.put(store.id, { day, to: to.join(', '), status, at: shop.now() })
-    // Saved before sending, so that a restart doesn't send it again.
+    // Saved before sending: a server that crashes now tries again after `RETRY_MS`, and not at each start.
     saveStatus('sending', recipients)
     composeDigest(shop, incidents, store.id, day)
       .then((letter) => {

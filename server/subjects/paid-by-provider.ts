@@ -23,7 +23,7 @@ function attemptPayments(command: ClientCommand): PaymentInput[] {
 export function createProviderPayments(shop: Shop) {
   const attempts = createAttempts(shop)
 
-  /** Money for a table may pay any sale or share of it. Orders have no table until they are saved. */
+  /** Money for a table may pay any sale or share of it. Money that came before its order was saved names no table. */
   function isForCommand({ saleId, ticketId }: StoredAttempt, { data, type }: ClientCommand): boolean {
     if (receiptsOf({ data }).some((made) => made.id === saleId)) return true
     if (!ticketId) return !saleId || type === 'ticket.pay'

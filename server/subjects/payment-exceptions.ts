@@ -50,7 +50,10 @@ export function createPaymentExceptions(shop: Shop) {
 
   const findByPayment = (id: string) => list.all().filter(({ attemptId }) => attemptId === id)
 
-  /** Adds one entry per payment. If its table is paid another way later, the entry's reason changes to that. */
+  /**
+   * Adds one entry per sum of money, however often it is reported. If its table is paid another way later, the entry's
+   * reason changes to that.
+   */
   function add(code: string, payment: PaymentSummary, detail?: PaymentException['detail']): void {
     const { id: attemptId, methodId, amount, saleId, storeId, shiftId, table, like } = payment
     const isSameEntry = (row: StoredException) =>

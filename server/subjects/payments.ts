@@ -27,7 +27,7 @@ export function paymentRoutes(shop: Shop): Routes {
   const reconciliation = createReconciliation(shop)
   const refusedMoney = createRefusedMoney(shop)
 
-  /** Requires the same rights as a sale. Returns the acting member's id. */
+  /** Checks the caller as if they had sent a command of this `type`. Returns the acting member's id. */
   function authorize(call: Call, type: string, data: Call['body'] = {}): string {
     const { principal, body } = call
     const actor = trimmedText(body.staffId) || principal.staffId || 'owner'

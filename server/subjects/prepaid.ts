@@ -50,7 +50,7 @@ export function createPrepaidView(shop: Pick<Shop, 'state'>) {
 }
 
 export function prepaidRoutes(shop: Shop): Routes {
-  /** Finds a card by the hash of its code, for tills that don't hold it. */
+  /** Finds a card by its fingerprint, for tills that don't hold it. */
   function findCard({ query }: Call) {
     const card = cardLookup(shop.state, query.get('code') ?? '', new Date(shop.now()).toISOString())
     return card ?? refuse(404, 'UNKNOWN_CARD', 'No card has this code')

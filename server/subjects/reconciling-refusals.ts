@@ -87,8 +87,8 @@ export function createRefusedMoney(shop: Shop) {
 
   /** Refusals of this till that were settled elsewhere, and that it doesn't know about yet. */
   const settledFor = (deviceId?: string) =>
-    [...shop.refusals.values()].flatMap(({ commandId: id, settled, money, deviceId: ownerId }) => {
-      const outcome = money && ownerId === deviceId && !settled && findOutcome(id)?.settled
+    [...shop.refusals.values()].flatMap(({ commandId: id, settled, money, deviceId: rowDeviceId }) => {
+      const outcome = money && rowDeviceId === deviceId && !settled && findOutcome(id)?.settled
       return outcome ? { id, how: outcome } : []
     })
 

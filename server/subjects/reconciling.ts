@@ -25,7 +25,7 @@ export function createReconciliation(shop: Shop) {
   const attempts = createAttempts(shop)
   const exceptions = createPaymentExceptions(shop)
 
-  /** Explains why the terminal's slips of a closed shift exceed its sales. */
+  /** Lists payments of a closed shift that no sale uses: they explain why the terminal's slips exceed its sales. */
   function listUnclaimedOfShift(shiftId: unknown): void {
     const isOfShift = (row: { shiftId?: string | null }) => row.shiftId === shiftId
     const payments = attempts.all().filter((row) => row.kind === 'payment' && isOfShift(row))
@@ -33,7 +33,9 @@ export function createReconciliation(shop: Shop) {
       exceptions.add('WITHOUT_SALE', row)
   }
 
-  /** Cancels payments for closed orders. Money that has come already is listed while the guests are still here. */
+  /**
+   * Cancels payments for closed orders. Money that has come already is listed at once, while the guests are still here.
+   */
   function endClosedOrders(): void {
     for (const attempt of attempts.all()) {
       if (attempt.kind !== 'payment' || !attempts.isRecent(attempt) || !attempts.isTableClosed(attempt)) continue
@@ -86,10 +88,10 @@ export function createReconciliation(shop: Shop) {
   ]
 
   function attemptsAtTables(): StoredAttempt[] {
-    const isAsked = (attempt: StoredAttempt) =>
+    const isForOpenTable = (attempt: StoredAttempt) =>
       attempt.kind === 'payment' && attempts.isRecent(attempt) && !attempts.isTableClosed(attempt)
     return attempts.all().filter((attempt) => {
-      if (!attempt.ticketId || !isAsked(attempt)) return false
+      if (!attempt.ticketId || !isForOpenTable(attempt)) return false
       return isOpen(attempts.askProvider(attempt).state) || attempts.isUnclaimed(attempt)
     })
   }

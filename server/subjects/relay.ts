@@ -102,7 +102,7 @@ export function relayRoutes(shop: Shop, refusals: Pick<Refusals, 'has'>): Routes
     }
   }
 
-  /** Allows the owner, and members with the right who have just entered their PIN. */
+  /** Allows the owner, and members with the right whose PIN was typed on this till. */
   function assertCanDesignate({ principal, body }: Call, storeId: string): void {
     if (isOwner(shop, principal)) return
     const member = callingMember(shop, principal, body.grant)

@@ -25,7 +25,7 @@ test('whoever runs the shop reads its reports, at a till with their PIN; a cashi
   expect(await owner(`GET /api/reports?kind=breakdown&${DAY}`)).toMatchObject([200, { totals: { net: 25_000 } }])
   const [, { text }] = await owner('GET /api/digest?storeId=all&day=2026-03-02')
   expect(text).toContain('Penjualan bersih: Rp 25.000')
-  // Refused for its missing grant. The cash is in the drawer until the sale is accepted.
+  // Refused for its missing grant, but its cash is in the drawer: the summary lists it until the sale is accepted.
   const sold = coffeeSale()
   await push(sold)
   const told = async (day = '02') => String((await owner(`GET /api/digest?storeId=main&day=2026-03-${day}`))[1].text)

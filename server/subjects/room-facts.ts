@@ -5,8 +5,8 @@ import { SEND_COMMANDS } from '../../shared/tickets/table-work.ts'
 import { slipsConcerning } from '../../shared/tickets/ticket-slips.ts'
 
 /**
- * Dishes that a kitchen station was told to cook are facts. Their orders count even if the sender lost their rights
- * before the shop received them.
+ * A kitchen cooks what it was told, before the shop hears of it. That is a fact: the order counts even if its sender
+ * lost their rights meanwhile.
  */
 
 const ticketIdsOf = ({ data }: ClientCommand): string[] =>

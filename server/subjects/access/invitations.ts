@@ -170,8 +170,8 @@ export function invitationRoutes(shop: Shop): Routes {
 }
 
 /**
- * A change of a member ends their invitation, and links to a former address. The member signs in with the former
- * address until the new one is confirmed.
+ * A change of a member ends their invitation, which the owner may send again, and links to a former address. The member
+ * signs in with the former address until the new one is confirmed.
  */
 export function endOutdatedLinks(shop: Shop, call: Call, before: Staff, member: Staff | undefined): void {
   const { id: staffId, email } = before

@@ -19,7 +19,7 @@ const hashPassword = (caller: string, password: string, salt: string): Promise<s
     return hash.toString('hex')
   })
 
-/** `caller` is the key in the queue: each caller gets one turn after the other. */
+/** `caller` is the key in the queue: several checks for one caller don't delay the others. */
 export async function isPasswordCorrect(
   shop: Pick<Shop, 'passwords'>,
   caller: string,

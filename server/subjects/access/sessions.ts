@@ -40,7 +40,7 @@ export function sessionHeaders(shop: Shop, principal: Principal, visitor: Visito
   return cookieHeader(token, KEY_SESSION_MS / 1000)
 }
 
-/** Renews the cookie monthly, since browsers drop it after a year. */
+/** Renews the cookie of a key's session monthly, since browsers drop it after a year. Sessions of accounts end. */
 export function renewedCookie(shop: Shop, token: string): Record<string, string> {
   const name = secretName(token)
   const { kind, at = 0, expiresAt } = shop.secrets.get(name) ?? {}

@@ -39,7 +39,7 @@ export function grantRoutes(shop: Shop): Routes {
       role: staffRole(shop.state, member, storeId) ?? '',
       storeId,
       rightsVersion: rightsVersion(shop.state, member),
-      // If the server's clock is behind, the grant would be expired when the till gets it.
+      // Not `shop.now()`: if the server's clock is behind, the grant would be expired when the till gets it.
       expiresAt: nowBySales(shop) + GRANT_MS,
       proves: 'command',
     }

@@ -13,7 +13,7 @@ import { assertTaxed, isTaxFile, type TaxFigure } from './tax-figures.ts'
 interface Access {
   id: string
   label: string
-  /** The token's first letters, to recognise it. Only the hash of the rest is stored. */
+  /** The token's first letters, to recognise it. Of the whole token only the hash is stored. */
   prefix: string
   hash: string
   storeIds: string[]
