@@ -80,15 +80,15 @@ interface ShopOptions {
  */
 export function useShop({ client = inject('build'), skipOnboarding = true, address }: ShopOptions = {}): Shop {
   const shop = {} as Shop
-  let door: Awaited<ReturnType<typeof openPlainProxy>> | undefined
+  let proxy: Awaited<ReturnType<typeof openPlainProxy>> | undefined
   beforeAll(async () => {
     const served = await serveShop(client, undefined, address)
-    if (IS_PLAIN) door = await openPlainProxy(served.url)
-    Object.assign(shop, served, createOffice(served), door && { url: door.url })
+    if (IS_PLAIN) proxy = await openPlainProxy(served.url)
+    Object.assign(shop, served, createOffice(served), proxy && { url: proxy.url })
     if (skipOnboarding) await shop.sendCommand('settings.update', { onboarding: 'skipped' })
   })
   afterAll(() => {
-    door?.close()
+    proxy?.close()
     return shop.close()
   })
   return shop

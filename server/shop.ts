@@ -113,18 +113,18 @@ export function openShop(options: ShopOptions): Shop {
   let { state, changes, lastCommand } = saved?.memory ?? { state: firstState(), changes: 0, lastCommand: '' }
   const catalogues = createCatalogueVersions(state, saved?.memory.catalogues)
   /** Removes the rows that an unsaved command added to shared lists. */
-  let undoGrowth = doNothing
+  let undoAppends = doNothing
 
   function discardTried(): void {
-    undoGrowth()
-    undoGrowth = doNothing
+    undoAppends()
+    undoAppends = doNothing
   }
 
   /** Returns the next state, or throws the engine's refusal. */
   function stateAfter(command: ClientCommand, apply = applyInPlace): State {
     // An earlier command that was tried and not saved must leave nothing behind.
     discardTried()
-    undoGrowth = createAppendUndo(state)
+    undoAppends = createAppendUndo(state)
     try {
       return applyWithCatalog(state, command, catalogues.catalogueFor(command)?.snapshot, apply)
     } catch (error) {
@@ -136,7 +136,7 @@ export function openShop(options: ShopOptions): Shop {
   function adoptState(command: ClientCommand, next: State): void {
     const previous = state
     state = next
-    undoGrowth = doNothing
+    undoAppends = doNothing
     lastCommand = command.id
     const text = JSON.stringify(command.data)
     if (hasPhotos(text)) {
@@ -165,9 +165,9 @@ export function openShop(options: ShopOptions): Shop {
 
   function tryCommand(command: ClientCommand) {
     const next = stateAfter(command)
-    const ownUndo = undoGrowth
+    const ownUndo = undoAppends
     return (written: ClientCommand) => {
-      if (undoGrowth !== ownUndo) throw new Error(`${command.id} was taken back before it was kept`)
+      if (undoAppends !== ownUndo) throw new Error(`${command.id} was taken back before it was kept`)
       append({ kind: 'command', command: written })
       adoptState(written, next)
     }

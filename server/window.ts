@@ -66,15 +66,15 @@ interface WindowBounds {
 }
 
 function cutRows(rows: readonly OpaqueRow[], cut: HistoryCut<OpaqueRow>, window: WindowBounds): OpaqueRow[] {
-  const { since, isLeftOut, isHeldLonger, isOpen } = cut
+  const { time, isLeftOut, isHeldLonger, isOpen } = cut
   const [from, receiptsFrom] = [window.start(cut.days ?? window.days), window.start(window.days)]
-  const timeOf = typeof since === 'string' ? (row: OpaqueRow) => String(row[since]) : since
+  const timeOf = typeof time === 'string' ? (row: OpaqueRow) => String(row[time]) : time
   const isKept = (row: OpaqueRow) =>
     !isLeftOut?.(row) &&
     (timeOf(row) >= from || (isHeldLonger?.(row) && timeOf(row) >= receiptsFrom) || isOpen?.(row) === true)
-  if (isOpen || typeof since !== 'string') return rows.filter(isKept)
+  if (isOpen || typeof time !== 'string') return rows.filter(isKept)
   const first = isHeldLonger && receiptsFrom < from ? receiptsFrom : from
-  const recent = rowsBetween(rows, since, first).filter(isKept)
+  const recent = rowsBetween(rows, time, first).filter(isKept)
   const older = [
     ...window.tickets.flatMap((id) => rowsReferringTo(rows, cut.tickets, id)),
     ...window.shifts.flatMap((id) => rowsReferringTo(rows, cut.shifts, id)),

@@ -13,7 +13,7 @@ const PATIENCE_MS = 30_000
 export const newUpdateMemory = () => ({
   running: { versionCode: 1440, versionName: '1.1440' } as Client,
   /** The previous client, until the new one has drawn its page. */
-  before: null as Client | null,
+  previous: null as Client | null,
   staged: null as Client | null,
   /** Version codes of clients that did not start. */
   refused: [] as number[],
@@ -23,21 +23,21 @@ type UpdateMemory = ReturnType<typeof newUpdateMemory>
 
 export function createUpdates(memory: UpdateMemory, emit: (detail: object) => void, restart: () => void) {
   const startedAt = Date.now()
-  const isOnTrial = memory.before !== null
+  const isOnTrial = memory.previous !== null
   /** The server's client for the app; a test puts a newer one here. */
   const shelf = { client: null as Client | null }
 
   function switchClient(client: Client | null, previous: Client | null) {
     if (!client) return { ok: false, error: 'Nothing is staged' }
-    Object.assign(memory, { running: client, before: previous, staged: null })
+    Object.assign(memory, { running: client, previous, staged: null })
     setTimeout(restart)
     return { ok: true }
   }
 
   function revertIfStuck(): void {
-    if (!isOnTrial || !memory.before || Date.now() - startedAt < memory.patience) return
+    if (!isOnTrial || !memory.previous || Date.now() - startedAt < memory.patience) return
     memory.refused.push(memory.running.versionCode)
-    switchClient(memory.before, null)
+    switchClient(memory.previous, null)
   }
 
   const operations = {
@@ -53,7 +53,7 @@ export function createUpdates(memory: UpdateMemory, emit: (detail: object) => vo
     },
     bundleApply: () => switchClient(memory.staged, memory.running),
     bundleHealthy() {
-      memory.before = null
+      memory.previous = null
       return { ok: true }
     },
     installUpdate() {

@@ -110,10 +110,10 @@ export async function createTillUser(house: House, name: string) {
     const isFirstTill = name === PEOPLE.find((person) => !shop.devices.has(person))
     await (isFirstTill && !shop.isPlain ? connect() : enroll())
     await unlock()
-    if (!isWaiter) await opensShift()
+    if (!isWaiter) await openShift()
     void watchNotices()
   }
-  async function opensShift(): Promise<void> {
+  async function openShift(): Promise<void> {
     await closeSheets()
     await goTo('shifts')
     await tap('[data-action="open-shift"]')
@@ -202,7 +202,6 @@ export async function createTillUser(house: House, name: string) {
     confirm,
     bookMoney,
     switchBack,
-    opensShift,
     switchPerson,
     crash,
     loseNetwork,

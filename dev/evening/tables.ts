@@ -95,7 +95,7 @@ export function createTableService(house: House, person: TillUser) {
     await tap(`[data-action="decrease"][data-id="${line}"]`)
     house.coverage.add('struck off')
   }
-  async function strikes({ id, name: table = '' }: Ticket, draw: Dice): Promise<void> {
+  async function removeFromTicket({ id, name: table = '' }: Ticket, draw: Dice): Promise<void> {
     if (!(await openTicket(id))) return
     await removeDish(draw)
     await saveTicket(table)
@@ -140,7 +140,7 @@ export function createTableService(house: House, person: TillUser) {
     addDishes,
     takeOrder,
     removeDish,
-    strikes,
+    removeFromTicket,
     mergeTickets,
     splitTicket,
   }

@@ -40,11 +40,11 @@ const STEP = (180 * DAY_MS) / STEPS
 
 /** Returns the next state, or the refusal. A refusal changes nothing. */
 function stateOrRefusal(state: State, record: Command): State | string {
-  const undoGrowth = createAppendUndo(state)
+  const undoAppends = createAppendUndo(state)
   try {
     return applyInPlace(state, structuredClone(record))
   } catch (error) {
-    undoGrowth()
+    undoAppends()
     return (error as Error).message
   }
 }

@@ -35,6 +35,7 @@ export function refundedAmount(
   }
 }
 
+/** Cashiers need an approval for any refund, and others only above the limit of their role. */
 function refundNeeds(state: State, request: NeedsRequest, base: RoleBase): ApprovedNeed[] {
   const amount = refundedAmount(state, request)
   if (amount === null) return []

@@ -21,10 +21,12 @@ export function approvalRecord(approval: Approval): ApprovalRecord {
   }
 }
 
+/** The form in which an approval is stored on the rows that its command wrote. */
 export function entityApproval(approval: Approval, at: string): FrozenApproval {
   return { ...approvalRecord(approval), at }
 }
 
+/** True if the approval is also stored on the rows that its command wrote. */
 export function freezesApproval(approval: Approval | undefined): boolean {
   if (!Array.isArray(approval?.actions)) return false
   return approval.actions.some((entry) => CEILING_ACTIONS.includes(typeof entry === 'string' ? entry : entry?.action))

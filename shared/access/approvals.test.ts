@@ -68,10 +68,10 @@ function needs(
   role: string,
   type: string,
   data: PlainObject,
-  more: Partial<State> = {},
+  overrides: Partial<State> = {},
   input: Partial<NeedsRequest> = {},
 ) {
-  return approvalNeeds(business(more), { role, type, data, at: NOON, ...input })
+  return approvalNeeds(business(overrides), { role, type, data, at: NOON, ...input })
 }
 
 const points = { ...sale(line('feast')), customerId: 'c', discount: 50_000, redeemedPoints: 20_000 }

@@ -45,20 +45,23 @@ function beyondApprover(state: State, need: ApprovedNeed, approverRole: string |
   return exceeds(need.amount ?? refundedAmount(state, request), limits.refundAmount)
 }
 
-/** Fields of a need that limit its approval. */
-const MEASURES = ['amount', 'percent', 'discountIds', 'permissions']
-/** The amount in a drawer or on a ticket may change while the manager types their PIN. */
+/** An approval covers a need only up to these values, which the manager saw. */
+const APPROVED_FIELDS = ['amount', 'percent', 'discountIds', 'permissions']
+/** These approvals cover any amount, since a drawer or a ticket may change while the manager types their PIN. */
 const CHANGING_ACTIONS: readonly ApprovalAction[] = ['void', 'ticket.delete', 'cash.difference']
 
 /** True if the manager approved this action, and at least this amount. */
 function coversNeed(approved: unknown, need: ApprovedNeed): boolean {
   if (!isPlainObject(approved)) return approved === need.action
   if (approved.action !== need.action) return false
-  return MEASURES.every((measure) => {
-    const [seen, asked] = [approved[measure], need[measure]]
-    if (seen === undefined || asked === undefined || CHANGING_ACTIONS.includes(need.action)) return true
-    if (Array.isArray(asked)) return Array.isArray(seen) && asked.every((id) => seen.includes(id))
-    return Number(asked) <= Number(seen)
+  return APPROVED_FIELDS.every((field) => {
+    const approvedValue = approved[field]
+    const neededValue = need[field]
+    if (approvedValue === undefined || neededValue === undefined || CHANGING_ACTIONS.includes(need.action)) return true
+    if (Array.isArray(neededValue)) {
+      return Array.isArray(approvedValue) && neededValue.every((id) => approvedValue.includes(id))
+    }
+    return Number(neededValue) <= Number(approvedValue)
   })
 }
 

@@ -8,7 +8,7 @@ import { accessSpec } from '../state/command-table.ts'
 
 export const isEntityCommand = (type: string): boolean => type.startsWith('entity.')
 
-/** The collection that an entity command writes. Imports may name it only in their data. */
+/** The collection that an entity command writes. Some imports name it only in their data. */
 export function writtenEntity(entity: unknown, data: unknown): unknown {
   return entity ?? (isPlainObject(data) ? data.entity : undefined)
 }

@@ -32,11 +32,11 @@ function findDefaultShift({ state, deviceId }: SentCommand, storeId: unknown): S
 const isWithoutDrawer = ({ state }: SentCommand, shiftId: unknown) =>
   shiftId === null && (state.settings as Settings | undefined)?.requireShift === false
 
-/** Cashiers may take and return money only in their own drawer. */
-function requireOwnDrawer(sending: SentCommand, { storeId, shiftId }: PlainObject) {
-  const { state, actorId, deviceId } = sending
+/** Cashiers may take and return money only in their own drawer. Commands without a shift are left to the engine. */
+function requireOwnDrawer(command: SentCommand, { storeId, shiftId }: PlainObject) {
+  const { state, actorId, deviceId } = command
   const namedShift = findById(rowsOf<Shift>(state, 'shifts'), shiftId)
-  const shift = shiftId || isWithoutDrawer(sending, shiftId) ? namedShift : findDefaultShift(sending, storeId)
+  const shift = shiftId || isWithoutDrawer(command, shiftId) ? namedShift : findDefaultShift(command, storeId)
   if (!shift || canUseDrawer(state, shift, actorId, deviceId)) return null
   return namedShift ? 'ownShift' : 'ownShiftSale'
 }
@@ -46,11 +46,11 @@ function requireOwnShift({ data, state, actorId }: SentCommand) {
   return shift && shiftKeeper(shift) !== actorId ? 'ownShift' : null
 }
 
-export const WAY_RULES: Readonly<Record<Exclude<AccessMode, AccessRule>, AccessRule>> = {
+export const MODE_RULES: Readonly<Record<Exclude<AccessMode, AccessRule>, AccessRule>> = {
   free: () => null,
   self: requireOwnName,
-  shift: (sending) => requireOwnName(sending) ?? requireOwnShift(sending),
-  money: (sending) => requireOwnName(sending) ?? requireOwnDrawer(sending, sending.data),
+  shift: (command) => requireOwnName(command) ?? requireOwnShift(command),
+  money: (command) => requireOwnName(command) ?? requireOwnDrawer(command, command.data),
   reviewed: () => 'stockReview',
 }
 
@@ -58,18 +58,18 @@ export const WAY_RULES: Readonly<Record<Exclude<AccessMode, AccessRule>, AccessR
 export const refuseAlways: AccessRule = () => 'roleDenied'
 
 /** Refunds name no shop: the money leaves a drawer of the shop that made the sale. */
-export const requireRefundFromOwnDrawer: AccessRule = (sending) => {
-  const { data, state } = sending
+export const requireRefundFromOwnDrawer: AccessRule = (command) => {
+  const { data, state } = command
   const storeId = receiptShop(state, data.saleId) ?? data.storeId
-  return requireOwnName(sending) ?? requireOwnDrawer(sending, { ...data, storeId })
+  return requireOwnName(command) ?? requireOwnDrawer(command, { ...data, storeId })
 }
 
 /** Orders take money only if they have a deposit. */
-export const requireDepositIntoOwnDrawer: AccessRule = (sending) => {
-  const { deposit, storeId } = sending.data
+export const requireDepositIntoOwnDrawer: AccessRule = (command) => {
+  const { deposit, storeId } = command.data
   const checkDrawer = () =>
-    isPlainObject(deposit) ? requireOwnDrawer(sending, { storeId, shiftId: deposit.shiftId }) : null
-  return requireOwnName(sending) ?? checkDrawer()
+    isPlainObject(deposit) ? requireOwnDrawer(command, { storeId, shiftId: deposit.shiftId }) : null
+  return requireOwnName(command) ?? checkDrawer()
 }
 
 /** Staff may submit counts, deliveries and transfers only for the shop of their till. */
@@ -117,14 +117,15 @@ const ACCOUNT_TERMS = ['creditLimit', 'limitPolicy', 'termsDays', 'overdraftToRe
 export const refuseAccountTerms: AccessRule = ({ data }) =>
   ACCOUNT_TERMS.some((key) => isGiven(data[key])) ? 'roleDenied' : null
 
+/** Only managers may close an account by moving its debt to another one. */
 export const refuseCarryOver: AccessRule = ({ data }) => (isGiven(data.carryTo) ? 'roleDenied' : null)
 
 /** Cashiers may return an order's deposits, from their own drawer. Only managers may keep them for the shop. */
-export const requireDepositRefund: AccessRule = (sending) => {
-  const { id, outcome, override, payments, shiftId, ...data } = sending.data
+export const requireDepositRefund: AccessRule = (command) => {
+  const { id, outcome, override, payments, shiftId, ...data } = command.data
   if (outcome === 'keep' || override === true) return 'roleDenied'
-  const storeId = data.storeId ?? findById(rowsOf<Engagement>(sending.state, 'engagements'), id)?.storeId
-  return requireOwnName(sending) ?? (isGiven(payments) ? requireOwnDrawer(sending, { storeId, shiftId }) : null)
+  const storeId = data.storeId ?? findById(rowsOf<Engagement>(command.state, 'engagements'), id)?.storeId
+  return requireOwnName(command) ?? (isGiven(payments) ? requireOwnDrawer(command, { storeId, shiftId }) : null)
 }
 
 /** Sales of a closed shift are already counted: they can be refunded, but not voided. */
@@ -136,9 +137,9 @@ export const voidOfClosedShift: AccessRule = ({ data, state }) => {
 }
 
 /** In some shops, only managers may reprint a bill. */
-export const refuseBillCopy: AccessRule = (sending) => {
-  const { data, state } = sending
-  if (runsShop(sending.base) || typeof data.ticketId !== 'string') return null
+export const refuseBillCopy: AccessRule = (command) => {
+  const { data, state } = command
+  if (runsShop(command.base) || typeof data.ticketId !== 'string') return null
   const bills = rowsOf<OpaqueRow>(state, 'bills').filter((bill) => bill.ticketId === data.ticketId)
   if (!bills.some((bill) => bill.revision === data.revision)) return null
   const ticket = findById(rowsOf<Ticket>(state, 'tickets'), data.ticketId)

@@ -5,7 +5,7 @@ import { rightsVersion, roleBase, roleProfile, staffRole, staffStoreRoles } from
 import { type AccessMode, accessSpec, type SentCommand } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { commandPermissions, isEntityCommand, permissionOf, writtenEntity } from './command-permissions.ts'
-import { WAY_RULES } from './command-rules.ts'
+import { MODE_RULES } from './command-rules.ts'
 import { ALLOWED, type Decision, type DenialReason, deny } from './denials.ts'
 import { CASHIER_CUSTOMER_FIELDS, changesPaymentQr } from './predicates.ts'
 import { writeStores } from './write-stores.ts'
@@ -23,13 +23,13 @@ export interface AccessRequest {
   deviceId?: string | null
 }
 
-function managerRules({ type, entity, data, state }: SentCommand): DenialReason | null {
+function managerDenial({ type, entity, data, state }: SentCommand): DenialReason | null {
   const writes = isEntityCommand(type)
   if (accessSpec(type)?.only === 'owner' || (writes && !permissionOf(type, entity))) return 'ownerOnly'
   return writes && entity === 'paymentMethods' && changesPaymentQr(type, data, state) ? 'paymentQr' : null
 }
 
-function customerRule({ data, state }: SentCommand): DenialReason | null {
+function customerDenial({ data, state }: SentCommand): DenialReason | null {
   if (data.points !== undefined) {
     const stored = findById(rowsOf<Customer>(state, 'customers'), data.id)?.points ?? 0
     if (!Number.isFinite(data.points) || data.points !== stored) return 'loyalty'
@@ -38,15 +38,15 @@ function customerRule({ data, state }: SentCommand): DenialReason | null {
 }
 
 /** Rules for cashiers, waiters and stock staff. Commands that don't list their base are refused. */
-function operatorRules(sending: SentCommand, base: 'cashier' | 'waiter' | 'stock'): DenialReason | null {
-  const { type, entity } = sending
-  if (type === 'entity.upsert' && entity === 'customers' && base !== 'stock') return customerRule(sending)
-  const way: AccessMode | undefined = accessSpec(type)?.[base]
-  if (!way) return 'roleDenied'
-  return typeof way === 'function' ? way(sending) : WAY_RULES[way](sending)
+function operatorDenial(command: SentCommand, base: 'cashier' | 'waiter' | 'stock'): DenialReason | null {
+  const { type, entity } = command
+  if (type === 'entity.upsert' && entity === 'customers' && base !== 'stock') return customerDenial(command)
+  const mode: AccessMode | undefined = accessSpec(type)?.[base]
+  if (!mode) return 'roleDenied'
+  return typeof mode === 'function' ? mode(command) : MODE_RULES[mode](command)
 }
 
-function baseRules(request: Omit<SentCommand, 'base'>): DenialReason | null {
+function baseDenial(request: Omit<SentCommand, 'base'>): DenialReason | null {
   const { type, data, bound, shop, state, role } = request
   const spec = accessSpec(type)
   if (spec?.only === 'everyone') return bound && data.storeId !== bound ? 'otherShop' : null
@@ -54,10 +54,10 @@ function baseRules(request: Omit<SentCommand, 'base'>): DenialReason | null {
   const base = roleBase(state, role)
   if (!base) return 'unknownRole'
   if (shop && writeStores(type, data, state).some((storeId) => storeId !== shop)) return 'otherShop'
-  const sending = { ...request, base }
-  const denial = spec?.refuses?.(sending)
+  const command = { ...request, base }
+  const denial = spec?.refuses?.(command)
   if (denial || base === 'owner') return denial ?? null
-  return base === 'manager' ? managerRules(sending) : operatorRules(sending, base)
+  return base === 'manager' ? managerDenial(command) : operatorDenial(command, base)
 }
 
 function parseRequest(request: AccessRequest): Omit<SentCommand, 'base'> {
@@ -77,7 +77,7 @@ function parseRequest(request: AccessRequest): Omit<SentCommand, 'base'> {
 
 /** Checks only the rules of the role's base, not the permissions of the role. */
 export function baseDecision(request: AccessRequest): Decision {
-  const reason = baseRules(parseRequest(request))
+  const reason = baseDenial(parseRequest(request))
   return reason ? deny(reason) : ALLOWED
 }
 

@@ -44,6 +44,7 @@ export const PROFILE_PAGES: Readonly<Partial<Record<DeviceProfile, readonly stri
   display: [],
 })
 
+/** Lists of the state that these devices receive empty. */
 export const PROFILE_DROPPED = listsWhere('phones', 'emptied')
 
 export function isDeviceProfile(value: unknown): value is DeviceProfile {

@@ -35,6 +35,10 @@ function effectivePermissions(role: Role, { data, existing }: FinalizeOptions<Ro
   return rolePermissions({ ...existing, base: role.base })
 }
 
+/**
+ * Seeded roles keep their base, and only the seeded owner role has every right. Other roles can't have rights beyond
+ * their base. A role can't be deactivated while active members have it.
+ */
 export function finalizeRole(role: Role, options: FinalizeOptions<Role>): Role {
   const { existing, context, id, path } = options
   const failLocked = (detail: string) => fail('ROLE_SYSTEM_LOCKED', `${path}${detail}`)

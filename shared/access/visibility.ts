@@ -16,6 +16,7 @@ interface Viewer {
   actorId?: string | null
 }
 
+/** Members who may not see all sales see their own, and those of their open shift. */
 export function saleVisible(
   state: Rows,
   { role, actorId }: Viewer,
@@ -42,7 +43,7 @@ export const visibleTickets = (state: Rows, viewer: Viewer, storeId: string): Ti
     (ticket) => (!ticket.storeId || ticket.storeId === storeId) && ticketVisible(state, viewer, ticket),
   )
 
-/** @public */
+/** True if a role sees the expected cash of an open shift. @public */
 export function canViewExpected(state: Rows, role: string): boolean {
   const settings = state.settings as Settings | undefined
   return roleCan(state, role, 'shift.viewExpected') || settings?.showExpectedAtClose === true

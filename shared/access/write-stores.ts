@@ -6,8 +6,8 @@ import { accessSpec } from '../state/command-table.ts'
 /** Shops that a command writes to, and members who may write there. */
 
 /**
- * Shops that a command writes to. A till that is bound to a shop may write only there; commands without such a limit
- * have none.
+ * Shops that a command writes to: a till that is bound to a shop may send it only for that one. Empty for commands
+ * without this limit.
  */
 export function writeStores(type: string, data: PlainObject, state: Rows): string[] {
   const shops = accessSpec(type)?.shops?.(data, state) ?? []

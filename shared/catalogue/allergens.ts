@@ -7,23 +7,24 @@ export interface Allergy {
   note: string
 }
 
-function knownAllergens(value: unknown): Allergen[] {
+function parseAllergens(value: unknown): Allergen[] {
   return Array.isArray(value) ? ALLERGENS.filter((tag) => value.includes(tag)) : []
 }
 
 export function itemAllergens(item: { allergens?: unknown }): Allergen[] {
-  return knownAllergens(item.allergens)
+  return parseAllergens(item.allergens)
 }
 
 /** Reads the allergy of a ticket, or of the sale made from it. Null if none is noted. */
 export function ticketAllergy(record: { ext?: unknown }): Allergy | null {
   const production = isPlainObject(record.ext) ? record.ext.production : null
   if (!isPlainObject(production)) return null
-  const allergens = knownAllergens(production.allergens)
+  const allergens = parseAllergens(production.allergens)
   const note = typeof production.allergyNote === 'string' ? production.allergyNote.trim() : ''
   return allergens.length || note ? { allergens, note } : null
 }
 
+/** Allergens of the item that the customer must avoid. */
 export function allergyHits(item: { allergens?: unknown }, allergy: Allergy | null): Allergen[] {
   return allergy ? itemAllergens(item).filter((tag) => allergy.allergens.includes(tag)) : []
 }

@@ -49,7 +49,7 @@ const line = (quantity: number, overrides: Partial<SaleLine> = {}) =>
 const saleOf = (id: string, when: string, ...lines: SaleLine[]) =>
   ({ id, type: 'SALE', storeId: 'main', at: when, lines }) as SaleRow
 
-/** Records a sale as completion does, its counts first. */
+/** Records a sale in the order of `sale.complete`: its portions first. */
 function sell(state: State, sale: SaleRow): State {
   const next = cloneState(deepFreeze(state))
   recordSaleAvailability(next, sale, command('sale.complete', {}, { id: `c-${sale.id}`, at: sale.at }))

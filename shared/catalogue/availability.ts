@@ -192,7 +192,10 @@ export function setPortions(state: State, command: Command<PortionsData>): void 
   purgeRows(state, command.at)
 }
 
-/** Returns the row's count to be changed. Null if it doesn't apply to a sale on this day and at this time. */
+/**
+ * Returns the row's count, which the caller may change. Null if it doesn't apply to a sale on this day and at this
+ * time.
+ */
 function editCount(state: State, row: AvailabilityRow, day: string | null, saleAt: string): PortionCount | null {
   const isApplicable = row.portions && row.portions.day === day && row.portions.setAt <= saleAt
   return isApplicable ? editRow(state.availability ?? [], row).portions : null

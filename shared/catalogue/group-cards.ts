@@ -23,13 +23,15 @@ export interface GroupError {
   rows: RowError[]
 }
 
-const MAX_PICKS = 100
+export const MAX_GROUP_PICKS = 100
 
 /** Checks how many options may be chosen. */
 function findRuleFault({ min = 0, max = 0, selection, options }: ModifierGroup): GroupFault | null {
   if (!Number.isInteger(min) || min < 0 || (options.length > 0 && min > options.length)) return 'group.minInvalid'
   if (selection === 'single') return min > 1 ? 'group.singleMin' : null
-  return !Number.isInteger(max) || max < 0 || max > MAX_PICKS || (max > 0 && max < min) ? 'group.maxInvalid' : null
+  return !Number.isInteger(max) || max < 0 || max > MAX_GROUP_PICKS || (max > 0 && max < min)
+    ? 'group.maxInvalid'
+    : null
 }
 
 export function readGroups(

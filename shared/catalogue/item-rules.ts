@@ -140,6 +140,7 @@ function assertUsedUnitsUnchanged(item: Item, { existing, context, id, path }: F
   }
 }
 
+/** Validates the units, and sets the pack size to that of the purchase unit. */
 export function finalizeItemUnits(item: Item, options: FinalizeOptions<Item>): void {
   const { existing, path } = options
   if (!item.units?.length && !existing?.units?.length) {
@@ -182,6 +183,7 @@ function valueItemFault(item: Item): string | undefined {
   return undefined
 }
 
+/** Validates the settings of a value item, and refuses them on other items. */
 export function finalizeValueItem(item: Item, path: string): void {
   if (item.kind !== 'value') {
     if (item.value) fail('VALUE_ITEM_INVALID', `${path}.value is for an item of kind "value"`)

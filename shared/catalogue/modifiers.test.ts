@@ -59,10 +59,10 @@ test('freezes the chosen options; an item’s own add-on wins over a shared opti
       groupName: 'Milk',
     },
   ])
-  const missing = (options?: { unknown: 'KITCHEN_MODIFIER_UNAVAILABLE' }) =>
+  const missing = (options?: { errorCode: 'KITCHEN_MODIFIER_UNAVAILABLE' }) =>
     refusal(() => resolveModifiers(cafe, latte, ['soy'], 'line', options))
   expect(missing()).toBe('UNKNOWN_MODIFIER: line: "soy" does not belong to "latte"')
-  expect(missing({ unknown: 'KITCHEN_MODIFIER_UNAVAILABLE' })).toContain('KITCHEN_MODIFIER_UNAVAILABLE: line')
+  expect(missing({ errorCode: 'KITCHEN_MODIFIER_UNAVAILABLE' })).toContain('KITCHEN_MODIFIER_UNAVAILABLE: line')
 })
 
 test('counts each chosen option once, in the group that owns it', () => {

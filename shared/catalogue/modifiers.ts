@@ -59,7 +59,7 @@ export function findItemOption(
 }
 
 interface ResolveOptions {
-  unknown?: ErrorCode
+  errorCode?: ErrorCode
   /** The guests have ordered already: options that were removed since are skipped, and cost nothing. */
   isPastOrder?: boolean
 }
@@ -73,7 +73,7 @@ export function resolveModifiers(
   item: Item,
   ids: readonly string[],
   path: string,
-  { unknown = 'UNKNOWN_MODIFIER', isPastOrder = isForPastOrder(state) }: ResolveOptions = {},
+  { errorCode = 'UNKNOWN_MODIFIER', isPastOrder = isForPastOrder(state) }: ResolveOptions = {},
 ): ResolvedModifier[] {
   if (!ids.length) return []
   const groups = itemModifierGroups(state, item)
@@ -82,7 +82,7 @@ export function resolveModifiers(
   return ids.flatMap((optionId) => {
     const match = findItemOption(state, item, optionId, groups)
     if (!match && isPastOrder) return []
-    if (!match) return fail(unknown, `${path}: "${optionId}" does not belong to "${item.name}"`)
+    if (!match) return fail(errorCode, `${path}: "${optionId}" does not belong to "${item.name}"`)
     const { group, option } = match
     return {
       id: option.id,
@@ -95,6 +95,7 @@ export function resolveModifiers(
   })
 }
 
+/** Counts each chosen option once, even if several groups have an option with its id. */
 export function groupCounts(groups: readonly OfferedGroup[], ids: readonly string[]) {
   const uncountedIds = new Set(ids)
   const counts = new Map(
@@ -129,13 +130,13 @@ export function assertModifierRules(
   state: State,
   lines: readonly BasketLine[],
   path = 'data.lines',
-  isChecked: (line: BasketLine) => boolean = () => true,
+  shouldCheck: (line: BasketLine) => boolean = () => true,
 ): void {
   if (isForPastOrder(state)) return
   for (const [index, line] of lines.entries()) {
     const item = rowById(state.items, line.itemId)
     const problem = item && findModifierProblem(state, item, line.modifierIds ?? [])
-    if (!problem || !isChecked(line)) continue
+    if (!problem || !shouldCheck(line)) continue
     const { group, count, missing } = problem
     const subject = `${path}[${index}]: "${item.name}"`
     if (missing) fail('MODIFIER_REQUIRED', `${subject} needs ${group.min} option(s) of "${group.name}", got ${count}`)

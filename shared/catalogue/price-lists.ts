@@ -160,6 +160,7 @@ export function negotiationFloor(listPrice: number, maxPercent: number): number 
   return Math.ceil((listPrice * (100 - maxPercent)) / 100 / FLOOR_STEP) * FLOOR_STEP
 }
 
+/** Refuses a price above the list price or below the floor. If it `isAgreed`, guests ordered at it, and it stays. */
 export function negotiatePrice(
   item: Item,
   listPrice: number,

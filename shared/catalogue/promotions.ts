@@ -50,6 +50,7 @@ interface Targets {
   tags?: readonly string[]
 }
 
+/** True if the promotion is for this item, or for its category or one of its tags. */
 export function promotionTargets({ itemIds, categoryIds, tags }: Targets, item: Item | null | undefined): boolean {
   if (!item) return false
   if (itemIds?.includes(item.id)) return true

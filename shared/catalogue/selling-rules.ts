@@ -48,8 +48,8 @@ export interface SellingCells {
   menu: MenuCells | null
 }
 
-const MAX_DISCOUNT_PERCENT = 90
-const MAX_PICKS = 10
+export const MAX_DISCOUNT_PERCENT = 90
+export const MAX_STEP_PICKS = 10
 
 const refuse = (key: SellingFault, values: Record<string, string | number> = {}): never => {
   throw new Fault<SellingFault>(key, values)
@@ -84,7 +84,7 @@ function parseStep({ id, name: nameText, ...step }: StepCells, index: number): M
   const name = nameText.trim()
   if (!name) refuse('menu.editor.stepNameRequired', { index: index + 1 })
   const [min, max] = [step.min, step.max].map((text) => Number(text || 1)) as [number, number]
-  if (!isIntegerBetween(min, 0, max) || !isIntegerBetween(max, 1, MAX_PICKS))
+  if (!isIntegerBetween(min, 0, max) || !isIntegerBetween(max, 1, MAX_STEP_PICKS))
     refuse('menu.editor.stepRuleInvalid', { name })
   const filledChoices = step.choices.filter(({ itemId }) => itemId)
   if (!filledChoices.length) refuse('menu.editor.choicesRequired', { name })

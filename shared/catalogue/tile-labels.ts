@@ -114,22 +114,22 @@ export function tileLabels(items: ReadonlyArray<Pick<Item, 'id' | 'name'>>): Map
   const entries = items.map((item): Candidate => ({ item, labels: labelCandidates(item.name) }))
   const groups = groupBy(entries, ({ labels }) => labelKey(labels[0] ?? '?'))
 
-  const result = new Map<string, string>()
+  const labelsById = new Map<string, string>()
   const usedKeys = new Set<string>()
   const assignLabels = (group: readonly Candidate[], labels: readonly string[]) => {
     for (const [index, { item }] of group.entries()) {
-      result.set(item.id, labels[index] as string)
+      labelsById.set(item.id, labels[index] as string)
       usedKeys.add(labelKey(labels[index] as string))
     }
   }
   const sharedLabels: [string, Candidate[]][] = []
-  for (const [form, group] of groups) {
-    if (group.length > 1) sharedLabels.push([form, group])
+  for (const [key, group] of groups) {
+    if (group.length > 1) sharedLabels.push([key, group])
     else assignLabels(group, [nthLabel(group[0], 0)])
   }
   for (const [, group] of sharedLabels.sort(([a], [b]) => (a < b ? -1 : 1))) {
     group.sort(({ item: a }, { item: b }) => compare(a.name, b.name) || compare(a.id, b.id))
     assignLabels(group, distinctLabels(group, usedKeys) ?? assignOneByOne(group, usedKeys))
   }
-  return result
+  return labelsById
 }

@@ -7,7 +7,10 @@ export interface SaleCustomerRow {
   to: string | null
   /** The new customer's name at that time. */
   toName?: string | null
-  /** `earned` by the new customer and `removed` from the previous one, who is `short` of those already spent. */
+  /**
+   * The new customer gets `earned`. The previous one loses `removed`, and `short` is the part that they had already
+   * spent.
+   */
   points: { earned: number; removed: number; short: number }
   at: string
   by: string

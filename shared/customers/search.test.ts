@@ -7,7 +7,7 @@ const CUSTOMERS = [
   { id: 'budi', name: 'Budi', phone: '+62 812-3456-7890' },
   { id: 'jose', name: 'José', note: 'Villa 12' },
 ]
-const found = (query: string, recent: string[] = []) =>
+const foundIds = (query: string, recent: string[] = []) =>
   searchCustomers(CUSTOMERS, query, { recent }).rows.map((row) => row.id)
 
 test.each([
@@ -19,13 +19,13 @@ test.each([
   ['a note', '12', ['jose']],
   ['the beginning of a name before recent customers, and those before others', 'bu', ['budi', 'abu', 'albu']],
 ])('customers are found by %s', (_how, query, ids) => {
-  expect(found(query, ['abu'])).toEqual(ids)
+  expect(foundIds(query, ['abu'])).toEqual(ids)
 })
 
 test('without a search the latest lead, and the others follow by name', () => {
   const sales = ['albu', 'budi', null, 'albu', 'jose'].map((customerId) => ({ customerId, storeId: 'main' }))
   const recent = recentCustomerIds(sales, { storeId: 'main', limit: 2 })
-  expect([recent, found('', recent)]).toEqual([
+  expect([recent, foundIds('', recent)]).toEqual([
     ['jose', 'albu'],
     ['jose', 'albu', 'abu', 'budi'],
   ])

@@ -170,7 +170,7 @@ export function searchCustomers<Row extends SearchableCustomer>(
   return { rows: rows.slice(0, limit), total: matches.length }
 }
 
-/** Finds the customer of a sale, which may have changed after the sale. */
+/** Finds the current customer of a sale, who may have been changed since. */
 type CustomerLookup<Sale> = (sale: Sale) => string | null | undefined
 
 interface CustomerSale {

@@ -47,7 +47,10 @@ interface HeldPayments {
 }
 
 interface DocumentOptions {
-  /** The live state, whose plugins add their sections. */
+  /**
+   * The current state. Without it, a receipt doesn't list the balances of the accounts that it was charged to, and
+   * always names its approver.
+   */
   state?: State | null
   settings?: Partial<Settings>
   presentation?: Presentation | null
@@ -55,7 +58,10 @@ interface DocumentOptions {
   storeId?: string | null
   copy?: Partial<CopyMark> | null
   bill?: Partial<BillMark> & { ticketId: string; held?: HeldPayments }
-  /** Read for tax labels, tax numbers and the order type only; a reprint passes this one and no live state. */
+  /**
+   * Read instead of `state` for everything else, such as taxes, deposits and the sections of plugins. Bills and copies
+   * pass only this one.
+   */
   taxState?: State | null
 }
 

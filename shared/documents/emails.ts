@@ -47,6 +47,7 @@ interface ReceiptEmail {
   to: string
 }
 
+/** `receipt.email`: queues a receipt for the shop server to send. */
 function receiptEmail(state: State, command: Command<ReceiptEmail>): void {
   const data = allowKeys(command.data, ['saleId', 'to'], 'data')
   const saleId = assertId(data.saleId, 'data.saleId')
@@ -73,6 +74,7 @@ interface StatementEmail {
   recipient: string
 }
 
+/** `statement.email`: queues an account's statement for the shop server to send. */
 function statementEmail(state: State, command: Command<StatementEmail>): void {
   const data = allowKeys(command.data, ['accountId', 'from', 'to', 'recipient'], 'data')
   const accountId = assertId(data.accountId, 'data.accountId')
@@ -104,24 +106,24 @@ function updateEmailStatus(state: State, command: Command<EmailOutcome>): void {
 const normalizeAddress = (value: unknown) => (typeof value === 'string' ? value.trim().toLowerCase() : '')
 
 /** On a shop's till, only managers may send a customer's documents to another address than the customer's own. */
-function refuseOtherAddress(sending: SentCommand, customerId: unknown, to: unknown) {
-  if (!sending.bound || runsShop(sending.base)) return null
-  const customer = findById(rowsOf<Customer>(sending.state, 'customers'), customerId)
+function refuseOtherAddress(command: SentCommand, customerId: unknown, to: unknown) {
+  if (!command.bound || runsShop(command.base)) return null
+  const customer = findById(rowsOf<Customer>(command.state, 'customers'), customerId)
   if (!customer) return null
   const email = normalizeAddress(customer.email)
   return email && email === normalizeAddress(to) ? null : 'receiptAddress'
 }
 
-export const refuseOtherReceiptAddress: AccessRule = (sending) => {
-  const { data, state } = sending
-  return refuseOtherAddress(sending, rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)?.customerId, data.to)
+export const refuseOtherReceiptAddress: AccessRule = (command) => {
+  const { data, state } = command
+  return refuseOtherAddress(command, rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)?.customerId, data.to)
 }
 
-export const refuseOtherStatementAddress: AccessRule = (sending) => {
-  const { accountId, recipient } = sending.data
+export const refuseOtherStatementAddress: AccessRule = (command) => {
+  const { accountId, recipient } = command.data
   // Customers have an account even if none was opened.
-  const account = findById(rowsOf<OpaqueRow>(sending.state, 'accounts'), accountId)
-  return refuseOtherAddress(sending, accountCustomerId(accountId) ?? account?.customerId, recipient)
+  const account = findById(rowsOf<OpaqueRow>(command.state, 'accounts'), accountId)
+  return refuseOtherAddress(command, accountCustomerId(accountId) ?? account?.customerId, recipient)
 }
 
 export const EMAIL_COMMANDS = {

@@ -16,7 +16,10 @@ export const RENDER_VERSION = 1
 
 export const DEFAULT_BUSINESS_NAME = 'Tobrena'
 
-/** The longest text that is stored for each field. The order of the fields is part of the hash. */
+/**
+ * The longest text that is stored for each field, or 0 if it is set separately. The order of the fields is part of the
+ * hash.
+ */
 const MAX_LENGTHS = {
   businessName: 200,
   address: 500,

@@ -109,6 +109,7 @@ export function documentSections(
   return runHooks('receipt.sections', state, base, { storeId: store, source, type, ...(document && { document }) })
 }
 
+/** Also true for the ticket's opener and for the tip, which bring their text as the sections of plugins do. */
 export function isPluginSection(row: Section): row is Section & { lines: readonly unknown[] } {
   return PRINTABLE_KIND.test(row?.kind) && Array.isArray(row.lines) && nonEmptyLines(row.lines).length > 0
 }

@@ -39,7 +39,7 @@ const MAX_ID = 64
 
 type CancelData = Partial<Record<(typeof CANCEL_KEYS)[number], unknown>>
 
-/** Takes an amount from the deposits, the oldest first. */
+/** Takes an amount from the deposits, the oldest first, and lowers `remainingById`. */
 function takeDepositShares(remainingById: Map<string, number>, amount: number): DepositShares {
   let missing = amount
   const shares: DepositShares = []
@@ -84,8 +84,8 @@ function returnPayments(state: State, refundTotal: number, outcome: Outcome, pay
   return giveMoney(state, refundTotal, [{ methodId: PREPAID_METHOD_ID, amount: refundTotal }], { allowPrepaid: true })
 }
 
-function refundId(state: State, data: CancelData, command: Command, isKept: boolean): string {
-  const defaultId = isKept ? `r-${command.id}`.slice(0, MAX_ID) : command.id
+function refundId(state: State, data: CancelData, command: Command, keepsPart: boolean): string {
+  const defaultId = keepsPart ? `r-${command.id}`.slice(0, MAX_ID) : command.id
   const id = assertId(data.refundId ?? defaultId, 'data.refundId')
   if (rowById(state.valueReceipts, id) || rowById(state.sales, id)) {
     fail('VALUE_RECEIPT_EXISTS', `data.refundId: "${id}" already exists`)
@@ -95,12 +95,12 @@ function refundId(state: State, data: CancelData, command: Command, isKept: bool
 
 interface ReturnDetails extends KeptDeposit {
   outcome: Outcome
-  /** The shop keeps another part of the deposits. */
-  isKept: boolean
+  /** The shop keeps a part of the deposits: the sale of that part takes the command's id. */
+  keepsPart: boolean
 }
 
 function refundDeposits(state: State, command: Command, data: CancelData, details: ReturnDetails): string {
-  const { engagement, store, shares, outcome, reason, isKept } = details
+  const { engagement, store, shares, outcome, reason, keepsPart } = details
   const refundTotal = sum(shares, ({ amount }) => amount)
   const payments = returnPayments(state, refundTotal, outcome, data.payments)
   const credit = sum(payments, ({ methodId, amount }) => (methodId === PREPAID_METHOD_ID ? amount : 0))
@@ -108,7 +108,7 @@ function refundDeposits(state: State, command: Command, data: CancelData, detail
     credit < refundTotal
       ? resolveDrawerShift(state, data.shiftId, store.id, command)
       : { shiftId: null, staffId: command.actor }
-  const id = refundId(state, data, command, isKept)
+  const id = refundId(state, data, command, keepsPart)
   const { customerId, customerName } = engagement
   const piece: DepositRefund = {
     id,
@@ -138,7 +138,7 @@ interface Decision {
   auto?: 'unpaid'
 }
 
-export function endEngagement(
+export function applyCancellation(
   state: State,
   command: Command,
   data: CancelData,
@@ -169,7 +169,14 @@ export function endEngagement(
     keptTotal > 0 && keptDepositSale(state, command, data, { engagement, store, shares: keptShares, ...reasonData })
   const depositRefundId =
     returnTotal > 0 &&
-    refundDeposits(state, command, data, { engagement, store, shares, outcome, isKept: keptTotal > 0, ...reasonData })
+    refundDeposits(state, command, data, {
+      engagement,
+      store,
+      shares,
+      outcome,
+      keepsPart: keptTotal > 0,
+      ...reasonData,
+    })
   const cancellation: Cancellation = {
     outcome,
     phase: proposal.phase,
@@ -205,5 +212,5 @@ export function cancelEngagement(state: State, command: Command<OrderCancelling>
   assertOrdersEnabled(state, engagement.kind)
   const outcome = assertEnum(data.outcome, OUTCOMES, 'data.outcome')
   const override = data.override == null ? false : assertBoolean(data.override, 'data.override')
-  return endEngagement(state, command, data, engagement, { outcome, override })
+  return applyCancellation(state, command, data, engagement, { outcome, override })
 }

@@ -67,11 +67,11 @@ test.each<[string, Parameters<typeof run>[1], object[], string]>([
 test('fewer pieces keep the price they were promised at, also where another till took some off', () => {
   const dearer = { ...opened, items: opened.items.map((row) => ({ ...row, price: row.price * 2 })) }
   const ten = run(opened, change([FIRST, { ...SECOND, quantity: 10 }]))
-  const told = orderCopy(order(ten))
-  const less = (quantity: number) => change([FIRST, { ...told.lines[1], quantity }], { changedFrom: told })
+  const savedCopy = orderCopy(order(ten))
+  const less = (quantity: number) => change([FIRST, { ...savedCopy.lines[1], quantity }], { changedFrom: savedCopy })
   const both = order(run({ ...ten, items: dearer.items }, less(8), less(7)))
   expect(both.lines[1]).toMatchObject({ quantity: 5, unitPrice: 5_000, total: 25_000 })
-  // A till that tells no copy priced it as today, and took money for that.
+  // A till that sends no copy has priced it as today, and taken money for that.
   const [, alone] = order(run(dearer, save({ lines: [FIRST, { ...SECOND, quantity: 1 }] }))).lines
   expect(alone).toMatchObject({ quantity: 1, unitPrice: 10_000 })
 })

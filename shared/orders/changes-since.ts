@@ -39,14 +39,14 @@ export const orderCopy = (order: Engagement): OrderCopy => ({
   lines: order.lines.map(unchangedLine),
 })
 
-const isSameGoods = (a: SentLine, b: SentLine): boolean =>
+const hasSameGoodsAndOptions = (a: SentLine, b: SentLine): boolean =>
   a.itemId === b.itemId &&
   isSameValue(a.variantId, b.variantId) &&
   isEqualJson(a.modifierIds ?? [], b.modifierIds ?? [])
 
 /** Members that a save leaves out are unchanged. */
 const isUntouched = (copy: SentLine, sentLine: SentLine): boolean =>
-  isSameGoods(copy, sentLine) &&
+  hasSameGoodsAndOptions(copy, sentLine) &&
   copy.quantity === sentLine.quantity &&
   sentLine.discount == null &&
   (!sentLine.note || sentLine.note === copy.note) &&
@@ -57,7 +57,7 @@ const isUntouched = (copy: SentLine, sentLine: SentLine): boolean =>
 /** Applies the change of a line to `current`, the line as it is now. Empty if no quantity is left. */
 function rebaseLine(copy: SentLine, sentLine: SentLine | undefined, current: SentLine | undefined): SentLine[] {
   const quantity = roundQuantity((current?.quantity ?? 0) + (sentLine?.quantity ?? 0) - (copy.quantity ?? 0))
-  const { id: _known, toOrder, ...goods } = sentLine ?? current ?? copy
+  const { id: _id, toOrder, ...goods } = sentLine ?? current ?? copy
   // Anything but a number is refused later, with the rest of the line.
   const stillToOrder = typeof toOrder === 'number' ? Math.min(toOrder, quantity) : toOrder
   const line = { ...goods, quantity, ...(stillToOrder !== undefined && { toOrder: stillToOrder }) }
@@ -73,12 +73,13 @@ function rebaseLines(copies: readonly SentLine[], sentLines: readonly SentLine[]
     if (sentLine && isUntouched(copy, sentLine)) continue
     // A line that somebody else has changed has another id by now.
     const storedLine =
-      stored.find(({ id }) => id === copy.id) ?? stored.find((line) => !isInCopy(line) && isSameGoods(line, copy))
+      stored.find(({ id }) => id === copy.id) ??
+      stored.find((line) => !isInCopy(line) && hasSameGoodsAndOptions(line, copy))
     const lines = rebaseLine(copy, sentLine, storedLine && current.get(storedLine.id)?.[0])
     if (storedLine) current.set(storedLine.id, lines)
     else added.push(...lines)
   }
-  const newLines = sentLines.filter((line) => !isInCopy(line)).map(({ id: _unknown, ...line }) => line)
+  const newLines = sentLines.filter((line) => !isInCopy(line)).map(({ id: _id, ...line }) => line)
   return [...[...current.values()].flat(), ...added, ...newLines]
 }
 

@@ -5,7 +5,7 @@ import { anyShop, commandStore } from '../state/shops.ts'
 import { engagementHeld, findEngagement } from '../value/orders.ts'
 import { cancelEngagement } from './cancel.ts'
 import { orderApproval, readyApproval, saveEngagement } from './save.ts'
-import { markEngagement } from './status.ts'
+import { setEngagementStatus } from './status.ts'
 import { autocancelEngagement } from './unpaid.ts'
 
 const orderShop: ShopsOf = ({ id }, state) => [findEngagement(state as State, id)?.storeId]
@@ -24,7 +24,7 @@ export const ORDER_COMMANDS = {
     shops: (data, state) => [commandStore(data), ...orderShop(data, state)],
     relayed: { atomic: true },
   },
-  'engagement.status': { run: markEngagement, needs: 'sale.complete', cashier: 'self', shops: orderAndNamedShop },
+  'engagement.status': { run: setEngagementStatus, needs: 'sale.complete', cashier: 'self', shops: orderAndNamedShop },
   'engagement.cancel': {
     run: cancelEngagement,
     needs: 'sale.refund',

@@ -58,7 +58,7 @@ function pickup(state: State, { id, customerId, total, lines }: Engagement) {
   return { customerId, engagementId: id, lines: asOrdered, payments: [...payments, ...rest] }
 }
 
-/** What somebody does next, which may well be refused. */
+/** A random command, which may be refused. */
 function nextStep(state: State, roll: Dice, now: number): [type: string, data: Command['data']] {
   const orders = openEngagements(state)
   const order = orders.length ? roll.pick(orders) : null
@@ -89,16 +89,17 @@ function nextStep(state: State, roll: Dice, now: number): [type: string, data: C
   return ['sale.complete', pickup(state, order)]
 }
 
-const ofType = (rows: ReadonlyArray<Partial<PaymentRow>>, type: string) =>
+const amountByType = (rows: ReadonlyArray<Partial<PaymentRow>>, type: string) =>
   sum(rows, (row) => (row.type === type ? row.amount : 0))
 
 function books(state: State, at: string) {
   const rows = state.valueReceipts ?? []
   const taken = rows.filter((row) => row.type === 'DEPOSIT')
   const refunds = rows.filter((row) => row.type === 'DEPOSIT_REFUND')
-  const paid = (type: string) => sum(state.sales, (row) => (row.type === 'SALE' ? 1 : -1) * ofType(row.payments, type))
+  const paid = (type: string) =>
+    sum(state.sales, (row) => (row.type === 'SALE' ? 1 : -1) * amountByType(row.payments, type))
   const cash = (list: ReadonlyArray<{ payments: ReadonlyArray<Partial<PaymentRow>> }>) =>
-    sum(list, (row) => ofType(row.payments, 'cash'))
+    sum(list, (row) => amountByType(row.payments, 'cash'))
   return {
     told: {
       held: depositLiability(state),

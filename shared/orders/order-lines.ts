@@ -52,7 +52,10 @@ export function promisedLine(line: SentLine, stored: EngagementLine): Engagement
   }
 }
 
-/** Finds the stored line that each sent line continues unchanged. Null for the others, which get a new id. */
+/**
+ * Finds the stored line that each sent line continues unchanged. Null for the others, which get a new id. Refuses to
+ * change or remove lines once the order has a deposit, and those that goods were received for.
+ */
 export function matchStoredLines(
   state: State,
   sentLines: readonly SentLine[],
@@ -87,7 +90,7 @@ type OrderIdentity = Pick<Engagement, 'kind' | 'storeId' | 'customerId'>
 interface PricingBasis {
   stored: Engagement | null
   /** The author of the change, who also gives the discounts of its new lines. */
-  by?: EngagementLine['given']
+  author?: EngagementLine['given']
   /** A smaller quantity keeps its price. False for older tills, which price it as today. */
   keepsPrices: boolean
 }
@@ -96,7 +99,7 @@ export function priceLines(
   state: State,
   identity: OrderIdentity,
   data: unknown,
-  { stored, by, keepsPrices }: PricingBasis,
+  { stored, author, keepsPrices }: PricingBasis,
   at: string,
 ) {
   const readLine = (line: unknown, path: string) =>
@@ -119,7 +122,7 @@ export function priceLines(
   const rows = sentLines.map((line, index) => {
     const priced = basket.lines[index] as SaleLine
     const match = matches[index]
-    const discountedBy = promised[index] ? promised[index].given : priced.discountDetail && by
+    const discountedBy = promised[index] ? promised[index].given : priced.discountDetail && author
     // Orders store the price of a line, but not its taxes, cost or stock.
     const row = engagementLine(
       match

@@ -64,7 +64,7 @@ const deposit = (id: string, amount: number) => ({
   at: NOON,
   engagementId: 'o1',
 })
-/** The same shop, where these amounts were paid ahead. */
+/** The state with one deposit of each amount for the order. */
 const withDeposits = (state: State, ...amounts: number[]): State => ({
   ...state,
   valueReceipts: amounts.map((amount, index) => deposit(`d${index}`, amount)) as unknown as NonNullable<

@@ -54,14 +54,14 @@ function receptionOf(state: State, command: Command): Reception | null {
   return { linkId: document.id, storeId: document.storeId, ref: document.id, lines: document.lines }
 }
 
-const isAwaiting = (line: EngagementLine): boolean => line.documentId !== undefined && !hasAllReceived(line)
+const isAwaitingGoods = (line: EngagementLine): boolean => line.documentId !== undefined && !hasAllReceived(line)
 
 type Shares = Array<{ lineId: number; quantity: number }>
 
 /** Takes from the delivery what the lines still wait for. */
 function takeShares(lines: readonly EngagementLine[], linkId: string, pool: ReceivedGoods[]): Shares {
   return lines.flatMap((line) => {
-    if (line.documentId !== linkId || !isAwaiting(line)) return []
+    if (line.documentId !== linkId || !isAwaitingGoods(line)) return []
     const entry = pool.find((goods) => goods.quantity > 0 && sameGoods(goods, line))
     if (!entry) return []
     const { toOrder = 0, received = 0 } = line
@@ -71,6 +71,7 @@ function takeShares(lines: readonly EngagementLine[], linkId: string, pool: Rece
   })
 }
 
+/** Also marks the order as ready once it has all goods that were ordered for it. */
 function withReceivedGoods(
   state: State,
   engagement: Engagement,
@@ -95,7 +96,7 @@ function withReceivedGoods(
 /** Runs after every command, so that no way to receive goods needs to know of orders. */
 export function engagementReception(state: State, command: Command): void {
   const { engagements } = state
-  if (!engagements?.some(({ kind, lines }) => kind === 'special_order' && lines.some(isAwaiting))) return
+  if (!engagements?.some(({ kind, lines }) => kind === 'special_order' && lines.some(isAwaitingGoods))) return
   const reception = receptionOf(state, command)
   if (!reception) return
   const pool = reception.lines.map(({ itemId, variantId, quantity }) => ({

@@ -4,7 +4,7 @@ import type { State } from '../state/model.ts'
 import type { Engagement, EngagementLine, Reservation } from './rows.ts'
 import { orderSettings } from './settings.ts'
 
-/** False for items that are made of others: these have no stock to reserve. */
+/** False for items without stock to reserve: those that aren't counted, and those that are made of others. */
 const hasOwnStock = ({ trackStock, components, menu }: Item): boolean =>
   trackStock !== false && !components?.length && !menu
 

@@ -74,6 +74,7 @@ export const readyApproval: ApprovalRule = (state, { data, at }) => {
   return reduction > 0 ? [{ action: 'void', amount: reduction, isReady: true }] : []
 }
 
+/** A copy of the chosen terms, or of the shop's default ones: later changes don't affect the order. */
 function frozenPolicy(state: State, policyId: unknown): Engagement['policy'] {
   const isChosen = policyId != null
   const id = isChosen ? assertId(policyId, 'data.policyId') : orderSettings(state).defaultPolicyId
@@ -98,7 +99,10 @@ function parseIdentity(state: State, data: SaveData, stored: Engagement | null) 
   return { kind, storeId, customerId, customerName }
 }
 
-/** The deadline for the deposit that the terms require. Undefined if it is paid now, or none is required. */
+/**
+ * The deadline for the deposit that the terms require. Undefined if it is paid now, or none is required. Refuses the
+ * order if the shop doesn't let deposits wait.
+ */
 function depositDeadline(
   state: State,
   { policy, total, dueAt }: Pick<Engagement, 'policy' | 'total' | 'dueAt'>,
@@ -148,7 +152,7 @@ export function saveEngagement(state: State, command: Command<OrderSaving>): Eng
 
   const keepsPrices = sentData.changedFrom !== undefined
   const author = stored ? { actor: command.actor, at } : undefined
-  const { lines, total } = priceLines(state, identity, data.lines, { stored, by: author, keepsPrices }, at)
+  const { lines, total } = priceLines(state, identity, data.lines, { stored, author, keepsPrices }, at)
   const heldAmount = stored ? engagementHeld(state, id) : 0
   if (stored && heldAmount > total && total < totalBeforeChange(state, stored, at))
     fail('DEPOSIT_EXCEEDS_TOTAL', `the ${heldAmount} already held exceeds the new total ${total}`)
@@ -189,6 +193,6 @@ export function saveEngagement(state: State, command: Command<OrderSaving>): Eng
 /** Discounts are approved when the order is saved, since its pickup doesn't ask again. */
 export const orderApproval: ApprovalRule = (state, { data, ...sending }) => {
   const { storeId, customerId } = data
-  const lines = objectsIn(data.lines).map(({ id: _id, toOrder: _part, documentId: _paper, ...line }) => line)
+  const lines = objectsIn(data.lines).map(({ id: _id, toOrder: _toOrder, documentId: _documentId, ...line }) => line)
   return discountNeeds(state, { ...sending, data: { storeId, customerId, lines } })
 }

@@ -17,7 +17,7 @@ interface OrderMark {
 }
 
 /** Open orders may change from any open status to any other. */
-export function markEngagement(state: State, command: Command<OrderMark>): Engagement {
+export function setEngagementStatus(state: State, command: Command<OrderMark>): Engagement {
   const data = allowKeys(command.data, ['id', 'status', 'reason', 'reasonId'], 'data')
   const stored = openEngagement(state, data.id, 'data.id')
   assertOrdersEnabled(state, stored.kind)

@@ -3,7 +3,7 @@ import { allowKeys, assertEnum } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { engagementHeld, isClosed, openEngagement, openEngagements } from '../value/orders.ts'
-import { endEngagement } from './cancel.ts'
+import { applyCancellation } from './cancel.ts'
 import type { Engagement } from './rows.ts'
 import { orderSettings, ordersEnabled, policyDeposit } from './settings.ts'
 
@@ -50,5 +50,5 @@ export function autocancelEngagement(state: State, command: Command<UnpaidOrder>
     fail('ENGAGEMENT_NOT_OVERDUE', `engagement "${engagement.id}" is paid, or its deposit is not due yet`)
   }
   const outcome = engagementHeld(state, engagement.id) > 0 ? 'credit' : 'refund'
-  return endEngagement(state, command, { reason: REASON }, engagement, { outcome, override: false, auto })
+  return applyCancellation(state, command, { reason: REASON }, engagement, { outcome, override: false, auto })
 }

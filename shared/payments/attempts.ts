@@ -5,8 +5,8 @@ import type { PaymentRow } from '../sale/rows.ts'
 import type { AnyAttempt, AttemptStart, AttemptState, PaymentAttempt } from './rows.ts'
 
 /**
- * An attempt is a request to a provider to take or return money. Only the provider's answer ends it: a requested
- * cancellation is none yet, silence is no refusal, and evidence that money was taken is never dropped.
+ * An attempt is a request to a provider to take or return money. Only the provider's answer ends it: asking to cancel
+ * it doesn't cancel it, no answer doesn't mean that it failed, and evidence that money was taken is never dropped.
  */
 
 export const ATTEMPT_KINDS = ['payment', 'refund'] as const
@@ -100,7 +100,7 @@ interface ProviderProof {
   kind?: string | null
 }
 
-/** Lists the fields in which a provider's proof differs from the attempt; empty if it belongs to it. */
+/** Lists the fields in which a provider's proof differs from the attempt. Empty if the proof belongs to it. */
 export function correlate(attempt: PaymentAttempt, proof: ProviderProof): string[] {
   const differs = (key: 'provider' | 'amount' | 'currency' | 'kind') =>
     proof[key] != null && proof[key] !== attempt[key]

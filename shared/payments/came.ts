@@ -10,7 +10,7 @@ import type { State } from '../state/model.ts'
 
 type ReceivedPayment = Pick<PaymentInput, 'attemptId' | 'verified' | 'reference'> & { type: string }
 
-/** Attempts that paid a receipt. They are indexed, to find it among those of years. */
+/** Ids of the attempts that paid a receipt. An index finds the receipt by them among those of years. */
 export const moneyIn = ({ payments }: Pick<ReceiptRow, 'payments'>): readonly string[] => [
   ...new Set(payments.flatMap(({ attemptId }) => attemptId ?? [])),
 ]

@@ -47,7 +47,7 @@ const expectsProof = ({ proofRequired, type, amount }: PaymentRow): boolean =>
   proofRequired === true || (type === 'transfer' && amount > 0)
 
 /** A fast path for nearly all payments. */
-const withoutProof = (row: PaymentRow): EffectiveProof => ({
+const emptyProof = (row: PaymentRow): EffectiveProof => ({
   photos: [],
   refs: [],
   label: null,
@@ -58,7 +58,7 @@ const withoutProof = (row: PaymentRow): EffectiveProof => ({
 
 /** Expects `changes` in the order of their own time: offline tills may send them late. */
 function effectiveProof(row: PaymentRow, changes: readonly PaymentProofRow[]): EffectiveProof {
-  if (!changes.length && !row.proof) return withoutProof(row)
+  if (!changes.length && !row.proof) return emptyProof(row)
   const removed = new Set(changes.flatMap(({ photoRef }) => photoRef ?? []))
   const attached = [
     ...(row.proof?.photos ?? []).map((photo, index) => ({ photo, ref: `sale:${index}` })),

@@ -24,7 +24,10 @@ export const PROOF_LABEL_MAX = 120
 export const PROOF_TAGS_MAX = 10
 export const PROOF_TAG_LENGTH_MAX = 40
 
-/** Payments by an integrated method need the attempt that took the money; manual ones have none. */
+/**
+ * The attempt that took the money, as it is stored with the payment. Integrated methods need one, and manual ones
+ * mustn't have any.
+ */
 export function paymentProof(
   method: Pick<PaymentMethod, 'name' | 'provider'>,
   payment: Pick<PaymentInput, 'attemptId'>,

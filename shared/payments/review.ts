@@ -52,7 +52,7 @@ function createReviewRows(
   state: Pick<ReviewState, 'paymentProofs' | 'saleCustomers'>,
   receipt: Receipt,
   status: ReviewStatus,
-  takenBack = 0,
+  takenBackAmount = 0,
 ): ReviewRow[] {
   const proofs = paymentProofsOf(state, receipt)
   const { customerId } = saleCustomerOf(state, receipt)
@@ -61,7 +61,9 @@ function createReviewRows(
   const number = ('number' in receipt && receipt.number) || id.slice(-8)
   const payer = receipt.type === 'SETTLEMENT' ? debtorName(receipt) : ''
   // Money that was taken back is deducted from the last payments first.
-  let remaining = takenBack ? sum(receipt.payments, (row) => row.amount) - takenBack : Number.POSITIVE_INFINITY
+  let remaining = takenBackAmount
+    ? sum(receipt.payments, (row) => row.amount) - takenBackAmount
+    : Number.POSITIVE_INFINITY
   return (receipt.payments ?? []).map(({ methodId, name, type, amount }, index): ReviewRow => {
     const { photos, label, tags, required, missing } = proofs[index] as EffectiveProof
     const paid = Number(amount) || 0
@@ -106,7 +108,7 @@ function unchangedReceiptRows(receipt: Receipt): ReviewRow[] {
   return rows
 }
 
-const newestFirst = (a: ReviewRow, b: ReviewRow): number => {
+const compareNewestFirst = (a: ReviewRow, b: ReviewRow): number => {
   if (a.at !== b.at) return a.at < b.at ? 1 : -1
   return a.key < b.key ? 1 : -1
 }
@@ -119,13 +121,13 @@ export function paymentReviewRows(state: ReviewState, { storeId }: { storeId?: s
       refundStatuses.set(row.originalSaleId, row.void ? 'voided' : 'refunded')
     }
   }
-  const takenBack = sumsBy(settlementRefunds(state), ({ settlementId, amount }) => [settlementId, amount])
+  const takenBackAmounts = sumsBy(settlementRefunds(state), ({ settlementId, amount }) => [settlementId, amount])
   const changedIds = new Set(
     [...(state.paymentProofs ?? []), ...(state.saleCustomers ?? [])].map(({ saleId }) => saleId),
   )
   const receiptRows = (row: Receipt) => {
     const status = refundStatuses.get(row.id) ?? 'ok'
-    const takenBackAmount = takenBack.get(row.id)
+    const takenBackAmount = takenBackAmounts.get(row.id)
     return status === 'ok' && !takenBackAmount && !changedIds.has(row.id)
       ? unchangedReceiptRows(row)
       : createReviewRows(state, row, status, takenBackAmount)
@@ -140,7 +142,7 @@ export function paymentReviewRows(state: ReviewState, { storeId }: { storeId?: s
       .flatMap(receiptRows)
       // The rows are nearly sorted, the oldest first: reversed, they sort faster.
       .reverse()
-      .sort(newestFirst)
+      .sort(compareNewestFirst)
   )
 }
 

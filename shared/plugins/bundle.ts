@@ -76,7 +76,7 @@ export interface PluginManifest {
   commands?: Readonly<Record<string, CommandDeclaration>>
   server?: ServerDeclaration
 
-  // Only the shop server may read the following members.
+  // Information for shop servers: this program doesn't use the members below.
   scope?: 'store' | 'shop'
   /** The members of the state that hold the plugin's data. */
   data?: readonly string[]

@@ -26,7 +26,7 @@ import { findLoadedPlugin, loadedPlugins } from './loader.ts'
 
 /** Turns plugins on and off for each store, and keeps their settings. Both are stored in the shop's settings. */
 
-/** Returns null if the command names no store. */
+/** Returns null if the command names no store: it then counts for the whole shop. */
 export function commandStore(command: Command): string | null {
   const { storeId } = command.data
   return typeof storeId === 'string' && storeId ? storeId : null
@@ -54,7 +54,7 @@ function storeRow(entry: PluginSettings | null, storeId: string | null): PluginS
   return isPlainObject(row) ? row : null
 }
 
-/** The store's own settings, which stay when it is turned on or off. */
+/** The store's own settings of the plugin. They stay when the plugin is turned on or off there. */
 function storeConfigOf(row: PluginStoreRow | null): PluginStoreRow {
   return isPlainObject(row?.config) && Object.keys(row.config).length ? { config: row.config } : {}
 }
@@ -76,6 +76,7 @@ function declaredSettings(id: string, values: unknown): PlainObject {
   return Object.fromEntries(keys.map((key) => [key, values[key]]))
 }
 
+/** The store's own values, without settings that only the whole shop has. */
 function storeValues(state: Rows, id: string, storeId: string | null): PlainObject {
   const values = declaredSettings(id, storeRow(storedEntry(state, id), storeId)?.config)
   return Object.fromEntries(Object.entries(values).filter(([key]) => settingScope(id, key) !== 'shop'))
@@ -97,6 +98,7 @@ export function pluginConfig<Specs extends SettingSpecs>(
   return { ...defaults, ...stored } as SettingValues<Specs>
 }
 
+/** Validates a value by the kind of its setting. */
 function configValue(spec: SettingSpec, value: unknown, path: string): unknown {
   switch (spec.kind) {
     case 'bool':
@@ -110,7 +112,7 @@ function configValue(spec: SettingSpec, value: unknown, path: string): unknown {
   }
 }
 
-/** Drops empty rows, and the whole member if none is left. */
+/** Replaces the rows of all stores, and leaves out empty ones. Without any row, `stores` is removed. */
 function rewriteStores(entry: PluginSettings, stores: Record<string, PluginStoreRow>): void {
   const rows = Object.entries(stores).filter(([, row]) => Object.keys(row).length)
   if (rows.length) entry.stores = Object.fromEntries(rows)
@@ -230,7 +232,7 @@ function configure(change: Change, input: unknown): void {
 const parseStoreId = (state: State, value: unknown): string | null =>
   value === undefined || value === null ? null : requireAnyStore(state, value).id
 
-/** Rewrites the entry of one plugin only. */
+/** Changes a copy of the plugin's entry, and stores it. The entries of other plugins stay as they are. */
 function rewriteEntry(state: State, data: PlainObject, change: (change: Change) => void): void {
   const id = assertId(data.id, 'data.id')
   const plugin = findLoadedPlugin(id) ?? fail('UNKNOWN_PLUGIN', `No plugin ${id} in this version`)
@@ -270,7 +272,7 @@ export const PLUGIN_COMMANDS = {
         configure(change, data.config),
       ),
     ...ownerOnly,
-    // Settings of the whole shop name no store.
+    // A store's own settings can't be changed on the tills of other stores. Settings of the whole shop name no store.
     refuses: (sending) => (sending.base === 'owner' && sending.data.storeId != null ? refuseOtherShop(sending) : null),
   },
 } satisfies CommandTable

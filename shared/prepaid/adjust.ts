@@ -16,12 +16,12 @@ import { addPiece, pieceId } from '../value/new-piece.ts'
 import type { PrepaidAdjustment, PrepaidLot } from '../value/rows.ts'
 import { assertKnownCard, parseHolder } from './issue.ts'
 
-const KEYS = ['id', 'customerId', 'code', 'lotId', 'amount', 'expiresAt', 'reason', 'note'] as const
-const VALUE_KEYS = [...KEYS, 'accountId', 'units'] as const
+const PREPAID_ADJUST_KEYS = ['id', 'customerId', 'code', 'lotId', 'amount', 'expiresAt', 'reason', 'note'] as const
+const VALUE_ADJUST_KEYS = [...PREPAID_ADJUST_KEYS, 'accountId', 'units'] as const
 const MAX_AMOUNT = 10_000_000_000_000
 const MAX_UNITS = 1000
 
-function parseAccount(state: State, data: PlainObject): string {
+function parseAccountId(state: State, data: PlainObject): string {
   if (data.accountId == null) {
     const { account } = parseHolder(state, data)
     const code = accountCode(account)
@@ -51,8 +51,8 @@ function parseUnits({ remainingUnits }: PrepaidLot, value: unknown): number {
 }
 
 /**
- * A device that only has the last weeks doesn't know the lot of an old refund's store credit, and sends an id made from
- * the account.
+ * A device that only has the last weeks doesn't know the lot of an old refund's store credit. It sends an id made from
+ * the account, which stands for the only credit there.
  */
 function findLot(lots: readonly PrepaidLot[], account: string, lotId: string): PrepaidLot | undefined {
   const credits = lots.filter(({ source, remaining }) => source === 'refund' && remaining > 0)
@@ -76,9 +76,13 @@ interface LotChange {
 
 /** `prepaid.adjust` and `value.adjust`: corrects one lot. */
 export function adjustLot(state: State, command: Command<LotChange>): PrepaidAdjustment {
-  const data: PlainObject = allowKeys(command.data, command.type === 'value.adjust' ? VALUE_KEYS : KEYS, 'data')
+  const data: PlainObject = allowKeys(
+    command.data,
+    command.type === 'value.adjust' ? VALUE_ADJUST_KEYS : PREPAID_ADJUST_KEYS,
+    'data',
+  )
   const id = pieceId(state, data, command)
-  const account = parseAccount(state, data)
+  const account = parseAccountId(state, data)
   const lotId = assertString(data.lotId, 'data.lotId', { min: 1, max: 200 })
   // Without `at`, so that expired lots are included: they can be corrected or extended.
   const lot = findLot(prepaidLots(state, { account }), account, lotId)

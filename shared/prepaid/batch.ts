@@ -31,20 +31,20 @@ const BATCH_KEYS = [
   'limitOverride',
 ] as const
 
-function batchItem(state: State, value: unknown): Item {
+function requireBatchItem(state: State, value: unknown): Item {
   const item = requireRow('item', state.items, value, 'data.itemId')
   if (item.kind === 'value' && isBearerValue(item)) return item
   return fail('VALUE_ITEM_INVALID', `data.itemId: a batch issues bearer cards or vouchers, not "${item.name}"`)
 }
 
-function batchCodes(value: unknown): string[] {
+function parseBatchCodes(value: unknown): string[] {
   if (!Array.isArray(value) || value.length < 1 || value.length > BATCH_MAX) {
     return fail('INVALID_PREPAID', `data.codes: a batch issues 1 to ${BATCH_MAX} cards`)
   }
   return value.map((code, index) => assertCode(code, `data.codes[${index}]`))
 }
 
-function batchAccount(state: State, value: unknown) {
+function requireBatchAccount(state: State, value: unknown) {
   const account = accountNamed(state, value, 'data.accountId')
   if (BATCH_ACCOUNT_KINDS.includes(account.kind)) return account
   const allowed = 'a batch is charged to a customer, folio, agent or company account'
@@ -64,17 +64,17 @@ function findSentBatch(state: State, id: string, itemId: string, accountId: stri
   return isSame ? (sale as SaleRow) : fail('SALE_EXISTS', `data.id: a sale or refund with id "${id}" already exists`)
 }
 
-function accountMethod(state: State, methodId: unknown): string {
+function chargingMethodId(state: State, methodId: unknown): string {
   const methods = chargingMethods(state)
   const method = methodId == null ? methods[0] : findById(methods, methodId)
   return method?.id ?? fail('UNKNOWN_PAYMENT_METHOD', 'a batch is charged with an active account method')
 }
 
 /**
- * The shift that reports the batch: the only open one of the shop, of this device, or of this person. Undefined if that
- * isn't clear: no money comes in, so none is needed.
+ * The shift that reports the batch: the shop's only open one, or else the only one of this device, or of this person on
+ * it. Undefined if there is no such shift: no money comes in, so none is needed.
  */
-function batchShift(state: State, data: PlainObject, { deviceId, actor }: Command): unknown {
+function batchShiftId(state: State, data: PlainObject, { deviceId, actor }: Command): unknown {
   if (data.shiftId != null) return data.shiftId
   const openShifts = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === commandStore(data))
   const ofDevice = openShifts.filter((shift) => shift.deviceId === deviceId)
@@ -99,15 +99,15 @@ interface CardBatch {
 export function issueBatch(state: State, command: Command<CardBatch>): SaleRow {
   const data = allowKeys(command.data, BATCH_KEYS, 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
-  const item = batchItem(state, data.itemId)
-  const codes = batchCodes(data.codes)
-  const account = batchAccount(state, data.accountId)
+  const item = requireBatchItem(state, data.itemId)
+  const codes = parseBatchCodes(data.codes)
+  const account = requireBatchAccount(state, data.accountId)
   const existing = findSentBatch(state, id, item.id, account.id, codes)
   if (existing) return existing
-  const methodId = accountMethod(state, data.methodId)
+  const methodId = chargingMethodId(state, data.methodId)
   const price = valueAmount(item, data.price, 'data.price')
   const isFree = item.value?.amountMode === 'free'
-  const shiftId = batchShift(state, data, command)
+  const shiftId = batchShiftId(state, data, command)
   const sale = completeSale(
     state,
     deriveCommand(

@@ -6,7 +6,7 @@ import { refundDeposit, takeDeposit } from './deposits.ts'
 import { expireLots } from './expire.ts'
 import { issuePrepaid } from './issue.ts'
 
-const soldAsValue = { needs: 'account.settle', cashier: 'money', shops: shopInData } as const
+const valueSaleRights = { needs: 'account.settle', cashier: 'money', shops: shopInData } as const
 
 /** The shop that took the money gives it back, unless the command names another. */
 const depositShop: ShopsOf = (data, state) =>
@@ -17,10 +17,10 @@ const depositShop: ShopsOf = (data, state) =>
  * above shared/cash. What a sale asks of such value is in shared/value.
  */
 export const VALUE_COMMANDS = {
-  'deposit.take': { run: takeDeposit, ...soldAsValue },
+  'deposit.take': { run: takeDeposit, ...valueSaleRights },
   'deposit.refund': { run: refundDeposit, needs: 'sale.refund', shops: depositShop },
-  'prepaid.issue': { run: issuePrepaid, ...soldAsValue },
-  'prepaid.batch': { run: issueBatch, ...soldAsValue, needs: 'sale.complete' },
+  'prepaid.issue': { run: issuePrepaid, ...valueSaleRights },
+  'prepaid.batch': { run: issueBatch, ...valueSaleRights, needs: 'sale.complete' },
   'prepaid.adjust': { run: adjustLot, needs: 'sale.refund', shops: anyShop },
   'prepaid.expire': { run: expireLots, needs: null, only: 'owner', shops: anyShop },
   'value.adjust': { run: adjustLot, needs: 'sale.refund', shops: anyShop },

@@ -19,10 +19,10 @@ interface PrepaidShiftSummary {
   credit: number
 }
 
-const isCancelled = (row: ReceiptRow, voided: ReadonlySet<string>) =>
+const isVoidOrVoided = (row: ReceiptRow, voided: ReadonlySet<string>) =>
   row.type === 'REFUND' ? row.void === true : voided.has(row.id)
 
-/** Part of a shift's report, without voided sales. Null if there was no prepaid value. */
+/** Part of a shift's report. Leaves out voided sales with their voids. Null if there was no prepaid value. */
 export function prepaidShiftSummary(
   state: State,
   shift: { id: string; voided: ReadonlySet<string> },
@@ -37,7 +37,7 @@ export function prepaidShiftSummary(
   const { sold } = summary
   let hasPrepaid = false
   for (const row of rowsWith(state.sales, 'shiftId', shift.id)) {
-    if (isCancelled(row, shift.voided)) continue
+    if (isVoidOrVoided(row, shift.voided)) continue
     const sign = row.type === 'SALE' ? 1 : -1
     if (row.valueLines?.length) {
       hasPrepaid = true

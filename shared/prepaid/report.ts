@@ -91,7 +91,10 @@ function addLot(figures: Figures, lot: PrepaidLot): void {
   figures.liability += liability
 }
 
-/** Lots that still hold something and expire by `until`, in the order of `lots`. */
+/**
+ * Lots that still hold something and expire by `until`, in the order of `lots`: `prepaidLots` puts the first to expire
+ * first.
+ */
 export const expiringLots = (lots: readonly PrepaidLot[], until: string, accountName: (account: string) => string) =>
   lots.flatMap((lot) => {
     const { lotId, account, remaining, remainingUnits: units, expiresAt, expired } = lot

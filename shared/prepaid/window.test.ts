@@ -23,7 +23,7 @@ test.each([
   [3, false],
 ])('a device that holds the last weeks knows the same balances (months %i, a till: %s)', (seed, compact) => {
   const months = prepaidMonths(seed).server
-  // Credit that a refund left long ago stands on no row of its own.
+  // Credit that a refund left long ago has no row of its own.
   const code = cardRef('VOUCHER1')
   const payments = [balancePayment(50_000, { code, issue: true })]
   const old = { at: '2026-01-01T01:00:00.000Z' }

@@ -48,12 +48,13 @@ function compactRow({ account, remaining, expiresAt, remainingUnits, unitValue, 
   return Object.keys(extra).length ? [text, extra] : text
 }
 
+/** The changes of a lot that the device's rows lack. Null if there are none. */
 function lotCarry(shopLot: PrepaidLot, deviceLot: PrepaidLot): LotCarry | null {
   const amount = shopLot.remaining - deviceLot.remaining
   const units = (shopLot.remainingUnits ?? 0) - (deviceLot.remainingUnits ?? 0)
-  const isMoved = shopLot.expiresAt !== deviceLot.expiresAt
-  if (!amount && !units && !isMoved) return null
-  return { ...(amount && { amount }), ...(units && { units }), ...(isMoved && { expiresAt: shopLot.expiresAt }) }
+  const hasNewExpiry = shopLot.expiresAt !== deviceLot.expiresAt
+  if (!amount && !units && !hasNewExpiry) return null
+  return { ...(amount && { amount }), ...(units && { units }), ...(hasNewExpiry && { expiresAt: shopLot.expiresAt }) }
 }
 
 /** `windowed` is the state for the device, with its receipts already selected. Null if no value was ever sold. */

@@ -5,10 +5,10 @@ import { command, item, openShift, run, shop } from '../testing/shop.ts'
 import { approvalRowText } from './approvals.ts'
 import { salesBreakdown } from './breakdown.ts'
 
-const sell = (id: string, lines: BasketLine[], amount: number, more: Partial<SalePayload> = {}, at?: string) =>
+const sell = (id: string, lines: BasketLine[], amount: number, overrides: Partial<SalePayload> = {}, at?: string) =>
   command(
     'sale.complete',
-    { id, lines, payments: amount ? [{ methodId: 'cash', amount }] : [], ...more },
+    { id, lines, payments: amount ? [{ methodId: 'cash', amount }] : [], ...overrides },
     at ? { at } : {},
   )
 

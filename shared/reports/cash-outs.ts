@@ -24,7 +24,7 @@ function cashOutRow(state: State, row: CashMovement) {
   }
 }
 
-/** Cash that was taken out of the drawers. */
+/** Cash that was taken out of a drawer. */
 export type CashOutRow = ReturnType<typeof cashOutRow>
 
 export function cashOutSummary(state: State, { keep }: Pick<Selection, 'keep'>) {

@@ -141,13 +141,11 @@ export function controlSummary(
   dayOf: (at: string, storeId: string | null) => string,
 ) {
   const figuresOfKinds = (...kinds: ControlKind[]) => controlFigures(rows.filter((row) => kinds.includes(row.kind)))
-  const [voids, sales, lines, tickets, comps] = [
-    figuresOfKinds('sale', 'line', 'ticket'),
-    figuresOfKinds('sale'),
-    figuresOfKinds('line'),
-    figuresOfKinds('ticket'),
-    figuresOfKinds('comp'),
-  ]
+  const voids = figuresOfKinds('sale', 'line', 'ticket')
+  const sales = figuresOfKinds('sale')
+  const lines = figuresOfKinds('line')
+  const tickets = figuresOfKinds('ticket')
+  const comps = figuresOfKinds('comp')
   const summarizeBy = <Fields extends object>(key: (row: ControlRow) => string, fields: (row: ControlRow) => Fields) =>
     [...groupBy(rows, (row) => `${row.type} ${key(row)}`).values()].map((group) => ({
       ...fields(group[0]),

@@ -28,10 +28,10 @@ const digestOf = (state: State, options: object = {}) =>
   computeDigest(state, { storeId: 'main', day: DAY, ...options }) as Digest
 const textOf = (state: State, options?: object) => digestText(digestOf(state, options), fmt)
 
-const sell = (id: string, at = '2026-03-02T04:00:00.000Z', more: object = {}) =>
+const sell = (id: string, at = '2026-03-02T04:00:00.000Z', overrides: object = {}) =>
   command(
     'sale.complete',
-    { id, lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }], ...more },
+    { id, lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }], ...overrides },
     { at },
   )
 

@@ -3,6 +3,7 @@ import { addQuantity, getOrCreate, type Sums, safeAdd, zeroSums } from '../recei
 import { currentDishNames, currentName } from '../receipts/names.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
+import { compareLabels } from './order-types.ts'
 import { addTurnover, TURNOVER } from './turnover.ts'
 
 /** Set menus sold, and what was chosen in them. */
@@ -86,12 +87,11 @@ export function createMenuFigures(state: Pick<State, 'items'>) {
     }
   }
 
-  const compareNames = (a: string, b: string) => a.localeCompare(b)
   const result = () =>
     menus.size
       ? {
-          rows: [...menus.values()].sort((a, b) => b.net - a.net || compareNames(a.name, b.name)),
-          parts: [...parts.values()].sort((a, b) => compareNames(a.menuName, b.menuName)),
+          rows: [...menus.values()].sort((a, b) => b.net - a.net || compareLabels(a.name, b.name)),
+          parts: [...parts.values()].sort((a, b) => compareLabels(a.menuName, b.menuName)),
           lines,
         }
       : null

@@ -4,7 +4,7 @@ import { findById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 
-/** @public */
+/** The first and the last instant of a store's business days. Null for an end that isn't given. @public */
 export function periodWindow(
   state: State,
   { storeId, from, to }: { storeId?: string | null; from?: string | null; to?: string | null },

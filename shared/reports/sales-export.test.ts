@@ -5,8 +5,8 @@ import { command, item, run, shop } from '../testing/shop.ts'
 import { SALES_EXPORT_HEADER, salesExportRows, salesInRange, salesLineExportRows } from './sales-export.ts'
 
 const pay = (amount: number) => [{ methodId: 'cash', amount }]
-const sale = (id: string, more: object = {}) =>
-  command('sale.complete', { id, lines: [{ itemId: 'coffee', quantity: 2 }], payments: pay(50_000), ...more })
+const sale = (id: string, overrides: object = {}) =>
+  command('sale.complete', { id, lines: [{ itemId: 'coffee', quantity: 2 }], payments: pay(50_000), ...overrides })
 const refund = (saleId: string, quantity: number) =>
   command('sale.refund', { saleId, lines: [{ lineId: 1, quantity }], reason: 'Cold' })
 

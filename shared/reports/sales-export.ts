@@ -15,8 +15,8 @@ import type { State } from '../state/model.ts'
 import { createAccountNameLookup } from '../value/describe-move.ts'
 
 /**
- * Receipts as rows of cells for the accountant, the same from a device and from the shop server. Refunds are negative.
- * Text is escaped when the file is written.
+ * Receipts as rows of cells for the accountant, the same from a device and from the shop server. Refunds are negative,
+ * except for their discount. Text is escaped when the file is written.
  */
 
 type Cell = string | number

@@ -111,6 +111,7 @@ export function netVoidPayments(
   })
 }
 
+/** Adds up what was charged to each account. */
 export function createImputations(state: State) {
   const rows = new Map<string | null, ImputationRow>()
 

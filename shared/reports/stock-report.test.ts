@@ -10,14 +10,14 @@ const start = shop({
 
 const save = (id: string, type: string, data: object) =>
   command('document.save', { id, type, supplierId: 'agung', ...data })
-const order = (id: string, more: object = {}) =>
+const order = (id: string, overrides: object = {}) =>
   save(id, 'purchase_order', {
     status: 'ordered',
     lines: [{ itemId: 'rice', quantity: 10, cost: 10_000, unitName: 'karung' }],
-    ...more,
+    ...overrides,
   })
-const bill = (id: string, amount: number, more: object = {}) =>
-  save(id, 'supplier_invoice', { status: 'approved', invoiceNumber: id, amount, ...more })
+const bill = (id: string, amount: number, overrides: object = {}) =>
+  save(id, 'supplier_invoice', { status: 'approved', invoiceNumber: id, amount, ...overrides })
 
 test('what is still to come and to pay, in one shop or in all', () => {
   const state = run(

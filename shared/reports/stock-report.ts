@@ -12,7 +12,10 @@ import { stockValuation } from '../stock/valuation.ts'
 
 const OPEN_ORDERS: ReadonlyArray<PurchaseOrder['status']> = ['quote', 'draft', 'ordered', 'partial']
 
-/** `number` writes quantities as the reader's language does: 1.233 kg would read as over a thousand in Indonesia. */
+/**
+ * `formatQuantity` writes quantities as the reader's language does: 1.233 kg would read as over a thousand in
+ * Indonesia.
+ */
 export function stockReport(
   state: State,
   storeId: string | null = null,

@@ -9,7 +9,7 @@ import { report } from './summary.ts'
 const NIGHT = '2026-03-01T17:30:00.000Z'
 
 /** A receipt by hand, half past one in the morning of 2 March. */
-const receipt = (id: string, more: object = {}) =>
+const receipt = (id: string, overrides: object = {}) =>
   ({
     id,
     type: 'SALE',
@@ -18,10 +18,10 @@ const receipt = (id: string, more: object = {}) =>
     total: 10_000,
     lines: [],
     payments: [],
-    ...more,
+    ...overrides,
   }) as unknown as ReceiptRow
 
-const shopWith = (sales: ReceiptRow[], more: Partial<State> = {}) => shop({ sales, ...more })
+const shopWith = (sales: ReceiptRow[], overrides: Partial<State> = {}) => shop({ sales, ...overrides })
 const totalOf = (state: State, filters: ReportFilters) => report(state, filters).totalSales
 
 test.each<[filters: unknown, expected: string]>([

@@ -58,8 +58,8 @@ export function approverOf(state: State, doer: string, at: string): string | nul
 }
 
 /**
- * Finds who promised a line of an order at its price, and when. Whoever changes the order's day or another line, or
- * hands it over, gave nothing away.
+ * Finds who promised a line of an order at its price, and when. A comp is theirs, and not of whoever later changed the
+ * order's day or another line, or handed the order over.
  */
 export function findPromise(
   state: State,

@@ -12,7 +12,7 @@ interface DiscountKind {
   assertSavedValue(value: unknown, path: string): number
   max: number
   amountOf(base: number, value: number): number
-  /** If a bill is divided, the discount applies to each part. Otherwise it stays with one of them. */
+  /** True if the discount applies to each part of a divided bill. If false, one part gets all of it. */
   appliesToParts: boolean
 }
 

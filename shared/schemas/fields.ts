@@ -184,7 +184,7 @@ export function validateField(
 }
 
 /** Keys that every input may contain. Their values are ignored. */
-const CARRIED_KEYS = ['id', 'createdAt', 'updatedAt', 'createdBy']
+const IGNORED_KEYS = ['id', 'createdAt', 'updatedAt', 'createdBy']
 
 /**
  * Returns a new record. A missing field keeps its stored value, null resets it, and other values are validated in the
@@ -199,7 +199,7 @@ export function validateRecord(
 ): PlainObject {
   const data = assertPlainObject(input, path)
   for (const key of Object.keys(data)) {
-    if (CARRIED_KEYS.includes(key)) continue
+    if (IGNORED_KEYS.includes(key)) continue
     if (isForbiddenKey(key) || !hasOwn(fields, key)) fail('UNKNOWN_FIELD', `${path}.${key} is not a known field`)
   }
   const record: PlainObject = {}

@@ -72,6 +72,7 @@ export function seededBase(id: string): RoleBase | null {
   return findById(DEFAULT_ROLES, id)?.base ?? null
 }
 
+/** Includes permissions that are newer than the stored role, if its other permissions imply them. */
 export function rolePermissions(role: Partial<Role>): readonly PermissionId[] {
   const base = role.base
   if (!base || !ROLE_BASES.includes(base)) return []
@@ -95,6 +96,7 @@ export function roleApprovals(role: Partial<Role>): readonly PermissionId[] {
 /** Cached by role row: a page checks rights hundreds of times. */
 const cachedProfiles = new WeakMap<Role, RoleProfile>()
 
+/** Null if the role is unknown or inactive. */
 export function roleProfile(state: Rows, id: string | null | undefined): RoleProfile | null {
   const role = findById(roleList(state), id)
   if (!role || role.active === false || !ROLE_BASES.includes(role.base)) return null
@@ -159,6 +161,7 @@ export function dashboardShops(state: Rows, staff: Member | null | undefined): s
     .filter((id) => (!shops.length || shops.includes(id)) && canReadShop(id))
 }
 
+/** True if the member sees the dashboard of at least one shop. */
 export function dashboardMember(state: Rows, staff: Member | null | undefined): boolean {
   const shops = dashboardShops(state, staff)
   return shops === null || shops.length > 0

@@ -122,6 +122,7 @@ export function validateVariantUnits(value: unknown, path: string): VariantUnit[
 
 type UnitUsage = 'sale' | 'purchase' | 'recipe' | 'count'
 
+/** Refuses an unknown or inactive unit, and one that isn't meant for this `usage`. */
 export function findUnit(
   item: { readonly name: string; readonly units?: readonly ItemUnit[] },
   unitId: unknown,

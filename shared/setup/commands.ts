@@ -21,7 +21,7 @@ import { accountBalance } from '../value/ledger.ts'
 import { customerPrepaid, lotLiability, prepaidLots } from '../value/lots.ts'
 import { COLLECTIONS, deletionBlocker, type FindRow, normalizeEntityUpsert } from './upsert.ts'
 
-/** Keeps customers who owe money, or whose money the shop holds. */
+/** Returns why a customer can't be deleted: they have a balance, or the shop holds their money. Null if they can. */
 function customerBlocker(state: State, id: string, at: string): string | null {
   if (accountBalance(state, id) !== 0) return 'the customer account still has a balance'
   const holdsLots = customerPrepaid(state, id, at).lots.some((lot) => lot.remaining > 0)

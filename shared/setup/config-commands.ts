@@ -79,7 +79,7 @@ export function createCommandPlanner(state: State) {
     return isNew || Object.keys(writable).length > 1 ? writable : null
   }
 
-  /** Sends items together, in as few commands as possible. */
+  /** Plans one command for each row. Items go together, in as few commands as possible. */
   function planWrites(writes: readonly PlannedWrite[]): void {
     const items: ConfigRow[] = []
     for (const write of writes) {

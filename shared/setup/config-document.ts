@@ -80,7 +80,7 @@ function assertVersion({ format, version }: PlainObject): void {
   )
 }
 
-/** Keys are ids of plugins or stores there, and may look like a guarded key. */
+/** True for paths whose keys are ids of plugins or stores: these may look like guarded keys. */
 const isKeyedById = (path: string) => /^pluginConfig\.([^.]+\.stores\.)?$/.test(path)
 
 function assertNoGuardedKeys(doc: PlainObject): void {

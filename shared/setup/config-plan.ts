@@ -177,9 +177,9 @@ function planConfig(state: State, value: unknown, storeId: string | null, overwr
     diff.ignored.push({ area: 'permissions', ref: 'owner', reason: 'owner' })
   }
   planRoles('permissions', incomingPermissions(doc))
-  const plugins = { state, doc, storeId, stores, diff, changes: recordChange, commands: planner.commands }
-  planPlugins(plugins)
-  planSettings(plugins)
+  const pluginContext = { state, doc, storeId, stores, diff, recordChange, commands: planner.commands }
+  planPlugins(pluginContext)
+  planSettings(pluginContext)
   planRows('items')
   planner.finish()
   return { diff, held, commands: planner.commands }
@@ -191,7 +191,7 @@ interface PluginPlanContext {
   storeId: string | null
   stores: StoreMap
   diff: ConfigDiff
-  changes(entry: DiffEntry, local: boolean): boolean
+  recordChange(entry: DiffEntry, local: boolean): boolean
   commands: PlanCommand[]
 }
 
@@ -214,7 +214,7 @@ function planPlugins({ state, doc, stores, diff, commands }: PluginPlanContext):
   diff.ignored.push(...unknown.map(({ id }): DiffEntry => ({ area: 'plugin', ref: id, reason: 'unknown' })))
 }
 
-function planSettings({ state, doc, storeId, stores, diff, changes: recordChange, commands }: PluginPlanContext): void {
+function planSettings({ state, doc, storeId, stores, diff, recordChange, commands }: PluginPlanContext): void {
   const sourceStoreId = stores.pairs[0]?.[0]
   for (const [id, entry] of Object.entries(doc.pluginConfig ?? {})) {
     const manifest = findLoadedPlugin(id)?.manifest

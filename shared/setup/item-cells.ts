@@ -70,25 +70,27 @@ export interface CellContext {
   state: State
   /** The store whose stock the `stock` column gives. */
   storeId: string
-  corrected: boolean
+  /** Reads cells as their hints suggest, instead of refusing them. */
+  usesHints: boolean
   uid(): string
   /** Returns the category's id, and creates the category if it is missing. */
-  categoryNamed(name: string): string
+  findOrCreateCategory(name: string): string
   /** Counts an existing item whose stock in the file is ignored. */
-  keepStock(): void
+  countKeptStock(): void
 }
 
 /** Returns the value to write, or `undefined` to leave the field as it is. */
 type Reader = (cell: string, reading: CellContext, column: string) => unknown
 
 /** Only digits are certain: 1.000 is a thousand to some and one to others. */
-function readAmount(cell: string, { corrected }: CellContext, key: string): number {
+function readAmount(cell: string, { usesHints }: CellContext, key: string): number {
   const hint = /^\d*$/.test(cell) ? cell : amountHint(cell)
-  return hint === cell || (corrected && hint) ? Number(hint) : refuseCell('csv.amount', key, cell, hint)
+  return hint === cell || (usesHints && hint) ? Number(hint) : refuseCell('csv.amount', key, cell, hint)
 }
 
-export function truthy(cell: string, key: string, corrected = false): boolean {
-  const text = (corrected && booleanHint(cell)) || cell.toLowerCase()
+/** Reads a switch cell. Throws if the text is neither true nor false. */
+export function truthy(cell: string, key: string, usesHints = false): boolean {
+  const text = (usesHints && booleanHint(cell)) || cell.toLowerCase()
   if (['true', '1', 'oui'].includes(text)) return true
   return ['false', '0', 'non'].includes(text) ? false : refuseCell('csv.boolean', key, cell, booleanHint(cell))
 }
@@ -100,14 +102,14 @@ function readCode(cell: string): string {
   return SCIENTIFIC_NOTATION.test(cell) ? refuseImport('csv.codeShortened', { value: cell }) : cell
 }
 
-const readBoolean: Reader = (cell, { corrected }, key) => (cell ? truthy(cell, key, corrected) : undefined)
+const readBoolean: Reader = (cell, { usesHints }, key) => (cell ? truthy(cell, key, usesHints) : undefined)
 
 function readCategory(
   _cell: string,
-  { cells: { category, categoryId }, state, categoryNamed }: CellContext,
+  { cells: { category, categoryId }, state, findOrCreateCategory }: CellContext,
 ): string | null {
   if (category && categoryId) refuseImport('csv.categoryBoth')
-  if (category) return categoryNamed(category)
+  if (category) return findOrCreateCategory(category)
   if (!categoryId) return null
   return findById(state.categories, categoryId) ? categoryId : refuseImport('csv.unknownCategory', { id: categoryId })
 }
@@ -137,9 +139,9 @@ function readVariants(cell: string, { row, stored, uid }: CellContext): unknown[
 }
 
 /** Sets the stock of new items only: the shop went on selling while the file was edited. */
-function readStock(cell: string, { row, stored, state, keepStock }: CellContext): unknown {
+function readStock(cell: string, { row, stored, state, countKeptStock }: CellContext): unknown {
   if (!cell) return undefined
-  if (stored) return keepStock()
+  if (stored) return countKeptStock()
   const stock = readJson(cell, 'csv.stockJson')
   if (!isPlainObject(stock)) return refuseImport('csv.stockObject')
   for (const [storeId, entry] of Object.entries(stock)) {
@@ -156,10 +158,10 @@ function readStock(cell: string, { row, stored, state, keepStock }: CellContext)
   return stock
 }
 
-function readStockFigure(cell: string, { row, stored, storeId, keepStock }: CellContext): unknown {
+function readStockFigure(cell: string, { row, stored, storeId, countKeptStock }: CellContext): unknown {
   if (!cell) return undefined
   const quantity = quantityHint(cell) ?? refuseImport('csv.quantity', { value: cell })
-  if (stored) return keepStock()
+  if (stored) return countKeptStock()
   // If 22.5 kg of nails are in stock, they are sold by weight.
   if (!Number.isInteger(quantity)) row.soldByWeight = true
   return { [storeId]: quantity }

@@ -188,7 +188,7 @@ test('what can’t be read is told with how to write it, and a name that exists 
   const { items, errors } = itemImport(list, createState(), {
     at: LATER,
     uid: () => `${Math.random()}`,
-    corrected: true,
+    usesHints: true,
     storeId: 'main',
   })
   expect(items).toMatchObject([

@@ -53,7 +53,7 @@ interface ImportOptions {
   uid(): string
   at: string
   /** Applies the hints instead of refusing the cell or heading. Only for imports that somebody checks afterwards. */
-  corrected?: boolean
+  usesHints?: boolean
   /** The store whose stock the `stock` column gives. */
   storeId?: string
 }
@@ -61,15 +61,15 @@ interface ImportOptions {
 /** Stands for a heading that resembles no column. */
 const SKIPPED_COLUMN = ''
 
-function readHeader(header: readonly string[], corrected: boolean): ImportColumn[] {
+function readHeader(header: readonly string[], usesHints: boolean): ImportColumn[] {
   const headings = header.map((name) => name.trim())
-  const names = corrected ? guessColumns(headings, COLUMNS).map((name) => name ?? SKIPPED_COLUMN) : headings
-  const columns = names.filter((name) => !corrected || name !== SKIPPED_COLUMN)
+  const names = usesHints ? guessColumns(headings, COLUMNS).map((name) => name ?? SKIPPED_COLUMN) : headings
+  const columns = names.filter((name) => !usesHints || name !== SKIPPED_COLUMN)
   if (new Set(columns).size < columns.length) refuseImport('csv.duplicateHeaders')
   if (!names.includes('name') || !names.includes('price')) {
     refuseImport('csv.requiredColumns', { columns: headingHints(names, COLUMNS) })
   }
-  const unknown = corrected ? [] : columns.filter((name) => !COLUMNS.includes(name))
+  const unknown = usesHints ? [] : columns.filter((name) => !COLUMNS.includes(name))
   if (unknown.length) refuseImport('csv.unknownColumns', { columns: headingHints(names, COLUMNS) })
   return names as ImportColumn[]
 }
@@ -82,7 +82,7 @@ function createCategoryLookup(state: State, uid: () => string) {
   const newCategories: Category[] = []
   const ids = new Map(state.categories.map(({ id, name }) => [name.trim().toLowerCase(), id]))
 
-  function categoryNamed(name: string): string {
+  function findOrCreateCategory(name: string): string {
     const existingId = ids.get(name.toLowerCase())
     if (existingId !== undefined) return existingId
     const taxClass = defaultTaxClass(state)
@@ -93,7 +93,7 @@ function createCategoryLookup(state: State, uid: () => string) {
     return category.id
   }
 
-  return { shop, newCategories, categoryNamed }
+  return { shop, newCategories, findOrCreateCategory }
 }
 
 /** Finds codes that two items would share. Codes that an item already had are accepted. */
@@ -127,17 +127,17 @@ function createCodeIndex(items: State['items']) {
 export function itemImport(
   text: string,
   state: State,
-  { uid, at, corrected = false, storeId = MAIN_STORE }: ImportOptions,
+  { uid, at, usesHints = false, storeId = MAIN_STORE }: ImportOptions,
 ): ItemImport {
   const [header = [], ...records] = parseCSV(text)
   if (!records.length) refuseImport('csv.needRows')
-  const columns = readHeader(header, corrected)
-  const { shop, newCategories, categoryNamed } = createCategoryLookup(state, uid)
+  const columns = readHeader(header, usesHints)
+  const { shop, newCategories, findOrCreateCategory } = createCategoryLookup(state, uid)
   const codeIndex = createCodeIndex(state.items)
   const names = new Set(state.items.filter((item) => !item.deleted).map(({ name }) => normalizedName(name)))
   const lineById = new Map<string, number>()
-  const taxesOf = createTaxDefaults(state)
-  /** False if new items without a stock figure aren't counted, like dishes among goods. */
+  const defaultTaxIds = createTaxDefaults(state)
+  /** True if new items without a stock figure are counted. In a file with stock figures they are dishes, and aren't. */
   const countsUnlisted =
     !columns.includes('stock') &&
     (columns.includes('trackStock') || columns.includes('stockByStore') || tracksStockByDefault(state))
@@ -150,7 +150,7 @@ export function itemImport(
     stockKept: 0,
     namesakes: [],
   }
-  const keepStock = () => {
+  const countKeptStock = () => {
     result.stockKept += 1
   }
 
@@ -175,14 +175,24 @@ export function itemImport(
     if (id.length > MAX_ID_LENGTH) refuseImport('csv.idTooLong')
 
     const row: PlainObject & { id: string } = { id }
-    const context = { cells, row, stored, state: shop, storeId, corrected, uid, categoryNamed, keepStock }
+    const context = {
+      cells,
+      row,
+      stored,
+      state: shop,
+      storeId,
+      usesHints,
+      uid,
+      findOrCreateCategory,
+      countKeptStock,
+    }
     for (const column of READ_COLUMNS.filter(isChanged)) {
       const value = READERS[column](cells[column] ?? '', context, column)
       if (value !== undefined) row[FIELD_BY_COLUMN[column] ?? column] = value
     }
     if (stored) return row
     if (!countsUnlisted && !row.stockByStore) row.trackStock ??= false
-    const taxIds = taxesOf(row as Partial<Item>)
+    const taxIds = defaultTaxIds(row as Partial<Item>)
     return taxIds.length ? { ...row, taxIds } : row
   }
 

@@ -146,6 +146,7 @@ function writePrices(printed: readonly PrintedPrice[]): boolean {
   return scaled
 }
 
+/** Takes the price of the cheapest size, if all sizes have one. Skips lines in a foreign currency. */
 function completeItem(item: DraftItem): void {
   const prices = item.variants.flatMap(({ price }) => price ?? [])
   if (prices.length && prices.length === item.variants.length) item.price = Math.min(...prices)

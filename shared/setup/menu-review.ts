@@ -173,10 +173,7 @@ export function draftCommands(
   return records
 }
 
-/**
- * The same content for a shop that moves from another system as a whole.
- * @public
- */
+/** The reviewed menu in the format for shops that move here from another system. @public */
 export function draftToMigration(draft: MenuDraft, { jobId, at }: Pick<DraftOptions, 'jobId' | 'at'>) {
   const { mode, proposal } = draft.charges
   return {

@@ -30,7 +30,7 @@ const planPlugins: Planner = ({ state, profile, storeId }) =>
         : [{ type: 'plugins.enable' as const, data: { id, storeId }, area: 'plugin', ref: id }]),
       ...changes.map(([key, value]): PlanCommand | IgnoredEntry => {
         const entry = { area: 'config', ref: `${id}.${key}` }
-        // Somebody chose a value other than the default.
+        // Somebody chose another value than the default: it stays.
         if (!isEqualJson(current[key], settings[key]?.default)) return entry
         const scope = settingScope(id, key) === 'shop' ? {} : { storeId }
         return { type: 'plugins.configure', data: { id, config: { [key]: value }, ...scope }, ...entry }

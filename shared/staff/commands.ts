@@ -10,14 +10,14 @@ import { submitStockOperation } from './stock-operations.ts'
 import { completeTask, reportTask, saveTask } from './tasks.ts'
 import { approveTransfer, cancelTransfer, receiveTransfer, requestTransfer, shipTransfer } from './transfers.ts'
 
-const staffCommand = {
+const staffRights = {
   needs: 'stock.submit',
   cashier: requireOwnShop,
   stock: requireOwnShop,
   shops: anyShop,
   audit: 'staff',
 } as const
-const managerCommand = { needs: 'stock.review', shops: anyShop, audit: 'staff' } as const
+const managerRights = { needs: 'stock.review', shops: anyShop, audit: 'staff' } as const
 const failUnknown = () => fail('UNKNOWN_STAFF_COMMAND', 'Unknown staff operation')
 
 export const STAFF_COMMANDS = {
@@ -30,18 +30,18 @@ export const STAFF_COMMANDS = {
     stock: requireOwnTask,
     shops: anyShop,
   },
-  'staff.count.submit': { run: submitCount, ...staffCommand },
-  'staff.delivery.submit': { run: submitDelivery, ...staffCommand },
-  'staff.stockop.submit': { run: submitStockOperation, ...staffCommand },
-  'staff.transfer.request': { run: requestTransfer, ...staffCommand },
-  'staff.transfer.approve': { run: approveTransfer, ...managerCommand },
-  'staff.transfer.ship': { run: shipTransfer, ...staffCommand },
-  'staff.transfer.receive': { run: receiveTransfer, ...staffCommand },
-  'staff.transfer.cancel': { run: cancelTransfer, ...managerCommand },
-  'staff.document.review': { run: reviewDocument, ...managerCommand },
-  'staff.task.complete': { run: reportTask, ...staffCommand },
-  'staff.count.session': { run: openCountSession, ...managerCommand },
-  'staff.delivery.expect': { run: expectDelivery, ...managerCommand },
-  'staff.config.update': { run: updateStaffConfig, ...managerCommand },
+  'staff.count.submit': { run: submitCount, ...staffRights },
+  'staff.delivery.submit': { run: submitDelivery, ...staffRights },
+  'staff.stockop.submit': { run: submitStockOperation, ...staffRights },
+  'staff.transfer.request': { run: requestTransfer, ...staffRights },
+  'staff.transfer.approve': { run: approveTransfer, ...managerRights },
+  'staff.transfer.ship': { run: shipTransfer, ...staffRights },
+  'staff.transfer.receive': { run: receiveTransfer, ...staffRights },
+  'staff.transfer.cancel': { run: cancelTransfer, ...managerRights },
+  'staff.document.review': { run: reviewDocument, ...managerRights },
+  'staff.task.complete': { run: reportTask, ...staffRights },
+  'staff.count.session': { run: openCountSession, ...managerRights },
+  'staff.delivery.expect': { run: expectDelivery, ...managerRights },
+  'staff.config.update': { run: updateStaffConfig, ...managerRights },
   'staff.*': { run: failUnknown, needs: null, only: 'managers', shops: anyShop, audit: 'staff' },
 } satisfies CommandTable

@@ -62,6 +62,7 @@ export function lineCounts(state: State, document: CountDocument, line: CountDoc
   })
 }
 
+/** The quantity of each line, by all counts of the session that still apply. */
 function slotCounts(state: State, document: CountDocument): SlotCount[] {
   return document.lines.flatMap((line): SlotCount | [] => {
     const item = findById(state.items, line.itemId)
@@ -76,7 +77,7 @@ function slotCounts(state: State, document: CountDocument): SlotCount[] {
 export function countComparison(state: State, document: CountDocument): CountComparison[] {
   const { storeId } = document
   const counts = slotCounts(state, document)
-  const { slots, waiting } = countResult(state, storeId, counts)
+  const { slots, incompleteItems } = countResult(state, storeId, counts)
   const groups = new Map<string, CurrentCount[]>()
   const addToGroup = (count: CurrentCount) => {
     const variantId = pooledAt(count.item, storeId) ? null : count.variantId
@@ -84,7 +85,7 @@ export function countComparison(state: State, document: CountDocument): CountCom
     groups.set(key, [...(groups.get(key) ?? []), count])
   }
   for (const count of counts) {
-    if (!waiting.has(count.item)) continue
+    if (!incompleteItems.has(count.item)) continue
     addToGroup({ ...count, movedQuantity: 0, stock: 0 })
   }
   for (const count of slots) addToGroup(count)
@@ -95,13 +96,13 @@ export function countComparison(state: State, document: CountDocument): CountCom
     const expectedAtReview = stockOf(item, storeId, variantId)
     const counted = total((count) => count.quantity)
     // Shared stock stays as it is until all sizes are counted.
-    const appliedQuantity = waiting.has(item) ? expectedAtReview : total((count) => count.stock)
+    const appliedQuantity = incompleteItems.has(item) ? expectedAtReview : total((count) => count.stock)
     return {
       itemId: item.id,
       variantId,
       counted,
       countedAt: at,
-      movementsAfterCount: waiting.has(item) ? 0 : total((count) => count.movedQuantity),
+      movementsAfterCount: incompleteItems.has(item) ? 0 : total((count) => count.movedQuantity),
       appliedQuantity,
       expectedAtReview,
       difference: roundQuantity(appliedQuantity - expectedAtReview),

@@ -10,7 +10,7 @@ const counts = (id: string, at: number, lines: object[], overrides: object = {},
   staffCommand(actor, 'staff.count.submit', { id, storeId: 'main', lines, ...overrides }, at)
 const session = (overrides: object = {}) =>
   staffCommand('mia', 'staff.count.session', { id: 'ses', storeId: 'main', title: 'Bar', ...overrides })
-const found = (state: State, id: string) => state.staffDocuments.find((row) => row.id === id) as CountDocument
+const findDocument = (state: State, id: string) => state.staffDocuments.find((row) => row.id === id) as CountDocument
 
 test.each<[string, object[], number]>([
   [
@@ -87,10 +87,10 @@ test('one thing in two places adds up, and a place that is counted again counts 
 test('sizes are compared by the stock that they have, together while they share it', () => {
   const sizes = ['s', 'm'].map((variantId, index) => ({ itemId: 'shirt', variantId, quantity: 2 + 2 * index }))
   const separate = run(stockRoom(), counts('c', 0, sizes))
-  expect(countComparison(separate, found(separate, 'c')).map((row) => row.difference)).toEqual([-2, -2])
+  expect(countComparison(separate, findDocument(separate, 'c')).map((row) => row.difference)).toEqual([-2, -2])
   const items = stockRoom().items.map((item) => (item.id === 'shirt' ? { ...item, stockByStore: { main: 9 } } : item))
   const shared = run(stockRoom({ items }), counts('c', 0, sizes))
-  expect(countComparison(shared, found(shared, 'c'))).toMatchObject([
+  expect(countComparison(shared, findDocument(shared, 'c'))).toMatchObject([
     { variantId: null, counted: 6, appliedQuantity: 6, expectedAtReview: 9, difference: -3 },
   ])
   const applied = run(shared, approveDocument('c', 9))
@@ -105,10 +105,10 @@ test('what a manager reads is what is applied, with its worth where a session as
     sellItem('beer', 2, 5),
   )
   const row = { counted: 10, movementsAfterCount: -2, appliedQuantity: 8, expectedAtReview: 10, difference: -2 }
-  expect(countComparison(state, found(state, 'c'))).toEqual([
+  expect(countComparison(state, findDocument(state, 'c'))).toEqual([
     { itemId: 'beer', variantId: null, countedAt: minute(0), ...row },
   ])
-  const { review } = found(run(state, approveDocument('c', 9)), 'c')
+  const { review } = findDocument(run(state, approveDocument('c', 9)), 'c')
   expect(review?.comparison).toMatchObject([{ ...row, unitCost: 20_000, value: -40_000, costSource: 'reference' }])
 })
 
@@ -123,7 +123,7 @@ test('a full count asks what becomes of goods that nobody found', () => {
   const [zero, keep] = ['zero', 'keep'].map((uncounted) => run(full, approveDocument('c', 9, { uncounted })))
   expect(stockIn(zero as State, 'rice')).toBe(0)
   expect(stockIn(keep as State, 'rice')).toBe(5)
-  expect(found(keep as State, 'c').review?.uncounted?.lines).toHaveLength(3)
+  expect(findDocument(keep as State, 'c').review?.uncounted?.lines).toHaveLength(3)
 })
 
 test('the first count into a session ends its task, and each the one that it answers', () => {
@@ -208,7 +208,7 @@ test('crates and single bottles of one line add up', () => {
     { unitId: null, quantity: 7 },
   ]
   const state = run(stockRoom(), counts('c', 0, [{ itemId: 'beer', entries }]))
-  expect(found(state, 'c').lines[0]).toMatchObject({
+  expect(findDocument(state, 'c').lines[0]).toMatchObject({
     quantity: 31,
     entries: [{ baseQuantity: 24 }, { unitName: 'bottle' }],
   })
@@ -217,7 +217,12 @@ test('crates and single bottles of one line add up', () => {
 })
 
 test('a correction made since the count counts, so that a count that sold out can be approved', () => {
-  const found = staffCommand('owner', 'stock.adjust', { itemId: 'beer', quantity: 3, reason: 'Behind the door' }, 8)
-  const state = run(stockRoom(), counts('c', 0, beer(2)), sellItem('beer', 5, 5), found, approveDocument('c', 9))
+  const correction = staffCommand(
+    'owner',
+    'stock.adjust',
+    { itemId: 'beer', quantity: 3, reason: 'Behind the door' },
+    8,
+  )
+  const state = run(stockRoom(), counts('c', 0, beer(2)), sellItem('beer', 5, 5), correction, approveDocument('c', 9))
   expect(stockIn(state, 'beer')).toBe(0)
 })

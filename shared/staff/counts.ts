@@ -17,11 +17,11 @@ import { runsShop } from '../schemas/role-rights.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import {
-  answeredTask,
   assigneeOf,
   finishTask,
   isTaskOver,
   newId,
+  optionalTask,
   parseProofPhotos,
   requireAuthor,
   requireFeature,
@@ -148,6 +148,7 @@ export function sessionAssignee(state: Pick<State, 'tasks'>, session: CountSessi
   return session.assigneeId || assigneeOf(findSessionTask(state, session) ?? {})
 }
 
+/** The open session that a count is for. Null for a free count. Fails if the author may not count for it. */
 function resolveSession(
   state: State,
   { sessionId }: PlainObject,
@@ -192,7 +193,7 @@ export function submitCount(state: State, command: Command<CountReport>): void {
   const session = resolveSession(state, data, storeId, author)
   const lines = parseLines(state, command, { allowZero: true, ...(session && { scope: session.scope }) })
   const sessionTask = session && findSessionTask(state, session)
-  const otherTask = data.taskId === sessionTask?.id ? null : answeredTask(state, data.taskId, storeId, author)
+  const otherTask = data.taskId === sessionTask?.id ? null : optionalTask(state, data.taskId, storeId, author)
   const { id } = writeDocument<'inventory_count'>(state, command, {
     id: newId(state.staffDocuments, command),
     type: 'inventory_count',

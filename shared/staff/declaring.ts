@@ -63,7 +63,7 @@ export const isTaskOver = ({ status }: Pick<Task, 'status'>): boolean =>
   status === 'completed' || status === 'cancelled'
 
 /** The open task that a document completes, or null if it names none. Fails if the author may not complete it. */
-export function answeredTask(state: State, value: unknown, storeId: string, author: Author): Task | null {
+export function optionalTask(state: State, value: unknown, storeId: string, author: Author): Task | null {
   if (value === undefined || value === null || value === '') return null
   const task = findById(state.tasks, assertId(value, 'taskId'))
   if (!task || isTaskOver(task)) return fail('TASK_UNAVAILABLE', 'This task is no longer open')

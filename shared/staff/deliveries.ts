@@ -8,9 +8,9 @@ import type { PurchaseOrder } from '../stock/document-rows.ts'
 import { awaitsGoods } from '../stock/purchase-orders.ts'
 import { requirePurchaseOrder } from '../stock/purchase-receipts.ts'
 import {
-  answeredTask,
   finishTask,
   newId,
+  optionalTask,
   parseProofPhotos,
   requireAuthor,
   requireFeature,
@@ -19,7 +19,7 @@ import {
   trimmedText,
   writeDocument,
 } from './declaring.ts'
-import { deliveryProblems, type ProblemInput } from './delivery-problems.ts'
+import { type ProblemInput, parseDeliveryProblems } from './delivery-problems.ts'
 import { type LineInput, parseLines } from './lines.ts'
 import type { DeliveryData, ExpectedDelivery } from './rows.ts'
 
@@ -92,11 +92,11 @@ export function submitDelivery(state: State, command: Command<DeliveryReport>): 
   const expected = source === 'expected' ? requireExpectedDelivery(state, data.expectedId, storeId) : null
   const supplierId = optionalSupplierId(state, data.supplierId) ?? expected?.supplierId ?? null
   const photos = parseProofPhotos(data.photos, 'photos', { required: state.staffConfig.receptionPhotoRequired })
-  const anomalies = deliveryProblems(state, data.anomalies)
+  const anomalies = parseDeliveryProblems(state, data.anomalies)
   const lines = parseLines(state, command, { allowZero: true, allowEmpty: true })
   if (!lines.length && !anomalies.length) fail('EMPTY_DELIVERY', 'Count an item or report a delivery problem')
   const id = newId(state.staffDocuments, command)
-  const task = answeredTask(state, data.taskId, storeId, requireAuthor(state, command))
+  const task = optionalTask(state, data.taskId, storeId, requireAuthor(state, command))
   writeDocument<'reception'>(state, command, {
     id,
     type: 'reception',

@@ -6,7 +6,7 @@ import type { DeliveryProblem } from './rows.ts'
 
 /** Problems of a delivery. They move no stock: a manager reads them. */
 
-const KEYS = ['id', 'type', 'itemId', 'variantId', 'quantity', 'note', 'photos'] as const
+const PROBLEM_KEYS = ['id', 'type', 'itemId', 'variantId', 'quantity', 'note', 'photos'] as const
 const MAX_PROBLEMS = 100
 
 export type ProblemInput = Pick<DeliveryProblem, 'type'> & Partial<DeliveryProblem>
@@ -28,9 +28,9 @@ function parseProblemGoods(
   return variant ? { itemId: item.id, variantId: variant.id } : fail('UNKNOWN_VARIANT', 'Unknown anomaly variant')
 }
 
-export function deliveryProblems(state: State, value: unknown): DeliveryProblem[] {
+export function parseDeliveryProblems(state: State, value: unknown): DeliveryProblem[] {
   return assertArray(value ?? [], 'anomalies', { max: MAX_PROBLEMS }).map((entry, index) => {
-    const data = allowKeys(entry, KEYS, 'anomalies[]')
+    const data = allowKeys(entry, PROBLEM_KEYS, 'anomalies[]')
     const type = state.staffConfig.anomalyTypes.find(({ code }) => code === data.type)
     if (!type) return fail('UNKNOWN_ANOMALY', 'Choose a configured delivery problem')
     const id = isGiven(data.id) ? assertId(data.id, 'anomaly.id') : `problem-${index + 1}`

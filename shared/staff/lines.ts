@@ -83,7 +83,10 @@ function parseUnitEntry(item: Item, value: unknown, path: string): UnitEntry {
 
 type LineData = Partial<Record<(typeof LINE_KEYS)[number], unknown>>
 
-/** Returns the quantities by unit: cartons and single pieces of one item add up. */
+/**
+ * Returns the quantities by unit: cartons and single pieces of one item add up. Null for a plain quantity in the stock
+ * unit.
+ */
 function unitEntries(item: Item, { entries, unitId, quantity }: LineData): UnitEntry[] | null {
   if (entries == null) return unitId == null ? null : [parseUnitEntry(item, { unitId, quantity }, 'lines[].entries[0]')]
   if (unitId != null || quantity != null) {

@@ -46,7 +46,10 @@ function toOrderedUnit(state: State, line: OrderLine, counted: number, name: str
   return quantity
 }
 
-/** Writes the receipt of an order, and returns the lines that weren't ordered. */
+/**
+ * Writes the receipt of an order, and announces the goods that are still to come. Returns the lines that weren't
+ * ordered.
+ */
 export function receiveOrder(
   state: State,
   command: Command,

@@ -3,9 +3,9 @@ import { allowKeys } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import {
-  answeredTask,
   finishTask,
   newId,
+  optionalTask,
   parseProofPhotos,
   requireAuthor,
   requireFeature,
@@ -54,7 +54,7 @@ export function submitStockOperation(state: State, command: Command<Removal>): v
       ? []
       : parseProofPhotos(data.photos, 'photos', { required: operationType.photo === 'required' })
   const lines = parseLines(state, command)
-  const task = answeredTask(state, data.taskId, storeId, requireAuthor(state, command))
+  const task = optionalTask(state, data.taskId, storeId, requireAuthor(state, command))
   writeDocument<'stock_op'>(state, command, {
     id: newId(state.staffDocuments, command),
     type: 'stock_op',

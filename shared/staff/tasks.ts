@@ -15,9 +15,9 @@ import { runsShop } from '../schemas/role-rights.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import {
-  answeredTask,
   assigneeOf,
   finishTask,
+  optionalTask,
   parseProofPhotos,
   requireAuthor,
   requireFeature,
@@ -127,7 +127,7 @@ export function reportTask(state: State, command: Command<TaskReport>): void {
   requireFeature(state, 'activityEnabled')
   const storeId = requireStore(state, data.storeId).id
   const author = requireAuthor(state, command)
-  const task = answeredTask(state, data.id, storeId, author)
+  const task = optionalTask(state, data.id, storeId, author)
   if (!task) fail('TASK_UNAVAILABLE', 'Choose the task to complete')
   const needsSubmission = task.refId && ['inventory', 'recount', 'delivery'].includes(task.type ?? '')
   if (needsSubmission && !runsShop(author.role)) {

@@ -23,7 +23,7 @@ import {
   trimmedText,
   writeDocument,
 } from './declaring.ts'
-import { deliveryProblems, type ProblemInput } from './delivery-problems.ts'
+import { type ProblemInput, parseDeliveryProblems } from './delivery-problems.ts'
 import { type LineInput, parseLines, staffLineKey } from './lines.ts'
 import type { StaffLine, StaffTransfer, TransferVariance } from './rows.ts'
 
@@ -282,7 +282,7 @@ export function receiveTransfer(state: State, command: Command<Receiving>): void
   }
   requireStore(state, storeId, { closed: true })
   const photos = parseProofPhotos(data.photos, 'photos', { required: state.staffConfig.receptionPhotoRequired })
-  const anomalies = deliveryProblems(state, data.anomalies)
+  const anomalies = parseDeliveryProblems(state, data.anomalies)
   // Items whose stock tracking was turned off after shipping can still be received.
   const untracked = transfer.shippedLines.map(({ itemId }) => itemId)
   const lines = parseLines(state, command, { allowZero: true, allowEmpty: true, untracked })

@@ -23,6 +23,7 @@ export function isShopManager({ staff }: Pick<State, 'staff'>, actorId: string):
 export const isOpenTask = ({ status, completedAt }: Task): boolean =>
   !completedAt && status !== 'completed' && status !== 'done' && status !== 'cancelled'
 
+/** Open tasks of this person, and those of the whole team. */
 export function personalTasks({ tasks }: Pick<State, 'tasks'>, actorId: string, storeId: string): Task[] {
   const isForActor = (task: Task) => [null, actorId].includes(assigneeOf(task))
   return tasks.filter((task) => (!task.storeId || task.storeId === storeId) && isForActor(task) && isOpenTask(task))

@@ -103,11 +103,11 @@ interface RelayTraits {
   /** Any till may pass it on to the server. Commands with money are sent only by their own till. */
   carried?: true
   /** Changes only what is still to pay on its ticket. */
-  share?: true
+  partialPayment?: true
   /** Only the holder of the shared tickets may accept it. A till that can't reach the holder refuses it. */
   atomic?: true
   /** May open a ticket. */
-  creates?: true
+  opensTicket?: true
   /** Names a kitchen slip instead of a ticket. */
   ofSlip?: true
 }

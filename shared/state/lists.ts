@@ -11,8 +11,8 @@ type RowReferences<Row> = ReadonlyArray<Member<Row> | Names<Row>>
  * server for older rows, or reads their sums in `history`.
  */
 export interface HistoryCut<Row> {
-  /** The time of a row. Rows from before the till's first day are left out. */
-  readonly since: Member<Row> | ((row: Row) => string)
+  /** The time of a row, as a member or a function. Rows from before the till's first day are left out. */
+  readonly time: Member<Row> | ((row: Row) => string)
   /** The days that a till holds of this list. Default: as many as of receipts. */
   readonly days?: number
   /** Rows that no till needs, however new. */
@@ -77,46 +77,46 @@ const PAST_LIST = { phones: 'emptied', training: 'emptied' } as const
 const LEDGER_LIST = { phones: 'emptied', training: 'kept' } as const
 
 const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
-  sales: { tills: { since: 'at' }, ...PAST_LIST },
+  sales: { tills: { time: 'at' }, ...PAST_LIST },
   customers: { tills: 'always', ...LEDGER_LIST },
   documents: {
-    tills: { since: 'updatedAt', days: YEAR_DAYS, isOpen: (row) => !row.stockApplied && row.status !== 'rejected' },
+    tills: { time: 'updatedAt', days: YEAR_DAYS, isOpen: (row) => !row.stockApplied && row.status !== 'rejected' },
     ...PAST_LIST,
   },
   audit: {
-    tills: { since: 'at', days: 3, isLeftOut: isArchiveImport, isHeldLonger: isNeededLater, tickets: ['id', 'refId'] },
+    tills: { time: 'at', days: 3, isLeftOut: isArchiveImport, isHeldLonger: isNeededLater, tickets: ['id', 'refId'] },
     ...PAST_LIST,
   },
-  cashMovements: { tills: { since: 'at', shifts: ['shiftId'] }, ...PAST_LIST, books: 'ofShop' },
-  voids: { tills: { since: 'at', tickets: ['ticketId'], shifts: ['shiftId'] }, ...PAST_LIST, books: 'ofShop' },
+  cashMovements: { tills: { time: 'at', shifts: ['shiftId'] }, ...PAST_LIST, books: 'ofShop' },
+  voids: { tills: { time: 'at', tickets: ['ticketId'], shifts: ['shiftId'] }, ...PAST_LIST, books: 'ofShop' },
   accounts: { tills: 'always', ...LEDGER_LIST },
   accountPayments: { tills: 'always', ...LEDGER_LIST },
   valueEntries: { tills: 'always', ...LEDGER_LIST },
   valueReceipts: { tills: 'always', ...LEDGER_LIST },
-  paymentCorrections: { tills: { since: 'at', receipts: ['saleId'] }, ...LEDGER_LIST, books: 'ofShop' },
+  paymentCorrections: { tills: { time: 'at', receipts: ['saleId'] }, ...LEDGER_LIST, books: 'ofShop' },
   engagements: { tills: 'always', ...LEDGER_LIST, books: 'ofShop' },
-  engagementArchive: { tills: { since: closedAt, receipts: ['saleId'] }, ...LEDGER_LIST, books: 'ofShop' },
-  stockMovements: { tills: { since: 'at', days: DEMAND_DAYS, receipts: ['refId'] }, ...PAST_LIST },
+  engagementArchive: { tills: { time: closedAt, receipts: ['saleId'] }, ...LEDGER_LIST, books: 'ofShop' },
+  stockMovements: { tills: { time: 'at', days: DEMAND_DAYS, receipts: ['refId'] }, ...PAST_LIST },
   staffDocuments: {
-    tills: { since: 'submittedAt', days: DEMAND_DAYS, isOpen: (row) => row.status === 'submitted' },
+    tills: { time: 'submittedAt', days: DEMAND_DAYS, isOpen: (row) => row.status === 'submitted' },
     ...PAST_LIST,
   },
   staffTransfers: {
     tills: {
-      since: 'createdAt',
+      time: 'createdAt',
       days: YEAR_DAYS,
       isOpen: (row) => row.status !== 'received' && row.status !== 'cancelled',
     },
     ...PAST_LIST,
   },
   staffExpectedDeliveries: {
-    tills: { since: 'createdAt', days: YEAR_DAYS, isOpen: (row) => row.status === 'expected' },
+    tills: { time: 'createdAt', days: YEAR_DAYS, isOpen: (row) => row.status === 'expected' },
     ...PAST_LIST,
     books: 'ofShop',
   },
-  receiptRequests: { tills: { since: 'at', receipts: ['saleId'] }, ...PAST_LIST },
+  receiptRequests: { tills: { time: 'at', receipts: ['saleId'] }, ...PAST_LIST },
   tasks: {
-    tills: { since: lastChangedAt, days: YEAR_DAYS, isOpen: (row) => row.status !== 'completed' },
+    tills: { time: lastChangedAt, days: YEAR_DAYS, isOpen: (row) => row.status !== 'completed' },
     ...PAST_LIST,
   },
   stores: SETUP_LIST,
@@ -132,11 +132,11 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
   reasons: SETUP_LIST,
   tickets: { tills: 'always', ...WORK_LIST },
   shifts: {
-    tills: { since: 'openedAt', days: YEAR_DAYS, isOpen: (row) => row.status === 'open' },
+    tills: { time: 'openedAt', days: YEAR_DAYS, isOpen: (row) => row.status === 'open' },
     ...WORK_LIST,
   },
-  kitchenOrders: { tills: { since: 'createdAt', days: SLIP_DAYS, tickets: ['ticketId', wentTo] }, ...WORK_LIST },
-  staffSessions: { tills: { since: 'createdAt', days: YEAR_DAYS }, ...WORK_LIST },
+  kitchenOrders: { tills: { time: 'createdAt', days: SLIP_DAYS, tickets: ['ticketId', wentTo] }, ...WORK_LIST },
+  staffSessions: { tills: { time: 'createdAt', days: YEAR_DAYS }, ...WORK_LIST },
   stations: SETUP_LIST,
   restaurantZones: SETUP_LIST,
   restaurantTables: SETUP_LIST,
@@ -144,30 +144,30 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
   priceLists: SETUP_LIST,
   customerGroups: SETUP_LIST,
   orderTypes: SETUP_LIST,
-  ticketPayments: { tills: { since: 'at', tickets: ['ticketId'], shifts: ['shiftId'] }, ...FACTS_LIST },
+  ticketPayments: { tills: { time: 'at', tickets: ['ticketId'], shifts: ['shiftId'] }, ...FACTS_LIST },
   availability: SETUP_LIST,
-  tips: { tills: { since: 'at', shifts: ['shiftId'], receipts: ['saleId'] }, ...FACTS_LIST },
+  tips: { tills: { time: 'at', shifts: ['shiftId'], receipts: ['saleId'] }, ...FACTS_LIST },
   paymentProofs: { tills: 'always', ...FACTS_LIST },
   saleCustomers: { tills: 'always', ...FACTS_LIST },
-  drawerOpenings: { tills: { since: 'at', shifts: ['shiftId'] }, ...WORK_LIST },
+  drawerOpenings: { tills: { time: 'at', shifts: ['shiftId'] }, ...WORK_LIST },
   serials: {
-    tills: { since: lastEventAt, isOpen: (row) => row.status === 'in_stock', receipts: ['saleId', 'refundId'] },
+    tills: { time: lastEventAt, isOpen: (row) => row.status === 'in_stock', receipts: ['saleId', 'refundId'] },
     phones: 'kept',
     training: 'kept',
   },
-  bills: { tills: { since: 'at', tickets: ['ticketId'] }, ...FACTS_LIST },
-  billReleases: { tills: { since: 'at', tickets: ['ticketId'] }, ...FACTS_LIST },
-  receiptDocuments: { tills: { since: 'at', receipts: ['saleId'] }, ...WORK_LIST },
-  receiptShares: { tills: { since: 'at', receipts: ['saleId'] }, ...FACTS_LIST },
+  bills: { tills: { time: 'at', tickets: ['ticketId'] }, ...FACTS_LIST },
+  billReleases: { tills: { time: 'at', tickets: ['ticketId'] }, ...FACTS_LIST },
+  receiptDocuments: { tills: { time: 'at', receipts: ['saleId'] }, ...WORK_LIST },
+  receiptShares: { tills: { time: 'at', receipts: ['saleId'] }, ...FACTS_LIST },
   trainingSessions: {
-    tills: { since: 'startedAt', isOpen: (row) => !row.stoppedAt },
+    tills: { time: 'startedAt', isOpen: (row) => !row.stoppedAt },
     phones: 'kept',
     training: 'leftOut',
   },
   timeEntries: {
     // Held at least as long as receipts, since reports compare the two.
     tills: {
-      since: 'clockIn',
+      time: 'clockIn',
       days: TIMESHEET_DAYS,
       isHeldLonger: () => true,
       isOpen: (row) => !row.clockOut && !row.voided,

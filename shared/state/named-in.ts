@@ -31,7 +31,7 @@ export function isOnTicket({ tickets }: State, itemId: string, variantId?: strin
   return tickets.some(({ lines }) => lines.some((line) => matches(line) || line.choices?.some(matches)))
 }
 
-/** An open order for another day contains the item. */
+/** True if an open order for another day contains the item. */
 export const isPromised = ({ engagements }: Pick<State, 'engagements'>, itemId: string, variantId?: string): boolean =>
   engagements?.some(({ lines }) =>
     lines.some((line) => line.itemId === itemId && (variantId === undefined || line.variantId === variantId)),

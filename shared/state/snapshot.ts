@@ -218,7 +218,7 @@ export function stateWithCatalog(live: State, snapshot?: CatalogSnapshot | null)
   return cloneState(pricingState(live, snapshot))
 }
 
-/** Commands that store prices: those that the till showed, however late they arrive. */
+/** True for commands that store prices: those that the till showed, however late they arrive. */
 export const freezesPrices = (type: unknown): boolean => type === 'sale.complete' || type === 'engagement.save'
 
 /** Members that only tills add to commands. The engine refuses them. */

@@ -26,7 +26,7 @@ function requireItem(state: State, value: unknown, path: string): Item {
   return findById(state.items, assertId(value, path)) ?? fail('UNKNOWN_ITEM', 'Unknown item')
 }
 
-function itemQuantity(item: Item, value: unknown, path: string, rules: QuantityRules = {}): number {
+function assertItemQuantity(item: Item, value: unknown, path: string, rules: QuantityRules = {}): number {
   return assertQuantity(value, path, { integer: !item.soldByWeight, ...rules })
 }
 
@@ -48,7 +48,7 @@ interface StockAdjusting {
 export function adjustStock(state: State, command: Command<StockAdjusting>): void {
   const data = allowKeys(command.data, ADJUST_KEYS, 'data')
   const item = requireItem(state, data.itemId, 'data.itemId')
-  const delta = itemQuantity(item, data.quantity, 'data.quantity', { allowNegative: true })
+  const delta = assertItemQuantity(item, data.quantity, 'data.quantity', { allowNegative: true })
   const reason = assertString(data.reason, 'data.reason', { min: 1, max: 300 })
   const { reasonId } = data
   const parsedReason = reasonId == null ? null : parseReason(state, { reasonId, reason }, 'adjustment', 'data')
@@ -80,7 +80,7 @@ export function transferStock(state: State, command: Command<StockTransfer>): vo
   const changes = assertArray(data.lines, 'data.lines', { min: 1 }).flatMap((entry): StockChange[] => {
     const line = allowKeys(entry, TRANSFER_LINE_KEYS, 'data.lines[]')
     const item = requireItem(state, line.itemId, 'itemId')
-    const quantity = itemQuantity(item, line.quantity, 'quantity')
+    const quantity = assertItemQuantity(item, line.quantity, 'quantity')
     const variantId = optionalVariantId(line.variantId, 'variantId')
     const goods = { itemId: item.id, variantId, reason: assertReason(data.note, 'data.note') }
     return [

@@ -34,6 +34,7 @@ export function assertUnitCost(value: unknown, path: string): number {
   return value
 }
 
+/** The key of a slot in `stockCosts`. */
 export function costSlot(variantId: string | null | undefined): string {
   return variantId || POOLED_SLOT
 }
@@ -42,7 +43,7 @@ export function recordedCost(state: State, itemId: string, storeId: string, vari
   return valueById(valueById(valueById(state.stockCosts, itemId), storeId), costSlot(variantId)) ?? null
 }
 
-/** Creates the map with the first cost, so that shops without costs store nothing. */
+/** Creates `stockCosts` with the first cost, so that shops without costs store nothing. */
 export function recordCost(
   state: State,
   itemId: string,
@@ -56,6 +57,7 @@ export function recordCost(
   stores[storeId] = { ...valueById(stores, storeId), [costSlot(variantId)]: unitCost }
 }
 
+/** Cost in the catalogue: the variant's own, else that of the item. */
 export function referenceCost(item: Item, variantId: string | null): number {
   const variant = variantId ? item.variants?.find((entry) => entry.id === variantId) : undefined
   return variant?.cost ?? item.cost ?? 0
@@ -102,11 +104,11 @@ export interface PlannedChange {
   unitCost: number | undefined
   valued: boolean
   countedAt?: string | undefined
-  /** Set on a row that cancels a late change out, since this count had already included it. */
+  /** The count that had already included a late change. Set on the row that cancels that change out. */
   count?: StockMovement
 }
 
-/** Values a change at its slot's cost. Goods that come in at a cost of their own change the average, which is saved. */
+/** Values a change at its slot's cost. If goods come in at a cost of their own, also saves the new average. */
 export function valuation(state: State, change: PlannedChange): MovementValuation {
   const { item, storeId, variantId, quantity } = change
   const average = recordedCost(state, item.id, storeId, variantId)

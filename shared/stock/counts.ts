@@ -12,7 +12,7 @@ import { COUNT_TYPE, isCount, movedAt, parseCountTime, ZERO_COUNT_TYPE } from '.
 import { applyStockChanges, itemHasVariants, pooledAt, splitByVariant, stockOf } from './ledger.ts'
 import type { StockChange } from './rows.ts'
 
-/** Stock counts. They apply as of the time on the shelf, even if they arrive later. */
+/** Stock counts. They apply as of the time when the shelf was counted, even if they arrive later. */
 
 /** The counted quantity of one slot, and the time of the count. */
 export interface SlotCount {
@@ -66,7 +66,10 @@ function movementsSince(state: State, storeId: string, { item, variantId, at }: 
 /** Marks opening counts in the ledger; the same in every language. */
 export const OPENING_REASON = 'Opening physical inventory'
 
-/** Opening stock after an opening count: later sales are subtracted, and other counts aren't added. */
+/**
+ * The current stock according to an opening count. Includes later sales and deliveries, but not the differences that
+ * other counts recorded.
+ */
 export function openingStock(state: State, storeId: string, count: SlotCount): number {
   const movements = movementsSince(state, storeId, count).filter(
     (row) => row.reason !== OPENING_REASON && !isCount(row),
@@ -154,7 +157,8 @@ function separateSizes(
 }
 
 /**
- * Calculates the stock after a count. Items in `waiting` have sizes that are still to be counted, and don't change yet.
+ * Calculates the stock after a count. The stock of `incompleteItems` doesn't change yet: some of their sizes are still
+ * to be counted.
  */
 export function countResult(state: State, storeId: string, counts: readonly SlotCount[]) {
   const sizeCounts = counts.filter(({ item, variantId }) => variantId !== null && itemHasVariants(item))
@@ -162,19 +166,21 @@ export function countResult(state: State, storeId: string, counts: readonly Slot
   const otherCounts = [...pooledItems].map(
     (item) => [item, findCountsOfOtherSizes(state, item, storeId, counts)] as const,
   )
-  const waiting = new Set(otherCounts.flatMap(([item, rows]) => (rows ? [] : item)))
+  const incompleteItems = new Set(otherCounts.flatMap(([item, rows]) => (rows ? [] : item)))
   const allCounts = [...counts, ...otherCounts.flatMap(([, rows]) => rows ?? [])]
   return {
-    slots: allCounts.filter(({ item }) => !waiting.has(item)).map((count) => currentCount(state, storeId, count)),
+    slots: allCounts
+      .filter(({ item }) => !incompleteItems.has(item))
+      .map((count) => currentCount(state, storeId, count)),
     /** Items whose sizes now get stock of their own. */
-    separated: [...pooledItems].filter((item) => !waiting.has(item)),
-    waiting,
+    separated: [...pooledItems].filter((item) => !incompleteItems.has(item)),
+    incompleteItems,
   }
 }
 
 /**
- * Sets each slot to its counted stock, less what was sold since. If that is below zero, the count is refused, or with
- * `atLeastZero` set to 0.
+ * Sets each slot to its counted stock, plus what moved since. If that is below zero, and the shop doesn't allow it, the
+ * count is refused. With `atLeastZero`, the slot is set to 0 instead.
  */
 export function applyCount(
   state: State,

@@ -160,7 +160,7 @@ export function demandWindow(state: State, store: Store, at: number, days: numbe
       days,
       stockoutDays,
       usableDays,
-      // Units a day with stock.
+      // Units per day in stock.
       velocity,
       missed,
       missedValue: stockValue(missed, slotPrice(item, variantId)),
@@ -180,6 +180,7 @@ interface DemandOptions {
   at: string | number
 }
 
+/** @public */
 export function demandOf(
   state: State,
   { storeId, itemId, variantId = null, days, at }: DemandOptions & { itemId: string; variantId?: string | null },

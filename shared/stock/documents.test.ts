@@ -40,7 +40,7 @@ test.each<[string, object, number]>([
 ])('applies a document once: %s', (_name, data, quantity) => {
   const draft = run(stockedShop(), save({ ...data, note: 'Monday' }))
   expect(stockAt(draft, 'main')).toBe(5)
-  // What isn't sent keeps what the draft said.
+  // Fields that aren't sent keep their values from the draft.
   const applied = run(draft, save({ status: 'applied' }, 'document.update'))
   expect(stockAt(applied, 'main')).toBe(quantity)
   if (!storedDocument(applied).stockApplied) return
@@ -70,8 +70,8 @@ test.each<[string, object, string]>([
   ['an unknown supplier', save({ type: 'purchase', supplierId: 'x', lines: [] }), 'UNKNOWN_SUPPLIER'],
   ['another type', save({ type: 'stock_op' }), 'DOCUMENT_TYPE_LOCKED'],
 ])('refuses %s', (name, record, code) => {
-  const known = save({ type: 'reception', lines: [{ itemId: 'A', quantity: 1 }] })
-  const state = name === 'another type' ? run(stockedShop(), known) : stockedShop()
+  const storedDraft = save({ type: 'reception', lines: [{ itemId: 'A', quantity: 1 }] })
+  const state = name === 'another type' ? run(stockedShop(), storedDraft) : stockedShop()
   expect(refusal(() => run(state, record)).split(':')[0]).toBe(code)
 })
 

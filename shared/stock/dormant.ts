@@ -25,11 +25,11 @@ function findBestStore(sales: readonly StockMovement[]) {
 
 export function dormant(
   state: State,
-  { storeId, days = REPLENISH_DEFAULTS.dormantDays, at: when }: { storeId: string; days?: number; at: string | number },
+  { storeId, days = REPLENISH_DEFAULTS.dormantDays, at: time }: { storeId: string; days?: number; at: string | number },
 ) {
   const store = requireStore(state, storeId)
   assertDays(days, 'days', 1, MAX_DORMANT_DAYS)
-  const at = assertInstant(when)
+  const at = assertInstant(time)
   const cutoff = at - days * DAY_MS
   const rows = storeSlots(state, store.id).flatMap(({ item, variantId, stock, names }) => {
     if (stock <= 0) return []

@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { findById, isActive } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
-import { restocked } from './replenish.ts'
+import { isRestockable } from './replenish.ts'
 
 /** Stock of other stores, for tills that know only their own. Has quantities, never costs. */
 
@@ -41,7 +41,7 @@ export function stockElsewhere(state: State, { exceptStoreId = null }: Elsewhere
   const activeStores = state.stores.filter(isActive)
   if (activeStores.length < 2) return null
   const storeIds = activeStores.map(({ id }) => id).filter((id) => id !== exceptStoreId)
-  const items = state.items.filter((item) => item.active !== false && restocked(item))
+  const items = state.items.filter((item) => item.active !== false && isRestockable(item))
   const entries = items.map((item): [string, ElsewhereStores] => [item.id, positiveSlots(item, storeIds)])
   return Object.fromEntries(entries.filter(([, slots]) => Object.keys(slots).length))
 }
@@ -55,10 +55,7 @@ export function stockElsewhereOf(
   return { itemId, stores: stockElsewhere({ ...state, items: [item] }, options)?.[itemId] ?? {} }
 }
 
-/**
- * Up to when a map made of this state knows what moved.
- * @public
- */
+/** Time of the latest movement that a map of this state includes. @public */
 export function stockElsewhereAt(state: State): string | null {
   return state.stockMovements.reduce<string | null>((last, { at }) => (last === null || at > last ? at : last), null)
 }

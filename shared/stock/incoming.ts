@@ -104,6 +104,7 @@ export function inTransitOf(state: State, storeId: string, itemId: string, varia
   return slotQuantities(transitLines(state, storeId))(itemId, variantId)
 }
 
+/** @public */
 export function incomingOf(state: State, storeId: string, itemId: string, variantId: string | null = null): number {
   return incomingAt(state, storeId)(itemId, variantId)
 }

@@ -8,14 +8,17 @@ import type { StockMovement } from './rows.ts'
 export const COUNT_TYPE = 'inventory_count'
 /** Counted by staff, and approved by a manager. */
 export const STAFF_COUNT_TYPE = 'staff_inventory_count'
-/** Not found in a full count. */
+/** Goods that weren't found in a full count. */
 export const ZERO_COUNT_TYPE = 'staff_count_zero'
 
 const COUNT_TYPES: readonly string[] = [COUNT_TYPE, STAFF_COUNT_TYPE, ZERO_COUNT_TYPE]
 export const isCount = ({ type }: Pick<StockMovement, 'type'>): boolean => COUNT_TYPES.includes(type)
 const ROWS_TO_READ = 2
 
-/** Time on the shelf. A manager may approve a count hours later. */
+/**
+ * When the shelf was counted, or its stock changed. The row's `at` may be hours later, such as for a count that a
+ * manager had to approve.
+ */
 export const movedAt = ({ at, countedAt }: StockMovement): number => parseInstant(countedAt ?? at)
 
 /** A phone's clock may be corrected by this much between counting a line and sending the count. */

@@ -38,7 +38,10 @@ export function pooledAt(item: Item, storeId: string): boolean {
   return !itemHasVariants(item) || typeof storeEntry(item, storeId) === 'number'
 }
 
-/** The variant whose slot a change affects; null for a pooled slot, whatever variant was named. */
+/**
+ * The variant whose slot a change affects; null for a pooled slot, whatever variant was named. Otherwise refuses a
+ * missing or unknown one.
+ */
 export function slotVariant(item: Item, storeId: string, variantId: string | null | undefined): string | null {
   if (pooledAt(item, storeId)) return null
   if (!variantId) return fail('VARIANT_REQUIRED', `item "${item.id}" tracks stock per variant`)
@@ -50,13 +53,14 @@ export function requireVariant(item: Item, variantId: string): string {
   return variantId
 }
 
+/** Without a variant, the stock of all variants. A pooled slot has the same stock for each variant. */
 export function stockOf(item: Item, storeId = MAIN_STORE, variantId?: string | null): number {
   const entry = storeEntry(item, storeId)
   if (variantId && isPlainObject(entry)) return hasOwn(entry, variantId) ? (entry[variantId] ?? 0) : 0
   return roundQuantity(stockTotal(entry))
 }
 
-/** Screens check this beforehand, and the ledger again at each change. */
+/** Never true if the shop allows negative stock. Screens check this beforehand, and the ledger again at each change. */
 export function isStockShort({ settings }: Pick<State, 'settings'>, available: number, quantity: number): boolean {
   return settings.allowNegativeStock !== true && quantity > available
 }
@@ -197,7 +201,7 @@ const movementSource = ({ refType, refId, actor, deviceId, at }: StockMovement) 
 
 /**
  * Every change of a quantity on hand goes through here. All are validated before any is written. Returns a movement for
- * each change, except late ones that a count had already included.
+ * each change, without the rows that cancel late ones out.
  */
 export function applyStockChanges(
   state: State,

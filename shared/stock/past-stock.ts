@@ -26,7 +26,7 @@ export function supplierPrice(state: State, { refId, itemId, variantId, unitCost
 
 export const laterTime = (a: string | undefined, b: string | undefined) => (a && b && a > b ? a : (b ?? a))
 
-/** Updates the summaries of an item's slots with a movement, which may arrive weeks after newer ones. */
+/** Returns the summaries of an item's slots, updated by a movement, which may arrive weeks after newer ones. */
 export function withMovement(state: State, slots: readonly PastSlot[], row: StockMovement): PastSlot[] {
   const { storeId, at } = row
   const variantId = row.variantId ?? null

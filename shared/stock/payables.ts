@@ -66,6 +66,7 @@ function cancelApproved(stored: SupplierInvoice, status: string, at: string): Su
   return { ...stored, status: 'cancelled', cancelledAt: at, updatedAt: at, final: true, stockApplied: true }
 }
 
+/** Validates an invoice, and returns the record to store. An approved one can only be cancelled. */
 export function supplierInvoice(
   state: State,
   command: Command,

@@ -32,7 +32,7 @@ test('what is made costs what was used for it', () => {
     }),
   )
   expect(draft.stockMovements).toEqual([])
-  // The draft holds all that is needed: its status alone applies it.
+  // The draft has all the data, so changing its status is enough.
   const made = run(draft, command('document.update', { id: 'p', status: 'applied' }))
   expect(storedOrder(made)).toMatchObject({ consumedValue: 44_000, outputUnitCost: 2200, costComplete: true })
   expect(made.stockMovements.map((row) => [row.type, row.itemId, row.quantity, row.value])).toEqual([

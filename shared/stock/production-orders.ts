@@ -50,7 +50,7 @@ function parseOutput(line: CheckedLine, inputs: readonly ProductionInput[]): Pro
   return { itemId: item.id, variantId, quantity, ...(note && { note }), ...serials }
 }
 
-function valueInput(state: State, input: ProductionInput, storeId: string) {
+function valuedInput(state: State, input: ProductionInput, storeId: string) {
   const item = findById(state.items, input.itemId) as Item
   const { unitCost, source } = costOf(state, item, storeId, pooledAt(item, storeId) ? null : input.variantId)
   return { ...input, unitCost, costSource: source, value: stockValue(input.quantity, unitCost) }
@@ -83,7 +83,7 @@ export function productionOrderCommand(
   if (status !== 'applied') return order
 
   // All inputs are valued before any stock changes.
-  const inputs = ingredients.map((input) => valueInput(state, input, storeId))
+  const inputs = ingredients.map((input) => valuedInput(state, input, storeId))
   const consumedValue = sum(inputs, (input) => input.value)
   const producedQuantity = sum(outputs, (output) => output.quantity)
   const unitCost = roundUnitCost(consumedValue / producedQuantity)

@@ -106,6 +106,7 @@ function assertAllowedChange(
   }
 }
 
+/** Validates an order, and returns the record to store. */
 export function purchaseOrder(_state: State, command: Command, draft: DocumentDraft<PurchaseOrder>): PurchaseOrder {
   const { id, stored, status, storeId } = draft
   const openOrder = stored && awaitsGoods(stored) ? stored : null

@@ -68,12 +68,12 @@ function parseCharges(value: unknown): DocumentCharge[] {
 
 function assertWithinOrder(
   order: PurchaseOrder,
-  ordered: OrderLine,
+  orderLine: OrderLine,
   { path }: CheckedLine,
   arrivedQuantity: number,
 ): void {
-  const { received = 0, damaged = 0 } = order.progress[lineKey(ordered)] ?? {}
-  if (roundQuantity(received + damaged + arrivedQuantity) > roundQuantity(ordered.quantity * RECEIPT_TOLERANCE)) {
+  const { received = 0, damaged = 0 } = order.progress[lineKey(orderLine)] ?? {}
+  if (roundQuantity(received + damaged + arrivedQuantity) > roundQuantity(orderLine.quantity * RECEIPT_TOLERANCE)) {
     fail('RECEIPT_EXCEEDS_ORDER', `${path}: more than 150 % of the ordered quantity`)
   }
 }

@@ -37,7 +37,7 @@ test('an order is received in parts, damaged units included, until nothing is aw
   expect(partly.items[0]?.stockByStore).toEqual({ main: 6 })
   expect(partly.stockMovements).toMatchObject([{ type: 'purchase_receipt', unitCost: 10_000, value: 60_000 }])
 
-  // A note is no new status: what deliveries made of the order stays.
+  // Saving a note keeps the status that the deliveries set.
   const noted = run(partly, save('po', { note: 'call first' }), save('po', { status: 'ordered', reference: 'PO-1' }))
   expect(findDocument(noted, 'po')).toMatchObject({ status: 'partial', note: 'call first', reference: 'PO-1' })
 

@@ -58,7 +58,10 @@ function lastReplenish(state: State, storeId: string, sourceId: string): string 
   return last
 }
 
-/** Tracks what earlier lines take from the source, since two colours may share one stock there. */
+/**
+ * Returns a lookup of the source's stock for a slot. Call `take` with the quantity of each line: two colours may share
+ * one stock there.
+ */
 function sourceReader(sourceId: string) {
   const takenQuantities = new Map<string, number>()
   return ({ item, variantId }: StoreSlot) => {
@@ -99,7 +102,7 @@ export function replenishProposal(state: State, options: RefillOptions) {
   const movementsIn = movementReader(state, store.id, startInstant)
   const readSource = sourceReader(source.id)
 
-  /** The quantity that a slot needs. By rules, null if it has none or is still above its minimum. */
+  /** The quantity that a slot needs. With the method `max`, null if it has no maximum or is still above its minimum. */
   const calculateNeed = (
     { item, variantId, stock }: StoreSlot,
     incoming: number,

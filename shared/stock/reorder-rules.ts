@@ -17,7 +17,7 @@ import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { pooledAt, requireVariant, slotVariant } from './ledger.ts'
-import { requireStore, restocked } from './replenish.ts'
+import { isRestockable, requireStore } from './replenish.ts'
 
 /** Minimum and maximum stock of a slot. Set on the restocking page, not on the item's sheet. */
 export interface ReorderRule {
@@ -68,7 +68,7 @@ function parseRuleChange(state: State, entry: unknown, storeId: string, path: st
   const data = allowKeys(entry, RULE_KEYS, path)
   const item = findById(state.items, assertId(data.itemId, `${path}.itemId`))
   if (!item) return fail('UNKNOWN_ITEM', `${path}: unknown item`)
-  if (!restocked(item)) fail('STOCK_NOT_TRACKED', `item "${item.name}" does not track stock`)
+  if (!isRestockable(item)) fail('STOCK_NOT_TRACKED', `item "${item.name}" does not track stock`)
   const namedVariantId =
     data.variantId == null ? null : requireVariant(item, assertId(data.variantId, `${path}.variantId`))
   const variantId = slotVariant(item, storeId, namedVariantId)

@@ -15,8 +15,8 @@ import { slotPrice } from './slots.ts'
 
 /** Restocking figures for the daily digest: sales missed without stock, and late suppliers. */
 
-export function latePurchases(state: State, { storeId, at: when }: { storeId: string; at: string | number }) {
-  const at = assertInstant(when)
+export function latePurchases(state: State, { storeId, at: time }: { storeId: string; at: string | number }) {
+  const at = assertInstant(time)
   return state.documents
     .flatMap((order) => {
       if (order.type !== 'purchase_order' || !awaitsGoods(order) || !order.orderedAt) return []

@@ -20,7 +20,7 @@ const daysAgo = (days: number) => new Date(Date.parse(AT) - days * DAY).toISOStr
 
 const tea = (overrides: Partial<Item> = {}) => item('tea', 3000, { trackStock: true, cost: 1000, ...overrides })
 
-/** Rows of one slot, newest stock first told: what it holds now follows from them. */
+/** Movements of one slot, oldest first. Their balances follow from the quantities. */
 function movementsOf(
   ...rows: ReadonlyArray<[days: number, quantity: number, more?: Partial<StockMovement>]>
 ): StockMovement[] {
@@ -164,27 +164,27 @@ test('a refill by sales covers what was sold since the last one, less what was a
   expect(propose(...refills, transfer('asked', 'requested', 5, 1)).lines).toMatchObject([{ quantity: 1 }])
 })
 
-const ruled = (min: number | undefined, max: number, overrides: Partial<Item> = {}) =>
+const teaWithRule = (min: number | undefined, max: number, overrides: Partial<Item> = {}) =>
   tea({ reorder: { main: { ...(min !== undefined && { min }), max } }, ...overrides })
 
 test.each<[string, Item, number, object]>([
-  ['at its minimum', ruled(5, 20, { stockByStore: { main: 2, depot: 99 } }), 3, { lines: [{ quantity: 15 }] }],
-  ['above its minimum', ruled(5, 20, { stockByStore: { main: 3, depot: 99 } }), 3, { lines: [], toOrder: [] }],
+  ['at its minimum', teaWithRule(5, 20, { stockByStore: { main: 2, depot: 99 } }), 3, { lines: [{ quantity: 15 }] }],
+  ['above its minimum', teaWithRule(5, 20, { stockByStore: { main: 3, depot: 99 } }), 3, { lines: [], toOrder: [] }],
   [
     'without a minimum',
-    ruled(undefined, 20, { stockByStore: { main: 19, depot: 99 } }),
+    teaWithRule(undefined, 20, { stockByStore: { main: 19, depot: 99 } }),
     0,
     { lines: [{ quantity: 1 }] },
   ],
   [
     'that the source has too few of',
-    ruled(undefined, 3, { stockByStore: { main: 0, depot: 1.7 } }),
+    teaWithRule(undefined, 3, { stockByStore: { main: 0, depot: 1.7 } }),
     0,
     { lines: [{ need: 3, quantity: 1 }], toOrder: [{ quantity: 2 }] },
   ],
   [
     'that the source owes itself',
-    ruled(undefined, 3, { stockByStore: { main: 0, depot: -4 } }),
+    teaWithRule(undefined, 3, { stockByStore: { main: 0, depot: -4 } }),
     0,
     { lines: [], toOrder: [{ quantity: 3 }] },
   ],
@@ -340,11 +340,17 @@ const setRules = (...rules: object[]) => command('stock.rules.set', { rules })
 
 test('rules are set and taken away slot by slot, and leave no empty map', () => {
   const state = shop({ items: [tea({ stockByStore: { main: 0 } }), tea({ id: 'shirt', variants })] })
-  const ruled = run(state, setRules({ itemId: 'tea', min: 2, max: 5 }, { itemId: 'shirt', variantId: 'max', max: 3 }))
-  expect(ruled.items.map((row) => row.reorder)).toEqual([{ main: { min: 2, max: 5 } }, { main: { max: { max: 3 } } }])
-  const more = run(ruled, setRules({ itemId: 'shirt', variantId: 's', min: 1 }))
+  const withRules = run(
+    state,
+    setRules({ itemId: 'tea', min: 2, max: 5 }, { itemId: 'shirt', variantId: 'max', max: 3 }),
+  )
+  expect(withRules.items.map((row) => row.reorder)).toEqual([
+    { main: { min: 2, max: 5 } },
+    { main: { max: { max: 3 } } },
+  ])
+  const more = run(withRules, setRules({ itemId: 'shirt', variantId: 's', min: 1 }))
   expect(more.items[1]?.reorder).toEqual({ main: { max: { max: 3 }, s: { min: 1 } } })
-  const none = run(ruled, setRules({ itemId: 'tea' }, { itemId: 'shirt', variantId: 'max' }))
+  const none = run(withRules, setRules({ itemId: 'tea' }, { itemId: 'shirt', variantId: 'max' }))
   expect(none.items.some((row) => 'reorder' in row)).toBe(false)
 
   for (const [code, ...rules] of [

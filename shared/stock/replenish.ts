@@ -38,13 +38,13 @@ export function isWarehouse(store: Pick<Store, 'kind'>): boolean {
   return store.kind === 'warehouse'
 }
 
-export function restocked(item: Item): boolean {
+export function isRestockable(item: Item): boolean {
   return keepsStock(item) && item.kind !== 'value'
 }
 
 /** Slots of an item at a store: a single one, or one for each active variant. */
 export function slotsOf(item: Item, storeId: string): Array<{ variantId: string | null }> {
-  if (!restocked(item)) return []
+  if (!isRestockable(item)) return []
   if (pooledAt(item, storeId)) return [{ variantId: null }]
   return (item.variants ?? []).filter(isActive).map(({ id }) => ({ variantId: id }))
 }

@@ -1,4 +1,5 @@
 import type { Trace } from '../state/command.ts'
+
 /** Source of a cost: the average of the slot, the catalogue, or none. */
 export type CostSource = 'average' | 'reference' | 'none'
 
@@ -29,7 +30,7 @@ export interface StockMovement extends MovementValuation, Trace {
   refType: string
   refId: string
   reasonId?: string
-  /** Time on the shelf, if a manager approved the change later. */
+  /** When the shelf was counted, or its stock changed, if that was before `at`. */
   countedAt?: string
 }
 

@@ -53,7 +53,7 @@ function parseLinkedLine(state: State, entry: unknown, path: string, receipt: Re
 }
 
 /** Changes a unit, and adds an event to its history. */
-function moveUnit(
+function updateUnit(
   state: State,
   unit: SerialUnit,
   change: Partial<SerialUnit> & Pick<SerialUnit, 'status' | 'storeId'>,
@@ -90,7 +90,7 @@ function sellUnit(state: State, serial: string, line: LinkedLine, link: LinkCont
     fail('SERIAL_NOT_AVAILABLE', `"${serial}" is not in stock at this store`)
   }
   if (unit) {
-    moveUnit(state, unit, { status: 'sold', storeId, saleId, lineId }, link)
+    updateUnit(state, unit, { status: 'sold', storeId, saleId, lineId }, link)
     return
   }
   const event: SerialEvent = { kind: 'sold', ref: link.id, storeId, at: link.at }
@@ -117,7 +117,7 @@ function returnUnit(state: State, serial: string, line: LinkedLine, link: LinkCo
     fail('SERIAL_NOT_SOLD_HERE', `"${serial}" was not sold on the refunded receipt`)
   }
   const isRestocked = line.receiptLines.some((row) => !('restocked' in row) || row.restocked !== false)
-  moveUnit(state, unit, { status: isRestocked ? 'in_stock' : 'returned', storeId, refundId }, link)
+  updateUnit(state, unit, { status: isRestocked ? 'in_stock' : 'returned', storeId, refundId }, link)
 }
 
 export function serialLinkCommand(

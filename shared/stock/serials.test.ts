@@ -71,7 +71,7 @@ test('a unit goes from hand to hand and is never in two', () => {
     ['annex', 0, 1, []],
     ['main', 2, 0, ['a2', 'a3']],
   ])
-  // The unit has moved on, and still the first receipt took only one.
+  // The unit was sold again since, but still counts for the first receipt.
   expect(refusal(() => run(again, link('s2', ['a2'])))).toMatch(/^SERIAL_EXCEEDS_LINE/)
   expect(findUnit(run(sold, link('lost', ['a1'])), 'a1')?.status).toBe('returned')
 })

@@ -38,7 +38,7 @@ test('a shop raises no alarm for goods that it neither sells nor has nor needs',
   expect(alarms([hat])).toEqual([0, 1, 1])
   expect(alarms([hat, { ...drink, availability: { storeIds: ['beach'] } }])).toEqual([0, 1, 1])
   expect(alarms([hat, drink])).toEqual([1, 1, 1])
-  // It has none all the same.
+  // Its status is still `out`.
   expect(stockStatus(state, hat)).toBe('out')
 })
 

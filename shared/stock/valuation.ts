@@ -99,7 +99,7 @@ function lastCostMovement(state: State, { item, variantId, storeId }: KeptSlot, 
   return undefined
 }
 
-/** Unit cost at a past time, never a later one. */
+/** Unit cost at a past time. Costs that were recorded later don't count. */
 function costAt(state: State, slot: KeptSlot, changes: SlotChanges | undefined, to: number): UnitValue {
   const { item, storeId, variantId } = slot
   if (!changes?.hasCost) return costOf(state, item, storeId, variantId)

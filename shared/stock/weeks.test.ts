@@ -39,7 +39,7 @@ function quantities(state: State): Record<string, number> {
   return Object.fromEntries(slots.filter(([, quantity]) => quantity !== 0))
 }
 
-/** What the shop began with, and every movement since. */
+/** The stock is the opening stock plus all movements since. */
 function checkQuantities(opening: State, state: State): void {
   const expected = new Map(Object.entries(quantities(opening)))
   for (const row of state.stockMovements) {
@@ -52,7 +52,7 @@ function checkQuantities(opening: State, state: State): void {
   expect(quantities(state)).toEqual(Object.fromEntries([...expected].filter(([, quantity]) => quantity !== 0)))
 }
 
-/** From the first cost of a slot on, it is worth what its movements add up to, but for what rounding leaves. */
+/** From a slot's first cost on, its value is the sum of its movements' values, apart from rounding. */
 function checkValues(state: State): void {
   for (const { item: goods, storeId, variantId, quantity } of keptSlots(state)) {
     const slot = slotKey({ itemId: goods.id, storeId, variantId })
@@ -70,7 +70,7 @@ function checkValues(state: State): void {
 const movedValue = (state: State, refId: string, sign: number) =>
   sum(state.stockMovements, (row) => (row.refId === refId && row.quantity * sign > 0 ? (row.value ?? 0) : 0))
 
-/** Freight is spread whole, and what was bought or made enters stock at all that it cost. */
+/** All charges are spread over the lines, and bought or produced goods enter the stock at their full cost. */
 function checkDocuments(state: State): void {
   for (const row of state.documents) {
     if (row.type === 'purchase_receipt') {
@@ -93,7 +93,7 @@ function checkDocuments(state: State): void {
   }
 }
 
-/** Every phone is where the stock says, or with the one customer who has it. */
+/** The serial numbers agree with the stock and with the receipts. */
 function checkSerials(state: State): void {
   const { serials = [] } = state
   expect(new Set(serials.map((row) => row.serial)).size).toBe(serials.length)
@@ -109,7 +109,7 @@ function checkSerials(state: State): void {
   expect(serials.filter((row) => row.status === 'sold')).toHaveLength(sum(kept))
 }
 
-/** What may be refused: the shop has too little of something, or a cost is what it was. */
+/** Expected refusals, such as too little stock or an unchanged cost. */
 const EXPECTED = /^(INSUFFICIENT_STOCK|COST_UNCHANGED|RECEIPT_EXCEEDS_ORDER|LANDED_COST_NO_BASIS|INVALID_ARRAY)/
 
 function attempt(state: State, record: Command): State {
@@ -144,7 +144,7 @@ it.each([
     checkDocuments(state)
     checkSerials(state)
     for (const [index, { asOf, known }] of weeks.entries()) {
-      // What the shop knew that evening is what it says of that evening now.
+      // A past valuation equals the one that was made at that time.
       expect(valuationAt(state, { asOf }).rows).toEqual(known.rows)
       const card = stockCard(
         state,

@@ -35,12 +35,12 @@ export function prepaidMonths(seed: number): { server: State; books: Books } {
   const now = () => new Date(clock).toISOString()
 
   function drawCommand(deviceId: string): DrawnCommand {
-    const [customerId, code, id] = [pick(CUSTOMERS), pick(CARDS), `p${clock}`]
-    const [customerAccount, cardAccountId, options] = [
-      `cust:${customerId}`,
-      cardAccount(code),
-      { id, customerId, deviceId, at: now() },
-    ]
+    const customerId = pick(CUSTOMERS)
+    const code = pick(CARDS)
+    const id = `p${clock}`
+    const customerAccount = `cust:${customerId}`
+    const cardAccountId = cardAccount(code)
+    const options = { id, customerId, deviceId, at: now() }
     const amount = Math.ceil(roll() * 4) * 10_000
     const kind = roll()
     if (kind < 0.1) {

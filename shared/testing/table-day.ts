@@ -162,7 +162,7 @@ const refund: Step = (till, draw, at) => {
   return tillCommand(till, 'sale.refund', { saleId, lines, reason: 'Cold', shiftId: till.drawer.shiftId }, at)
 }
 
-export function openDrawer(till: Till, at: string): Command {
+export function openTillShift(till: Till, at: string): Command {
   return tillCommand(till, 'shift.open', { id: `shift-${clockTime(at)}`, startingCash: TABLE_FLOAT }, at)
 }
 
@@ -173,7 +173,7 @@ const moveCash: Step = (till, draw, at) => {
 }
 
 /** Closes the shift with the money that is there. A terminal with a negative total has none to enter. */
-export function closeDrawer(till: Till, at: string): Command {
+export function closeTillShift(till: Till, at: string): Command {
   const { shiftId, cash, card, bank } = till.drawer
   const counts = [
     { methodId: 'card', actual: card },
@@ -182,9 +182,9 @@ export function closeDrawer(till: Till, at: string): Command {
   return tillCommand(till, 'shift.close', { id: shiftId, actualCash: cash, counts }, at)
 }
 
-const openShift: Step = (till, _draw, at) => openDrawer(till, at)
+const openShift: Step = (till, _draw, at) => openTillShift(till, at)
 /** An offline till closes its shift later, since its money isn't booked yet. */
-const closeShift: Step = (till, _draw, at) => (till.drawer.shiftId && !till.offline ? closeDrawer(till, at) : null)
+const closeShift: Step = (till, _draw, at) => (till.drawer.shiftId && !till.offline ? closeTillShift(till, at) : null)
 
 /** Each is drawn as often as it's listed. */
 const STEPS: readonly Step[] = [

@@ -38,7 +38,7 @@ export const TICKET_COMMANDS = {
     shops: shopInDataAndRow('tickets'),
     approval: voidApproval,
     endsBasket: true,
-    relayed: { carried: true, creates: true },
+    relayed: { carried: true, opensTicket: true },
   },
   'ticket.delete': {
     run: deleteTicket,
@@ -72,7 +72,7 @@ export const TICKET_COMMANDS = {
     ...BY_SERVERS,
     shops: shopInDataAndRow('tickets'),
     endsBasket: true,
-    relayed: { carried: true, creates: true },
+    relayed: { carried: true, opensTicket: true },
   },
   'ticket.claim': {
     run: claimTicket,
@@ -87,21 +87,21 @@ export const TICKET_COMMANDS = {
     needs: 'sale.complete',
     cashier: 'money',
     shops: shopInDataAndRow('tickets', 'ticketId'),
-    relayed: { atomic: true, share: true },
+    relayed: { atomic: true, partialPayment: true },
   },
   'ticket.unseePayment': {
     run: unseeTicketPayment,
     needs: 'sale.complete',
     cashier: 'money',
     shops: shopInDataAndRow('ticketPayments', 'paymentId'),
-    relayed: { atomic: true, share: true },
+    relayed: { atomic: true, partialPayment: true },
   },
   // The money leaves the drawer of the shop that took the share, whatever shop the command names.
   'ticket.refundPayment': {
     run: refundTicketPayment,
     needs: 'sale.refund',
     shops: shopInDataAndRow('ticketPayments', 'paymentId'),
-    relayed: { atomic: true, share: true },
+    relayed: { atomic: true, partialPayment: true },
   },
   'kitchen.send': {
     run: sendToKitchen,

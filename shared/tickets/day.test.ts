@@ -11,7 +11,7 @@ import { createDishBook } from '../testing/dish-book.ts'
 import { busyShop, dice } from '../testing/random-day.ts'
 import { NOON, run } from '../testing/shop.ts'
 import {
-  closeDrawer,
+  closeTillShift,
   collect,
   type Drawer,
   nextStep,
@@ -206,7 +206,7 @@ it.each([
   }
   for (const till of tills) {
     synchronize(till)
-    if (till.drawer.shiftId) work(till, closeDrawer(till, closing))
+    if (till.drawer.shiftId) work(till, closeTillShift(till, closing))
     synchronize(till)
   }
 

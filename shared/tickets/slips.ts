@@ -60,8 +60,8 @@ function assertOnSale(state: State, { itemId, variantId, modifierIds, note }: Sl
   if (variant ? variant.active === false : variants.length && !findMenuByNote(state, note)) {
     fail('KITCHEN_VARIANT_UNAVAILABLE', 'a variant on the ticket is unavailable')
   }
-  const unknown = 'KITCHEN_MODIFIER_UNAVAILABLE'
-  if (item) resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { unknown })
+  const errorCode = 'KITCHEN_MODIFIER_UNAVAILABLE'
+  if (item) resolveModifiers(state, item, modifierIds, 'ticket.modifierIds', { errorCode })
 }
 
 /** Dishes to make. A changed note on a coffee doesn't ask for another one. */

@@ -17,7 +17,7 @@ export function trainingOptions(state: State, storeId: string): TrainingOptions 
   return { enabled: enabled === true, printKitchen: printKitchen === true }
 }
 
-/** @public */
+/** Finds the session that a till has not ended yet. @public */
 export function openTrainingSession(state: State, deviceId: string): Readonly<TrainingSession> | null {
   return state.trainingSessions?.find((row) => row.deviceId === deviceId && !row.stoppedAt) ?? null
 }

@@ -96,7 +96,7 @@ export function createAccountInvites(client: InviteClient) {
     client.render()
   }
 
-  /** @public */
+  /** Opens the sheet that lists pending invitations, and sends new ones. @public */
   async function inviteSheet(): Promise<void> {
     if (!invitable()) return void client.toast(t('auth.ownerOnly'), { error: true })
     const answer = await loadForSheet(get<{ invites: Invitation[] }>('invites'))

@@ -150,7 +150,7 @@ export function createAccountSecurity(client: SecurityClient) {
     return fieldGroup(t('security.failed'), list, { help: t('security.failedHelp') })
   }
 
-  /** @public */
+  /** Opens the sheet about the security of the user's account and, for owners, of everybody's. @public */
   async function securitySheet(): Promise<void> {
     if (!canManageSecurity()) return void client.toast(t('auth.ownerOnly'), { error: true })
     const overview = await loadForSheet(get<Overview>('security'))
@@ -242,7 +242,7 @@ export function createAccountSecurity(client: SecurityClient) {
   const setPolicy = ({ dataset }: HTMLElement): Promise<void> =>
     runAndReopen(() => doneText(post('2fa/policy', { required: dataset.id }), 'security.policySaved'), securitySheet)
 
-  /** @public */
+  /** Opens the sheet for the account of another member. @public */
   async function memberSheet(staffId: string): Promise<void> {
     const sessionsRequest = get<Pick<Overview, 'sessions'>>(`sessions?staffId=${encodeURIComponent(staffId)}`)
     const answers = await loadForSheet(Promise.all([sessionsRequest, get<Overview>('security')]))

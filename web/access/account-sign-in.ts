@@ -89,7 +89,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
 
   /**
    * Resumes the workspace on this device if the same member signs in again after the server ended their session. For
-   * anybody else it is replaced, but not before its unsent commands have been sent.
+   * anybody else it is replaced, which is refused as long as it has unsent commands.
    */
   async function finishSignIn(principal = {} as Principal): Promise<void> {
     const { envelope } = client
@@ -188,7 +188,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
     client.render()
   }
 
-  /** @public */
+  /** Opens the sheet in which users change their own password. @public */
   function passwordEditor(): void {
     const ownMember = accountSession(client.envelope) ? signedInMember() : undefined
     if (!ownMember) return

@@ -26,7 +26,7 @@ export function createEnrollScreen(
   /** The shop server's address, as this device reaches it. */
   serverUrl: () => string,
 ) {
-  /** @public */
+  /** Requests a setup code for a till of the active store, and opens the sheet that shows it. @public */
   async function enrollCodeScreen(): Promise<void> {
     const hasMovedOn = watchPresses(client.page)
     const setupCode = await requestCode(client.page.activeStore)

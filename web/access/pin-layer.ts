@@ -7,7 +7,7 @@ import { roleName } from '../shell/role-name.ts'
 import { formValues } from '../ui/forms.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
-import { pinPadHtml, retryPin } from './pin-pad.ts'
+import { pinPadHtml, resetPinEntry } from './pin-pad.ts'
 
 /** A sheet that asks for a PIN above the operator's work, which then continues. */
 
@@ -103,7 +103,7 @@ export function createPinLayer(client: Pick<Client, 'state' | 'errorText'>, page
           resolve(finish())
         } catch (error) {
           confirm.disabled = false
-          retryPin(form, error)
+          resetPinEntry(form, error)
           showInForm(form, client.errorText(error))
         }
       }

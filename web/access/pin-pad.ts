@@ -100,8 +100,8 @@ function pressKey(pad: Element, key: string): void {
   field.focus({ preventScroll: true })
 }
 
-/** Clears a wrong PIN, but keeps one that was only incomplete. */
-export function retryPin(form: Element, error: unknown): void {
+/** Clears a refused PIN, and shakes the field if it was wrong. Keeps a PIN that was only incomplete. */
+export function resetPinEntry(form: Element, error: unknown): void {
   const entry = form.querySelector<HTMLElement>('.pin-entry')
   const field = form.querySelector<HTMLInputElement>('[data-pin-input]')
   if (field && codeOf(error) !== 'PIN_INPUT') field.value = ''

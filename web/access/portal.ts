@@ -1,7 +1,7 @@
 import type { AppConfig } from '../device/hardware/bridge.ts'
 import { createNotes, type NoteStore } from '../device/notes.ts'
 import { parsedAddress } from '../ui/web-address.ts'
-import { serverKey as bare } from './server-access.ts'
+import { serverKey as normalizeUrl } from './server-access.ts'
 
 /** The portal is the platform's public server. It finds the workspaces of an account and creates new ones. */
 
@@ -10,11 +10,11 @@ const LAST_SIGN_IN_KEY = 'tobrena-app-signin'
 const HTTP_URL = /^https?:\/\/[^/]/
 
 export function portalBase({ portalUrl }: AppConfig): string {
-  const configuredUrl = bare(portalUrl)
+  const configuredUrl = normalizeUrl(portalUrl)
   return HTTP_URL.test(configuredUrl) ? configuredUrl : PORTAL_URL
 }
 
-export const signupUrl = (portal: string, from: 'app' | 'console'): string => `${bare(portal)}/?from=${from}`
+export const signupUrl = (portal: string, from: 'app' | 'console'): string => `${normalizeUrl(portal)}/?from=${from}`
 
 /** False for addresses under .example, which builds without a platform have. */
 export const hasPlatform = (portal: string): boolean => !parsedAddress(portal)?.hostname.endsWith('.example')
@@ -44,7 +44,7 @@ export function writeLastSignIn(preferences: NoteStore | undefined, lastSignIn: 
 
 /** Address of the workspace's server, where a forgotten password can be reset. Empty if unknown. */
 export function knownWorkspace({ apiUrl }: LastSignIn, configured: string, portal: string): string {
-  if (HTTP_URL.test(bare(apiUrl))) return bare(apiUrl)
+  if (HTTP_URL.test(normalizeUrl(apiUrl))) return normalizeUrl(apiUrl)
   const [server, platform] = [parsedAddress(configured), parsedAddress(portal)]
-  return server && platform && server.hostname.endsWith(`.${platform.hostname}`) ? bare(configured) : ''
+  return server && platform && server.hostname.endsWith(`.${platform.hostname}`) ? normalizeUrl(configured) : ''
 }

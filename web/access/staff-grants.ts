@@ -54,8 +54,8 @@ type GrantAnswer = Partial<Omit<StaffGrant, 'staffId'>>
 /** Grants last a week, so each is renewed after a day. */
 const RENEW_WITHIN_MS = 6 * DAY_MS
 /**
- * Also the pause before a grant that the server didn't renew is requested again: rights may have changed, or the clocks
- * differ.
+ * Pause between two requests. If the server didn't renew a grant, because rights have changed or the clocks differ, it
+ * is requested again after this time.
  */
 const RENEW_INTERVAL_MS = 3_600_000
 
@@ -67,7 +67,7 @@ interface RenewedGrant {
 
 /** How long a cashier with guests waits for the server if a stored grant can open the till, too. */
 const SERVER_WAIT_MS = 5_000
-/** Used instead if the server didn't answer last time, either. */
+/** A shorter wait, if the server didn't answer last time, either. */
 const SILENT_WAIT_MS = 1_000
 /** Shows the notice about tasks after the page has been drawn. */
 const TASKS_NOTICE_MS = 50
@@ -89,6 +89,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     return member
   }
 
+  /** Counts a wrong PIN. The error that it throws tells the attempts left, or the time of the lock. */
   async function wrongPin(staffId: string): Promise<never> {
     const { remainingMs, remainingSeconds: seconds, failCount } = await lockout.recordPinFailure(staffId)
     if (remainingMs) throw failure('pin.wrongLocked', { code: 'INVALID_PIN' }, { seconds })
@@ -108,6 +109,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     }
   }
 
+  /** Requests a grant from the server, and stores it on this device, encrypted with the PIN. */
   async function openOnlineGrant(staffId: string, pin: string): Promise<StaffGrant> {
     const { grant, expiresAt = 0, rightsVersion = '' } = await requestStaffGrant(staffId, pin)
     if (!grant) throw failure('pin.denied')

@@ -13,7 +13,7 @@ import { notice } from '../ui/states.ts'
 import { activeStaff } from './active-staff.ts'
 import { isOwnersDevice } from './lent-device.ts'
 import type { PinLayer } from './pin-layer.ts'
-import { pinPadHtml, retryPin } from './pin-pad.ts'
+import { pinPadHtml, resetPinEntry } from './pin-pad.ts'
 import { opensWithDemoPin, type StaffGrants } from './staff-grants.ts'
 
 /** Asks for the operator's PIN after their access has expired. Their work then continues. */
@@ -63,7 +63,7 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
     try {
       return await authenticateStaff(String(staffId ?? ''), String(pin ?? ''), () => isFormOpen(form))
     } catch (error) {
-      retryPin(form, error)
+      resetPinEntry(form, error)
       throw error
     }
   }

@@ -6,7 +6,7 @@ export interface SessionWatcher {
    * Called after each redraw, in any workspace: the real one, a demo, training or none. `idle` is true if nobody is
    * signed in.
    */
-  shown?(page: { idle: boolean }): void
+  afterRender?(page: { idle: boolean }): void
   /** True if money was received for the current order and no other till knows of it yet. */
   holdsMoney?(): boolean
   /** Called before the workspace is removed or replaced: other tills must not reach it any more. */

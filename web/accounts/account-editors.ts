@@ -151,6 +151,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, onChange
       name: 'account-transfer',
     })
 
+  /** Closes the account, and moves its balance to another one. */
   function carryEditor(id: string): void {
     const dueField = field('dueAt', t('accounts.dueAt'), '', 'date', { full: true, help: t('accounts.dueAtHelp') })
     openEditor({

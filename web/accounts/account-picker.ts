@@ -45,6 +45,7 @@ export function createAccountPicker(client: PickerClient, document: Document) {
   let selected = ''
   let creating = false
 
+  /** True if the shop checks the holder's name before it charges an account. */
   const verifyName = (): boolean => findById(client.state.stores, page.activeStore)?.accountVerifyName === true
   const findElement = <E extends HTMLElement>(selector: string) => layer?.root.querySelector<E>(selector) ?? null
 
@@ -137,6 +138,7 @@ export function createAccountPicker(client: PickerClient, document: Document) {
       matchesAccount(client.state, row.account, text),
     ) || searchCustomers(client.state.customers, text, { limit: 1 }).rows.length > 0
 
+  /** Opens the picker. */
   function choose(newOptions: PickerOptions): void {
     closePicker()
     options = newOptions

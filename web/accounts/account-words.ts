@@ -57,7 +57,10 @@ export function chargeText(client: AccountReader, account: Account): string {
   ])
 }
 
-/** Accounts that pay for a customer before their own, such as their company's. */
+/**
+ * Accounts that pay for a customer before their own, such as their company's. Shown wherever a customer is found, so
+ * that the cashier knows whom a later tap charges (`isPayerKnown`).
+ */
 export function payersText(
   { state, page, money }: Pick<Client, 'state' | 'page' | 'money'>,
   customerId: string,
@@ -93,14 +96,14 @@ export function accountDetails({ state, page, now }: AccountReader, account: Acc
   return html`${details}${details && departure && ' · '}${departure && html`<span class="${isLate && 'is-late'}">${departure}</span>`}`
 }
 
-/** The open ones among `ids`, but for the account `id`. */
+/** Select options: the open accounts among `ids`. */
 export const openAccountOptions = (
   state: State,
-  id: string,
+  excludedId: string,
   ids: readonly string[],
 ): Array<{ id: string; name: string }> =>
   [...new Set(ids)].flatMap((accountId) => {
-    const account = accountId === id ? null : findAccount(state, accountId)
+    const account = accountId === excludedId ? null : findAccount(state, accountId)
     if (!account || account.status === 'closed') return []
     return [{ id: accountId, name: `${accountTitle(state, accountId) || accountId} · ${kindName(account.kind)}` }]
   })
@@ -110,7 +113,7 @@ type Line = Parameters<typeof titleOf>[0]
 export const lineTitle = (line: Line): string => titleOf(line, t)
 export const lineDetail = (line: Line, money: (amount: number) => string): string => detailOf(line, t, money)
 
-/** The credit limit, and what happens above it. */
+/** The credit limit, and what happens above it by the account's own rule or the shop's. */
 export function limitLine({ state, page, money }: Pick<Client, 'state' | 'page' | 'money'>, account: Account): Content {
   const { creditLimit } = account
   if (creditLimit === null) return ''

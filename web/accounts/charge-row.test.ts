@@ -12,7 +12,7 @@ const account = (id: string, kind: 'folio' | 'company', overrides: object = {}) 
 const company = (overrides?: object) => account('company', 'company', overrides)
 const room = (overrides?: object) => account('room', 'folio', overrides)
 
-/** A bill that Sari and a friend pay; the picker finds whom it is told to. */
+/** A bill that Sari and a friend pay. `change` chooses another account in the picker. */
 function bill(accounts: AccountRow[], orderType: object | null = null) {
   const customers = ['sari', 'budi'].map((id) => ({ id, name: id }) as Customer)
   const state = shop({ customers, accounts })
@@ -42,7 +42,7 @@ function bill(accounts: AccountRow[], orderType: object | null = null) {
     } as unknown as Args[1],
   )
   return {
-    /** Whether a tap on the method may take the money, and whom it charges. */
+    /** Returns whether a tap on the method charges at once, and the account that it charges. */
     tap: (index: 0 | 1 = 0) => [
       !extra.onMethodChosen?.(rows[index], session),
       extra.paymentData?.(rows[index], session).accountId ?? 'own',

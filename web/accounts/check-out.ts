@@ -45,6 +45,7 @@ export function createCheckOut(
 ) {
   const { money } = client
 
+  /** Opens the check-out of a guest. */
   const departureSheet = (id: string) => showLatest(id, (statement) => showSheet(id, statement))
 
   function showSheet(id: string, statement: AccountStatement): void {

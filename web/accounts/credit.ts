@@ -45,7 +45,10 @@ export function createCredit(client: CreditClient, { payOut, continueCheckOut }:
     return client.can('cash.move') ? [payRow, strikeRow] : [strikeRow]
   }
 
-  /** The reference is created once per sheet, so that sending it again doesn't charge twice. */
+  /**
+   * Returns a function that charges the account. Its reference is created once per sheet, so that sending it again
+   * doesn't charge twice.
+   */
   function createCharge(accountId: string) {
     const reference = client.uid()
     return async (amount: number, label: string): Promise<void> => {

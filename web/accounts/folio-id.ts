@@ -1,6 +1,9 @@
 const MAX_UID_LENGTH = 24
 
-/** Ids of opened accounts begin with a kind, and have letters, digits and dashes only. */
+/**
+ * Returns a function that turns a unique id into one for an account that is opened: the prefix, then letters, digits
+ * and dashes only.
+ */
 const prefixedId = (prefix: string) => (uid: string) =>
   `${prefix}-${uid.replace(/[^a-zA-Z0-9-]/g, '').slice(0, MAX_UID_LENGTH)}`
 

@@ -127,6 +127,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
       .concat('\n')
   }
 
+  /** Shows the receipt of the settlement `id`. */
   function settlementSheet(accountId: string, id: string, amount: number): void {
     const text = settlementText(accountId, amount)
     receipts.set(id, { accountId, text })

@@ -15,7 +15,7 @@ export function createShowLatest(
   const currentModal = () => document.querySelector('#modal-root .modal')
   const figuresKey = ({ closing, lines }: AccountStatement) => JSON.stringify([closing, lines])
 
-  return function latest(id: string, draw: (statement: AccountStatement) => unknown): void {
+  return function showLatest(id: string, draw: (statement: AccountStatement) => unknown): void {
     const initial = localStatement(id)
     draw(initial)
     const sheet = currentModal()

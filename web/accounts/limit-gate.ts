@@ -33,6 +33,7 @@ export function createLimitGate(
   const { page, money } = client
   let openGate: OpenGate | null = null
 
+  /** Asks whether to charge an `amount` that exceeds the limit. `balance` is the account's debt before it. */
   function limitGate(account: Account, balance: number, amount: number): Promise<GateAnswer> {
     const limit = account.creditLimit ?? 0
     const policy = limitPolicyOf(client.state, account, page.activeStore)
@@ -48,7 +49,7 @@ export function createLimitGate(
       policy === 'warn'
         ? ghost(t('folios.limit.continue'), 'limit-continue')
         : ghost(t('folios.limit.raise'), 'limit-raise', { icon: 'lock' })
-    // The amount above the limit is paid now.
+    // Charges what is left of the limit. The button names the rest, which is paid now.
     const hint = html`<small>${t('folios.limit.partHint', { amount: money(availableCredit) })}</small>`
     const partButton = primary(
       labelWithAmount([t('folios.limit.part'), hint], money(amount - availableCredit)),

@@ -169,7 +169,6 @@ export function createReceivables(client: ReceivablesClient, { document, served,
       report
         ? list(rows.slice(0, client.page.listLimit))
         : !error && html`<section class="panel" aria-label="${t('accounts.loading')}">${skeleton()}</section>`,
-      // The most overdue rows come first.
       showMore(rows.length, client.page.listLimit) || null,
     )
   }

@@ -69,7 +69,10 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     findById(methods, methodId)
   const isCash = (sheet: SettleOptions & SettleInput) => selectedMethod(sheet)?.type === 'cash'
 
-  /** Rounds cash down to the shop's smallest coin. The rest stays on the account. */
+  /**
+   * Rounds cash down to the shop's smallest coin: the rest stays on the account. A debt smaller than that coin isn't
+   * rounded.
+   */
   function payableAmount(due: number, method: PaymentMethod | undefined): number {
     const step = method?.type === 'cash' ? (storeCashRounding(client.state, client.page.activeStore)?.step ?? 1) : 1
     return due - (due % step) || due
@@ -198,6 +201,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     })
   }
 
+  /** Opens the sheet, which hands the money to `send`. Throws if nothing is owed. */
   function settleSheet(options: SettleOptions): void {
     const [first] = options.methods
     const due = receivableBalance(client.state, options.accountId)
@@ -241,8 +245,8 @@ export function createSettleSheet(client: SettleClient, document: Document) {
   ]
 
   /**
-   * Two payments of one amount with one reference are recorded once. The second is refused: that money stays with the
-   * payer.
+   * The shop records payments of the same amount and reference once, and ignores the second. This refuses it, so that
+   * the payer keeps that money.
    */
   function assertRecorded(id: string): void {
     const { valueReceipts = [] } = client.state

@@ -129,7 +129,8 @@ export function createDispatcher(deps: DispatchDeps) {
   }
 
   function hasExpired(options: CommandOptions): boolean {
-    const [grant, now] = [signingGrant(options), Date.parse(deps.now())]
+    const grant = signingGrant(options)
+    const now = Date.parse(deps.now())
     // Grants without an expiry belong to a manager who has just entered their PIN.
     if (!grant?.expiresAt || Number(grant.expiresAt) > now) return false
     const error = deps.clockError()

@@ -42,7 +42,7 @@ const platform: Platform = {
 export function startProgram(opened: () => void): void {
   const app = createApp(platform, { query, opened, registerWorker: native ? () => undefined : offline.registerWorker })
   // The Android app updates itself.
-  if (!native) app.extensions.add('session', { shown: ({ idle }) => offline.afterRender(idle && app.isAtRest) })
+  if (!native) app.extensions.add('session', { afterRender: ({ idle }) => offline.afterRender(idle && app.isAtRest) })
   Object.assign(globalThis, { TobrenaBack: app.handleBack })
   void app.start()
 }

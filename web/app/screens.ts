@@ -35,9 +35,7 @@ function assertOwnPagesOnly(screen: Screen, pages: readonly string[]): void {
   const places = [...input, ...change, ...focus, ...enter].map((listener) => listener.in)
   const foreign = places.find((place) => place.startsWith('page:') && !pages.includes(place.slice('page:'.length)))
   if (foreign || screen.slots) {
-    throw new Error(
-      `What the screen of ${pages} adds to ${foreign ?? 'slots'} belongs in what its subject brings at once`,
-    )
+    throw new Error(`The late screen of ${pages} adds to ${foreign ?? 'slots'}: its subject must do that in \`start\``)
   }
   for (const part of parts) assertOwnPagesOnly(part, pages)
 }

@@ -84,7 +84,7 @@ export function createShop(core: Core, { access, language, screens, act }: ShopD
     cancelDraw()
     draw()
     const idle = !client.envelope || access.signInBlocked() || identity.locked()
-    for (const watcher of core.extensions.at('session')) watcher.shown?.({ idle })
+    for (const watcher of core.extensions.at('session')) watcher.afterRender?.({ idle })
   }
 
   if (page.defaultView) till.scan.installScans(page.defaultView)

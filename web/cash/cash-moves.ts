@@ -94,8 +94,8 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
   }
 
   /**
-   * A refused sale may have moved cash in this shift that no count expects. Our own server knows it from `came`; for
-   * any other, the amount is adjusted by it.
+   * The movement to record. A refused sale may have moved cash in this shift that its expected cash doesn't include:
+   * our own server adds it from `came`, and for any other the amount is adjusted by it.
    */
   function bookedCashOut(movement: CashOut): CashOut {
     if (isOwnServer(client.envelope)) return movement
@@ -125,6 +125,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     if (!(await isOwed())) throw new Error(t('payBack.notOwed'))
   }
 
+  /** Opens a sheet to give money back in cash, out of the drawer of the current shift. */
   function payOut({
     amount,
     reason,
@@ -187,6 +188,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     })
   }
 
+  /** Opens the sheet to put money into the drawer of the current shift, or to take it out. */
   function cashMove(): void {
     const shift = requireShift()
     if (!shift) return

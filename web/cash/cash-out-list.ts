@@ -54,9 +54,9 @@ export function createCashOutList(client: CashOutClient, { reasonLabel }: CashOu
   function filterByCategory(select: HTMLInputElement): void {
     const list = select.closest('.cash-outs')
     const rows = [...(list?.querySelectorAll<HTMLElement>('[data-group]') ?? [])]
-    for (const entry of rows) entry.hidden = Boolean(select.value) && entry.dataset.group !== select.value
+    for (const row of rows) row.hidden = Boolean(select.value) && row.dataset.group !== select.value
     const emptyText = list?.querySelector<HTMLElement>('.muted')
-    if (emptyText) emptyText.hidden = rows.some((entry) => !entry.hidden)
+    if (emptyText) emptyText.hidden = rows.some((row) => !row.hidden)
   }
 
   const change: readonly FieldListener[] = [{ in: 'anywhere', on: '[data-cash-outs]', run: filterByCategory }]

@@ -134,6 +134,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
     form.querySelector('.modal-body')?.scrollTo(0, 0)
   }
 
+  /** Returns from the review to the count. */
   const closeEdit = (form: HTMLFormElement): void => showStep(form, 'count')
 
   /** A till that lacks the first sales of a long shift can't compare the count with anything. */
@@ -255,6 +256,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
       <button type="submit" class="primary" data-close="submit">${t('shift.closeNext')}</button>
     </div>`
 
+  /** Opens the sheet to count and close a shift. */
   function closeShift(shiftId: string): void {
     const { state } = client
     const shift = findById(state.shifts, shiftId)

@@ -33,9 +33,9 @@ const sheet: CountSheet = {
   money,
 }
 
-function read(values: CountValues, more: Partial<CountSheet> = {}): unknown {
+function read(values: CountValues, overrides: Partial<CountSheet> = {}): unknown {
   try {
-    return readCount({ ...sheet, ...more }, { note: '', ...values })
+    return readCount({ ...sheet, ...overrides }, { note: '', ...values })
   } catch (error) {
     return (error as Error).message
   }

@@ -49,6 +49,7 @@ export function createShiftDetail(client: ShiftDetailClient, deps: ShiftDetailDe
       ${canClose && primary(t('shifts.close'), 'close-shift', shift.id)}`
   }
 
+  /** Opens the sheet of an open shift, or the report of a closed one. */
   function shiftDetail(shiftId: string): unknown {
     const shift = findById(client.state.shifts, shiftId)
     if (!shift) throw new Error(t('error.UNKNOWN_SHIFT'))

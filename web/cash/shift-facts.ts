@@ -19,7 +19,7 @@ export function shiftOpenedAt(shift: Shift & { createdAt?: string; at?: string }
 
 export const openingTimeText = (shift: Shift): string => formatDate(shiftOpenedAt(shift))
 
-/** Sales that weren't voided, and their total less refunds, as the Z report will count them. */
+/** The number of sales that weren't voided, and their total less refunds, as the Z report will count them. */
 export function shiftSales(state: State, shiftId: string): { receipts: number; total: number } {
   const voided = voidedSaleIds(state)
   const sales = rowsWith(state.sales, 'shiftId', shiftId)

@@ -46,7 +46,7 @@ export const DRAWER_ACTIONS = [
 
 export interface ShiftOpenDeps {
   /** Opens the form of a first member of the team. */
-  newMember(saved: () => unknown): unknown
+  newMember(onSaved: () => unknown): unknown
 }
 
 export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
@@ -95,7 +95,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   /** Owners and managers open shifts for anyone, unless shifts are personal; others only for themselves. */
   const canOpenForAnyone = () => !hasPersonalShifts() && runsShop(client.role())
   /** The owner's key is no staff member, so there is no shift of its own to open. */
-  const hasNoOwnShift = () => !canOpenForAnyone() && !findById(activeStaff(), client.actor())
+  const hasNobodyToOpenFor = () => !canOpenForAnyone() && !findById(activeStaff(), client.actor())
 
   function operatorField(name: string, staff: readonly Staff[]): Markup {
     const actor = client.actor()
@@ -158,6 +158,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     return t(canClose ? 'shift.tillBusy' : 'shift.tillBusyManager', { name: staffName(state, staffId) })
   }
 
+  /** A message for a cashier who can't open a shift, because a colleague's is still open on this till. */
   function tillBusy(): { title: string; text: string } | undefined {
     const shift = findBlockingShift()
     const name = shift && staffName(client.state, shift.staffId)
@@ -183,7 +184,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
       const create = client.role() === 'owner' && primary(t('shift.gateCreateStaff'), 'shift-create-staff')
       return gatePanel(t('shift.gateTitle'), t('shift.gateHint'), html`${notice(t('shift.noStaff'), 'warn')}${create}`)
     }
-    if (hasNoOwnShift()) return gatePanel(t('shift.gateTitle'), t('app.pinRequired'), switchUserButton())
+    if (hasNobodyToOpenFor()) return gatePanel(t('shift.gateTitle'), t('app.pinRequired'), switchUserButton())
     return gatePanel(
       t('shift.gateTitle'),
       t(canOpenForAnyone() ? 'shift.gateHint' : 'shift.gateHintOwn'),
@@ -210,7 +211,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     const busy = findBlockingShift()
     if (busy) throw new Error(tillBusyText(busy))
     if (!client.can('shift.manage')) throw new Error(t('auth.roleDenied'))
-    if (hasNoOwnShift()) throw new Error(t('app.pinRequired'))
+    if (hasNobodyToOpenFor()) throw new Error(t('app.pinRequired'))
     const warning = elsewhereWarning(client.actor())
     const body = html`${notice(t('shift.openNotice'))}
       <div data-shift-elsewhere role="status" ${warning === '' && html`hidden`}>${warning}</div>

@@ -125,10 +125,10 @@ describe('the gate', () => {
     ['sale-receipt', true, []],
   ])('%s, where a shift is asked for: %s, shows %j first', async (action, requireShift, shown) => {
     const { shifts, sheets } = createClient(base({ requireShift }), 'ana')
-    const told: string[] = []
-    expect(shifts.openShiftFirst(action, () => told.push('then it'))).toBe(shown.length > 0)
+    const log: string[] = []
+    expect(shifts.openShiftFirst(action, () => log.push('then it'))).toBe(shown.length > 0)
     await sheets[0]?.submit?.(formOf({ staffId: 'ana', startingCash: '' }))
-    expect([...sheets.map(({ title }) => title), ...told]).toEqual(shown)
+    expect([...sheets.map(({ title }) => title), ...log]).toEqual(shown)
   })
 
   test('a member with a shift on another till is warned, and may open all the same', async () => {
@@ -215,16 +215,16 @@ test('slips of a way that guests used at another till meanwhile are asked for be
   const later = run(before, command('sale.complete', { lines: [{ itemId: 'tea', quantity: 1 }], payments }))
   Object.assign(client, { sync: async () => void Object.assign(client, { state: later }) })
   shifts.closeShift('s-ana')
-  const place = { innerHTML: '', hidden: true }
+  const container = { innerHTML: '', hidden: true }
   const form = Object.assign(formOf({ actualCash: '100000', 'slip-edc': '5000' }), {
     dataset: { closeStep: 'review' },
-    querySelector: (what: string) => (what === '[data-close="slips"]' ? place : null),
+    querySelector: (what: string) => (what === '[data-close="slips"]' ? container : null),
     closest: () => null,
   })
   await expect(sheets[0]?.submit?.(form)).rejects.toMatchObject({ field: 'slip-qris' })
   expect(sent).toEqual([])
   expect(form.dataset).toEqual({})
-  expect(place.innerHTML).toContain('name="slip-qris"')
+  expect(container.innerHTML).toContain('name="slip-qris"')
 })
 
 test('the count of a shift that nobody closed for weeks knows its first sales, which the till no longer keeps', async () => {
@@ -248,20 +248,20 @@ test('without the first sales of a long shift nothing is said of what its drawer
   const state = run({ ...base({ showExpectedAtClose: true }), stores }, openFor('ana'))
   const history = { partial: true, from: '2026-04-01T16:00:00.000Z' }
   const { client, shifts, sheets, sent, reports } = createClient({ ...state, history }, 'ana')
-  const told: string[] = []
-  client.toast = (message) => void told.push(message)
+  const log: string[] = []
+  client.toast = (message) => void log.push(message)
   shifts.closeShift('s-ana')
   const seen = `${shifts.pages.shifts().text}${sheets[0]?.body}`
   expect(seen).toContain('This device lacks the first sales of this shift')
   expect(seen).not.toContain('Expected cash')
 
   const confirm = (values: Record<string, string>) => {
-    const own = { dataset: { closeStep: 'review' }, querySelector: () => null, closest: () => null }
-    return sheets[0]?.submit?.(Object.assign(formOf(values), own))
+    const formStub = { dataset: { closeStep: 'review' }, querySelector: () => null, closest: () => null }
+    return sheets[0]?.submit?.(Object.assign(formOf(values), formStub))
   }
   await expect(confirm({ actualCash: '100000' })).rejects.toThrow('The difference is not known yet')
   await confirm({ actualCash: '100000', differenceReason: 'None known' })
-  expect([sent.length, reports, told.length]).toEqual([1, [], 1])
+  expect([sent.length, reports, log.length]).toEqual([1, [], 1])
 })
 
 test('on a slow network the count opens at once, so that none comes late over one that was begun', () => {
@@ -373,7 +373,7 @@ describe('petty cash', () => {
     ['can’t be asked about', { isHeard: false }, 0, 0, 'needs a connection'],
     ['is known here alone', { isHeard: false, isOursAlone: true }, 1, 1, ''],
     ['was given up while the shop was asked', { isLeft: true }, 1, 0, ''],
-  ])('money that others may hand out too leaves the drawer once: it %s', async (_what, now, asked, count, said) => {
+  ])('money that others may hand out too leaves the drawer once: it %s', async (_what, now, asked, count, message) => {
     const { isOursAlone = false, isHeard = true, isLeft = false, isSlow = false } = now as Record<string, boolean>
     let { isOwed = true } = now as { isOwed?: boolean }
     const { client, sheets, sent } = createClient(state, 'ana')
@@ -384,13 +384,13 @@ describe('petty cash', () => {
       form.isConnected = !isLeft
     }
     const money = { amount: 5_000, reason: 'Paid twice', moneyId: 'share-1', afterPayout() {} }
-    const agreed: string[] = []
+    const rehearsals: string[] = []
     const command: typeof client.command = async (type, data, options) => {
-      const made = await client.command(type, data, options)
-      if (!options?.rehearse) return made
-      agreed.push(type)
+      const record = await client.command(type, data, options)
+      if (!options?.rehearse) return record
+      rehearsals.push(type)
       if (isSlow) isOwed = false
-      return { ...made, approval: { staffId: 'mia', actions: ['cash.out'] as never } }
+      return { ...record, approval: { staffId: 'mia', actions: ['cash.out'] as never } }
     }
     createCashMoves({ ...client, sync, command }, deps).payOut({
       ...money,
@@ -398,9 +398,9 @@ describe('petty cash', () => {
       isOnlyKnownHere: () => isOursAlone,
     })
     const handed = Promise.resolve(sheets[0]?.submit?.(form)).then(() => '', String)
-    expect(await handed).toContain(said)
+    expect(await handed).toContain(message)
     // No manager is asked for what is refused in any case.
-    expect([agreed.length, sent.length]).toEqual([asked, count])
+    expect([rehearsals.length, sent.length]).toEqual([asked, count])
   })
 
   test.each([
@@ -418,10 +418,10 @@ describe('petty cash', () => {
       { methodId: 'cash', amount: inCash },
     ]
     const amount = inCash + byCard
-    const agreed: unknown[] = []
+    const rehearsals: unknown[] = []
     const sums: unknown[] = []
     const command: typeof client.command = (type, data, options) => {
-      if (options?.rehearse) agreed.push([data, options.word])
+      if (options?.rehearse) rehearsals.push([data, options.word])
       sums.push(refundedAmount(state, { type, data, at: '' }))
       return client.command(type, data, options)
     }
@@ -429,7 +429,7 @@ describe('petty cash', () => {
     createCashMoves({ ...client, command }, deps).payOut(money)
     await sheets[0]?.submit?.(formOf({}))
     const word = inCash < 0 ? `${formatMoney(-inCash)} of it went out with the refused sale already.` : ''
-    expect(agreed).toEqual([[expect.objectContaining({ amount }), word]])
+    expect(rehearsals).toEqual([[expect.objectContaining({ amount }), word]])
     // One PIN is enough for what is sent then.
     expect(Math.max(...sums.map(Number))).toBe(sums[0])
     expect(sent).toEqual(moved.map((amount) => ['cash.move', expect.objectContaining({ amount })]))

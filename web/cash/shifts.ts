@@ -21,13 +21,16 @@ export interface ShiftDeps extends ShiftOpenDeps, ShiftDetailDeps, Pick<ShiftClo
 export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
   const open = createShiftOpen(client, deps)
   const { shiftDetail, shiftFacts } = createShiftDetail(client, deps)
-  /** Without the sales of its first weeks a long shift seems to have too much cash. No count waits for the network. */
+  /**
+   * Without its first sales, a long shift seems to have too much cash. If they can't be fetched, the count goes on
+   * without them.
+   */
   const readShift = (shiftId: string) => deps.ensureShift(shiftId).catch(() => undefined)
   const close = createShiftClose(client, { refusedNotice: deps.refusedNotice, shiftDetail, readShift })
   const page = createShiftPage(client, shiftFacts)
 
   let requestedKey = ''
-  /** Fetches missing sales of a long shift, once unless the network failed. */
+  /** Fetches the first sales of a long shift once each time that they are missing, and again if the network failed. */
   async function completeSums(shift: Shift): Promise<void> {
     const { state } = client
     const key = `${shift.id} ${hasAllReceipts(state, shift)}`

@@ -35,7 +35,10 @@ const NARROW_COLUMNS = 32
 const WIDE_COLUMNS = 48
 
 export function createZSheet(client: ZClient, deps: ZSheetDeps) {
-  /** The report as it stands now. Its code comes when one is first opened: selling doesn't need it. @public */
+  /**
+   * Builds the report from the current state. Its code is loaded when a report is first opened, since selling doesn't
+   * need it. @public
+   */
   async function zReport(shiftId: string): Promise<ZDocument> {
     const [{ shiftReport }, { zReportDocument }] = await Promise.all([
       import('../../shared/reports/shift.ts'),
@@ -65,10 +68,10 @@ export function createZSheet(client: ZClient, deps: ZSheetDeps) {
   }
 
   async function showZReport(shiftId: string): Promise<void> {
-    const paper = await zReport(shiftId)
+    const report = await zReport(shiftId)
     const { state } = client
     const shift = findById(state.shifts, shiftId) as Shift
-    const body = html`<div class="z-sheet"><div class="receipt-paper">${paper.html}</div><div class="z-side">${shift.difference !== undefined && differenceLine(shift.difference, client.money)}${deps.cashOutList(shift)}${deps.pluginContent(shift)}</div></div>
+    const body = html`<div class="z-sheet"><div class="receipt-paper">${report.html}</div><div class="z-side">${shift.difference !== undefined && differenceLine(shift.difference, client.money)}${deps.cashOutList(shift)}${deps.pluginContent(shift)}</div></div>
       <div class="sheet-foot">${ghost(t('receipt.share'), 'share-zreport', { id: shiftId, icon: 'share' })}${primary(t('common.print'), 'print-zreport', shiftId, { icon: 'print' })}</div>`
     client.showModal(t('zreport.modalTitle'), body, null, {
       footer: false,

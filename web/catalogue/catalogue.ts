@@ -1,7 +1,7 @@
 import type { ActionTable, Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
-import type { LabelTicks } from '../stock/label-selection.ts'
+import type { LabelSelection } from '../stock/label-selection.ts'
 import { classes, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { type Buttons, ghost, listRow, type Option, primary, tabs } from '../ui/kit.ts'
@@ -26,7 +26,7 @@ const TABS = ['items', 'categories', 'taxes', 'discounts', 'promotions', 'paymen
 type Tab = (typeof TABS)[number]
 
 interface CatalogueDeps extends ItemListDeps, ItemFormDeps, PaymentMethodsDeps, PeopleDeps {
-  labels: LabelTicks
+  labels: LabelSelection
 }
 
 export function createCatalogue(client: Client, deps: CatalogueDeps) {

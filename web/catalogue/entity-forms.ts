@@ -41,7 +41,7 @@ export interface EntityForm {
   read?(record: PlainObject, form: HTMLFormElement, row: FormRow): PlainObject | Promise<PlainObject>
   change?: readonly SheetListener[]
   /** Called after a new record was saved. */
-  added?(id: string): void
+  onAdded?(id: string): void
 }
 
 /** Functions, so that the texts follow the language. */
@@ -50,9 +50,9 @@ export type EntityForms = Readonly<Record<string, () => EntityForm>>
 export interface EditOptions {
   /** Fields of a new record. */
   prefill?: object
-  saved?(id: string): unknown
+  onSaved?(id: string): unknown
   /** Opens a dialog: cancelling it returns to the sheet below. */
-  over?: true
+  asDialog?: true
 }
 
 type EntityClient = Pick<Client, 'state' | 'command' | 'roleId' | 'uid' | OpensSheets>
@@ -85,12 +85,12 @@ function readRecord({ fields }: EntityForm, form: HTMLFormElement): PlainObject 
 }
 
 export function createEntityForms(client: EntityClient, forms: EntityForms) {
-  function editEntity(entity: string, id?: string, { prefill, saved, over }: EditOptions = {}): void {
+  function editEntity(entity: string, id?: string, { prefill, onSaved, asDialog }: EditOptions = {}): void {
     const description = forms[entity]?.()
     if (!description) throw new Error(t('edit.unknownType'))
     const stored = findById(rowsOf<FormRow>({ ...client.state }, entity), id)
     const row: FormRow = { ...prefill, ...stored, id: stored?.id ?? client.uid() }
-    const { label, fields, extraContent, read, added, change = [] } = description
+    const { label, fields, extraContent, read, onAdded, change = [] } = description
 
     const body = html`${fields.map((formField) => renderField(formField, row))}${extraContent?.(row)}${stored && deleteButton(entity, row.id)}`
     const submit = async (form: HTMLFormElement) => {
@@ -99,14 +99,14 @@ export function createEntityForms(client: EntityClient, forms: EntityForms) {
       await saveEntity(client, entity, stored, { ...completeRecord, id: row.id })
       client.closeModal()
       client.render()
-      saved?.(row.id)
+      onSaved?.(row.id)
       client.toast(t('edit.saved', { label }))
-      if (!stored) added?.(row.id)
+      if (!stored) onAdded?.(row.id)
     }
     client.showModal(`${t(stored ? 'common.edit' : 'common.add')} · ${label}`, body, submit, {
       name: `edit-${entity}`,
       change,
-      ...(over && { kind: 'dialog' }),
+      ...(asDialog && { kind: 'dialog' }),
       // A name may already be known from a search.
       ...(prefill && { autofocus: `[name="${row.name ? 'phone' : 'name'}"]` }),
     })

@@ -5,7 +5,7 @@ import { stockOf } from '../../shared/stock/ledger.ts'
 import { type StockStatus, stockStatus } from '../../shared/stock/thresholds.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, getLanguage, t } from '../i18n.ts'
-import type { LabelTicks } from '../stock/label-selection.ts'
+import type { LabelSelection } from '../stock/label-selection.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { type LiveMarkup, live } from '../ui/live.ts'
@@ -22,7 +22,7 @@ export interface ItemListDeps {
   /** The price that customers pay. If there are variants, the item's own price doesn't count. */
   priceLabel(item: Item): string
   /** Checkboxes to select items for label printing. */
-  labels: Pick<LabelTicks, 'isSelected' | 'checkbox' | 'headerCheckbox'>
+  labels: Pick<LabelSelection, 'isSelected' | 'checkbox' | 'headerCheckbox'>
 }
 
 interface CachedRow {

@@ -179,13 +179,13 @@ export function createItemsCSV(client: CsvClient) {
 
   let importedText = ''
 
-  function reviewImport(corrected = false): void {
+  function reviewImport(usesHints = false): void {
     const { state, page, uid } = client
-    const result = itemImport(importedText, state, { uid, at: client.now(), corrected, storeId: page.activeStore })
+    const result = itemImport(importedText, state, { uid, at: client.now(), usesHints, storeId: page.activeStore })
     const { rows, errors, categories } = result
     const isReady = !errors.length && rows.length > 0
     const correctButton =
-      !corrected && errors.some(({ cell }) => cell) && ghost(t('import.readSo'), 'import-corrected', { icon: 'check' })
+      !usesHints && errors.some(({ cell }) => cell) && ghost(t('import.readSo'), 'import-corrected', { icon: 'check' })
 
     async function importRows(): Promise<void> {
       if (!isReady) throw new Error(t('import.fixErrors'))
@@ -197,7 +197,7 @@ export function createItemsCSV(client: CsvClient) {
       finishSheet(client, t('import.done', { count: rows.length }))
     }
 
-    const body = html`${summaryNotice(result)}${namesakesNotice(result)}${freeItemsNotice(result)}${outOfStockNotice(result)}${keptStockNotice(result)}${errorList(result, corrected)}${correctButton}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
+    const body = html`${summaryNotice(result)}${namesakesNotice(result)}${freeItemsNotice(result)}${outOfStockNotice(result)}${keptStockNotice(result)}${errorList(result, usesHints)}${correctButton}${preview(result)}<small class="field-help">${t('import.columnsHelp')}</small>`
     client.showModal(t('import.title'), body, importRows, {
       wide: true,
       submit: t('import.submit'),

@@ -1,4 +1,4 @@
-import type { GroupCells } from '../../shared/catalogue/group-cards.ts'
+import { type GroupCells, MAX_GROUP_PICKS } from '../../shared/catalogue/group-cards.ts'
 import { groupUsers } from '../../shared/catalogue/modifiers.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
@@ -26,7 +26,6 @@ import { priceCells, readPriceCells } from './item-rows-section.ts'
 /** Option groups in the item form, such as milk or sides: one card per group. Several items can share a group. */
 
 const MAX_NAME_LENGTH = 80
-const MAX_PICKS = 100
 
 export function createOptionGroups(client: Pick<Client, 'state' | 'uid'>) {
   const groups = () => client.state.modifierGroups ?? []
@@ -48,13 +47,13 @@ export function createOptionGroups(client: Pick<Client, 'state' | 'uid'>) {
           attrs: { maxlength: MAX_NAME_LENGTH, ...SHOWN_WHEN_FOLDED },
         }),
         selectCell({ col: 'kind', label: t('group.selection'), value: selection }, kinds),
-        numberCell({ col: 'min', label: t('group.min'), value: min, min: 0, max: MAX_PICKS }),
+        numberCell({ col: 'min', label: t('group.min'), value: min, min: 0, max: MAX_GROUP_PICKS }),
         numberCell({
           col: 'max',
           label: t('group.max'),
           value: isSingle ? 1 : max,
           min: 0,
-          max: MAX_PICKS,
+          max: MAX_GROUP_PICKS,
           attrs: { readonly: isSingle },
         }),
         rowTools({ removeLabel: t('group.detach') }),

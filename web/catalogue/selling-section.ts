@@ -1,4 +1,10 @@
-import type { ChoiceCells, SellingCells, StepCells } from '../../shared/catalogue/selling-rules.ts'
+import {
+  type ChoiceCells,
+  MAX_DISCOUNT_PERCENT,
+  MAX_STEP_PICKS,
+  type SellingCells,
+  type StepCells,
+} from '../../shared/catalogue/selling-rules.ts'
 import { findById, isActive } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'
 import type { MenuChoice, MenuStep } from '../../shared/schemas/menus.ts'
@@ -26,9 +32,7 @@ import {
 /** Selling rules in the item form: negotiable price, stores, hours and set menu. */
 
 const DEFAULT_DISCOUNT_PERCENT = 20
-const MAX_DISCOUNT_PERCENT = 90
 const MAX_STEP_NAME_LENGTH = 80
-const MAX_PICKS = 10
 
 interface Choice {
   id: string
@@ -138,8 +142,8 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
           value: name,
           attrs: { maxlength: MAX_STEP_NAME_LENGTH, ...SHOWN_WHEN_FOLDED },
         }),
-        numberCell({ col: 'min', label: t('menu.editor.min'), value: min, min: 0, max: MAX_PICKS }),
-        numberCell({ col: 'max', label: t('menu.editor.max'), value: max, min: 1, max: MAX_PICKS }),
+        numberCell({ col: 'min', label: t('menu.editor.min'), value: min, min: 0, max: MAX_STEP_PICKS }),
+        numberCell({ col: 'max', label: t('menu.editor.max'), value: max, min: 1, max: MAX_STEP_PICKS }),
         rowTools({ removeLabel: t('menu.editor.removeStep'), canMove: false }),
       ]}</div>`,
       rowList('choices', rows.length ? rows.map(choiceRow) : choiceRow()),

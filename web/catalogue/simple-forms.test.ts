@@ -17,7 +17,7 @@ test('the first restaurant tax of a shop goes on what it sells once its owner sa
     render: () => undefined,
     toast: () => undefined,
   } as never)
-  forms.taxes().added?.('pb1')
+  forms.taxes().onAdded?.('pb1')
   expect(sent).toEqual([])
   await add()
   expect(sent).toEqual([['entity.import', 2]])

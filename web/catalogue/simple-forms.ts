@@ -39,7 +39,10 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
     return fieldGroup(t('avail.categoryHours'), times, { help: t('avail.categoryHoursHelp') })
   }
 
-  /** The form shows the first window only. If its hours stay the same, the stored windows aren't changed. */
+  /**
+   * The form shows the first window only. Returns undefined if its hours stay the same, so that the stored windows
+   * aren't changed, and null to remove them.
+   */
   function saleWindows(form: HTMLFormElement, stored: readonly CategoryWindow[] = []) {
     const [startTime, endTime] = [formText(form, 'saleStart'), formText(form, 'saleEnd')]
     const [first] = stored
@@ -125,7 +128,7 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
         },
       },
     ],
-    added: offerTaxForAllItems,
+    onAdded: offerTaxForAllItems,
   })
 
   // ---------- discounts ----------

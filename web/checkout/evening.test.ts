@@ -222,7 +222,7 @@ function evening(seed: number) {
     )
     const lines = voided ? allRefundEntries(sale) : some
     if (!lines.length) return
-    const { qris: another, selected } = refundMethods(state, sale, t, now)
+    const { needsOtherMethod: another, selected } = refundMethods(state, sale, t, now)
     const by = voided && !another ? AS_PAID : selected
     // Refused, for example, if a gift card was already spent.
     const back = nullIfRefused(() => planRefund(state, sale, { lines, by, at: now, voided }))

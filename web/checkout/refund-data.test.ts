@@ -28,8 +28,8 @@ function sold(payments: PaymentInput[]): { state: State; sale: SaleRow } {
 test('money goes back the way it came, but never through the QRIS code', () => {
   const choice = (...payments: PaymentInput[]) => {
     const { state, sale } = sold(payments)
-    const { qris, selected, options } = refundMethods(state, sale, t, NOON)
-    return [qris, selected, options.map((option) => option.name)]
+    const { needsOtherMethod, selected, options } = refundMethods(state, sale, t, NOON)
+    return [needsOtherMethod, selected, options.map((option) => option.name)]
   }
   expect(choice({ methodId: 'card', amount: 65_000 })).toEqual([false, 'card', ['CASH', 'CARD']])
   expect(choice({ methodId: 'card', amount: 60_000 }, { methodId: 'cash', amount: 5_000 })).toEqual([
@@ -72,7 +72,10 @@ test('a sale corrected to QRIS asks where its money goes', () => {
   const { state, sale } = sold([{ methodId: 'cash', amount: 65_000 }])
   const payments = [{ methodId: 'qris', amount: 65_000, verified: true }]
   const repaid = run(state, command('sale.repay', { id: 'r1', saleId: 's1', payments, reason: 'Wrong button' }))
-  expect(refundMethods(repaid, correctedSale(repaid, sale), t, NOON)).toMatchObject({ qris: true, selected: 'cash' })
+  expect(refundMethods(repaid, correctedSale(repaid, sale), t, NOON)).toMatchObject({
+    needsOtherMethod: true,
+    selected: 'cash',
+  })
 })
 
 test('a sale that was paid in cash after all was paid in coins that there are', () => {

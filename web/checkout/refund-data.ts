@@ -24,7 +24,7 @@ export function refundMethods(
   const { prepaid } = state.settings
   const usedIds = new Set(sale.payments.map((row) => row.methodId))
   // Some payments can't be refunded by their own method.
-  const qris = sale.payments.some((row) => cannotReturn(state, row))
+  const needsOtherMethod = sale.payments.some((row) => cannotReturn(state, row))
   const { rows, accounts } = openRefundWays(state, sale, at)
   const offered = state.paymentMethods.filter(
     (method) =>
@@ -35,8 +35,8 @@ export function refundMethods(
   // Deposits and balances aren't methods to choose: they are refunded to where they came from.
   const hasCredit = [...ways.keys()].some((id) => !findById(state.paymentMethods, id))
   // If one payment needs another method, all are refunded by one. Only credit still goes back to where it was.
-  const asPaid = qris ? sale.payments.some(isCredit) : ways.size > 1 || hasCredit
-  const sameMethod = qris ? undefined : findById(offered, [...ways.keys()][0])
+  const asPaid = needsOtherMethod ? sale.payments.some(isCredit) : ways.size > 1 || hasCredit
+  const sameMethod = needsOtherMethod ? undefined : findById(offered, [...ways.keys()][0])
   const defaultMethod = sameMethod ?? offered.find((method) => method.type === 'cash') ?? offered[0]
   const options = [
     ...(asPaid ? [{ id: AS_PAID, name: t('refund.asPaid', { methods: [...ways.values()].join(' + ') }) }] : []),
@@ -47,7 +47,7 @@ export function refundMethods(
   ].filter(({ id }) => isOpen(id))
   const likeliest = asPaid ? AS_PAID : (defaultMethod?.id ?? '')
   const selected = options.some(({ id }) => id === likeliest) ? likeliest : (options[0]?.id ?? '')
-  return { qris, selected, options }
+  return { needsOtherMethod, selected, options }
 }
 
 export type RefundMethods = ReturnType<typeof refundMethods>

@@ -62,9 +62,9 @@ export function createRefundFlow(client: RefundFlowClient, deps: RefundFlowDeps)
       !lines.length ||
       canRefundBy(state, sale, { lines, by, at: client.now(), voided }, by === STORE_CREDIT && Boolean(deps.vouchers()))
 
-  function methodField(sale: EffectiveSale, { qris, selected, options }: RefundMethods): Markup {
+  function methodField(sale: EffectiveSale, { needsOtherMethod, selected, options }: RefundMethods): Markup {
     const paidByQris = sale.payments.some((row) => isQris(client.state, row))
-    const help = qris ? t(paidByQris ? 'refund.qrisHelp' : 'refund.providerHelp') : undefined
+    const help = needsOtherMethod ? t(paidByQris ? 'refund.qrisHelp' : 'refund.providerHelp') : undefined
     return field('refundMethod', t('refund.via'), selected, 'select', { options, help, full: true })
   }
 

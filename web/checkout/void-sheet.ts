@@ -37,11 +37,11 @@ export function createVoidSheet(
     const lines = allRefundEntries(sale)
     const refundBy = (by: string) => planRefund(state, sale, { lines, by, at: client.now(), voided: true })
     const methods = refundMethods(state, sale, t, client.now(), openWayFilter(state, sale, lines, true))
-    const defaultWay = methods.qris ? methods.selected : AS_PAID
+    const defaultWay = methods.needsOtherMethod ? methods.selected : AS_PAID
     const refund = refundBy(defaultWay)
     const text = t('voids.saleNotice', { number: receiptNumber(sale), total: client.money(listedTotal(sale)) })
     const note = { full: true, attrs: { maxlength: MAX_REASON_NOTE } }
-    const body = html`${notice(text, 'warn')}${sale.engagementId && html`<p>${t('voids.orderClosed')}</p>`}${methods.qris && methodField(sale, methods)}
+    const body = html`${notice(text, 'warn')}${sale.engagementId && html`<p>${t('voids.orderClosed')}</p>`}${methods.needsOtherMethod && methodField(sale, methods)}
       <h3 class="refund-title">${t('refund.back')}</h3><div class="refund-back" data-refund-back role="status">${refundRows(sale, refund, true)}</div>
       ${deps.reasonChoices('void', REASON)}${field('reasonNote', t('reasons.note'), '', 'text', note)}`
 

@@ -87,11 +87,11 @@ function idsAwaitingMoney(envelope: Envelope, isLate: (id: string) => boolean): 
     const keys = neededKeys(command, entries.get(command.id)?.tables)
     const { saleId, shiftId, customerId } = command.data
     const needs = [...keys, command.catalogVersion, ...[saleId, shiftId, customerId].map((id) => `t:${id}`)]
-    const { atomic, share } = accessSpec(command.type)?.relayed ?? {}
+    const { atomic, partialPayment } = accessSpec(command.type)?.relayed ?? {}
     const isAwaited = (key = '') => awaitedKeys.has(key) || (atomic && shareKeys.has(key))
     if (!waits && !needs.some(isAwaited)) return
     waiting.add(command.id)
-    for (const key of keys) (share ? shareKeys : awaitedKeys).add(key)
+    for (const key of keys) (partialPayment ? shareKeys : awaitedKeys).add(key)
   }
   let next = 0
   let waits = false

@@ -28,20 +28,20 @@ function shopHeader({ header: shop, refs }: SaleDocument, { t, date }: DocumentF
   }<div>${date(refs.at)}</div></header>`
 }
 
-function billLine(entry: SaleDocument['lines'][number], fmt: DocumentFormat) {
-  const { quantity, name, variantName, options, note, amount, each } = entry
+function billLine(line: SaleDocument['lines'][number], fmt: DocumentFormat) {
+  const { quantity, name, variantName, options, note, amount, each } = line
   const price = each && `@ ${fmt.money(each)}`
-  const notes = [price, variantName, ...options.map((option) => `+ ${option}`), note, paidNote(entry, fmt)].filter(
+  const notes = [price, variantName, ...options.map((option) => `+ ${option}`), note, paidNote(line, fmt)].filter(
     Boolean,
   )
   const noteMarkup = notes.map((text) => html`<small class="receipt-line-note">${text}</small>`)
   return paperRow(html`${fmt.number(quantity)} × ${name}${noteMarkup}`, fmt.money(amount), 'receipt-line')
 }
 
-function totalRow(entry: SaleDocument['totals'][number], fmt: DocumentFormat): Markup {
-  const amount = entry.amount === null ? '' : fmt.money(entry.amount)
-  const isAmountDue = entry.key === 'total' || entry.key === 'due'
-  return paperRow(totalLabel(entry, fmt), amount, isAmountDue ? 'receipt-total' : '')
+function totalRow(row: SaleDocument['totals'][number], fmt: DocumentFormat): Markup {
+  const amount = row.amount === null ? '' : fmt.money(row.amount)
+  const isAmountDue = row.key === 'total' || row.key === 'due'
+  return paperRow(totalLabel(row, fmt), amount, isAmountDue ? 'receipt-total' : '')
 }
 
 export function billMarkup(model: SaleDocument, paper: Paper): Markup {
@@ -52,8 +52,8 @@ export function billMarkup(model: SaleDocument, paper: Paper): Markup {
   const split = splitText(model, fmt).replace(/÷ | = | ·/g, (part) => part.replaceAll(' ', '\u00a0'))
   const orderTypeText = orderTypeLine(orderType, fmt)
   return html`<article class="receipt" ${attributes(attrs)}>${billBanner(model, paper)}${shopHeader(model, fmt)}<hr>${model.lines.map(
-    (entry) => billLine(entry, fmt),
-  )}<hr>${model.totals.map((entry) => totalRow(entry, fmt))}${
+    (row) => billLine(row, fmt),
+  )}<hr>${model.totals.map((row) => totalRow(row, fmt))}${
     split && html`<p class="receipt-center" data-bill-split>${split}</p>`
   }${
     orderTypeText &&

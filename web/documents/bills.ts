@@ -226,6 +226,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     return true
   }
 
+  /** True if the ticket needs a bill before it is paid, and has none or an outdated one. */
   function billMissing(ticketId: string): boolean {
     const { state } = client
     const ticket = findById(state.tickets, ticketId)

@@ -13,13 +13,13 @@ type ReceiptPaymentRow = { label: string; amount?: string; bold?: true } | 'rule
  * The cash that was handed over, if it was more than the amount; else 0. Also 0 for shares, whose guests got their
  * change when they paid.
  */
-export const overpaidCash = (row: PaymentRow): number =>
+export const shownTendered = (row: PaymentRow): number =>
   row.tendered && row.tendered > row.amount && !heldPart(row) ? row.tendered : 0
 
 /** The change of each guest; empty unless several guests get change. */
 export function guestChanges(payments: readonly PaymentRow[]) {
   const guests = payments.flatMap((row) => {
-    const cash = overpaidCash(row)
+    const cash = shownTendered(row)
     const change = cash - row.amount - (row.rounding ?? 0) - (row.tip ?? 0)
     return change > 0 ? [{ name: row.part?.label ?? '', note: cash, change }] : []
   })
@@ -43,7 +43,7 @@ export function receiptPaymentRows(paper: Paper, sale: ReceiptRecord): ReceiptPa
     'rule',
     ...withPaymentNames(paper, sale).payments.flatMap((row) => {
       const { name, amount, reference } = row
-      const tendered = overpaidCash(row)
+      const tendered = shownTendered(row)
       return [
         { label: name, amount: money(amount + (row.surcharge ?? 0) + (row.rounding ?? 0)) },
         ...(tendered ? [{ label: t('receipt.tendered', { name }), amount: money(tendered) }] : []),

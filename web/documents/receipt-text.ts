@@ -14,14 +14,14 @@ import { chargeLines, optionLines, type Paper, promotionNotes, reversalLines, sh
 import { receiptPaymentRows } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { renderReceiptTemplate } from './receipt-template.ts'
-import { markTexts, orderDeposits, valueLines } from './side-rows.ts'
+import { markTexts, orderDepositLines, valueLines } from './side-rows.ts'
 
 /** Receipts as text: the original for text printers, and a short one to share. */
 
 export function receiptPaymentText(paper: Paper, sale: ReceiptRecord): string[] {
-  return receiptPaymentRows(paper, sale).map((entry) => {
-    if (entry === 'rule') return RULE
-    return entry.amount === undefined ? entry.label : `${entry.label}: ${entry.amount}`
+  return receiptPaymentRows(paper, sale).map((row) => {
+    if (row === 'rule') return RULE
+    return row.amount === undefined ? row.label : `${row.label}: ${row.amount}`
   })
 }
 
@@ -61,7 +61,7 @@ export function receiptText(paper: Paper, sale: ReceiptRecord): string {
     ...(sellsValueOnly(sale) ? [] : totalRows(paper, sale)),
     ...receiptPaymentText(paper, sale),
     ...(orderType ? [orderType] : []),
-    ...orderDeposits(paper, sale).map(({ text }) => text),
+    ...orderDepositLines(paper, sale).map(({ text }) => text),
     ...valueLines(paper, sale, cardCodes),
     ...(approved ? [approved] : []),
     ...(sale.change ? [`${t('receipt.change')}: ${money(sale.change)}`] : []),

@@ -38,7 +38,7 @@ export const valueLines = ({ state, words }: Paper, sale: ReceiptRecord, codes?:
   valueBlockLines(valueBlock(state, sale, codes && { codes }), words)
 
 /** Lines about the deposits of the order that was handed over. */
-export function orderDeposits({ state, words }: Paper, sale: ReceiptRecord) {
+export function orderDepositLines({ state, words }: Paper, sale: ReceiptRecord) {
   const order = orderBlock(state, sale)
   return order ? depositLines(order, words) : []
 }
@@ -54,7 +54,7 @@ const sideRow = (text: string, attribute: string, value: string): Markup | '' =>
 export function proofRows(paper: Paper, sale: ReceiptRecord, isCopy = false): Markup {
   const { state, words } = paper
   const { orderType, corrected, approved } = markTexts(paper, sale)
-  const deposits = orderDeposits(paper, sale).map(({ id, text }) => sideRow(text, 'data-receipt-order-deposit', id))
+  const deposits = orderDepositLines(paper, sale).map(({ id, text }) => sideRow(text, 'data-receipt-order-deposit', id))
   const values = valueLines(paper, sale, isCopy ? undefined : cardCodes).map((text) =>
     sideRow(text, 'data-receipt-value', ''),
   )

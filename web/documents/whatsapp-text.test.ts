@@ -16,12 +16,12 @@ function amounts(state: State, id: string): string[] {
   return totals.split('\n\n')[0]?.trim().split('\n') ?? []
 }
 
-const tax = (id: string, rate: number, more: Partial<Tax> = {}): Tax => ({
+const tax = (id: string, rate: number, overrides: Partial<Tax> = {}): Tax => ({
   id,
   name: id,
   rate,
   included: false,
-  ...more,
+  ...overrides,
 })
 
 test('a message names every tax, and says which the prices hold already', () => {

@@ -20,10 +20,10 @@ import { refundedSoFar } from '../../shared/receipts/refund-status.ts'
 import { formatDate } from '../i18n.ts'
 import { methodName } from '../ui/method-name.ts'
 import { orderNotes, type Paper, promotionNotes, reversalLines } from './paper.ts'
-import { overpaidCash, rowsBeyondTotal } from './payment-rows.ts'
+import { rowsBeyondTotal, shownTendered } from './payment-rows.ts'
 import { registrationRows } from './receipt-markup.ts'
 import { reviewAddress } from './receipt-template.ts'
-import { markTexts, orderDeposits, valueLines } from './side-rows.ts'
+import { markTexts, orderDepositLines, valueLines } from './side-rows.ts'
 
 /** The receipt as a chat message. */
 
@@ -110,7 +110,7 @@ function totalRows(paper: Paper, sale: ReceiptRecord): Rows {
 function paymentRows({ state, words: { t, money } }: Paper, { payments = [] }: ReceiptRecord): Rows {
   return payments.flatMap((row) => {
     const { amount, surcharge = 0, rounding = 0 } = row
-    const tendered = overpaidCash(row)
+    const tendered = shownTendered(row)
     const name = [methodName(state, row, t), chargedLabel(state, row)].filter(Boolean).join(' · ')
     return [
       `${name}: ${money(amount + surcharge + rounding)}`,
@@ -137,7 +137,7 @@ export function whatsappText(paper: Paper, sale: ReceiptRecord): string {
     ...totalRows(paper, sale),
     ...paymentRows(paper, sale),
     orderType,
-    ...orderDeposits(paper, sale).map(({ text }) => text),
+    ...orderDepositLines(paper, sale).map(({ text }) => text),
     ...valueLines(paper, sale),
     corrected,
     approved,

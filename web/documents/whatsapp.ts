@@ -88,7 +88,7 @@ interface WhatsAppDeps {
 }
 
 export function createWhatsApp(client: ShareClient, deps: WhatsAppDeps) {
-  /** @public */
+  /** Shows the receipt as a message, and asks for the number to send it to. @public */
   function whatsappReceipt(saleId: string): void {
     const sale = receiptRecord(client.state, saleId, receiptWords(client.state.settings))
     if (!sale) throw new Error(t('receipt.notFound'))

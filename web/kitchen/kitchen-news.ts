@@ -6,7 +6,7 @@ export interface KitchenNews {
   /** A short mark if a station cancelled some dishes. */
   cancelledMark(ticket: Ticket): string | undefined
   /** Names the cancelled dishes and the station. */
-  aboutCancelled(ticket: Ticket): Content
+  cancelledNotice(ticket: Ticket): Content
   /** Dishes that weren't sent to any station. */
   unsent(ticket: Ticket): { mark: string; dishes: string } | undefined
 }

@@ -14,7 +14,7 @@ const voidReason = { reason: 'Mistake' }
 const save = (quantity: number) =>
   command('ticket.save', { id: 't4', name: 'Table 4', lines: [coffee(quantity)], voidReason })
 const send = (stationId: string) => command('kitchen.send', { ticketId: 't4', stationId })
-const slip = (state: State, at: number) => state.kitchenOrders[at] as KitchenOrder
+const slip = (state: State, index: number) => state.kitchenOrders[index] as KitchenOrder
 const read = (state: State, options: object = {}) =>
   plainText(renderKitchen(state, { storeId: 'main', now: NOON, ...options })).replace(/\s+/g, ' ')
 

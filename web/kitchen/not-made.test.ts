@@ -13,7 +13,7 @@ const [slip] = ordered.kitchenOrders
 const cancel = command('kitchen.cancel', { id: slip?.id, keys: [slip?.lines[0]?.key] })
 const payments = [{ methodId: 'cash', amount: 200_000 }]
 
-/** A till, and what it says and opens. */
+/** A till with a log of its messages, and of what it opens. */
 function till(deviceId = 'till-1', state = run(ordered, cancel)) {
   const page = Object.assign(createPageMemory(), { activeStore: 'main' })
   const log: string[] = []
@@ -29,7 +29,7 @@ function till(deviceId = 'till-1', state = run(ordered, cancel)) {
 
 test('the till that sent a dish hears that its kitchen cancelled it, and others see it on the order', () => {
   const [own, other] = [till(), till('till-2')]
-  for (const { news } of [own, other]) news.session.shown()
+  for (const { news } of [own, other]) news.session.afterRender()
   expect([own.log, other.log]).toEqual([['Table 1 · Kitchen cancelled 2 × coffee'], []])
   expect([own.warns(), other.warns()]).toEqual([true, false])
   expect(String(other.news.cancelledNotice('t1') && other.news.cancelledMark('t1'))).toBe('Cancelled')

@@ -52,7 +52,7 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
       return dishesNotMade({ ...state, tickets }, activeStore, now)
     })
   }
-  const cancelledDishesOf = (guests: string | null) => cancelledDishes().filter((row) => row.guestsId === guests)
+  const cancelledDishesOf = (guestsId: string | null) => cancelledDishes().filter((row) => row.guestsId === guestsId)
 
   const cancelledText = ({ slip, lines }: DishesNotMade): string =>
     t('notMade.text', { station: stationLabel(slip), dishes: dishNames(lines) })
@@ -64,14 +64,14 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
   }
 
   /** For the order, wherever it is shown. */
-  function cancelledNotice(guests: string | null): Markup | false {
-    const texts = cancelledDishesOf(guests).map((row) => html`<div>${cancelledText(row)}</div>`)
+  function cancelledNotice(guestsId: string | null): Markup | false {
+    const texts = cancelledDishesOf(guestsId).map((row) => html`<div>${cancelledText(row)}</div>`)
     return texts.length > 0 && notice(texts, 'error')
   }
 
   /** For the table in lists and on the floor plan. */
-  const cancelledMark = (guests: string): string | undefined =>
-    cancelledDishesOf(guests).length ? t('common.cancelled') : undefined
+  const cancelledMark = (guestsId: string): string | undefined =>
+    cancelledDishesOf(guestsId).length ? t('common.cancelled') : undefined
 
   /** For a line of the basket. */
   function lineMark(index: number): Markup | false {
@@ -125,7 +125,7 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
     lineMark,
     banner,
     payment,
-    session: { shown: notifyStaff },
+    session: { afterRender: notifyStaff },
     actions: { 'not-made': openOrder },
   } satisfies Screen & Record<string, unknown>
 }

@@ -30,12 +30,13 @@ export interface KitchenDeps {
   /** Opens the sheet that sends each dish to its own station, for shops that have set up stations. */
   productionSheet(ticketId: string): unknown
   /** Clears the mark of a slip that a till couldn't print. */
-  handPrinted(slip: KitchenOrder): unknown
+  clearPrintFailure(slip: KitchenOrder): unknown
 }
 
 const SHORT_ID_LENGTH = 6
 
 export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
+  /** Opens the sheet that sends a ticket's dishes to a station. */
   function sendKitchen(ticketId: string): unknown {
     const ticket = findById(client.state.tickets, ticketId)
     if (!ticket) throw new Error(t('kitchenSend.notFound'))
@@ -84,7 +85,7 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
       payload: kitchenPrintDocument(order, { businessName: client.state.settings.businessName }),
       words: { sent: 'kitchenSend.printed', failed: 'kitchenSend.printFailed' },
     })
-    void deps.handPrinted(slip)
+    void deps.clearPrintFailure(slip)
   }
 
   /** Prints the latest slip of a ticket. */

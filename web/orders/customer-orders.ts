@@ -6,7 +6,8 @@ import { listGroup, listRow } from '../ui/kit.ts'
 import { displayNumber, leftToPay, orderStatusLine } from './order-words.ts'
 
 /**
- * Lists a customer's open orders in their sheet, which staff find by the phone number when somebody comes for an order.
+ * Lists a customer's open orders in their sheet. Staff find that sheet by phone number when somebody comes for an
+ * order.
  */
 export function customerOrders(
   client: Pick<Client, 'state' | 'page' | 'money' | 'now' | 'canView'>,

@@ -31,7 +31,7 @@ interface OrderSheetDeps {
   changeOrder(order: Engagement): unknown
   changeGoods(order: Engagement): unknown
   takeDeposit(order: Engagement): unknown
-  cancel(order: Engagement): unknown
+  openCancelSheet(order: Engagement): unknown
   showPaper(order: Engagement, variant: 'voucher' | 'deposit'): unknown
 }
 
@@ -156,7 +156,7 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     'order-goods': (element) => deps.changeGoods(orderOf(element)),
     'order-pickup': (element) => deps.pickup(orderOf(element)),
     'order-deposit': (element) => deps.takeDeposit(orderOf(element)),
-    'order-cancel': (element) => deps.cancel(orderOf(element)),
+    'order-cancel': (element) => deps.openCancelSheet(orderOf(element)),
     'order-voucher': (element) => deps.showPaper(orderOf(element), 'voucher'),
     'order-receipt': (element) => deps.showPaper(orderOf(element), 'deposit'),
   }

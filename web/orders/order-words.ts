@@ -14,7 +14,7 @@ import { statusLine, type Tone } from '../ui/kit.ts'
 export const DUE_BUCKETS = ['overdue', 'today', 'tomorrow', 'later'] as const
 export type Bucket = (typeof DUE_BUCKETS)[number]
 
-/** Counted from noon in the shop's time zone. */
+/** The date some days from now, in the shop's time zone. */
 export const dayAhead = (now: string, days: number): string => dayOf(addDays(`${dayOf(now)}T12:00:00+08:00`, days))
 
 /** Returns a function that finds the bucket of a day. Today and tomorrow are computed once. */

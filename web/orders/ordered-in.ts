@@ -16,7 +16,10 @@ import { html, type Markup } from '../ui/html.ts'
 
 type SpecialOrder = Pick<Engagement, 'storeId' | 'lines'>
 
-/** The quantities that aren't in stock. If nothing is missing, all quantities. */
+/**
+ * The quantities that aren't in stock. All quantities if nothing seems to be missing, as in a shop that doesn't count
+ * its stock.
+ */
 function proposedQuantities(state: State, lines: readonly SentLine[], storeId: string): number[] {
   const missing = lines.map(({ itemId = '', variantId, quantity = 0 }) => {
     if (rowById(state.items, itemId)?.trackStock === false) return 0

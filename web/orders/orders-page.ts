@@ -58,7 +58,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
   let pickedDay = ''
   const [rowsMemo, calendarMemo, heldMemo] = [createMemo<DueOrder[]>(), createMemo<Markup>(), createMemo<Markup>()]
 
-  function dueOrders(now: string): DueOrder[] {
+  function openOrders(now: string): DueOrder[] {
     const bucketOf = createBucketLookup(now)
     return openEngagements(client.state)
       .filter((order) => !isClosed(order) && order.storeId === client.page.activeStore)
@@ -85,11 +85,12 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
   function createMatcher(query: string): (row: DueOrder) => boolean {
     const matches = customerMatcher(query)
     const number = query.trim().replace(/^#/, '').toUpperCase()
-    const hasNumber = (order: Engagement) => number.length >= MIN_NUMBER_LENGTH && displayNumber(order).includes(number)
+    const matchesNumber = (order: Engagement) =>
+      number.length >= MIN_NUMBER_LENGTH && displayNumber(order).includes(number)
     return ({ order }) => {
       const { id, customerId, customerName, pickupBy } = order
       const customer = rowById(client.state.customers, customerId) ?? { id: customerId, name: customerName }
-      return matches(customer) || (!!pickupBy && matches({ id, ...pickupBy })) || hasNumber(order)
+      return matches(customer) || (!!pickupBy && matches({ id, ...pickupBy })) || matchesNumber(order)
     }
   }
 
@@ -159,9 +160,9 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
 
   function heldReport(at: string): Markup {
     const { rows, total } = depositsHeldReport(client.state, { at, storeId: client.page.activeStore })
-    const sum = t('orders.held.total', { amount: money(total), count: rows.length })
+    const totalText = t('orders.held.total', { amount: money(total), count: rows.length })
     const list = rows.length
-      ? html`<p class="muted">${sum}</p>${listGroup(rows.map(heldRow))}`
+      ? html`<p class="muted">${totalText}</p>${listGroup(rows.map(heldRow))}`
       : html`<p class="muted">${t('orders.held.none')}</p>`
     return html`<section class="panel deposits" data-held-total="${total}"><h2>${t('orders.held.title')}</h2>${list}</section>`
   }
@@ -170,7 +171,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     const now = client.now()
     // Cached while somebody types a search: some of this reads the deposits of years.
     const memoKey = [client.state, client.page.activeStore, getLanguage(), Math.floor(Date.parse(now) / MINUTE_MS)]
-    const rows = rowsMemo(memoKey, () => dueOrders(now))
+    const rows = rowsMemo(memoKey, () => openOrders(now))
     const counts = countByFilter(rows)
     // When the page is opened, selects a filter that has orders, if there is one.
     const isOpening = !deps.document.querySelector('.orders-page')
@@ -225,5 +226,5 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     'order-day': ({ dataset }) => setFilter('day', dataset.id),
     'order-export': () => deps.exportOrders?.(),
   }
-  return { renderOrders, counts: () => countByFilter(dueOrders(client.now())), actions }
+  return { renderOrders, counts: () => countByFilter(openOrders(client.now())), actions }
 }

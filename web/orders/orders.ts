@@ -24,7 +24,7 @@ interface OrdersDeps extends OrdersPageDeps, PickupDeps, OrderPapers, Omit<TakeO
 
 export function createOrdersUI(client: Client, deps: OrdersDeps) {
   const messages = createOrderMessages(client, deps.openExternal)
-  const showReceipt = (id: string) => {
+  const giveDepositReceipt = (id: string) => {
     const order = findEngagement(client.state, id)
     return order && paper.givePaper(order, 'deposit')
   }
@@ -35,15 +35,15 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
     pickup,
     changeGoods,
     changeOrder: (order) => orderChanges.changeOrder(order),
-    takeDeposit: createDepositSheet(client, showReceipt),
-    cancel: createCancelSheet(client),
+    takeDeposit: createDepositSheet(client, giveDepositReceipt),
+    openCancelSheet: createCancelSheet(client),
     showPaper: (order: Engagement, variant) => paper.showPaper(order, variant),
   })
   const paper = createOrderPaper(client, { ...deps, messages, orderOf: sheet.orderOf })
   const takeOrder = createTakeOrder(client, { ...deps, givePaper: paper.givePaper })
   const orderChanges = createChangeOrder(client, { ...deps, openSheet: sheet.openSheet })
 
-  function saveOrder(): void {
+  function openOrderForm(): void {
     if (!ordersEnabled(client.state)) throw new Error(t('error.ORDERS_DISABLED'))
     if (client.page.basket.length && !orderChanges.changeFromBasket()) takeOrder()
   }
@@ -67,6 +67,6 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
     client.render()
   }
 
-  const actions: ActionTable = { 'order-create': saveOrder, 'order-begin': beginOrder, 'order-leave': leaveOrder }
+  const actions: ActionTable = { 'order-create': openOrderForm, 'order-begin': beginOrder, 'order-leave': leaveOrder }
   return { pages: { orders: page.renderOrders }, actions, parts: [page, sheet, paper] } satisfies Screen
 }

@@ -32,6 +32,7 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'page' | 'mon
   /** Used amount per deposit, while the payments of one sale are put together. */
   let usedAmounts = new Map<string, number>()
 
+  /** Returns one payment for each deposit that is used, and notes the amounts in `usedAmounts`. */
   function splitByDeposit({ amount, ...payment }: PaymentInput, engagementId: string): PaymentInput[] {
     let missing = amount
     const parts = usableDeposits(engagementId).flatMap((deposit) => {

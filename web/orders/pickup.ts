@@ -22,7 +22,7 @@ export function createPickup(
   { resetBasket, freezeCatalog, scheduleCart, ...deps }: PickupDeps,
 ) {
   const { page } = client
-  const withGoods = createUnrecordedGoods(client, deps)
+  const recordMissingGoods = createUnrecordedGoods(client, deps)
 
   async function loadOrder(id: string, isHandover: boolean): Promise<void> {
     if (page.basket.length) throw new Error(t(isHandover ? 'orders.basketBusy' : 'ticket.busy'))
@@ -52,7 +52,7 @@ export function createPickup(
       client.navigate('pos')
     }
 
-    if (isHandover) withGoods(order, goods, openAtTill)
+    if (isHandover) recordMissingGoods(order, goods, openAtTill)
     else openAtTill()
   }
 

@@ -152,7 +152,7 @@ export function createTakeOrder(client: TakeOrderClient, deps: TakeOrderDeps) {
     const specialFields =
       page.ordering &&
       html`<div data-ordered-in hidden>${specialOrderFields(state, { storeId, lines: [] }, lines)}</div>`
-    // Orders have no order type, so the service charge applies that this type leaves out.
+    // Orders have no order type: they pay the service charge even if the basket's type has none.
     const addsService =
       orderType?.serviceCharge === false && storeServiceRate(findById(state.stores, storeId) ?? {}) > 0
     const textKey = addsService ? 'orders.withService' : 'orders.totalDiffers'

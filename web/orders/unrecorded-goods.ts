@@ -29,8 +29,8 @@ export function createUnrecordedGoods(client: GoodsClient, { catalog, askApprova
     return basket ? missingStock(client.state, basket) : []
   }
 
-  /** Offers to record stock that is missing, then calls `handOver`. */
-  return function withGoods(order: Engagement, lines: readonly BasketLine[], handOver: () => unknown): void {
+  /** Calls `handOver` at once if all goods are in stock. If not, offers to record the missing ones first. */
+  return function recordMissingGoods(order: Engagement, lines: readonly BasketLine[], handOver: () => unknown): void {
     const goods = missingGoods(order, lines)
     if (!goods.length) {
       handOver()

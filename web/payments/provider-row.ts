@@ -47,7 +47,7 @@ export interface ProviderDeps {
   psp: {
     /** Preloads the code's screen, in case the network drops. */
     warm(): void
-    pay(body: RequestedPayment, told: PspCallbacks, saved: unknown): Promise<void>
+    pay(body: RequestedPayment, callbacks: PspCallbacks, saved: unknown): Promise<void>
   }
   /** Ids of payments for this table at other tills that the cashier was warned of. */
   announcedIds(): readonly string[]

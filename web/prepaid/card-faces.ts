@@ -32,7 +32,7 @@ export const cardFace = ({ code, amount }: NewCard, money: Client['money']): Mar
 
 export function createCardFaces(client: FacesClient, deps: FacesDeps) {
   const { money } = client
-  /** The ones that the print button prints. */
+  /** The cards on screen, which the print button prints. */
   let visibleCards: readonly NewCard[] = []
 
   function cardList(cards: readonly NewCard[]): Markup {

@@ -74,10 +74,10 @@ export function createCardSheet(client: CardClient, { document, bridge, moreActi
     const result = findElement('.card-found')
     if (result) fill(result, html`${answer}`)
     const button = findElement('.modal-footer')
-    if (button) fill(button, useButton())
+    if (button) fill(button, confirmButton())
   }
 
-  function useButton(): Markup {
+  function confirmButton(): Markup {
     const { due } = request ?? {}
     const pays = foundCard && due ? Math.min(foundCard.balance, due) : 0
     const label = t('prepaid.card.use')
@@ -157,7 +157,7 @@ export function createCardSheet(client: CardClient, { document, bridge, moreActi
       leading: { action: 'card-back', label: t('split.back'), attrs: BACK_BUTTON },
       actions: !onPick && moreActions(),
     })
-    const foot = onPick && html`<footer class="modal-footer">${useButton()}</footer>`
+    const foot = onPick && html`<footer class="modal-footer">${confirmButton()}</footer>`
     layer = openLayer(
       document,
       html`<div class="modal-backdrop is-page card-screen"><section class="modal is-page cta" role="dialog" aria-modal="true" aria-label="${title}">${bar}<div class="modal-body">${code}${camera}${offline}<div class="card-found" role="status"></div></div>${foot}</section></div>`,

@@ -47,7 +47,7 @@ interface ValueDeps {
 
 export function createCustomerValue(client: ValueClient, { reopenCustomer, reopenCheckOut, backToReceipt }: ValueDeps) {
   const { money } = client
-  const adjust = createLotSheet(client)
+  const openLotSheet = createLotSheet(client)
   const remainingDeposits = (customerId: string) =>
     deposits(client.state, { customerId })
       .filter(({ remaining }) => remaining > 0)
@@ -111,11 +111,11 @@ export function createCustomerValue(client: ValueClient, { reopenCustomer, reope
       balance: money(balance),
     })
     const id = customerId
-    const topUp =
+    const topUpButton =
       client.state.settings.prepaid?.enabled === true && ghost(t('value.topUpAction'), 'prepaid-issue', { id })
     const buttons =
       canTake &&
-      html`<div class="section-actions wrap">${ghost(t('value.takeDeposit'), 'deposit-take', { id })}${topUp}</div>`
+      html`<div class="section-actions wrap">${ghost(t('value.takeDeposit'), 'deposit-take', { id })}${topUpButton}</div>`
     return html`<section data-value-section="${id}"><h3>${t('value.title')}</h3><p class="muted">${summary}</p>${rows.length > 0 && listGroup(rows)}${buttons}</section>`
   }
 
@@ -281,7 +281,7 @@ export function createCustomerValue(client: ValueClient, { reopenCustomer, reope
   const actions: ActionTable = {
     'deposit-take': ({ dataset }) => takeDeposit(dataset.id ?? ''),
     'prepaid-issue': ({ dataset }) => topUp(dataset.id ?? ''),
-    'prepaid-adjust': ({ dataset }) => adjust(dataset.id ?? ''),
+    'prepaid-adjust': ({ dataset }) => openLotSheet(dataset.id ?? ''),
     'deposit-refund': ({ dataset }) => giveBack(dataset.id ?? ''),
     'deposit-rest': ({ dataset }) => giveOrderDepositBack(dataset.id ?? ''),
     'tf-giveback': ({ dataset }) => giveGuestDepositBack(dataset.id ?? ''),

@@ -26,17 +26,17 @@ function holderData(account: string) {
 }
 
 export function createLotSheet(client: LotClient) {
-  return function open(lotId: string): void {
+  return function openLotSheet(lotId: string): void {
     const lot = prepaidLots(client.state, { at: client.now() }).find((row) => row.lotId === lotId)
     if (!lot || !canRefund(client)) throw new Error(t('auth.ownerOnly'))
-    const isCard = lot.units !== undefined
+    const isPunchCard = lot.units !== undefined
     const label = accountLabel(client.state, lot.account).replace('card:', '')
-    const notes = [isCard && t('prepaid.unitsLeft', { count: lot.remainingUnits ?? 0 })]
+    const notes = [isPunchCard && t('prepaid.unitsLeft', { count: lot.remainingUnits ?? 0 })]
     const figure = headlineAmount({ label, amount: client.money(lot.remaining), notes })
     const unitOptions = { full: true, step: 1 }
     const amountOptions = { ...unitOptions, help: t('prepaid.adjust.amountHelp') }
     const amountField = field('amount', t('prepaid.adjust.amount'), '', 'number', amountOptions)
-    const unitsField = isCard && field('units', t('prepaid.adjust.units'), '', 'number', unitOptions)
+    const unitsField = isPunchCard && field('units', t('prepaid.adjust.units'), '', 'number', unitOptions)
     const expiryOptions = { full: true, help: t('prepaid.adjust.expiryHelp') }
     const expiryField = field('expiresAt', t('prepaid.adjust.expiry'), '', 'date', expiryOptions)
     const body = html`${figure}${amountField}${unitsField}${expiryField}${reasonField(t('prepaid.adjust.reason'))}`

@@ -55,7 +55,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
   const emptyText = (text: string) => html`<p class="muted">${text}</p>`
 
   function outstanding({ byType, totals }: PrepaidReport): Markup {
-    const column = (label: string, value: (row: KindRow) => number, main = false): Column<KindRow> => {
+    const moneyColumn = (label: string, value: (row: KindRow) => number, main = false): Column<KindRow> => {
       return { label, type: 'money', value, main }
     }
     const figure = headlineAmount({
@@ -69,12 +69,12 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
       rows: byType,
       columns: [
         { label: t('common.type'), type: 'text', value: ({ type }) => t(`prepaid.type.${type}`) },
-        column(t('prepaid.move.issue'), ({ issued }) => issued),
-        column(t('prepaid.move.use'), ({ consumed, returned }) => consumed - returned),
-        column(t('prepaid.move.refund'), ({ refunded }) => refunded),
-        column(t('prepaid.move.adjust'), ({ adjusted }) => adjusted),
-        column(t('prepaid.move.expire'), ({ expired, residual }) => expired + residual),
-        column(t('prepaid.left'), ({ liability }) => liability, true),
+        moneyColumn(t('prepaid.move.issue'), ({ issued }) => issued),
+        moneyColumn(t('prepaid.move.use'), ({ consumed, returned }) => consumed - returned),
+        moneyColumn(t('prepaid.move.refund'), ({ refunded }) => refunded),
+        moneyColumn(t('prepaid.move.adjust'), ({ adjusted }) => adjusted),
+        moneyColumn(t('prepaid.move.expire'), ({ expired, residual }) => expired + residual),
+        moneyColumn(t('prepaid.left'), ({ liability }) => liability, true),
       ],
     })
     return html`<section class="panel outstanding">${figure}${byType.length > 0 && kinds}</section>`

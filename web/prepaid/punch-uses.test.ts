@@ -21,7 +21,7 @@ function usesIn(shop: State, basket: BasketLine[], { auto = true, customerId = '
   return { state, customerId, ...createPunchUses({ state, page, now: () => NOON, render() {} }, { open() {} }) }
 }
 
-/** Which lines a card pays, by their place. */
+/** Indexes of the lines that a card pays. */
 function paid(basket: BasketLine[], options = {}): number[] {
   const { state, customerId, soldLines } = usesIn(nine, basket, options)
   const sold = soldLines(basket)

@@ -27,7 +27,7 @@ interface Offers {
 
 type PunchClient = Pick<Client, 'state' | 'page' | 'now' | 'render'>
 
-const codeOf = ({ redeem }: BasketLine): string | null =>
+const voucherCode = ({ redeem }: BasketLine): string | null =>
   isPlainObject(redeem) && typeof redeem.code === 'string' ? redeem.code : null
 
 /** Keeps `null`: a guest who declined the card isn't charged a use after the order was saved and reopened. */
@@ -76,28 +76,28 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
     }))
 
   /**
-   * Returns the lines as they are sold, and the uses left on each card. If one card is enough, the line names it: then
-   * the sale passes even if another till has just taken the last use.
+   * Returns the lines as they are sold, and a function for the uses that they leave on a card. If one card is enough,
+   * the line names it: then the sale passes even if another till has just taken the last use.
    */
   function redeemAll(basket: readonly BasketLine[]) {
     const { cards: lots } = offers()
     const usedUnits = new Map<string, number>()
-    const free = ({ lotId, remainingUnits = 0 }: PrepaidLot) => remainingUnits - (usedUnits.get(lotId) ?? 0)
-    if (!lots.length && !basket.some(codeOf)) return { sold: basket.map(withoutRedeem), free }
+    const freeUses = ({ lotId, remainingUnits = 0 }: PrepaidLot) => remainingUnits - (usedUnits.get(lotId) ?? 0)
+    if (!lots.length && !basket.some(voucherCode)) return { sold: basket.map(withoutRedeem), freeUses }
     const isAutomatic = client.state.settings.prepaid?.autoRedeem === true
 
     function redeemLine(line: BasketLine): BasketLine {
       const { redeem } = line
       const plain = withoutRedeem(line)
-      if (codeOf(line)) return isRedeemable(line) ? line : plain
+      if (voucherCode(line)) return isRedeemable(line) ? line : plain
       const isWanted = redeem === undefined ? isAutomatic : redeem !== null
       const lineCards = isWanted && isRedeemable(line) ? cardsFor(line, lots) : []
-      if (sum(lineCards, free) < line.quantity || !lineCards.length) return plain
-      const nextCard = lineCards.find((lot) => free(lot) > 0)
-      const isEnough = nextCard !== undefined && free(nextCard) >= line.quantity
+      if (sum(lineCards, freeUses) < line.quantity || !lineCards.length) return plain
+      const nextCard = lineCards.find((lot) => freeUses(lot) > 0)
+      const isEnough = nextCard !== undefined && freeUses(nextCard) >= line.quantity
       let remaining = line.quantity
       for (const lot of lineCards) {
-        const uses = Math.min(remaining, free(lot))
+        const uses = Math.min(remaining, freeUses(lot))
         usedUnits.set(lot.lotId, (usedUnits.get(lot.lotId) ?? 0) + uses)
         remaining -= uses
       }
@@ -106,7 +106,7 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
 
     // Lines that somebody chose come before automatic ones.
     const chosen = basket.map((line) => (line.redeem === undefined ? null : redeemLine(line)))
-    return { sold: basket.map((line, index) => chosen[index] ?? redeemLine(line)), free }
+    return { sold: basket.map((line, index) => chosen[index] ?? redeemLine(line)), freeUses }
   }
 
   const soldLines = (basket: readonly BasketLine[]): BasketLine[] => redeemAll(basket).sold
@@ -118,13 +118,13 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
   function linePill(index: number): Content {
     const line = page.basket[index]
     if (!line || !isEnabled() || !isRedeemable(line)) return ''
-    const code = codeOf(line)
+    const code = voucherCode(line)
     if (code) return pill(t('prepaid.voucher.using', { last4: cardTail(code) }), 'punch-off', index, true)
     const { cards: allCards, vouchers } = offers()
     const lineCards = cardsFor(line, allCards)
     const redeemed = lineCards.length ? redeemAll(page.basket) : null
     if (redeemed?.sold[index]?.redeem) {
-      return pill(t('prepaid.pill.using', { count: sum(lineCards, redeemed.free) }), 'punch-off', index, true)
+      return pill(t('prepaid.pill.using', { count: sum(lineCards, redeemed.freeUses) }), 'punch-off', index, true)
     }
     const uses = sum(lineCards, ({ remainingUnits }) => remainingUnits)
     if (uses >= line.quantity) return pill(t('prepaid.pill.use', { count: uses }), 'punch-use', index)

@@ -22,7 +22,8 @@ export function createReportLoader(client: ServedClient, onAnswer: () => void) {
   /** By query and the device's state at that time. Null while the server is being asked. */
   const answers = new Map<string, PrepaidReport | null>()
 
-  return function report(query: ReportQuery): PrepaidReport {
+  /** Returns this device's report until the server's has arrived, which `onAnswer` announces. */
+  return function loadReport(query: ReportQuery): PrepaidReport {
     const { state } = client
     const at = client.now()
     const { sales, valueReceipts = [], history } = state

@@ -52,9 +52,9 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
 
   const customerDeposits = () => (page.customerId ? freeDeposits(client.state, page.customerId) : [])
   const depositTotal = () => sum(customerDeposits(), ({ remaining }) => remaining)
-  const customerAccount = () => (page.customerId ? customerAccountId(page.customerId) : '')
+  const buyerAccountId = () => (page.customerId ? customerAccountId(page.customerId) : '')
   const usableBalance = () =>
-    customerAccount() ? payableBalance(client.state, customerAccount(), client.now(), sale().lines) : 0
+    buyerAccountId() ? payableBalance(client.state, buyerAccountId(), client.now(), sale().lines) : 0
 
   const amountPaidBy = ({ rows }: PaySession, methodId: string) =>
     sum(rows, (row) => (row.methodId === methodId ? row.amount : 0))
@@ -117,7 +117,7 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
 
   function methods(): PayMethod[] {
     const { state } = client
-    const balance = customerAccount() ? prepaidBalance(state, customerAccount(), client.now()) : 0
+    const balance = buyerAccountId() ? prepaidBalance(state, buyerAccountId(), client.now()) : 0
     const customerMethod = (id: string, type: string, name: string, amount: number) =>
       amount > 0 ? [{ id, type, name: `${name}\u00a0· ${money(amount)}` }] : []
     return [

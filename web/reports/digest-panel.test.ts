@@ -8,7 +8,7 @@ import { createDigestPanel } from './digest-panel.ts'
 const state = { ...busyMonth(3, 3), history: { partial: true } }
 const LOCAL_SIGNATURE = '— Tobrena POS'
 
-function openPanel(answer: () => Promise<unknown>, more: Partial<Client> = {}) {
+function openPanel(answer: () => Promise<unknown>, overrides: Partial<Client> = {}) {
   const clock = { now: Date.parse('2026-03-04T04:00:00.000Z') }
   const asked: string[] = []
   const client = {
@@ -23,7 +23,7 @@ function openPanel(answer: () => Promise<unknown>, more: Partial<Client> = {}) {
       asked.push(path)
       return answer()
     },
-    ...more,
+    ...overrides,
   } as unknown as Client
   const { panel } = createDigestPanel(client, {
     document: {} as Document,

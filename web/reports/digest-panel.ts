@@ -63,8 +63,10 @@ const MAX_ENTRIES = 30
 const HTTP_FORBIDDEN = 403
 
 export function createDigestPanel(client: DigestClient, { document, openExternal, storeAllowed }: DigestDeps) {
-  /** `atWork` is the active store at the time: the choice of a store ends when another one becomes active. */
-  const selection: { day?: string; storeId?: string; atWork?: string } = {}
+  /**
+   * `storeAtChoice` was the active store when `storeId` was chosen. The choice ends when another store becomes active.
+   */
+  const selection: { day?: string; storeId?: string; storeAtChoice?: string } = {}
   const cache = new Map<string, CacheEntry>()
 
   const storeChoice = () => reportStores(client.state.stores, storeAllowed, ALL_STORES)
@@ -74,7 +76,7 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
   function digestScope(reportStoreId: string): { storeId: string; store: Store | undefined; day: string } {
     const { stores } = client.state
     const { activeStore } = client.page
-    const chosenId = selection.atWork === activeStore ? selection.storeId : undefined
+    const chosenId = selection.storeAtChoice === activeStore ? selection.storeId : undefined
     const readableId = [chosenId, reportStoreId, activeStore].find(storeChoice().reads)
     const storeId = readableId ?? stores[0]?.id ?? MAIN_STORE
     const store = findById(stores, storeId)
@@ -191,7 +193,7 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
     'digest-show': () => {
       const day = fieldValue('day')
       if (!isDay(day)) throw new Error(t('reports.datesRequired'))
-      Object.assign(selection, { day, storeId: fieldValue('store'), atWork: client.page.activeStore })
+      Object.assign(selection, { day, storeId: fieldValue('store'), storeAtChoice: client.page.activeStore })
       client.render()
     },
     'digest-whatsapp': (link) => openExternal((link as HTMLAnchorElement).href),

@@ -23,12 +23,12 @@ import { tag } from '../ui/states.ts'
 import {
   type ChosenDays,
   chosenPeriod,
+  currentBusinessDay,
   dayText,
   nightNote,
   periodForm,
   periodOfRange,
   periodText,
-  tradingDay,
   typedPeriod,
   weekdayText,
 } from './periods.ts'
@@ -56,7 +56,7 @@ const DAYS_BACK = [6, 5, 4, 3, 2, 1, 0]
 
 export function createDashboardUI(client: OverviewClient, { document, reports, saleTable }: OverviewDeps) {
   const money = (amount: number) => client.money(amount)
-  const today = () => tradingDay(client, client.page.activeStore)
+  const today = () => currentBusinessDay(client, client.page.activeStore)
   const period = () => chosenPeriod(client.page.filters, today())
   const activeStore = () => findById(client.state.stores, client.page.activeStore)
 
@@ -216,7 +216,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
     const filters = period()
     const answer = loadSummary(filters.from, filters.to, TIME_ZONE)
     const { value } = answer
-    const { lasting, counting } = servedNotices(answer)
+    const { pageNotice, countingNotice } = servedNotices(answer)
     const tools =
       client.can('sales.viewAll') && ghost(t('dashboard.export'), 'export-sales', { icon: 'download', small: true })
     const form = periodForm({
@@ -232,8 +232,8 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
       { class: 'main overview' },
       html`<div class="overview-head">${form}${tools}</div>`,
       nightNote(client.state, client.page.activeStore),
-      lasting,
-      tiles(value, counting),
+      pageNotice,
+      tiles(value, countingNotice),
       chargesLine(value),
       html`<div class="columns">${weekChart()}${weekComparison()}</div>`,
       html`<div class="columns even">${bestSellersPanel(value)}<div class="stack">${paymentsPanel(value)}${lowStockPanel()}</div></div>`,
@@ -245,8 +245,8 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
 
   async function exportSales(): Promise<void> {
     if (!client.can('sales.viewAll')) throw new Error(t('auth.roleDenied'))
-    const [filters, { activeStore: storeId }] = [period(), client.page]
-    const rows = await reports.salesRows({ ...filters, storeId })
+    const filters = period()
+    const rows = await reports.salesRows({ ...filters, storeId: client.page.activeStore })
     const name = `tobrena-${t('export.file.sales')}-${today()}.csv`
     download(document, name, csv(rows))
     // Names the days, which the list of receipts doesn't show. This file counts calendar days, as the tax office does, where the

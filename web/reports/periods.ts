@@ -21,7 +21,7 @@ type Range = (typeof RANGES)[number]
 export type ChosenDays = Period | string
 
 /** Current business day of a store: a bar's evening is the same day after midnight. */
-export function tradingDay(client: { state: Pick<State, 'stores'>; now(): string }, storeId: string): string {
+export function currentBusinessDay(client: { state: Pick<State, 'stores'>; now(): string }, storeId: string): string {
   const { dayStartsAt } = findById(client.state.stores, storeId) ?? {}
   return businessDay(Date.parse(client.now()), dayStartsAt || '00:00', TIME_ZONE)
 }

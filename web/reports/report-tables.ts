@@ -117,7 +117,7 @@ const twoDigitHour = (hour: number) => String(hour % 24).padStart(2, '0')
 const storeColumn = <Row extends { storeId: string | null }>({ allStores, store }: Labels): Column<Row>[] =>
   allStores ? [text('reports.col.store', (row) => store(row.storeId))] : []
 const dateColumn = <Row extends { at: string }>(): Column<Row> => text('reports.col.date', (row) => formatDate(row.at))
-/** Keeps the minus sign of an amount beside it. */
+/** No line break separates this minus sign from its amount. */
 const sumText = (amount: number) => (amount < 0 ? signedMoney(amount, formatMoney) : formatMoney(amount))
 const textOrDash = (words: string) => words || '—'
 const longDayText = (day: string) => dayText(day, { year: 'numeric' })

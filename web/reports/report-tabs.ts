@@ -25,10 +25,9 @@ export interface ReportTab {
   file?: TableName
   figures?(data: TabData): Figure[]
   hint?: TextKey
-  /** Text if there are no rows. */
-  nothing?: TextKey
-  /** False if the shop doesn't need the report. */
-  when?(state: State): boolean
+  emptyText?: TextKey
+  /** By default, every shop needs it. */
+  isNeeded?(state: State): boolean
 }
 
 /** A report of one table that a plugin adds, with its texts. */
@@ -124,7 +123,7 @@ const TABS = [
     id: 'orderTypes',
     icon: 'orderTypes',
     tables: ['orderTypes'],
-    when: ({ orderTypes }) => Boolean(orderTypes?.length),
+    isNeeded: ({ orderTypes }) => Boolean(orderTypes?.length),
   },
   {
     id: 'menus',
@@ -132,13 +131,13 @@ const TABS = [
     tables: ['menus', 'menuParts'],
     file: 'menuLines',
     hint: 'reports.menusHint',
-    when: ({ items }) => items.some((item) => isMenu(item) && !item.deleted),
+    isNeeded: ({ items }) => items.some((item) => isMenu(item) && !item.deleted),
   },
   {
     id: 'tips',
     icon: 'categories',
     tables: ['tipsStaff', 'tipsMethods', 'tipsDays'],
-    nothing: 'tip.empty',
+    emptyText: 'tip.empty',
     figures({ breakdown: { tips }, money }) {
       return tips ? [figure('tip.total', money(tips.total), countText('tip.count', tips.count))] : []
     },

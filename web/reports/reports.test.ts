@@ -8,7 +8,7 @@ import { createPageMemory } from '../client/page-memory.ts'
 import { hasKey, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
 import { createDashboardUI } from './overview.ts'
-import { chosenPeriod, tradingDay } from './periods.ts'
+import { chosenPeriod, currentBusinessDay } from './periods.ts'
 import { type Labels, reportTable, type TableName } from './report-tables.ts'
 import { REPORT_TABS } from './report-tabs.ts'
 import { createReportsUI } from './reports.ts'
@@ -114,6 +114,6 @@ test('the overview names what was paid with a method that the shop deleted since
 test('after midnight today is still the evening of a bar whose day begins at four', () => {
   const stores = state.stores.map((store) => ({ ...store, dayStartsAt: '04:00' }))
   const client = { state: { ...state, stores }, now: () => '2026-03-04T16:30:00.000Z' }
-  expect(tradingDay(client, 'main')).toBe('2026-03-04')
-  expect(chosenPeriod('7', tradingDay(client, 'main'))).toEqual({ from: '2026-02-26', to: '2026-03-04' })
+  expect(currentBusinessDay(client, 'main')).toBe('2026-03-04')
+  expect(chosenPeriod('7', currentBusinessDay(client, 'main'))).toEqual({ from: '2026-02-26', to: '2026-03-04' })
 })

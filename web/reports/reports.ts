@@ -21,7 +21,15 @@ import { live } from '../ui/live.ts'
 import { reportStores } from '../ui/report-stores.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { empty, notice } from '../ui/states.ts'
-import { type ChosenDays, chosenPeriod, nightNote, periodForm, periodText, tradingDay, typedPeriod } from './periods.ts'
+import {
+  type ChosenDays,
+  chosenPeriod,
+  currentBusinessDay,
+  nightNote,
+  periodForm,
+  periodText,
+  typedPeriod,
+} from './periods.ts'
 import { type Labels, type ReportData, reportTable, type TableName } from './report-tables.ts'
 import { REPORT_TABS, type ReportExtension, type ReportTab, type TabData } from './report-tabs.ts'
 import { servedNotices } from './served-notice.ts'
@@ -48,7 +56,7 @@ interface ReportsDeps {
 }
 
 /** A report. One that a plugin adds has a single table, named by the report's id. */
-type Tab = Omit<ReportTab, 'tables' | 'file' | 'when'> & { tables: readonly string[]; file?: string }
+type Tab = Omit<ReportTab, 'tables' | 'file' | 'isNeeded'> & { tables: readonly string[]; file?: string }
 
 /** Hours from the first receipt to the last, including quiet ones between. */
 function busyHours(rows: readonly HourRow[]): readonly HourRow[] {
@@ -58,7 +66,7 @@ function busyHours(rows: readonly HourRow[]): readonly HourRow[] {
 
 export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   const money = (amount: number) => client.money(amount)
-  const today = () => tradingDay(client, client.page.activeStore)
+  const today = () => currentBusinessDay(client, client.page.activeStore)
   let chosenDays: ChosenDays = '7'
   let chosenStoreId = ''
   /** The active store when `chosenStoreId` was set. */
@@ -72,7 +80,9 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   const storeName = (id: string | null) => nameOfStore(client.state, id)
 
   function visibleTabs(): Tab[] {
-    const coreTabs = REPORT_TABS.filter(({ id, when }) => !client.hidden('report', id) && (!when || when(client.state)))
+    const coreTabs = REPORT_TABS.filter(
+      ({ id, isNeeded }) => !client.hidden('report', id) && (!isNeeded || isNeeded(client.state)),
+    )
     const extension = deps.extension()
     if (!extension) return [...coreTabs]
     const allTabs: Tab[] = [...extension.reportKinds().map(({ id, icon }) => ({ id, icon, tables: [id] })), ...coreTabs]
@@ -227,7 +237,7 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     })
     return html`${rows.length > 0 && figures(rows)}${tab.hint && html`<p class="muted">${t(tab.hint)}</p>`}${
       tab.id === 'voids' && client.can('catalog.write') && ghost(t('reasons.manage'), 'manage-reasons', { small: true })
-    }${tables.length ? tables : empty(t(tab.nothing ?? 'reports.empty'), t('reports.emptyHint'), { icon: tab.icon })}`
+    }${tables.length ? tables : empty(t(tab.emptyText ?? 'reports.empty'), t('reports.emptyHint'), { icon: tab.icon })}`
   }
 
   function tabList(tab: Tab): Markup {
@@ -257,10 +267,10 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     try {
       const answer = loadBreakdown()
       const { value } = answer
-      const { lasting, counting } = servedNotices(answer)
+      const { pageNotice, countingNotice } = servedNotices(answer)
       return [
-        filterSection(html`${nightNote(client.state, chosenStoreId)}${lasting}`),
-        statTiles(value, counting),
+        filterSection(html`${nightNote(client.state, chosenStoreId)}${pageNotice}`),
+        statTiles(value, countingNotice),
         ...chargeLines(value),
         tabList(tab),
         tab.id === 'digest'

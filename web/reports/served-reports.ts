@@ -35,7 +35,10 @@ export interface Served<Report> {
 
 const DEFAULT_WINDOW_DAYS = 7
 
-export function createServedReports(client: ServedReportsClient, older: Pick<OlderReceipts, 'partial' | 'windowFrom'>) {
+export function createServedReports(
+  client: ServedReportsClient,
+  olderReceipts: Pick<OlderReceipts, 'partial' | 'windowFrom'>,
+) {
   const { ask } = createSyncCache(client)
   const reportCache = createMemo<Map<string, unknown>>()
 
@@ -55,8 +58,8 @@ export function createServedReports(client: ServedReportsClient, older: Pick<Old
    * covered.
    */
   function covers(from: string | null | undefined): boolean {
-    const start = older.windowFrom()
-    if (!older.partial() || !from || !start) return true
+    const start = olderReceipts.windowFrom()
+    if (!olderReceipts.partial() || !from || !start) return true
     return from >= dayOf(new Date(Date.parse(start) + DAY_MS).toISOString())
   }
 

@@ -36,7 +36,7 @@ export const DEFAULT_WINDOW_DAYS = 7
 
 const rowsOrNone = <Row>(value: unknown): Row[] => (Array.isArray(value) ? value : [])
 
-function readPage(answer: unknown): SalesPage {
+function parsePage(answer: unknown): SalesPage {
   const { sales, related, corrections, paymentCorrections, rows, next } = isPlainObject(answer) ? answer : {}
   return {
     sales: rowsOrNone(sales),
@@ -57,7 +57,7 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
   const canFetch = () => partial() && !client.networkDown()
 
   const fetchPage = async (query: Query): Promise<SalesPage> =>
-    readPage(await client.request('GET', withParams('/api/sales', query)))
+    parsePage(await client.request('GET', withParams('/api/sales', query)))
 
   const savePages = (pages: readonly SalesPage[], completeShiftIds: readonly string[] = []) =>
     client.persist((envelope) => {
@@ -111,6 +111,7 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
     await savePages(pages, cursor ? [] : [shiftId])
   }
 
+  /** Fetches a customer's latest receipts, and returns true if it did. */
   async function ensureCustomer(customerId: string): Promise<boolean> {
     if (!customerId || !canFetch()) return false
     await fetchSales({ customerId, limit: PAGE_SIZE })

@@ -51,10 +51,8 @@ interface CachedRow {
 
 export function createSaleTable(client: SaleTableClient) {
   const rowCache = new WeakMap<ReceiptRow, CachedRow>()
-  const [refundsMemo, totalsMemo] = [
-    createMemo<ReadonlyMap<string, SaleRefunds>>(),
-    createMemo<ReadonlyMap<number, number>>(),
-  ]
+  const refundsMemo = createMemo<ReadonlyMap<string, SaleRefunds>>()
+  const totalsMemo = createMemo<ReadonlyMap<number, number>>()
 
   /** Cached until the receipts change. */
   function refunds(): ReadonlyMap<string, SaleRefunds> {
@@ -161,8 +159,8 @@ export function createSaleTable(client: SaleTableClient) {
   }
 
   /**
-   * Renders the sales as one table. Given the whole list that they are the start of, it renders a table with a total
-   * for each day.
+   * Renders the sales as one table. With `allSales`, the list that they are the first of, it renders a table with its
+   * total for each day.
    */
   function saleTable(visibleSales: readonly ReceiptRow[], allSales?: readonly ReceiptRow[]): Markup {
     if (!allSales) return renderTable(visibleSales, false)

@@ -14,7 +14,7 @@ setLanguage('en')
 
 const money = (amount: number) => `Rp ${amount}`
 
-const sale = (id: string, at: string, total: number, more: object = {}) =>
+const sale = (id: string, at: string, total: number, overrides: object = {}) =>
   ({
     id,
     type: 'SALE',
@@ -28,11 +28,11 @@ const sale = (id: string, at: string, total: number, more: object = {}) =>
     total,
     lines: [],
     payments: [{ methodId: 'cash', name: 'Cash', type: 'cash', amount: total }],
-    ...more,
+    ...overrides,
   }) as unknown as ReceiptRow
 
-function pages(more: Partial<State>, { actor = 'owner' } = {}) {
-  const state = shop(more)
+function pages(overrides: Partial<State>, { actor = 'owner' } = {}) {
+  const state = shop(overrides)
   const page = createPageMemory()
   const client: SalesClient = {
     state,
@@ -54,7 +54,7 @@ function pages(more: Partial<State>, { actor = 'owner' } = {}) {
       billChip: () => '',
       unprintedMark: () => null,
       cancelledMark: () => undefined,
-      aboutCancelled: () => null,
+      cancelledNotice: () => null,
       unsent: () => undefined,
       history: {
         partial: () => false,
@@ -121,11 +121,11 @@ describe('the sales list', () => {
 })
 
 describe('open tickets', () => {
-  const ticket = (id: string, name: string, more: Partial<Ticket> = {}): Ticket => ({
+  const ticket = (id: string, name: string, overrides: Partial<Ticket> = {}): Ticket => ({
     id,
     name,
     lines: [{ itemId: 'tea', quantity: 1 }],
-    ...more,
+    ...overrides,
   })
   const stores = [{ id: 'main', name: 'Main', active: true, ticketNames: ['Table 2', 'Table 1'] }] as State['stores']
   const tickets = [ticket('a', 'Zoe'), ticket('b', ''), ticket('c', 'Table 1'), ticket('d', ' table 1 ')]

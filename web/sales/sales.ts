@@ -43,7 +43,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
     return salesMemo([state, state.sales.length, JSON.stringify(query)], () => findSales(state, query))
   }
 
-  function olderSales(): Markup | false {
+  function olderSalesPanel(): Markup | false {
     const { history } = deps
     if (!history.partial()) return false
     const days = Number(client.state.history?.days) || DEFAULT_WINDOW_DAYS
@@ -69,7 +69,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
         { class: 'panel sales' },
         saleTable(visibleSales, allSales),
         showMore(allSales.length, visibleSales.length),
-        olderSales(),
+        olderSalesPanel(),
       ),
     )
   }

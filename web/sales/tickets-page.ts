@@ -44,6 +44,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
   const storeTickets = () =>
     client.state.tickets.filter((ticket) => !ticket.storeId || ticket.storeId === client.page.activeStore)
 
+  /** Sorts by place, so that the tickets of one table stand together. */
   const groupTickets = (tickets: readonly Ticket[]): Ticket[] => inPlaceOrder(tickets, storePlaces())
 
   // ---------- places ----------
@@ -119,7 +120,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
       ${ticketFacts(ticket)}
       <div class="ticket-total"><b class="amount">${client.money(total)}</b>${deps.unbillButton(ticket)}</div>
       ${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, client)}
-      ${deps.aboutCancelled(ticket)}
+      ${deps.cancelledNotice(ticket)}
       <p class="muted">${ticket.note || time}</p>
       ${ticketButtons(ticket)}</article>`
   }

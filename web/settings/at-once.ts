@@ -38,7 +38,7 @@ export async function applyAtOnce(
     assertValid(field)
     await inTurn(() => send(snapshot))
   } finally {
-    // An accepted value is redrawn below, and may be written differently than it was typed.
+    // Undoes a refused change. An accepted one is redrawn below, perhaps written differently than it was typed.
     resetField(field)
   }
   client.render()

@@ -92,9 +92,9 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
           : (deps.deviceName(id) ?? t('settings.audit.another'))
       // This device has only part of the log of older days.
       const days = heldDays(client.state, 'audit')
-      const since = days ? dayWindow(shiftDay(localDay(Date.parse(client.now())), 1 - days)).from : ''
+      const completeSince = days ? dayWindow(shiftDay(localDay(Date.parse(client.now())), 1 - days)).from : ''
       const shownRows = client.state.audit.slice(-SHOWN_AUDIT).reverse()
-      const olderIndex = shownRows.findIndex(({ at }) => at < since)
+      const olderIndex = shownRows.findIndex(({ at }) => at < completeSince)
       const columns: readonly ListColumn<AuditRow>[] = [
         {
           label: t('common.date'),
@@ -114,10 +114,10 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
           cell: ({ deviceId }) => (deviceId && deviceId !== 'server' ? deviceLabel(deviceId) : '—'),
         },
       ]
-      const sinceRow = html`<tr><td colspan="${columns.length}" class="muted"><small>${t('settings.audit.since', { date: formatDate(since, { dateStyle: 'medium' }) })}</small></td></tr>`
+      const completeSinceRow = html`<tr><td colspan="${columns.length}" class="muted"><small>${t('settings.audit.since', { date: formatDate(completeSince, { dateStyle: 'medium' }) })}</small></td></tr>`
       const rows =
         olderIndex < 0 ? shownRows : [...shownRows.slice(0, olderIndex), null, ...shownRows.slice(olderIndex)]
-      return table(columns, rows, (row) => (row ? html`<tr>${rowCells(columns, row)}</tr>` : sinceRow))
+      return table(columns, rows, (row) => (row ? html`<tr>${rowCells(columns, row)}</tr>` : completeSinceRow))
     },
   }
 

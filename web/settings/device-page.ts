@@ -17,7 +17,7 @@ interface DevicePageDeps extends SettingsForm {
   printer: SettingsPage
   /** Rows of other screens about printing. Each may be empty. */
   stationRows: readonly (() => Content)[]
-  /** Starts training. Empty for staff who may not. */
+  /** Opens the sheet that starts training. Empty for staff who may not start it. */
   trainingRow(): Content
   pluginContent(): Content
 }

@@ -173,6 +173,7 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
     )
   }
 
+  /** Opens the sheet of an order tax. */
   function fiscalTaxSheet(id: string | undefined): void {
     const tax = findById(client.state.taxes, id)
     if (!tax) throw new Error(t('error.UNKNOWN_REFERENCE', { detail: id ?? '' }))

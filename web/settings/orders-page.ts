@@ -197,6 +197,7 @@ export function createOrderSettings(client: OrdersClient) {
     finishSheet(client, t('settings.applied'))
   }
 
+  /** Opens the sheet of a policy. Without an id, it adds one. */
   function policySheet(id: string | undefined): void {
     const policy = findById(policies(), id)
     if (id && !policy) throw new Error(t('error.UNKNOWN_POLICY'))

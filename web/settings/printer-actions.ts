@@ -16,7 +16,7 @@ interface PrinterActionsDeps {
   bridge: Pick<Bridge, 'native' | 'bridgeCall'>
   document: Document
   hardware: Pick<Hardware, 'available' | 'submit'>
-  /** Records who opens the drawer before calling `open`. */
+  /** Records who opens the drawer, and then calls `open`. If that can't be recorded, the drawer stays shut. */
   noSaleOpening(open: () => unknown): Promise<void>
   testPrint(): Promise<void>
 }

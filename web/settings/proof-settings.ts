@@ -83,7 +83,7 @@ export function createProofSettings(client: ProofClient) {
   }
 
   /** Edits the tag, or adds one if there is no `oldName`. */
-  function tagSheet(oldName: string | undefined): void {
+  function openTagSheet(oldName: string | undefined): void {
     const save = async (form: HTMLFormElement) => {
       const name = requiredText(form, 'tag', 'payrev.settings.tagEmpty')
       if (name.length > PROOF_TAG_LENGTH_MAX) {
@@ -128,7 +128,7 @@ export function createProofSettings(client: ProofClient) {
   return {
     proofGroups: (): Content => [photoGroup(), tagGroups()],
     actions: {
-      'proof-tag': ({ dataset }) => tagSheet(dataset.id),
+      'proof-tag': ({ dataset }) => openTagSheet(dataset.id),
       'proof-tag-delete': ({ dataset }) => deleteTag(dataset.id),
     },
     change: [

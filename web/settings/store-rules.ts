@@ -30,7 +30,7 @@ export function activeStore({ state, page }: Pick<Client, 'state' | 'page'>): Pa
   return findById(state.stores, page.activeStore) ?? { id: page.activeStore }
 }
 
-function readTips(text: string): number[] {
+function readTipSuggestions(text: string): number[] {
   const amounts = parseAmounts(text).filter(isPositiveAmount)
   if (amounts.length > MAX_TIP_SUGGESTIONS) throw new Error(t('tip.suggestionsHelp'))
   return amounts
@@ -86,13 +86,14 @@ export function createStoreRules(client: StoreRulesClient) {
     ])
   }
 
+  /** Saves a changed rule at once: one for bills, refunds or tips. */
   async function applyStoreBill(control: HTMLInputElement): Promise<void> {
     const rule = RULES.find((name) => name === control.dataset.storeBill)
     const store = findById(client.state.stores, client.page.activeStore)
     await applyAtOnce(client, control, async (input) => {
       if (!rule || !store) throw new Error(t('error.UNKNOWN_REFERENCE', { detail: client.page.activeStore }))
       const chosen = input.type === 'checkbox' ? input.checked : input.value
-      const value = rule === 'tipSuggestions' ? readTips(input.value) : chosen
+      const value = rule === 'tipSuggestions' ? readTipSuggestions(input.value) : chosen
       await client.command('entity.upsert', { id: store.id, [rule]: value }, { entity: 'stores' })
     })
   }

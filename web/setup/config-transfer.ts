@@ -12,7 +12,7 @@ import { switchRow } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
-import { fieldName, fieldNames, transferLabel } from './plan-texts.ts'
+import { fieldLabel, fieldLabels, transferLabel } from './plan-texts.ts'
 import { runPlan } from './run-plan.ts'
 
 /** Exports the setup of this shop as a file, and imports that of another one after a preview. */
@@ -62,14 +62,14 @@ export function createConfigTransfer(client: TransferClient, { page }: { page: D
   /** Lists the differences in one area. Unchanged rows are only counted. */
   function areaMarkup(area: string, entries: ConfigDiff, doc: ConfigDocument): Markup {
     const label = (entry: DiffEntry) => transferLabel(entry, doc, client.state)
-    const fields = (entry: DiffEntry) => t('configx.fields', { fields: fieldNames(entry.fields) })
+    const fields = (entry: DiffEntry) => t('configx.fields', { fields: fieldLabels(entry.fields) })
     const row = (title: string, status: string) =>
       html`<li><span class="transfer-name">${title}</span><span class="transfer-note">${status}</span></li>`
     const added = entries.add.slice(0, MAX_NEW_ROWS).map((entry) => row(label(entry), t('configx.add')))
     const hiddenCount = entries.add.length - added.length
     const changed = entries.change.filter((entry) => !entry.local).map((entry) => row(label(entry), fields(entry)))
     const ignored = entries.ignored.map((entry) => {
-      const reason = t(`configx.reason.${entry.reason ?? 'field'}`, { field: fieldName(entry.field ?? '') })
+      const reason = t(`configx.reason.${entry.reason ?? 'field'}`, { field: fieldLabel(entry.field ?? '') })
       return row(label(entry), `${t('configx.ignored')} · ${reason}`)
     })
     const hiddenRow = hiddenCount > 0 && row(t('import.moreErrors', { count: hiddenCount }), t('configx.add'))
@@ -79,7 +79,7 @@ export function createConfigTransfer(client: TransferClient, { page }: { page: D
         switchRow({
           name: `${OVERWRITE}${area}:${entry.ref}`,
           label: label(entry),
-          help: t('configx.local', { fields: fieldNames(entry.fields) }),
+          help: t('configx.local', { fields: fieldLabels(entry.fields) }),
         }),
       )
     const same = entries.same.length

@@ -73,22 +73,22 @@ export function signupStart(state: State): { answers: Partial<Draft>; step: 1 | 
   }
 }
 
-const chargesService = (type: BusinessType, choice: CafeCharge) => type === 'cafe' && choice !== 'none'
+const hasServiceCharge = (type: BusinessType, choice: CafeCharge) => type === 'cafe' && choice !== 'none'
 
 /** The usual charges of the business, as `settings.chargesPreset` takes them. */
 export function chargesPresetFor(type: BusinessType, choice: CafeCharge) {
   if (type !== 'cafe') return { mode: 'retail' as const }
-  return chargesService(type, choice) ? { mode: 'cafe' as const, serviceChargeRate: Number(choice) } : null
+  return hasServiceCharge(type, choice) ? { mode: 'cafe' as const, serviceChargeRate: Number(choice) } : null
 }
 
 /** A café with a service charge stores its order types at once: only guests who sit down pay for service. */
 export function orderTypesPresetFor(type: BusinessType, choice: CafeCharge) {
-  if (!chargesService(type, choice)) return []
+  if (!hasServiceCharge(type, choice)) return []
   return ['dine_in', 'takeaway', 'delivery'].map((id) => ({ id, serviceCharge: id === 'dine_in', active: true }))
 }
 
 export function pricesIncludeFor(type: BusinessType, choice: CafeCharge, ticked: boolean) {
-  return chargesService(type, choice) && ticked ? { pricesInclude: 'all' as const } : null
+  return hasServiceCharge(type, choice) && ticked ? { pricesInclude: 'all' as const } : null
 }
 
 export function storeRename(store: Store | undefined, name: string): { id: string; name: string } | null {

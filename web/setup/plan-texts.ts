@@ -44,7 +44,7 @@ export function ignoredLine({ area, ref, field = '' }: IgnoredEntry, state: Stat
     proofTag: () => findById(state.stores, ref)?.name,
     config: () => `${pluginName(plugin)} · ${settingName(plugin, key)}`,
   }
-  return t('profiles.line.ignored', { name: names[area]?.() ?? ref, field: fieldName(field) }).trim()
+  return t('profiles.line.ignored', { name: names[area]?.() ?? ref, field: fieldLabel(field) }).trim()
 }
 
 const FORM_TEXT_PREFIXES = ['common', 'store', 'item', 'schema', 'orderTypes.f']
@@ -71,13 +71,13 @@ const FIELD_TEXTS: Readonly<Record<string, TextKey>> = {
 }
 
 /** The field's label in its form. Fields that no form shows share one general name. */
-export function fieldName(field: string): string {
+export function fieldLabel(field: string): string {
   const keys = [FIELD_TEXTS[field] ?? '', ...FORM_TEXT_PREFIXES.map((form) => `${form}.${field}`)]
   return keys.map((key) => tIf(key)).find((text) => text !== undefined) ?? (field && t('configx.otherField'))
 }
 
-/** Without duplicates. */
-export const fieldNames = (fields: readonly string[] = []): string => [...new Set(fields.map(fieldName))].join(', ')
+/** Lists the labels of several fields, without duplicates. */
+export const fieldLabels = (fields: readonly string[] = []): string => [...new Set(fields.map(fieldLabel))].join(', ')
 
 /** Names the row or setting that an entry of a configuration changes. */
 export function transferLabel({ area, ref }: DiffEntry, doc: ConfigDocument, state: State): string {

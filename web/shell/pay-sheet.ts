@@ -58,18 +58,18 @@ interface OpenPayment extends FollowedPayment {
   /** The time of the last answer. */
   heardAt: number
   screen: OpenScreen
-  told: PaymentCallbacks
+  callbacks: PaymentCallbacks
   /** Stored with the attempt, to resume it after a crash. */
   saved: unknown
   /** Resumed from an earlier request, and possibly paid since. */
-  again: boolean
+  isResumed: boolean
 }
 
 const pendingError = () => Object.assign(new Error(t('payStatus.stillOpen')), { code: 'PAYMENT_ATTEMPT_PENDING' })
 
 /** After a crash or during an outage, the state of the payment is unknown. */
-const mayCashierDecide = ({ silent, again, heardAt }: OpenPayment) =>
-  silent && (again || Date.now() - heardAt >= SERVER_SILENCE_MS)
+const mayCashierDecide = ({ silent, isResumed, heardAt }: OpenPayment) =>
+  silent && (isResumed || Date.now() - heardAt >= SERVER_SILENCE_MS)
 
 export function createPaySheet(page: Document, way: PayWay) {
   let open: OpenPayment | null = null
@@ -110,7 +110,7 @@ export function createPaySheet(page: Document, way: PayWay) {
     clearTimeout(timer)
     way.celebrate?.(payment)
     try {
-      await payment.told.onSucceeded(payment)
+      await payment.callbacks.onSucceeded(payment)
     } finally {
       if (open === payment) close()
     }
@@ -124,7 +124,7 @@ export function createPaySheet(page: Document, way: PayWay) {
       try {
         await applyAnswer(payment, id, await way.consult(id))
       } catch (error) {
-        if (isCurrent(payment, id)) payment.told.onError(error)
+        if (isCurrent(payment, id)) payment.callbacks.onError(error)
       }
       if (isCurrent(payment, id)) schedulePoll(payment)
     }, way.interval)
@@ -135,11 +135,15 @@ export function createPaySheet(page: Document, way: PayWay) {
     payment.attempt = placeholder(payment.body)
     paint(payment)
     try {
-      await applyAnswer(payment, id, await (payment.again ? way.consult(id) : way.start(payment.body, payment.saved)))
+      await applyAnswer(
+        payment,
+        id,
+        await (payment.isResumed ? way.consult(id) : way.start(payment.body, payment.saved)),
+      )
     } catch (error) {
       if (!isCurrent(payment, id)) return
       close()
-      payment.told.onError(error)
+      payment.callbacks.onError(error)
     }
     schedulePoll(payment)
   }
@@ -171,12 +175,12 @@ export function createPaySheet(page: Document, way: PayWay) {
           body: { ...payment.body, id: newAttemptId() },
           intent: {},
           shown: false,
-          again: false,
+          isResumed: false,
         })
         await startAttempt(payment)
       } else await way.acts?.(action, payment, () => leavePayment(payment))
     } catch (error) {
-      payment.told.onError(error)
+      payment.callbacks.onError(error)
     }
     schedulePoll(payment)
   }
@@ -187,14 +191,14 @@ export function createPaySheet(page: Document, way: PayWay) {
     const body: AttemptStart = { id: newAttemptId(), ...request }
     const isResumed = request.id !== undefined
     // Keep the attempt: the customer may have seen its code.
-    const resumed = { again: isResumed, shown: isResumed, attempt: isResumed ? placeholder(body) : null }
+    const resumed = { isResumed, shown: isResumed, attempt: isResumed ? placeholder(body) : null }
     const heardAt = Date.now()
     const payment = {
       body,
       intent: {},
       paid: false,
       heardAt,
-      told: callbacks,
+      callbacks,
       saved,
       ...resumed,
     } as unknown as OpenPayment

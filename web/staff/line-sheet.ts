@@ -215,7 +215,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     const { kind, id } = kinds.resolveTask(requestedKind, requestedId)
     // The same sheet may have been closed a moment ago: its last keystroke must be in the draft.
     await flush()
-    const start = await kinds.startSheet(kind, id)
+    const start = await kinds.prepareSheet(kind, id)
     const { meta, title } = start
     const key = [deps.actorId(), client.page.activeStore, kind, id || 'free'].join(':')
     const draft = meta.revealed ? undefined : (client.envelope?.staffDrafts?.[key] as Snapshot | undefined)
@@ -238,7 +238,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     const photoCount = photos[MAIN_BUCKET]?.length ?? 0
     const needsPhoto = isReceiving(kind) && client.state.staffConfig?.receptionPhotoRequired !== false
     const camera = html`<button type="button" class="ghost foot-camera" aria-label="${t('staff.takePhoto')}" ${staffAction('add-photo', MAIN_BUCKET)}>${proofs.footCamera(photoCount)}</button>`
-    // On a phone the keyboard would cover the shelf, and a scanner needs no field.
+    // Only with a mouse: on a phone the keyboard would cover the lines, and a scanner needs no field.
     const hasMouse = document.defaultView?.matchMedia('(pointer: fine)').matches
     const submitTexts = { 'transfer-approve': t('staff.approve'), 'transfer-ship': t('staff.confirmShipment') } as const
     client.showModal(title, content, submitForm, {

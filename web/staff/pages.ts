@@ -235,7 +235,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
 
   // ---------- pages ----------
 
-  function spaceLine(): Markup {
+  function storeAndDraftsLine(): Markup {
     const drafts = Object.keys(client.envelope?.staffDrafts ?? {}).filter((key) =>
       key.startsWith(`${actorId()}:${storeId()}:`),
     ).length
@@ -256,9 +256,9 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
 
   function renderStockOps(): Markup {
     if (!isOn('stockOpsEnabled'))
-      return staffPage('staff-stockops', '', [spaceLine(), disabledNotice('staff.stockOpsOff')])
+      return staffPage('staff-stockops', '', [storeAndDraftsLine(), disabledNotice('staff.stockOpsOff')])
     const report = primaryButton(withoutPlus(t('staff.declare')), 'stockop')
-    return staffPage('staff-stockops', report, [spaceLine(), ownReports('stockop', 'stock_op')])
+    return staffPage('staff-stockops', report, [storeAndDraftsLine(), ownReports('stockop', 'stock_op')])
   }
 
   function renderCounts(): Markup {
@@ -268,10 +268,10 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
       canWriteStock() && ghost(t('inventory.count'), 'new-document', { attrs: { 'data-type': 'inventory_count' } }),
       enabled && isOn('freeCountEnabled') && primaryButton(t('staff.freeCount'), 'count'),
     ]
-    if (!enabled) return staffPage('staff-counts', tools, [spaceLine(), disabledNotice('staff.countsOff')])
+    if (!enabled) return staffPage('staff-counts', tools, [storeAndDraftsLine(), disabledNotice('staff.countsOff')])
     const sessions = offeredSessions(client.state, actorId(), storeId(), client.now()).map(sessionRow)
     return staffPage('staff-counts', tools, [
-      ...[spaceLine(), hintText('staff.countIntro')],
+      ...[storeAndDraftsLine(), hintText('staff.countIntro')],
       ...[section(t('staff.section.sessions'), sessions), ownReports('count', 'inventory_count')],
     ])
   }
@@ -282,10 +282,11 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
       isManager() && ghostButton(t('staff.announceDelivery'), 'expect-delivery'),
       enabled && isOn('freeReceptionEnabled') && primaryButton(t('staff.freeReception'), 'delivery'),
     ]
-    if (!enabled) return staffPage('staff-deliveries', tools, [spaceLine(), disabledNotice('staff.receptionsOff')])
+    if (!enabled)
+      return staffPage('staff-deliveries', tools, [storeAndDraftsLine(), disabledNotice('staff.receptionsOff')])
     const expected = expectedDeliveries(client.state, storeId()).map(deliveryRow)
     return staffPage('staff-deliveries', tools, [
-      ...[spaceLine(), hintText('staff.deliveryIntro')],
+      ...[storeAndDraftsLine(), hintText('staff.deliveryIntro')],
       ...[section(t('staff.section.expected'), expected), ownReports('delivery', 'reception')],
     ])
   }
@@ -320,7 +321,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const directButton =
       hasSeveralStores && canWriteStock() && ghost(t('nav.directTransfer'), 'stock-transfer', { icon: 'transfer' })
     if (!isOn('transfersEnabled'))
-      return staffPage('staff-transfers', directButton, [spaceLine(), disabledNotice('staff.transfersOff')])
+      return staffPage('staff-transfers', directButton, [storeAndDraftsLine(), disabledNotice('staff.transfersOff')])
     const cards = storeTransfers(client.state, storeId()).reverse().map(transferCard)
     const list = cards.length
       ? html`<div class="review-cards">${cards}</div>`
@@ -329,7 +330,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     return staffPage(
       'staff-transfers',
       [directButton, requestButton],
-      [spaceLine(), hintText('staff.transferIntro'), list],
+      [storeAndDraftsLine(), hintText('staff.transferIntro'), list],
     )
   }
 
@@ -341,10 +342,20 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     ]
     if (showsQueue) return staffPage('staff-activity', tools, reviewQueue(), 'staff-review')
     if (!isManager() && !isOn('activityEnabled')) {
-      return staffPage('staff-activity', tools, [spaceLine(), disabledNotice('staff.activityOff'), hub()], 'staff-home')
+      return staffPage(
+        'staff-activity',
+        tools,
+        [storeAndDraftsLine(), disabledNotice('staff.activityOff'), hub()],
+        'staff-home',
+      )
     }
     const tasks = personalTasks(client.state, actorId(), storeId()).map(taskRow)
-    const content = [spaceLine(), hub(), section(t('staff.section.tasks'), tasks, 'staff-tasks'), ownReports('task')]
+    const content = [
+      storeAndDraftsLine(),
+      hub(),
+      section(t('staff.section.tasks'), tasks, 'staff-tasks'),
+      ownReports('task'),
+    ]
     return staffPage('staff-activity', tools, content, 'staff-home')
   }
 

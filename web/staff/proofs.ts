@@ -147,9 +147,15 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
   function currentAnomalies(root: ParentNode, buckets: PhotoBuckets): TypedProblem[] {
     return [...root.querySelectorAll<HTMLElement>('[data-problem]')].map((panel) => {
       const id = panel.dataset.problem ?? ''
-      const value = (name: string) => panel.querySelector<HTMLInputElement>(`[name^="${name}-"]`)?.value ?? ''
+      const fieldValue = (name: string) => panel.querySelector<HTMLInputElement>(`[name^="${name}-"]`)?.value ?? ''
       const photos = buckets[problemBucket(id)] ?? []
-      return { id, type: value('anomalyType'), quantity: value('anomalyQuantity'), note: value('anomalyNote'), photos }
+      return {
+        id,
+        type: fieldValue('anomalyType'),
+        quantity: fieldValue('anomalyQuantity'),
+        note: fieldValue('anomalyNote'),
+        photos,
+      }
     })
   }
 
@@ -175,9 +181,9 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
     const label = `${t('common.reason')}${required ? ` ${t('common.required')}` : ''}`
     const reasons = client.state.staffConfig?.stockOpsReasons?.[code] ?? []
     if (!reasons.length) return field('reason', label, value, 'text', { required })
-    const knownReason = reasons.includes(value) ? value : ''
+    const listedReason = reasons.includes(value) ? value : ''
     const options = [...(required ? [] : [{ id: '', name: t('staff.notSpecified') }]), ...reasons]
-    return field('reason', label, knownReason || (required ? reasons[0] : ''), 'select', { options, required })
+    return field('reason', label, listedReason || (required ? reasons[0] : ''), 'select', { options, required })
   }
 
   /** Shows the proof fields of the chosen type. Texts and photos entered for another type are kept. */

@@ -117,7 +117,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     return html`<div class="issue stack"><p><b>${typeName({ code: type })}</b>${details}</p>${photoStrip(problemPhotos, 'staff.issuePhotoAlt')}</div>`
   }
 
-  /** True if a later count already includes these goods: approving them won't change the stock. */
+  /** True if a later count already includes some of these goods: approving those won't change the stock. */
   function isCountedSince(document: StaffDocument): boolean {
     if (document.status !== 'submitted' || document.type === 'inventory_count') return false
     const { storeId, submittedAt } = document
@@ -216,7 +216,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     ]
   }
 
-  function review(id: string, decision: 'apply' | 'reject'): void {
+  function openReviewDialog(id: string, decision: 'apply' | 'reject'): void {
     const document = requireDocument(id)
     const isApproval = decision === 'apply'
     const uncounted = isApproval && uncountedFields(document)
@@ -321,10 +321,10 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     actions: {
       document: withId(detailDocument),
       'review-open': withId(detailDocument),
-      'review-apply': withId((id) => review(id, 'apply')),
-      'quick-apply': withId((id) => review(id, 'apply')),
-      'review-reject': withId((id) => review(id, 'reject')),
-      'quick-reject': withId((id) => review(id, 'reject')),
+      'review-apply': withId((id) => openReviewDialog(id, 'apply')),
+      'quick-apply': withId((id) => openReviewDialog(id, 'apply')),
+      'review-reject': withId((id) => openReviewDialog(id, 'reject')),
+      'quick-reject': withId((id) => openReviewDialog(id, 'reject')),
       'transfer-detail': withId(detailTransfer),
       'transfer-cancel': withId(showCancelForm),
     },

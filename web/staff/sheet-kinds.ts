@@ -61,7 +61,7 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
   const storeId = () => client.page.activeStore
   const storeName = (id: string) => findById(client.state.stores, id)?.name ?? '—'
 
-  function startCount(id: string): SheetStart {
+  function prepareCount(id: string): SheetStart {
     if (config().inventoryEnabled === false) refuse('staff.countsDisabled')
     const session = findById(client.state.staffSessions, id)
     if (id && !session) refuse('staff.sessionNotFound')
@@ -81,7 +81,7 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     }
   }
 
-  function startDelivery(id: string): SheetStart {
+  function prepareDelivery(id: string): SheetStart {
     if (config().receptionEnabled === false) refuse('staff.receptionsDisabled')
     const expected = findById(client.state.staffExpectedDeliveries, id)
     if (id && !expected) refuse('staff.deliveryNotExpected')
@@ -111,7 +111,7 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     return { title: t('staff.freeReception'), lines: [], header, meta: {} }
   }
 
-  function startStockOp(): SheetStart {
+  function prepareStockOp(): SheetStart {
     if (config().stockOpsEnabled === false) refuse('staff.stockOpsDisabled')
     const types = deps.proofs.stockOpTypes()
     const [first] = types
@@ -120,7 +120,7 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     return { title: t('staff.title.stockops'), lines: [], header, meta: {} }
   }
 
-  function startRequest(): SheetStart {
+  function prepareRequest(): SheetStart {
     const otherStores = client.state.stores.filter(({ id, active }) => id !== storeId() && active !== false)
     if (!otherStores.length) refuse('staff.noSourceStore')
     const source = field('sourceStoreId', t('staff.sourceStore'), otherStores[0]?.id, 'select', {
@@ -130,7 +130,7 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
   }
 
   /** If this till doesn't know the requested quantities, they are read from the server for this approval only. */
-  async function startApproval(transfer: StaffTransfer): Promise<SheetStart> {
+  async function prepareApproval(transfer: StaffTransfer): Promise<SheetStart> {
     if (!isShopManager(client.state, deps.actorId())) refuse('staff.managerOnly')
     const { requestedLines } = transfer
     let revealed: Map<string, number> | undefined
@@ -162,7 +162,7 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     }
   }
 
-  function startShipment(transfer: StaffTransfer): SheetStart {
+  function prepareShipment(transfer: StaffTransfer): SheetStart {
     if (transfer.sourceStoreId !== storeId()) refuse('staff.onlySourceShips')
     const { approvedLines, requestedLines } = transfer
     const lines = (approvedLines.length ? approvedLines : requestedLines).map((line) => ({
@@ -172,7 +172,7 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     return { title: t('staff.prepareShip'), lines, header: notice(t('staff.shipIntro')), meta: { transfer } }
   }
 
-  function startReceipt(transfer: StaffTransfer): SheetStart {
+  function prepareReceipt(transfer: StaffTransfer): SheetStart {
     if (destinationOf(transfer) !== storeId()) refuse('staff.onlyDestinationReceives')
     const { requestedLines, approvedLines, sourceStoreName, sourceStoreId } = transfer
     const lines = (requestedLines.length ? requestedLines : approvedLines).map(withoutQuantity)
@@ -181,21 +181,21 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     return { title: t('staff.countReceivedTransfer'), lines, header, meta: { transfer } }
   }
 
-  async function startTransfer(kind: SheetKind, id: string): Promise<SheetStart> {
+  async function prepareTransfer(kind: SheetKind, id: string): Promise<SheetStart> {
     if (config().transfersEnabled === false) refuse('staff.transfersDisabled')
-    if (kind === 'transfer-request') return startRequest()
+    if (kind === 'transfer-request') return prepareRequest()
     const transfer = findById(client.state.staffTransfers, id) ?? refuse('staff.transferNotFound')
-    if (kind === 'transfer-approve') return startApproval(transfer)
-    return kind === 'transfer-ship' ? startShipment(transfer) : startReceipt(transfer)
+    if (kind === 'transfer-approve') return prepareApproval(transfer)
+    return kind === 'transfer-ship' ? prepareShipment(transfer) : prepareReceipt(transfer)
   }
 
-  function startTask(id: string): SheetStart {
+  function prepareTask(id: string): SheetStart {
     const storedTask = findById(client.state.tasks, id) ?? refuse('staff.taskNotFound')
     const header = notice(storedTask.description || t('staff.describeTask'))
     return { title: taskTitle(storedTask) || t('staff.doTask'), lines: null, header, meta: { task: storedTask } }
   }
 
-  /** Opens the count or delivery that a task asks for, instead of the task. */
+  /** Replaces a task that asks for a count or a delivery by that count or delivery. */
   function resolveTask(kind: SheetKind, id: string): { kind: SheetKind; id: string } {
     const { state } = client
     const { type, refId } = (kind === 'task' && findById(state.tasks, id)) || {}
@@ -208,12 +208,12 @@ export function createSheetKinds(client: Pick<Client, 'state' | 'page'>, deps: K
     return { kind, id }
   }
 
-  async function startSheet(kind: SheetKind, id: string): Promise<SheetStart> {
-    if (kind === 'count') return startCount(id)
-    if (kind === 'delivery') return startDelivery(id)
-    if (kind === 'stockop') return startStockOp()
-    return kind === 'task' ? startTask(id) : startTransfer(kind, id)
+  async function prepareSheet(kind: SheetKind, id: string): Promise<SheetStart> {
+    if (kind === 'count') return prepareCount(id)
+    if (kind === 'delivery') return prepareDelivery(id)
+    if (kind === 'stockop') return prepareStockOp()
+    return kind === 'task' ? prepareTask(id) : prepareTransfer(kind, id)
   }
 
-  return { resolveTask, startSheet }
+  return { resolveTask, prepareSheet }
 }

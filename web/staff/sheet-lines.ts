@@ -285,7 +285,10 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     return true
   }
 
-  /** Adds one of the scanned item. In a count, a scan never adds a line. */
+  /**
+   * Adds one of the scanned item. In a count, a scan never adds a line. Returns false if it is `lenient` and finds no
+   * item: the code may be a search text.
+   */
   function scan(code: string, { lenient = false } = {}): boolean {
     const list = findList()
     if (!list || (list.dataset.fixed !== undefined && list.dataset.kind !== 'count')) {

@@ -1,13 +1,13 @@
 import { Window } from 'happy-dom'
 import { expect, test } from 'vitest'
-import { CHARGE_ROWS, chargeRows, readCharges } from './charge-rows.ts'
+import { CHARGE_SCREEN, chargeRows, readCharges } from './charge-rows.ts'
 
 test('a delivery that cost more than one thing on its way gets a row for each', () => {
   const { document } = new Window() as unknown as { document: Document }
   document.body.innerHTML = `<form>${chargeRows()}</form>`
   const form = document.querySelector('form') as HTMLFormElement
   const more = form.querySelector('[data-action="stock-charge"]') as HTMLElement
-  CHARGE_ROWS.actions['stock-charge'](more)
+  CHARGE_SCREEN.actions['stock-charge'](more)
   for (const [at, label] of ['Freight', 'Duty'].entries()) {
     const typed = (name: string) => form.querySelector(`[name="charge-${name}-${at + 1}"]`) as HTMLInputElement
     Object.assign(typed('label'), { value: label })

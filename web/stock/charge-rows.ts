@@ -55,4 +55,4 @@ function addCharge(button: HTMLElement): void {
 }
 
 /** Actions for every sheet with charge rows. */
-export const CHARGE_ROWS = { actions: { 'stock-charge': addCharge } } satisfies Screen
+export const CHARGE_SCREEN = { actions: { 'stock-charge': addCharge } } satisfies Screen

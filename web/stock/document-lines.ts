@@ -32,7 +32,7 @@ export interface WrittenLine {
   countedAt?: string
 }
 
-interface LineListOptions {
+export interface LineListOptions {
   /** Lines have a field for costs. Transfers between shops have none. */
   costs: boolean
   /** The fields for costs are there but hidden, since the document may get another type that shows them. */
@@ -43,7 +43,7 @@ interface LineListOptions {
   atOnce?: boolean
 }
 
-const LINE = '.document-line'
+const LINE_SELECTOR = '.document-line'
 /** Limits the listeners to documents: other sheets have the same search, with listeners of their own. */
 const IN_DOCUMENT = 'form:has(.document-lines)'
 const FLASH_MS = 900
@@ -112,7 +112,7 @@ export function createDocumentLines(
     showResults(input)
   }
 
-  const linesIn = (list: Element) => [...list.querySelectorAll<HTMLElement>(LINE)]
+  const linesIn = (list: Element) => [...list.querySelectorAll<HTMLElement>(LINE_SELECTOR)]
 
   const listOptions = ({ dataset }: HTMLElement): LineListOptions => ({
     costs: dataset.costs !== undefined,
@@ -199,7 +199,7 @@ export function createDocumentLines(
 
   /** The shop goes on selling during a count, so each line has its own time. */
   function saveTypedTime(input: HTMLElement): void {
-    const line = input.closest<HTMLElement>(LINE)
+    const line = input.closest<HTMLElement>(LINE_SELECTOR)
     if (line) line.dataset.typedAt = client.now()
   }
 
@@ -229,7 +229,7 @@ export function createDocumentLines(
     actions: {
       'add-document-line': () => document.querySelector<HTMLElement>(`#modal-root ${LINE_SEARCH_FIELD}`)?.focus(),
       'remove-document-line': (button) => {
-        const line = button.closest(LINE)
+        const line = button.closest(LINE_SELECTOR)
         const list = line?.parentElement
         line?.remove()
         if (list) dispatchChange(list)
@@ -241,7 +241,7 @@ export function createDocumentLines(
     },
     input: [
       { in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH_FIELD}`, run: showResults },
-      { in: 'anywhere', on: `${LINE} [data-line-quantity]`, run: saveTypedTime },
+      { in: 'anywhere', on: `${LINE_SELECTOR} [data-line-quantity]`, run: saveTypedTime },
     ],
     enter: [
       { in: 'anywhere', on: `${IN_DOCUMENT} ${LINE_SEARCH_FIELD}`, run: pickOnEnter },

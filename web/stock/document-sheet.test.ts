@@ -14,7 +14,10 @@ test('the list of papers names every kind and status in words, and no two kinds 
   expect(statuses.filter((status) => documentStatusName(status) === status)).toEqual([])
 })
 
-/** The sheet of a stored paper: what it may become, and whether its lines keep what they cost. */
+/**
+ * Opens and submits the sheet of a stored document. Returns the statuses that it offers, and whether its lines keep
+ * their costs.
+ */
 async function openStored(paper: object) {
   const sheet = { body: '', submit: null as SubmitHandler | null, costs: false }
   const client = {

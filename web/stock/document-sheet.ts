@@ -11,7 +11,7 @@ import { fill, html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import type { DocumentLines, LineDraft } from './document-lines.ts'
+import type { DocumentLines, LineDraft, LineListOptions } from './document-lines.ts'
 import { writableStores } from './stock-access.ts'
 
 /** Sheet for counts, deliveries and shipments, which are applied to the stock once. */
@@ -171,7 +171,7 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       },
     )
     const { costs, atOnce = false } = typeFields(type)
-    const options = { costs: true, signed: true, unpriced: !costs, atOnce }
+    const options: LineListOptions = { costs: true, signed: true, hidesCosts: !costs, atOnce }
     const list = fieldGroup(isCounting ? '' : t('doc.lines'), html`${lines.lineList(storedLines, options)}${labels}`)
     const body = html`${isApplied && notice(t('doc.appliedNotice'), 'ok')}${isCounting ? [list, group] : [group, list]}${photoGroup(document?.photo)}`
     const title = t(document ? 'doc.title' : 'doc.newTitle')

@@ -14,7 +14,7 @@ import { live } from '../ui/live.ts'
 import { empty, pageSearch, tag } from '../ui/states.ts'
 import { type ListColumn, pageHeading, rowButton, table } from '../ui/tables.ts'
 import { documentStatusName, documentTypeName, SHEET_TYPES } from './document-sheet.ts'
-import { seesCosts, writableStores } from './stock-access.ts'
+import { canSeeCosts, writableStores } from './stock-access.ts'
 
 /** Page of all stock documents, and of the suppliers. */
 
@@ -68,7 +68,7 @@ export function createDocumentsPage(
       },
       { label: t('common.type'), cell: ({ type }) => documentTypeName(type) },
       { label: t('common.date'), cell: ({ createdAt }) => formatDate(createdAt) },
-      ...(seesCosts(client) ? [{ label: t('common.total'), card: 'amount', cell: total } as const] : []),
+      ...(canSeeCosts(client) ? [{ label: t('common.total'), card: 'amount', cell: total } as const] : []),
       {
         label: t('common.status'),
         cell: ({ status }) => tag(documentStatusName(status), OPEN_STATUSES.includes(status) ? 'orange' : undefined),

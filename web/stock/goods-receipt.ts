@@ -8,7 +8,7 @@ import { type Column, columnTable } from '../ui/column-table.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost, summaryRow } from '../ui/kit.ts'
 import { buyerLines, LONG_DATE } from './purchase-order-paper.ts'
-import { receivesGoods } from './stock-access.ts'
+import { canWriteStock } from './stock-access.ts'
 import { lineName, packedQuantity } from './stock-words.ts'
 
 /** Printable receipt of a delivery with its costs and charges, to file or for the driver to sign. */
@@ -47,7 +47,7 @@ export function createGoodsReceipt(client: ReceiptClient, { document }: { docume
 
   function showReceipt(id: string): void {
     const receipt = client.envelope && findById(client.state.documents, id)
-    if (receipt?.type !== 'purchase_receipt' || !receivesGoods(client)) return
+    if (receipt?.type !== 'purchase_receipt' || !canWriteStock(client)) return
     const print = ghost(t('stockcard.print'), 'stock-print', { icon: 'print', attrs: { 'data-stock-card': 'print' } })
     client.showModal(t('stockcard.receipt'), html`${receiptContent(receipt)}${print}`, null, {
       name: 'goods-receipt',

@@ -9,7 +9,7 @@ import { ghost, primary, segmented } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { searchBox } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
-import { receivesGoods, seesCosts } from './stock-access.ts'
+import { canSeeCosts, canWriteStock } from './stock-access.ts'
 import { createStockHistory, type HistoryDeps, type HistoryView } from './stock-history.ts'
 import { createStockLevels } from './stock-levels.ts'
 
@@ -27,10 +27,10 @@ export function createInventory(client: Client, deps: InventoryDeps) {
   const history = createStockHistory(client, deps)
   let selectedView: View = 'levels'
   /** Members who may not see costs have only the stock levels. */
-  const currentView = (): View => (seesCosts(client) ? selectedView : 'levels')
+  const currentView = (): View => (canSeeCosts(client) ? selectedView : 'levels')
 
   function tabs(): Markup | false {
-    if (!seesCosts(client)) return false
+    if (!canSeeCosts(client)) return false
     const options = VIEWS.map((id) => ({
       id,
       label: t(`stockcard.${id}`),
@@ -62,7 +62,7 @@ export function createInventory(client: Client, deps: InventoryDeps) {
     return live(
       'main',
       { class: 'main office stock-page', 'data-page': view },
-      receivesGoods(client) && heading(),
+      canWriteStock(client) && heading(),
       tabs(),
       tools(),
       levels.filters(),
@@ -73,7 +73,7 @@ export function createInventory(client: Client, deps: InventoryDeps) {
 
   function exportStock(): void {
     const name = `tobrena-${t('export.file.stock')}-${dayOf(client.now())}.csv`
-    deps.save(name, csv(stockExportRows(client.state, client.page.activeStore, seesCosts(client))))
+    deps.save(name, csv(stockExportRows(client.state, client.page.activeStore, canSeeCosts(client))))
     client.toast(t('export.done'))
   }
 

@@ -4,7 +4,7 @@ import type { Client } from '../client/client.ts'
 import { formatNumber, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { latestMovements, movementTable } from './movement-table.ts'
-import { seesCosts } from './stock-access.ts'
+import { canSeeCosts } from './stock-access.ts'
 import { quantityText, stockStatusLine } from './stock-words.ts'
 
 /** Panel with the stock of one item in the active shop, and its latest movements. */
@@ -15,10 +15,10 @@ type PanelClient = Pick<Client, 'state' | 'envelope' | 'page' | 'money' | 'can' 
 
 interface ItemPanelDeps {
   /** Stock of the item in other shops. */
-  elsewhere(itemId: string): Markup
+  renderElsewhere(itemId: string): Markup
 }
 
-export function createItemPanel(client: PanelClient, { elsewhere: renderElsewhere }: ItemPanelDeps) {
+export function createItemPanel(client: PanelClient, { renderElsewhere }: ItemPanelDeps) {
   function showItem(itemId: string): void {
     if (!client.envelope) return
     const { state, page } = client
@@ -38,7 +38,7 @@ export function createItemPanel(client: PanelClient, { elsewhere: renderElsewher
     const body = html`<div class="stock-card stack">
       <p class="slots-title">${t('inventory.current')}</p><div class="slots">${slots.map(slot)}</div>
       <p class="threshold">${t('inventory.threshold')}${t('common.colon')}<b>${formatNumber(first.threshold)}</b> · ${t(`stockcard.source.${first.source}`)}</p>
-      ${renderElsewhere(itemId)}${movements.length > 0 && movementTable(client, movements, { costs: seesCosts(client) })}
+      ${renderElsewhere(itemId)}${movements.length > 0 && movementTable(client, movements, { costs: canSeeCosts(client) })}
       <p class="muted">${t('stockcard.recent')}</p></div>`
     client.showModal(item.name, body, null, { name: 'stock-panel', wide: true, footer: false })
   }

@@ -3,11 +3,11 @@ import { catalogEntries, type Label, labelData, receivedEntries } from '../../sh
 import { item, shop } from '../../shared/testing/shop.ts'
 import { barcodeSVG, LABEL_PRESETS, labelHTML, printSheetHTML, thermalJobs } from './label-layout.ts'
 
-/** How a scanner sees the digits: by the widths of four bars and spaces, in modules. */
+/** Digits as a scanner reads them: the widths of four bars and spaces, in modules. */
 const WIDTHS = ['3211', '2221', '2122', '1411', '1132', '1231', '1114', '1312', '1213', '3112']
 const FIRST = ['OOOOOO', 'OOEOEE', 'OOEEOE', 'OOEEEO', 'OEOOEE', 'OEEOOE', 'OEEEOO', 'OEOEOE', 'OEOEEO', 'OEEOEO']
 
-/** Reads what was drawn, along a line through the bars; it knows nothing of how they were made. */
+/** Decodes the drawn bars, independently of the code that draws them. */
 function scan(svg: string): string {
   const number = (name: string, text: string) => Number(new RegExp(` ${name}="([\\d.]+)"`).exec(text)?.[1])
   const line = Array(Number(/viewBox="0 0 (\d+)/.exec(svg)?.[1])).fill(' ')

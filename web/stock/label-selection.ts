@@ -85,4 +85,4 @@ export function createLabelSelection(client: Pick<Client, 'render'>, page: Docum
 }
 
 /** The parts that the catalogue shows. */
-export type LabelTicks = ReturnType<typeof createLabelSelection>['list']
+export type LabelSelection = ReturnType<typeof createLabelSelection>['list']

@@ -181,7 +181,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
 
   // ---------- new codes for items without one ----------
 
-  function generateBarcodes(itemIds: readonly string[], { reopen = false }: { reopen?: boolean } = {}): void {
+  function openBarcodeSheet(itemIds: readonly string[], { reopen = false }: { reopen?: boolean } = {}): void {
     const { state } = client
     const plan = planBarcodes(state, missingBarcodeTargets(state, { itemIds: itemIds.length ? itemIds : null }))
     if (!plan.length) {
@@ -232,7 +232,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     'labels-print': printSelected,
     'labels-cancel': cancelSelection,
     'labels-generate': ({ dataset }) =>
-      dataset.items ? generateBarcodes(JSON.parse(dataset.items), { reopen: true }) : generateBarcodes(selectedIds()),
+      dataset.items ? openBarcodeSheet(JSON.parse(dataset.items), { reopen: true }) : openBarcodeSheet(selectedIds()),
     'labels-document': openReceived('documents'),
     'labels-staff-document': openReceived('staffDocuments'),
   }

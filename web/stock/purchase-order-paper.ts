@@ -30,7 +30,7 @@ export function purchaseOrderText(state: State, order: PurchaseOrder): string {
   return [...head, ...(supplier ? ['', `${t('common.supplier')}: ${supplier.name}`] : []), '', ...lines].join('\n')
 }
 
-/** Without a phone number, the chat asks for the contact. */
+/** A link to a chat with the order as its text. Without a phone number, the chat asks for the contact. */
 export function purchaseOrderLink(state: State, order: PurchaseOrder): string {
   const phone = findById(state.suppliers, order.supplierId)?.phone
   return whatsappUrl(normalizeWhatsAppNumber(phone), purchaseOrderText(state, order))

@@ -11,9 +11,9 @@ import { field, fieldGroup } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, summaryRow } from '../ui/kit.ts'
-import { CHARGE_ROWS, chargeRows, readCharges } from './charge-rows.ts'
+import { CHARGE_SCREEN, chargeRows, readCharges } from './charge-rows.ts'
 import type { DocumentLines } from './document-lines.ts'
-import { receivesGoods, writableStores } from './stock-access.ts'
+import { canWriteStock, writableStores } from './stock-access.ts'
 import { lineName } from './stock-words.ts'
 
 /** Sheet for receiving goods with their charges. It can show the new average costs before anything is saved. */
@@ -60,7 +60,10 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
   const currentUnitCost = (state: State, item: Item, storeId: string, variantId: string | null | undefined) =>
     costOf(state, item, storeId, slotVariant(item, storeId, variantId)).unitCost
 
-  /** Applies the delivery to a copy of the state, so that a refusal comes before anything is sent. */
+  /**
+   * Shows the new unit costs, and returns the form's data. Applies the delivery to a copy of the state, so that a
+   * refusal comes before anything is sent.
+   */
   function updatePreview(form: HTMLFormElement): ReturnType<typeof readForm> {
     const { state, money } = client
     const data = readForm(form)
@@ -111,7 +114,7 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
   }
 
   function openSheet(): void {
-    if (!receivesGoods(client)) return
+    if (!canWriteStock(client)) return
     documentId = client.uid()
     const check = ghost(t('stockcard.preview'), 'stock-preview', { attrs: { 'data-stock-card': 'preview' } })
     const body = html`${details()}${fieldGroup(t('doc.lines'), lines.lineList([], { costs: true }), { className: 'lines-group' })}
@@ -125,7 +128,6 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
   }
 
   return {
-    receive: openSheet,
     actions: {
       'stock-receive': openSheet,
       'stock-preview': (button: HTMLElement) => {
@@ -133,6 +135,6 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
         if (form) updatePreview(form)
       },
     },
-    parts: [CHARGE_ROWS],
+    parts: [CHARGE_SCREEN],
   } satisfies Screen & Record<string, unknown>
 }

@@ -66,14 +66,14 @@ interface ProposedLine extends SlotName {
 /** Proposed lines of one tab, whose quantities can be changed. */
 export function createProposedLines(
   client: Pick<Client, 'state'>,
-  view: Readonly<{ typed: TypedById; drawn: TypedById }>,
+  view: Readonly<{ typed: TypedById; initialTyped: TypedById }>,
   tabPrefix: string,
 ) {
   const boxId = (row: ProposedLine) => `${tabPrefix}:${slotKey(row)}`
 
   function line(row: ProposedLine, help: string, max?: number): Markup {
     const [id, itemLabel] = [boxId(row), slotLabel(row)]
-    const value = view.drawn.get(id) ?? row.quantity
+    const value = view.initialTyped.get(id) ?? row.quantity
     const boxes = quantityBox({
       id,
       label: t('common.quantity'),

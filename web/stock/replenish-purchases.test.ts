@@ -35,7 +35,7 @@ test('an order that waits for its rest says where its first deliveries are, once
     return html`${tab.content() as never}`.text
   }
   expect(renderTab(state)).toContain('Delivery of')
-  // Two cartons of milk too many stand for no beans.
+  // Two extra cartons of milk don't make up for missing beans.
   expect(renderTab(state)).toContain('6 of 9 received')
   const documents = state.documents.filter(({ type }) => type === 'purchase_order')
   expect(renderTab({ ...state, documents, history: { days: 30, cut: ['documents'] } })).toContain(

@@ -118,7 +118,7 @@ export function createRefillTab(
   const heading = (): Buttons =>
     currentSourceId() && sendableLines(proposal().value).length > 0 && primary(t('rp.send'), 'rp-send')
 
-  async function send(): Promise<void> {
+  async function requestTransfer(): Promise<void> {
     const { value } = proposal()
     const lines = proposedLines.requestedLines(sendableLines(value))
     const excessLine = lines.find(({ quantity, sourceStock }) => quantity > sourceStock + TOLERANCE)
@@ -152,7 +152,7 @@ export function createRefillTab(
   return {
     content,
     heading,
-    actions: { 'rp-send': send },
+    actions: { 'rp-send': requestTransfer },
     change: [
       { in: 'page:replenish', on: '[name="rpSource"]', run: updateChoice('sourceId') },
       { in: 'page:replenish', on: '[name="rpMethod"]', run: updateChoice('method') },

@@ -66,7 +66,7 @@ export function createRulesTab(
         id: boxId(row, bound),
         label,
         ariaLabel: `${title}: ${label}`,
-        value: boundText(view.drawn, row, bound),
+        value: boundText(view.initialTyped, row, bound),
         step: quantityStepOf(client, row.slot.itemId),
       })
     }

@@ -101,6 +101,7 @@ export function createSuggestionsTab(
 
   const heading = (): Buttons => selectedSuggestion()?.supplierId && primary(t('rp.makePo'), 'rp-make-po')
 
+  /** Opens a dialog that creates the purchase order. */
   function makePo(): void {
     const suggestion = selectedSuggestion()
     const supplierId = suggestion?.supplierId

@@ -26,6 +26,6 @@ export const createReplenishView = () => ({
    * Copy of `typed` from when the page was opened. Fields are drawn from it, so that they don't change while somebody
    * types.
    */
-  drawn: new Map() as TypedById,
+  initialTyped: new Map() as TypedById,
 })
 export type ReplenishView = ReturnType<typeof createReplenishView>

@@ -39,7 +39,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
   /** Typed quantities belong to the lines that were shown. */
   function clearTyped(): void {
     view.typed.clear()
-    view.drawn.clear()
+    view.initialTyped.clear()
     resetCount += 1
     for (const box of document.querySelectorAll<HTMLInputElement>('[data-restock]')) box.value = box.defaultValue
   }
@@ -90,7 +90,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
   function renderReplenishPage(): Markup {
     ensureStoreSelected()
     if (!document.querySelector('#restock-form')) {
-      view.drawn = new Map(view.typed)
+      view.initialTyped = new Map(view.typed)
       reports.expireOutdated()
     }
     const tabIds = availableTabs()

@@ -7,14 +7,14 @@ import type { Client } from '../client/client.ts'
 type AccessClient = Pick<Client, 'envelope' | 'can'>
 
 /** Never on a shared till, which shows quantities only. */
-export const seesCosts = ({ envelope, can }: AccessClient): boolean =>
+export const canSeeCosts = ({ envelope, can }: AccessClient): boolean =>
   can('reports.view') && (envelope?.demo === true || envelope?.principal?.kind !== 'device')
 
 /** The shop server sends the full history only to the owner. */
-export const seesHistory = (client: AccessClient): boolean =>
-  seesCosts(client) && (client.envelope?.demo === true || client.envelope?.principal?.kind === 'owner')
+export const canSeeHistory = (client: AccessClient): boolean =>
+  canSeeCosts(client) && (client.envelope?.demo === true || client.envelope?.principal?.kind === 'owner')
 
-export const receivesGoods = ({ can }: AccessClient): boolean => can('stock.write')
+export const canWriteStock = ({ can }: AccessClient): boolean => can('stock.write')
 
 /** Active shops whose documents the signed-in member may write. */
 export function writableStores({ state, actor }: Pick<Client, 'state' | 'actor'>): Array<{ id: string; name: string }> {

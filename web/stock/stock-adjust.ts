@@ -41,7 +41,7 @@ export function createStockAdjust(client: AdjustClient) {
     line.textContent = outcomeText(formText(form, 'itemId'), formText(form, 'variantId'), delta)
   }
 
-  /** Without `itemId`, no item is preselected, so that nobody changes the wrong one. */
+  /** Opens the sheet. Without `itemId`, no item is preselected, so that nobody changes the wrong one. */
   function stockAdjust(itemId = ''): void {
     const options = [...(itemId ? [] : [{ id: '', name: t('stockcard.choose') }]), ...stockItems()]
     const body = html`<div class="form-grid">

@@ -116,5 +116,5 @@ export function createStockElsewhere(client: ElsewhereClient, page: Document) {
     client.showModal(t('rp.ask'), body, submit, { kind: 'dialog', name: 'replenish-ask', submit: t('rp.ask') })
   }
 
-  return { elsewhere: renderElsewhere, actions: { 'rp-ask-transfer': openTransferSheet } }
+  return { renderElsewhere, actions: { 'rp-ask-transfer': openTransferSheet } }
 }

@@ -16,7 +16,7 @@ import { createReservedCount } from '../ui/reserved.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { actionsHeader } from '../ui/tables.ts'
 import { latestMovements, reasonText } from './movement-table.ts'
-import { receivesGoods, seesCosts } from './stock-access.ts'
+import { canSeeCosts, canWriteStock } from './stock-access.ts'
 import { lineName, movementTypeName, signedQuantity, stockStatusLine } from './stock-words.ts'
 
 /** Stock of each item in the active shop, and the latest movements. */
@@ -31,7 +31,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
   const itemsMemo = createMemo<readonly Item[]>()
   /** Rendered rows, until something that they show may have changed. */
   const rowsMemo = createMemo<Map<Item, Markup>>()
-  const reserved = createReservedCount(client)
+  const countReserved = createReservedCount(client)
 
   const slotsWithCosts = (item: Item) => {
     const { state, page } = client
@@ -60,7 +60,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
   // ---------- one line ----------
 
   function costCells(item: Item): Markup | false {
-    if (!seesCosts(client)) return false
+    if (!canSeeCosts(client)) return false
     const slots = slotsWithCosts(item)
     const costs = slots.map(
       ({ variantName, unitCost, source }) =>
@@ -86,20 +86,20 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     const isAlerting = alerting(status)
     const quantity = tag(formatNumber(stockOf(item, page.activeStore)), isAlerting ? 'orange' : undefined)
     const subtitle = slots.some((slot) => slot.variantId) ? variantNotes(slots) : item.sku
-    const reservedCount = reserved(item.id)
+    const reservedCount = countReserved(item.id)
     const orders =
       reservedCount > 0 && html`<small>${t('pos.reserved', { count: formatNumber(reservedCount) })}</small>`
     return html`<tr class="${isAlerting && `is-${status}`}"><td data-cell="title"><button type="button" class="item-open" data-action="stock-panel" data-stock-card="panel" data-item="${item.id}">${item.name}</button><small>${subtitle}</small></td>
       <td class="amount" data-cell="amount">${quantity}${orders}</td>
       <td class="amount" data-cell="meta" data-label="${t('inventory.threshold')}">${formatNumber(lowStockThreshold(state, item))}</td>${costCells(item)}
       <td data-cell="meta">${stockStatusLine(status)}</td>
-      <td data-cell="action">${receivesGoods(client) && textButton(t('inventory.adjustShort'), 'stock-adjust', { id: item.id, small: true })}</td></tr>`
+      <td data-cell="action">${canWriteStock(client) && textButton(t('inventory.adjustShort'), 'stock-adjust', { id: item.id, small: true })}</td></tr>`
   }
 
   /** Returns a function that takes rows from the cache, or renders them. */
   function rowRenderer(): (item: Item) => Markup {
     const { state, page } = client
-    const dependencies = [state, page.activeStore, getLanguage(), seesCosts(client), receivesGoods(client)]
+    const dependencies = [state, page.activeStore, getLanguage(), canSeeCosts(client), canWriteStock(client)]
     const rows = rowsMemo(dependencies, () => new Map())
     return (item) => {
       const row = rows.get(item) ?? renderRow(item)
@@ -111,7 +111,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
   // ---------- the page's parts ----------
 
   function filters(): Markup {
-    const filterIds = LEVEL_FILTERS.filter((id) => id !== 'none' || seesCosts(client))
+    const filterIds = LEVEL_FILTERS.filter((id) => id !== 'none' || canSeeCosts(client))
     const chip = (id: LevelFilter) =>
       html`<label class="chip"><input type="radio" name="stock-status" value="${id}" ${id === filter && html`checked`} data-stock-status>${t(`stockcard.filter.${id}`)}</label>`
     return html`<div class="chips tick-chips" role="radiogroup" aria-label="${t('common.status')}">${filterIds.map(chip)}</div>`
@@ -130,7 +130,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     const items = matchingItems()
     const visible = items.slice(0, client.page.listLimit)
     const costs =
-      seesCosts(client) &&
+      canSeeCosts(client) &&
       html`<th class="amount" data-optional>${t('stockcard.average')}</th><th class="amount">${t('inventory.value')}</th>`
     const head = html`<thead><tr><th>${t('common.item')}</th><th class="amount">${t('inventory.current')}</th><th class="amount">${t('inventory.threshold')}</th>${costs}<th>${t('common.status')}</th>${actionsHeader()}</tr></thead>`
     const list = longTable(head, visible, rowRenderer(), { none: emptyState })

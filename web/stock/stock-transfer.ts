@@ -22,6 +22,7 @@ export function createStockTransfer(
     finishSheet(client, t('stock.transferred'))
   }
 
+  /** Opens the sheet. */
   function stockTransfer(): void {
     const { state, page } = client
     if (state.stores.length < 2) throw new Error(t('stock.needTwoStores'))

@@ -21,8 +21,11 @@ import { dishTitle, lineDetails, ticketById } from './ticket-words.ts'
 /** Moves part of an open ticket to a new one, for guests who pay separately. */
 
 export interface SplitDeps {
-  /** If the guests have a printed bill, asks to release it first, and then calls `then`. Returns true if it asked. */
-  billedGuard(tickets: readonly Ticket[], then: () => unknown): boolean
+  /**
+   * If guests have a printed bill, asks to release it first, and returns true. `onReleased` runs once a single bill is
+   * released.
+   */
+  billedGuard(tickets: readonly Ticket[], onReleased: () => unknown): boolean
   /** Updates the basket after its ticket was changed. */
   followTicket(): void
 }

@@ -23,7 +23,7 @@ test.each([
     },
   }
   const { watcher, releaseClaim } = createTicketClaim(client as unknown as Client)
-  watcher.shown?.({ idle: false })
+  watcher.afterRender?.({ idle: false })
   expect(client.state.tickets[0]?.claim !== undefined).toBe(isClaimed)
   await releaseClaim()
   expect(client.state.tickets[0]?.claim !== undefined).toBe('deviceId' in by)

@@ -28,7 +28,7 @@ export function createTicketClaim(client: Pick<Client, 'state' | 'envelope' | 'p
 
   const watcher: SessionWatcher = {
     /** Releases the claim when an unchanged order is left for another page. */
-    shown() {
+    afterRender() {
       if (page.currentTicket && page.view !== 'pos' && isBasketUnchanged(page)) void releaseClaim()
     },
     async saveDrafts() {

@@ -7,7 +7,7 @@ const PRICES = { coffee: 25_000, tea: 12_000, satay: 41_000, cake: 31_000 }
 
 /** Acts on an open ticket that this till knows. */
 const withRandomTicket =
-  (action: 'strikes' | 'charge'): Action['run'] =>
+  (action: 'removeFromTicket' | 'charge'): Action['run'] =>
   ({ cashier }, draw) =>
     cashier[action](draw.pick(cashier.availableTickets())!, draw)
 
@@ -24,7 +24,7 @@ export const cafe: Feature = {
     { weight: 15, run: ({ cashier }, draw) => cashier.sellTakeaway(draw) },
     { weight: 6, run: ({ cashier }, draw) => cashier.mergeTickets(draw) },
     { weight: 5, run: ({ cashier }, draw) => cashier.splitTicket(draw) },
-    { weight: 8, run: withRandomTicket('strikes') },
+    { weight: 8, run: withRandomTicket('removeFromTicket') },
     { weight: 34, run: withRandomTicket('charge') },
     { weight: 14, run: ({ cashier }, draw) => cashier.refundSale(draw) },
   ],

@@ -10,7 +10,7 @@ export const kitchen: Feature = {
     {
       // The dish took too long, or was the wrong one.
       weight: 60,
-      run: ({ cashier }, draw) => cashier.strikes(draw.pick(cashier.availableTickets()), draw),
+      run: ({ cashier }, draw) => cashier.removeFromTicket(draw.pick(cashier.availableTickets()), draw),
     },
   ],
 }

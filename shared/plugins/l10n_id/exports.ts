@@ -6,7 +6,7 @@ import type { ReceiptRow } from '../../receipts/rows.ts'
 import type { State } from '../../state/model.ts'
 import type { PpnRecap } from './ppn.ts'
 import {
-  AMOUNTS,
+  AMOUNT_KEYS,
   documentsBetween,
   FISCAL_CLASSES,
   type FiscalClass,
@@ -71,7 +71,7 @@ export const FISCAL_CSV_COLUMNS: ReadonlyArray<readonly [keyof FiscalTransaction
 const receiptNumber = (sale: ReceiptRow | undefined): string | undefined =>
   sale && ((sale as { number?: string }).number || sale.id)
 
-/** Lists each receipt of a period in one row. With `redact`, the tax office sees no names of staff. */
+/** Lists each receipt of a period in one row. `redact` leaves out who sold it, for readers from the tax office. */
 export function fiscalTransactions(
   state: State,
   scope: { storeId: string; from: string; to: string; redact?: boolean },
@@ -81,7 +81,7 @@ export function fiscalTransactions(
   return documentsBetween(state, scope).map(({ sale, kind, sign, local }) => {
     const signed = (value: unknown) => sign * wholeOrZero(value) || 0
     const classes = receiptClasses(state, sale)
-    const sums = zeroSums(AMOUNTS)
+    const sums = zeroSums(AMOUNT_KEYS)
     for (const amounts of classes.values()) addSums(sums, amounts, sign)
     const original = sale.type === 'REFUND' ? sale.originalSaleId : ''
     const bases = FISCAL_CLASSES.map((taxClass) => [`base_${taxClass}`, signed(classes.get(taxClass)?.base)])

@@ -26,7 +26,7 @@ function createGap(prefix: string, n: number, refusal: RefusalEntry | undefined)
 
 export type Gap = ReturnType<typeof createGap>
 
-function readNumber(value: unknown): { prefix: string; n: number } | null {
+function parseReceiptNumber(value: unknown): { prefix: string; n: number } | null {
   const match = typeof value === 'string' ? /^(.*)-(\d{1,9})$/s.exec(value) : null
   return match ? { prefix: match[1] ?? '', n: Number(match[2]) } : null
 }
@@ -42,7 +42,7 @@ const byFirst = ([a]: Run, [b]: Run) => a - b
 export const numberRuns = createIncrementalSum<ReceiptRow, Map<string, Map<string, Run[]>>>(
   () => new Map(),
   (tills, sale) => {
-    const parsed = sale.type === 'SALE' && !sale.archived ? readNumber(sale.number) : null
+    const parsed = sale.type === 'SALE' && !sale.archived ? parseReceiptNumber(sale.number) : null
     if (!parsed) return
     const stores = getOrCreate(tills, parsed.prefix, () => new Map<string, Run[]>())
     const runs = getOrCreate(stores, sale.storeId, () => [])
@@ -59,10 +59,13 @@ interface GapScope {
   inRange?: (at: string) => boolean
 }
 
-/** The highest number that any till gave. */
+/** The highest number that any till gave, also to a sale that was refused. */
 export function highestNumber({ sales, rejections }: Pick<GapScope, 'sales' | 'rejections'>): number {
   const runs = [...runToEnd(numberRuns(sales)).values()].flatMap((stores) => [...stores.values()].flat())
-  return rejections.reduce((highest, row) => Math.max(highest, readNumber(row.number)?.n ?? 0), lastNumber(runs))
+  return rejections.reduce(
+    (highest, row) => Math.max(highest, parseReceiptNumber(row.number)?.n ?? 0),
+    lastNumber(runs),
+  )
 }
 
 /** The gaps between the runs, up to the highest number. */
@@ -83,19 +86,20 @@ function countNumbers(runs: readonly Run[]): number {
   return highest - sum([...missingRanges(runs, highest)], ([first, last]) => last - first + 1)
 }
 
+/** `inRange` judges a gap by the time of its refused sale, or else of the store's last sale before it. */
 export function receiptGaps({ sales, rejections, storeId, inRange = () => true }: GapScope) {
   const numbers = runToEnd(numberRuns(sales))
   const refusedNumbers = new Map<string, Map<number, RefusalEntry>>()
   for (const row of rejections) {
-    const parsed = row.accepted ? null : readNumber(row.number)
+    const parsed = row.accepted ? null : parseReceiptNumber(row.number)
     if (!parsed) continue
-    const own = getOrCreate(refusedNumbers, parsed.prefix, () => new Map<number, RefusalEntry>())
-    if (!own.has(parsed.n)) own.set(parsed.n, row)
+    const prefixRefusals = getOrCreate(refusedNumbers, parsed.prefix, () => new Map<number, RefusalEntry>())
+    if (!prefixRefusals.has(parsed.n)) prefixRefusals.set(parsed.n, row)
   }
 
   const gaps: Gap[] = []
-  const own = [...numbers].flatMap(([prefix, stores]) => (stores.has(storeId) ? prefix : []))
-  const prefixes = [...new Set([...own, ...refusedNumbers.keys()])].sort((a, b) => a.localeCompare(b))
+  const storePrefixes = [...numbers].flatMap(([prefix, stores]) => (stores.has(storeId) ? prefix : []))
+  const prefixes = [...new Set([...storePrefixes, ...refusedNumbers.keys()])].sort((a, b) => a.localeCompare(b))
   const tills = prefixes.map((prefix) => {
     const previousCount = gaps.length
     const stores = numbers.get(prefix) ?? new Map<string, Run[]>()

@@ -15,7 +15,7 @@ export function assertMonth(value: unknown, path = 'month'): string {
   return fail('INVALID_FILTER', `${path} must be YYYY-MM`)
 }
 
-/** December 9999: a later month has no name of its own. */
+/** December 9999: later months don't fit into YYYY-MM. */
 const LAST_MONTH = 9999 * 12 + 11
 
 /** A negative count goes back. */

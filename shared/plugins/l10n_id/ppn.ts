@@ -5,7 +5,7 @@ import { receiptsBetween } from '../../receipts/scope.ts'
 import type { TaxDetail } from '../../sale/rows.ts'
 import type { State } from '../../state/model.ts'
 import { assertMonth, monthRange } from './months.ts'
-import { type Closure, declaredElsewhere, fiscalDocuments, fiscalStore, wholeOrZero } from './recap.ts'
+import { type Closure, fiscalDocuments, fiscalStore, idsDeclaredInOtherMonths, wholeOrZero } from './recap.ts'
 import { config, isVatRegistered, ppnRows } from './rules.ts'
 
 /** The VAT of a month, for a shop that is registered for it. Each receipt counts in its own month. */
@@ -58,8 +58,8 @@ export function ppnRecap(
   const rates = new Map<number, { sales: PpnFlow; refunds: PpnFlow }>()
   let documents = 0
   const receipts = receiptsBetween(state, range.from, range.to)
-  const declared = declaredElsewhere(closures, month)
-  for (const { sale, sign, local, counted } of fiscalDocuments(state, receipts, { storeId, declared })) {
+  const declaredIds = idsDeclaredInOtherMonths(closures, month)
+  for (const { sale, sign, local, counted } of fiscalDocuments(state, receipts, { storeId, declaredIds })) {
     if (!counted || local.month !== month) continue
     const receiptFlows = receiptRates(state, storeId, sale.lines ?? [])
     if (receiptFlows.size) documents += 1

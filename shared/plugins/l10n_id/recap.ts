@@ -26,8 +26,8 @@ import { assertMonth, monthRange, nextMonth, previousMonth, zonedStart } from '.
 export const FISCAL_CLASSES = [...TAX_CLASSES, 'unclassified'] as const
 export type FiscalClass = (typeof FISCAL_CLASSES)[number]
 
-export const AMOUNTS = ['net', 'service', 'base', 'pbjt', 'otherTax', 'total'] as const
-type ClassAmounts = Sums<typeof AMOUNTS>
+export const AMOUNT_KEYS = ['net', 'service', 'base', 'pbjt', 'otherTax', 'total'] as const
+type ClassAmounts = Sums<typeof AMOUNT_KEYS>
 
 /** Returns 0 for anything but a whole number. */
 export const wholeOrZero = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
@@ -62,7 +62,7 @@ export function receiptClasses(state: State, sale: ReceiptRow): Map<FiscalClass,
     for (const detail of line.taxDetails ?? []) if (isOrderTax(detail)) pbjt += wholeOrZero(detail.amount)
     const net = total - tax - service
     const base = priced.serviceInTaxBase === false ? net : net + service
-    const amounts = getOrCreate(classes, taxClass, () => zeroSums(AMOUNTS))
+    const amounts = getOrCreate(classes, taxClass, () => zeroSums(AMOUNT_KEYS))
     addSums(amounts, { net, service, base, pbjt, otherTax: tax - pbjt, total })
   }
   return classes
@@ -81,27 +81,27 @@ const NOTHING_DECLARED: ReadonlySet<string> = new Set()
 
 interface DocumentScope {
   storeId: string
-  declared?: ReadonlySet<string>
+  declaredIds?: ReadonlySet<string>
 }
 
 /** Converts receipts of a store to the documents that its tax return is made of. Throws if one has no valid time. */
 export function fiscalDocuments(
   state: State,
   receipts: Iterable<ReceiptRow>,
-  { storeId, declared = NOTHING_DECLARED }: DocumentScope,
+  { storeId, declaredIds = NOTHING_DECLARED }: DocumentScope,
 ): FiscalDocument[] {
   const timeZone = fiscalTimeZone(state, storeId)
   const voided = voidedSaleIds(state)
   const documents: FiscalDocument[] = []
   for (const sale of receipts) {
     if (sale.storeId !== storeId || (sale.type !== 'SALE' && sale.type !== 'REFUND')) continue
-    const isOwnVoid = isVoid(sale)
+    const isVoidReceipt = isVoid(sale)
     documents.push({
       sale,
-      kind: isOwnVoid ? 'VOID' : sale.type,
+      kind: isVoidReceipt ? 'VOID' : sale.type,
       sign: sale.type === 'REFUND' ? -1 : 1,
       local: localParts(writtenAt(sale), timeZone),
-      counted: isOwnVoid ? declared.has(sale.originalSaleId) : !voided.has(sale.id) || declared.has(sale.id),
+      counted: isVoidReceipt ? declaredIds.has(sale.originalSaleId) : !voided.has(sale.id) || declaredIds.has(sale.id),
     })
   }
   return documents
@@ -112,13 +112,13 @@ interface ClassRow extends ClassAmounts {
   documents: number
 }
 
-const emptyFlow = () => ({ count: 0, ...zeroSums(AMOUNTS) })
+const emptyFlow = () => ({ count: 0, ...zeroSums(AMOUNT_KEYS) })
 
 export function summarise(state: State, documents: readonly FiscalDocument[]) {
   const classes = new Map<FiscalClass, ClassRow>()
   const [sales, refunds] = [emptyFlow(), emptyFlow()]
   const voids = { count: 0, total: 0 }
-  const totals = zeroSums(AMOUNTS)
+  const totals = zeroSums(AMOUNT_KEYS)
   let nonTaxableBase = 0
   for (const { sale, kind, sign, counted } of documents) {
     if (!counted) {
@@ -130,7 +130,7 @@ export function summarise(state: State, documents: readonly FiscalDocument[]) {
     const flow = sign > 0 ? sales : refunds
     flow.count += 1
     for (const [taxClass, amounts] of receiptClasses(state, sale)) {
-      const row = getOrCreate(classes, taxClass, () => ({ taxClass, documents: 0, ...zeroSums(AMOUNTS) }))
+      const row = getOrCreate(classes, taxClass, () => ({ taxClass, documents: 0, ...zeroSums(AMOUNT_KEYS) }))
       row.documents += 1
       addSums(row, amounts, sign)
       addSums(totals, amounts, sign)
@@ -151,7 +151,7 @@ export function summarise(state: State, documents: readonly FiscalDocument[]) {
 export interface Closure {
   month: string
   saleIds: readonly string[]
-  /** The last receipt that it covers, in the order of the history. */
+  /** Number of receipts that the history had when the month was closed. */
   seq?: number
   totals?: { base: number; pbjt: number }
 }
@@ -160,11 +160,11 @@ export function fiscalStore(state: State, storeId: unknown): Store {
   return findById(state.stores, storeId) ?? fail('UNKNOWN_STORE', 'Unknown fiscal store')
 }
 
-export function declaredElsewhere(closures: readonly Closure[], month: string): Set<string> {
+export function idsDeclaredInOtherMonths(closures: readonly Closure[], month: string): Set<string> {
   return new Set(closures.flatMap((closure) => (closure.month === month ? [] : closure.saleIds)))
 }
 
-/** Only receipts that were written since the shop declares its taxes here have classes. */
+/** True if the sale was made since the plugin was turned on: the lines of older ones have no tax class. */
 export const hasTaxClass = (sale: ReceiptRow): boolean =>
   (sale.lines as readonly ReceiptLine[] | undefined)?.some((line) => line.taxClass) === true
 
@@ -173,7 +173,7 @@ function monthDocuments(
   state: State,
   { storeId, month, closures }: { storeId: string; month: string; closures: readonly Closure[] },
 ): FiscalDocument[] {
-  const declared = declaredElsewhere(closures, month)
+  const declaredIds = idsDeclaredInOtherMonths(closures, month)
   const closed = new Set(closures.map((closure) => closure.month))
   const ownClosure = closures.find((closure) => closure.month === month)
   const timeZone = fiscalTimeZone(state, storeId)
@@ -190,7 +190,7 @@ function monthDocuments(
   const withVoided = receipts.flatMap((row) =>
     isVoid(row) ? [row, rowById(state.sales, row.originalSaleId) ?? row] : row,
   )
-  const undeclared = inListOrder(state.sales, withVoided).filter(({ id }) => !declared.has(id))
+  const undeclared = inListOrder(state.sales, withVoided).filter(({ id }) => !declaredIds.has(id))
   // Months before the first closed one are never closed, so a receipt of theirs that arrives later is late as well.
   const firstClosedMonth = [...closed].sort()[0] ?? ''
   const lateIds = new Set(sinceClosing.filter(hasTaxClass).map(({ id }) => id))
@@ -202,7 +202,7 @@ function monthDocuments(
     while (closed.has(openMonth)) openMonth = nextMonth(openMonth)
     return openMonth
   }
-  const documents = fiscalDocuments(state, undeclared, { storeId, declared })
+  const documents = fiscalDocuments(state, undeclared, { storeId, declaredIds })
   const declaredHere = documents.filter(
     (document) =>
       ownClosure || (isLate(document) ? firstOpenMonth(document.local.month) : document.local.month) === month,
@@ -258,7 +258,7 @@ export function fiscalRecap(
 
 export type FiscalRecap = ReturnType<typeof fiscalRecap>
 
-/** The documents of a period, both days included, with nothing declared yet. */
+/** The documents of a period, both days included. Closed months make no difference here. */
 export function documentsBetween(state: State, scope: { storeId: string; from: string; to: string }): FiscalDocument[] {
   const { storeId, from, to } = scope
   const timeZone = fiscalTimeZone(state, storeId)

@@ -45,7 +45,7 @@ type RuleTextKey = keyof typeof ruleTexts extends infer Key
     : never
   : never
 
-/** Texts on receipts must be Indonesian in every language, since the tax office reads them. */
+/** Receipts take the Indonesian text, whatever their own language, since the tax office reads them. */
 const ruleText = (language: PluginLanguage, key: RuleTextKey, params: Readonly<Record<string, string>> = {}): string =>
   fillPlaceholders(ruleTexts[`plugin.l10n_id.${key}`][language], params, language)
 
@@ -68,6 +68,7 @@ export function latestScale(state: State, storeId?: StoreId): Scale | null {
   return scaleOn(regency, findRegency(regency)?.versions.at(-1)?.from ?? '')
 }
 
+/** True if order taxes are also due on the service charge. */
 export function serviceInBase(state: State, storeId?: StoreId): boolean {
   const { serviceInBase: choice } = config(state, storeId)
   return choice === 'rule' ? (latestScale(state, storeId)?.serviceInBase ?? true) : choice !== 'no'
@@ -105,6 +106,7 @@ interface ChargesContext {
   orderType?: OrderType
 }
 
+/** Takes the service charge out of the base of order taxes, if the region or the owner wants that. */
 function orderCharges(charges: OrderCharges, { state, store, lines, orderType }: ChargesContext): OrderCharges {
   if (orderType) assertNoOrderTaxExemption(state, store, lines, orderType)
   const isCharged = lines.some((line) => line.serviceCharge > 0 || line.pricesInclude === 'all')

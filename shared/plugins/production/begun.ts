@@ -11,12 +11,12 @@ import type { RoutedPart } from './routing.ts'
 
 interface BegunDish extends SentDish {
   /** Begun quantity that no line has claimed yet. */
-  left: number
+  unclaimed: number
 }
 
 interface OpenPart extends RoutedPart {
   /** Quantity that the stations of the route still have to make. */
-  rest: number
+  remaining: number
 }
 
 interface BegunOptions {
@@ -34,10 +34,10 @@ const minAmount = (...amounts: number[]): number => Math.max(0, roundQuantity(Ma
  */
 function newDishQuantities(open: readonly OpenPart[], received: readonly SentDish[]): Map<string, number> {
   const quantities = new Map<string, number>()
-  for (const { part, rest } of open) quantities.set(part.key, (quantities.get(part.key) ?? 0) + rest)
+  for (const { part, remaining } of open) quantities.set(part.key, (quantities.get(part.key) ?? 0) + remaining)
   for (const { stationId, line } of received) {
-    const isRouted = open.find(({ part, stations }) => part.key === line.key && stations.includes(stationId))
-    if (isRouted) quantities.set(line.key, (quantities.get(line.key) ?? 0) - line.quantity)
+    const routedPart = open.find(({ part, stations }) => part.key === line.key && stations.includes(stationId))
+    if (routedPart) quantities.set(line.key, (quantities.get(line.key) ?? 0) - line.quantity)
   }
   return quantities
 }
@@ -48,7 +48,7 @@ function stayingPart({ stationId, together }: BegunDish, line: SlipLine, quantit
   return { part: { ...part, ...(stationIds && { stationIds }), quantity }, stations: [stationId] }
 }
 
-const maxUnclaimed = (group: readonly BegunDish[]): number => Math.max(...group.map(({ left }) => left))
+const maxUnclaimed = (group: readonly BegunDish[]): number => Math.max(...group.map(({ unclaimed }) => unclaimed))
 
 /**
  * Options stay with their dish. If another station prepared them, it keeps them. If there was none when the dish was
@@ -65,10 +65,10 @@ function claimOptions(
     const { key } = dish.line
     if (keys.has(key) || !optionsOfKey(key)) continue
     for (const { part, lineIndex } of open) {
-      const quantity = part.key === dishOfKey(key) ? minAmount(dish.left, part.quantity) : 0
+      const quantity = part.key === dishOfKey(key) ? minAmount(dish.unclaimed, part.quantity) : 0
       if (quantity <= 0) continue
-      dish.left = roundQuantity(dish.left - quantity)
-      staying.push({ ...stayingPart(dish, dish.line, quantity), lineIndex, also: true })
+      dish.unclaimed = roundQuantity(dish.unclaimed - quantity)
+      staying.push({ ...stayingPart(dish, dish.line, quantity), lineIndex, isCountedElsewhere: true })
     }
   }
   const madeQuantities = countSent(
@@ -80,8 +80,8 @@ function claimOptions(
     if (!optionsOfKey(key)) continue
     let madeWithDish = (madeQuantities.get(dishOfKey(key)) ?? 0) - (separateQuantities.get(key) ?? 0)
     for (const target of open.filter(({ part }) => part.key === key)) {
-      const quantity = minAmount(madeWithDish, target.rest)
-      target.rest = roundQuantity(target.rest - quantity)
+      const quantity = minAmount(madeWithDish, target.remaining)
+      target.remaining = roundQuantity(target.remaining - quantity)
       madeWithDish -= quantity
     }
   }
@@ -93,11 +93,11 @@ export function keepBegunDishes(
   { isWaiting, isOff }: BegunOptions,
 ): RoutedPart[] {
   const begun: BegunDish[] = received.flatMap((dish) => {
-    const left = roundQuantity(dish.line.quantity - dish.waiting)
-    return left > 0 ? { ...dish, left } : []
+    const unclaimed = roundQuantity(dish.line.quantity - dish.waiting)
+    return unclaimed > 0 ? { ...dish, unclaimed } : []
   })
   if (!begun.length) return [...parts]
-  const open: OpenPart[] = parts.map((row) => ({ ...row, rest: row.part.quantity }))
+  const open: OpenPart[] = parts.map((row) => ({ ...row, remaining: row.part.quantity }))
   const claimOrder = open.toSorted((a, b) => Number(isWaiting(a.lineIndex)) - Number(isWaiting(b.lineIndex)))
   const staying: RoutedPart[] = []
 
@@ -111,17 +111,17 @@ export function keepBegunDishes(
   function keepAtStations(group: readonly BegunDish[], target: OpenPart, quantity: number): void {
     const isRouted = isRoutedTo(target, group)
     for (const dish of group) {
-      const keptQuantity = Math.min(quantity, dish.left)
-      dish.left = roundQuantity(dish.left - keptQuantity)
+      const keptQuantity = Math.min(quantity, dish.unclaimed)
+      dish.unclaimed = roundQuantity(dish.unclaimed - keptQuantity)
       if (keptQuantity <= 0 || target.stations.includes(dish.stationId)) continue
       const line = isOff(dish.stationId) ? dish.line : target.part
       staying.push({
         ...stayingPart(dish, line, keptQuantity),
         lineIndex: target.lineIndex,
-        ...(isRouted && { also: true }),
+        ...(isRouted && { isCountedElsewhere: true }),
       })
     }
-    if (!isRouted) target.rest = roundQuantity(target.rest - quantity)
+    if (!isRouted) target.remaining = roundQuantity(target.remaining - quantity)
   }
 
   const groups = [...new Set(begun.map(({ line }) => line.key))].flatMap((key) =>
@@ -130,7 +130,7 @@ export function keepBegunDishes(
   for (const group of groups) {
     const key = group[0]?.line.key
     for (const target of claimOrder.filter(({ part }) => part.key === key)) {
-      const quantity = minAmount(maxUnclaimed(group), target.rest)
+      const quantity = minAmount(maxUnclaimed(group), target.remaining)
       if (quantity > 0) keepAtStations(group, target, quantity)
     }
   }
@@ -147,16 +147,16 @@ export function keepBegunDishes(
       optionsOfKey(part.key) === optionsOfKey(first.line.key)
     for (const target of claimOrder.filter(hasOtherNote)) {
       const { key } = target.part
-      const quantity = minAmount(maxUnclaimed(group), target.rest, newQuantities.get(key) ?? 0)
+      const quantity = minAmount(maxUnclaimed(group), target.remaining, newQuantities.get(key) ?? 0)
       if (quantity <= 0 || isRoutedTo(target, group)) continue
       keepAtStations(group, target, quantity)
       newQuantities.set(key, (newQuantities.get(key) ?? 0) - quantity)
     }
   }
   return [
-    ...open.flatMap(({ rest, ...row }): RoutedPart[] => {
-      if (rest === row.part.quantity) return [row]
-      return rest > 0 ? [{ ...row, part: { ...row.part, quantity: rest } }] : []
+    ...open.flatMap(({ remaining, ...row }): RoutedPart[] => {
+      if (remaining === row.part.quantity) return [row]
+      return remaining > 0 ? [{ ...row, part: { ...row.part, quantity: remaining } }] : []
     }),
     ...staying,
   ]

@@ -11,29 +11,29 @@ import { cancelVoidedSale } from './void-sale.ts'
 
 /** Rights that sends, releases, messages and print reports have in common. */
 const kitchenSenders = { needs: 'kitchen.send', cashier: 'self', waiter: 'self' } as const
-const ofTicket = shopOfRow('tickets', 'ticketId')
-const ofSlip = shopOfRow('kitchenOrders', 'orderId')
+const shopOfTicket = shopOfRow('tickets', 'ticketId')
+const shopOfSlip = shopOfRow('kitchenOrders', 'orderId')
 
 export const commands = {
   'production.send': {
     run: sendCommand,
     ...kitchenSenders,
-    shops: (data, state) => (data.saleId ? shopOfSale(data, state) : ofTicket(data, state)),
+    shops: (data, state) => (data.saleId ? shopOfSale(data, state) : shopOfTicket(data, state)),
     practised: true,
     relayed: { carried: true },
   },
-  'production.release': { run: releaseCommand, ...kitchenSenders, shops: ofTicket, relayed: { carried: true } },
+  'production.release': { run: releaseCommand, ...kitchenSenders, shops: shopOfTicket, relayed: { carried: true } },
   'production.message': {
     run: messageCommand,
     ...kitchenSenders,
-    shops: (data, state) => (data.ticketId ? ofTicket : shopInData)(data, state),
+    shops: (data, state) => (data.ticketId ? shopOfTicket : shopInData)(data, state),
     relayed: { carried: true },
   },
-  'production.reprint': { run: reprintCommand, needs: 'print.reprint', cashier: 'self', shops: ofSlip },
+  'production.reprint': { run: reprintCommand, needs: 'print.reprint', cashier: 'self', shops: shopOfSlip },
   'production.printed': {
     run: printedCommand,
     ...kitchenSenders,
-    shops: ofSlip,
+    shops: shopOfSlip,
     unasked: true,
     relayed: { carried: true },
   },

@@ -32,8 +32,8 @@ export function sentCopy(ticket: Ticket, release: unknown) {
  */
 function candidateBills(state: State, { ticketId, changedFrom }: PlainObject): Ticket[] {
   const { joined } = assertPlainObject(changedFrom, 'data.changedFrom')
-  const tables = [ticketId, ...(Array.isArray(joined) ? joined : [])]
-  return [...new Set(tables.flatMap((id) => ticketsWithDishesOf(state, id)))]
+  const ticketIds = [ticketId, ...(Array.isArray(joined) ? joined : [])]
+  return [...new Set(ticketIds.flatMap((id) => ticketsWithDishesOf(state, id)))]
 }
 
 interface SentLines {
@@ -67,7 +67,7 @@ export function findSentLines(state: State, data: PlainObject): SentLines[] {
   const movedLines = sentLines.filter(({ name, quantity }) => quantity > (ownQuantities.get(name) ?? 0))
   const bills = candidateBills(state, data)
   const names = bills.flatMap((ticket) => namedLines(ticket).map(({ name }) => name))
-  // Some of these dishes may be in an order that is still on its way to the next bill of this table.
+  // The ticket is gone, and a dish is on no bill: its order may still be on its way to the next one of this table.
   if (!ownTicket && sentLines.some((line) => !names.some((name) => isLineOrPart(name, [line.name])))) return []
   return bills.flatMap((ticket): SentLines[] => {
     const sentNames = (ticket === ownTicket ? sentLines : movedLines).map(({ name }) => name)
@@ -94,7 +94,7 @@ export function openSentLines(state: State, data: CommandData): BasketLine[] {
 /**
  * Adapts a refused send to the current tickets, so that it can be sent again. The shop finds the dishes on any bill, so
  * only those that were paid or removed are dropped. Older tills send no copy: the command then gets the id of the
- * ticket that has the dishes now, without held lines that left it.
+ * ticket that has the dishes now, and `hold` keeps only lines that are on it.
  */
 export function adaptSend(state: State, command: ClientCommand): ClientCommand {
   const { ticketId, hold, changedFrom, ...data } = command.data

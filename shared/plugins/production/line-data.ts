@@ -53,4 +53,5 @@ type StoredLine = { id?: string; ext?: unknown }
 
 export const lineHeld = (line: Pick<StoredLine, 'ext'>): boolean => productionData(line).held === true
 
+/** Lines without an id go by their number, from 1 on. */
 export const lineIdOf = (line: StoredLine, index: number): string => line.id || String(index + 1)

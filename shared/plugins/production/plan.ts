@@ -60,11 +60,12 @@ export interface SendPlan {
   slips: PlannedSlip[]
   /** Ids of stations that are switched off and leave the dishes that they hadn't begun to others. */
   leaving: string[]
-  counters: boolean
+  usesCounters: boolean
 }
 
 const MAX_NOTE = 1000
 
+/** Finds what a send is about: the open ticket or, for `changes`, the last slip of one that was paid or deleted. */
 function ticketSource(state: State, ticketId: string, mode: SendMode) {
   const ticket = findById(state.tickets, ticketId)
   if (ticket) {
@@ -92,6 +93,7 @@ export type SendSource = ReturnType<typeof ticketSource>
 const voidsSince = (state: State, ticketId: string, since: string | undefined): readonly VoidRow[] =>
   (state.voids ?? []).filter((row) => row.ticketId === ticketId && (!since || row.at >= since))
 
+/** Voided quantities of a ticket by dish: slips may cancel that much. */
 export function voidBudget(state: State, ticketId: string, since?: string): Map<string, number> {
   const voidedLines = voidsSince(state, ticketId, since).flatMap(({ lines }) => lines)
   return dishQuantities(voidedLines.flatMap((line) => line.components ?? line))
@@ -108,19 +110,19 @@ function unreportedVoids(
   state: State,
   ticketId: string,
   previous: KitchenOrder | null,
-  group: string,
+  optionsKey: string,
 ): Map<string, number> {
   const budget = voidBudget(state, ticketId, previous?.createdAt)
   const slips = slipsOf(state, ticketId).filter((slip) => slip.stationId === previous?.stationId)
   for (const [dish, voided] of voidBudget(state, ticketId)) {
-    const isSameDish = (line: SlipLine) => dishKey(line) === dish && optionsOfKey(line.key) === group
+    const isSameDish = (line: SlipLine) => dishKey(line) === dish && optionsOfKey(line.key) === optionsKey
     const cancelled = sum(slips, ({ lines }) => Math.max(0, -sum(lines.filter(isSameDish), ({ quantity }) => quantity)))
     budget.set(dish, Math.max(budget.get(dish) ?? 0, roundQuantity(voided - cancelled)))
   }
   return budget
 }
 
-/** Takes up to the wanted quantity of a dish from the voids. */
+/** Takes up to the requested quantity of a dish from the budget, and returns how much it got. */
 function takeFromBudget(budget: Map<string, number>, line: SlipLine, requested: number): number {
   const available = budget.get(dishKey(line)) ?? 0
   const amount = Math.min(requested, available)
@@ -135,12 +137,12 @@ interface StationWork {
   source: SendSource
   previous: KitchenOrder | null
   /** Dishes that the station has so far, and the ticket that some of them came from. */
-  had: readonly SlipLine[]
-  from: string | null
+  existingDishes: readonly SlipLine[]
+  movedFrom: string | null
   /** The dishes that are routed to the station. */
   parts: readonly RoutedPart[]
   /** Indexes of held lines. */
-  waits: ReadonlySet<number>
+  heldIndexes: ReadonlySet<number>
 }
 
 type Delta = Pick<PlannedSlip, 'lines' | 'snapshot' | 'movedFrom'>
@@ -155,38 +157,41 @@ const partQuantities = (parts: readonly RoutedPart[]) => lineQuantities(parts.ma
  * Computes all changes since the last slip. Held lines order nothing new, but keep what the station already has of
  * them: what other lines don't need, or what their own counter says.
  */
-function fullSlip({ source, parts, waits, had, from }: StationWork, counters: boolean): Delta {
-  const isHeld = ({ lineIndex }: RoutedPart) => waits.has(lineIndex)
+function fullSlip(
+  { source, parts, heldIndexes, existingDishes, movedFrom }: StationWork,
+  usesCounters: boolean,
+): Delta {
+  const isHeld = ({ lineIndex }: RoutedPart) => heldIndexes.has(lineIndex)
   const routed = grouped(partQuantities(parts.filter((row) => !isHeld(row))))
   const heldParts = parts.filter(isHeld)
   const countedParts = heldParts.map(({ part, lineIndex }) => {
-    const counter = counters && lineSent(source.lines[lineIndex] ?? {})?.parts.find(({ key }) => key === part.key)
+    const counter = usesCounters && lineSent(source.lines[lineIndex] ?? {})?.parts.find(({ key }) => key === part.key)
     return { ...part, quantity: counter ? Math.min(part.quantity, counter.quantity) : 0 }
   })
   const keptQuantities = grouped(partQuantities(heldParts)).map((line) => {
-    const previousQuantity = findQuantity(had, line.key)
+    const previousQuantity = findQuantity(existingDishes, line.key)
     const spare = previousQuantity - findQuantity(routed, line.key)
     const counterQuantity = Math.min(previousQuantity, findQuantity(grouped(lineQuantities(countedParts)), line.key))
     return [line, Math.min(line.quantity, Math.max(0, spare, counterQuantity))] as const
   })
   const snapshot = keptQuantities.length ? grouped([...lineQuantities(routed), ...keptQuantities]) : routed
-  return { snapshot, lines: slipDelta(had, snapshot), ...(from && { movedFrom: from }) }
+  return { snapshot, lines: slipDelta(existingDishes, snapshot), ...(movedFrom && { movedFrom }) }
 }
 
 /**
  * Cancels only voided dishes. Dishes that are new, or moved to another ticket, change nothing. If the ticket was
  * deleted, all its dishes are cancelled, even if they were changed before.
  */
-function changedSlip({ state, source, previous, parts, had }: StationWork, ticketId: string): Delta {
+function changedSlip({ state, source, previous, parts, existingDishes }: StationWork, ticketId: string): Delta {
   const isDeleted = !source.open && lastVoid(state, ticketId)?.kind === 'ticket'
   const current = grouped(partQuantities(parts))
   const budgets = new Map<string, Map<string, number>>()
   const lines: SlipLine[] = []
-  const snapshot = had.flatMap((line) => {
+  const snapshot = existingDishes.flatMap((line) => {
     const missing = Math.max(0, roundQuantity(line.quantity - findQuantity(current, line.key)))
-    const group = optionsOfKey(line.key)
-    const budget = budgets.get(group) ?? unreportedVoids(state, ticketId, previous, group)
-    budgets.set(group, budget)
+    const optionsKey = optionsOfKey(line.key)
+    const budget = budgets.get(optionsKey) ?? unreportedVoids(state, ticketId, previous, optionsKey)
+    budgets.set(optionsKey, budget)
     const cancelled = isDeleted ? missing : takeFromBudget(budget, line, missing)
     if (cancelled > 0) lines.push({ ...clone(line), quantity: -cancelled })
     const quantity = roundQuantity(line.quantity - cancelled)
@@ -213,32 +218,32 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
   const routes = new Map(
     lines.map(({ key, itemId }) => [key, applyZone(state, routeOf(state, itemId).stationIds, zone)]),
   )
-  const waits = new Set(source.lines.flatMap((line, index) => (lineHeld(line) ? index : [])))
+  const heldIndexes = new Set(source.lines.flatMap((line, index) => (lineHeld(line) ? index : [])))
   const received = sentDishes(state, ticketId)
   const offStationRows = offStations(state, received)
   const parts = keepBegunDishes(linesParts(state, source.lines, zone), received, {
-    isWaiting: (index) => waits.has(index),
+    isWaiting: (index) => heldIndexes.has(index),
     isOff: (id) => findById(offStationRows, id) !== undefined,
   })
-  const counters =
+  const usesCounters =
     mode === 'all' &&
     source.open &&
     productionSetting(state, 'sentCounters') &&
     (source.lines.some(lineSent) || !slipsOf(state, ticketId).length)
 
-  function planSlip(station: Station, had: readonly SlipLine[], from: string | null) {
+  function planSlip(station: Station, existingDishes: readonly SlipLine[], movedFrom: string | null) {
     const previous = latestSlip(state, ticketId, station.id)
     const stationParts = parts.filter((row) => row.stations.includes(station.id))
-    const work = { state, source, previous, had, from, parts: stationParts, waits }
-    const delta = mode === 'changes' ? changedSlip(work, ticketId) : fullSlip(work, counters)
+    const work = { state, source, previous, existingDishes, movedFrom, parts: stationParts, heldIndexes }
+    const delta = mode === 'changes' ? changedSlip(work, ticketId) : fullSlip(work, usesCounters)
     return { station, previous, ...delta }
   }
 
   const slips = prepStations(state).flatMap((station): PlannedSlip[] => {
-    const { lines: had, from } = stationDishes(state, ticketId, station.id)
-    const slip = planSlip(station, had, from)
+    const { lines: existingDishes, from: movedFrom } = stationDishes(state, ticketId, station.id)
+    const slip = planSlip(station, existingDishes, movedFrom)
     const { previous } = slip
-    if (mode === 'changes' && !previous && !had.length) return []
+    if (mode === 'changes' && !previous && !existingDishes.length) return []
     assertPrepared(state, slip.lines)
     const nameChanged = previous !== null && previous.ticketName !== source.name
     const hasHeaderChanged =
@@ -259,11 +264,11 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
         })
       : []
   const cancelSlips = offStationRows.flatMap((station): PlannedSlip[] => {
-    const had = received.flatMap(({ stationId, line, waiting }): SlipLine[] => {
+    const existingDishes = received.flatMap(({ stationId, line, waiting }): SlipLine[] => {
       const quantity = roundQuantity(line.quantity - (leavingStations.includes(station) ? waiting : 0))
       return stationId === station.id && quantity > 0 ? [{ ...line, quantity }] : []
     })
-    const slip = planSlip(station, had, null)
+    const slip = planSlip(station, existingDishes, null)
     return slip.lines.length ? [{ ...slip, nameChanged: false, off: true }] : []
   })
   return {
@@ -273,7 +278,7 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
     parts,
     slips: [...slips, ...cancelSlips],
     leaving: leavingStations.map(({ id }) => id),
-    counters,
+    usesCounters,
   }
 }
 

@@ -38,6 +38,7 @@ export function resolveRoute(state: State, route: readonly string[] | null): str
   return activeIds.length ? activeIds : fallback ? [fallback] : []
 }
 
+/** The stations that make an item. `from` tells where its route is set. */
 export function routeOf(state: State, itemId: string) {
   const item = findById(state.items, itemId)
   const itemRoute = ownRoute(item)
@@ -60,6 +61,7 @@ export function applyZone(state: State, stationIds: readonly string[], zoneId: s
   return [...new Set(stationIds.map((id) => findReplacement(id)?.id ?? id))]
 }
 
+/** Chosen options whose group has stations of its own. */
 export function optionRoutes(state: State, item: Item | undefined, modifierIds: readonly string[]) {
   const prep = prepStations(state)
   return (item?.modifierGroupIds ?? []).flatMap((id) => {
@@ -76,7 +78,7 @@ export interface RoutedPart {
   stations: string[]
   lineIndex: number
   /** The same dishes are already counted in another part, which other stations make. */
-  also?: true
+  isCountedElsewhere?: true
 }
 
 type OrderedLine = Pick<BasketLine, 'itemId' | 'quantity'> & Partial<BasketLine>

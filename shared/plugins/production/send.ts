@@ -140,7 +140,7 @@ function sendToStations(state: State, command: Command, data: PlainObject): Send
   return null
 }
 
-/** Ids of lines, last ones first, with dishes that were switched off before their till could know. */
+/** Ids of lines, last ones first, whose dishes became unavailable before their till could know. */
 function soldOutLineIds(state: State, { at }: Command, ticketId: string): string[] {
   const shop = stateForOrderAt(state, at)
   const { slips, parts, source } = planSend(stateForPastOrder(shop), ticketId)
@@ -159,13 +159,15 @@ function soldOutLineIds(state: State, { at }: Command, ticketId: string): string
 
 /**
  * Handles a send that a till made from an older copy of a ticket. Finds its dishes on all bills that have them now, and
- * sends only those. Dishes that were switched off meanwhile are held, and don't stop the others.
+ * sends only those. Dishes that became unavailable meanwhile are held, and don't stop the others. Returns a plan if
+ * there is nothing to send, else null.
  */
 function sendFromCopy(state: State, command: Command, data: PlainObject): SendPlan | null {
   const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')
   let isSoldOut = false
   const plans = findSentLines(state, data).map(({ ticketId, release, hold, unknown }, index): SendPlan | null => {
     const editTicket = () => editRow(state.tickets, findById(state.tickets, ticketId) as Ticket)
+    // Lines that the till didn't know of are held during this send only.
     if (unknown.length) holdLines(editTicket(), unknown)
     applySendOptions(state, ticketId, { ...(release.length && { release }), ...(hold.length && { hold }) }, mode)
     const soldOutIds = mode === 'all' ? soldOutLineIds(state, command, ticketId) : []
@@ -198,7 +200,7 @@ export function sendSale(state: State, command: Command): void {
   }
   const storeId = ticketStore(sale)
   assertKitchenStore(state, storeId, 'the store of the sale is unavailable')
-  // The guests have paid: dishes that were switched off since are still made.
+  // The guests have paid: dishes that became unavailable since are still made.
   const stationPlans = planSale(stateForPastOrder(state), sale)
   if (!stationPlans.length) fail('KITCHEN_NOTHING_TO_SEND', 'no line of this sale goes to a station')
   const header = {

@@ -62,17 +62,14 @@ export function setAllergy(ticket: Ticket, allergy: unknown): void {
 
 type Line = Ticket['lines'][number]
 
-/**
- * Merges equal parts of a line, with all stations that prepare them. Parts marked `also` are counted with another part
- * already.
- */
+/** Merges equal parts of a line, with all stations that prepare them. */
 function mergeParts(rows: readonly RoutedPart[]): SentPart[] {
   const byKey = new Map<string, SentPart>()
-  for (const { part, stations, also } of rows) {
+  for (const { part, stations, isCountedElsewhere } of rows) {
     const { quantity = 0, stationIds = [] } = byKey.get(part.key) ?? {}
     byKey.set(part.key, {
       key: part.key,
-      quantity: roundQuantity(quantity + (also ? 0 : part.quantity)),
+      quantity: roundQuantity(quantity + (isCountedElsewhere ? 0 : part.quantity)),
       stationIds: [...new Set([...stationIds, ...stations])].slice(0, MAX_ROUTE_STATIONS),
     })
   }

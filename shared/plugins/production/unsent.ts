@@ -16,7 +16,8 @@ import { productionActive } from './settings.ts'
 type Lines = ReadonlyArray<Pick<BasketLine, 'itemId' | 'quantity'> & Partial<BasketLine>>
 
 /**
- * Subtracts the dishes that stations already have from the lines, together with options that other stations prepare.
+ * Parts of the lines that their stations still lack, with the options that other stations prepare. Leaves out held
+ * lines, and dishes that are served directly.
  */
 export function unsentParts(
   state: State,

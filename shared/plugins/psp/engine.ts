@@ -45,7 +45,9 @@ function assertQrisLimit({ amount }: { amount: number }, { method, path }: HookC
   }
 }
 
-/** The expected amount of a shift for each of these methods, and the amount that the provider confirmed. @public */
+/**
+ * For each method that a provider confirms: the amount that a shift expects, and how much of it was confirmed. @public
+ */
 export function pspCloseExpectation(state: State, shift: Shift) {
   const receipts = rowsWith(state.sales, 'shiftId', shift.id)
   return state.paymentMethods.filter(isPspMethod).map((method) => ({

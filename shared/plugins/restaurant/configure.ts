@@ -19,7 +19,7 @@ import { ticketsAt } from './floor.ts'
 
 const MAX_ZONE_NAME = 60
 const MAX_TABLE_NAME = 40
-const MAX_ORDER = 9_999
+const MAX_SORT_ORDER = 9_999
 const MAX_CAPACITY = 99
 
 const parseName = (value: unknown, max: number): string => {
@@ -58,7 +58,7 @@ export function saveZone(state: State, command: Command<ZoneSaving>): void {
     fail('TABLE_OCCUPIED', 'A table of this zone still has an open ticket')
   }
   const name = parseName(data.name ?? existing?.name, MAX_ZONE_NAME)
-  const sortOrder = parseNumber(data, 'sortOrder', MAX_ORDER, existing?.sortOrder)
+  const sortOrder = parseNumber(data, 'sortOrder', MAX_SORT_ORDER, existing?.sortOrder)
   state.restaurantZones = upsertRow(state.restaurantZones, { id, storeId, name, sortOrder, active })
 }
 
@@ -84,7 +84,7 @@ export function saveTable(state: State, command: Command<TableSaving>): void {
     fail('TABLE_NAME_TAKEN', `Another table of this store is named ${name}`)
   }
   const capacity = parseNumber(data, 'capacity', MAX_CAPACITY, existing?.capacity)
-  const sortOrder = parseNumber(data, 'sortOrder', MAX_ORDER, existing?.sortOrder)
+  const sortOrder = parseNumber(data, 'sortOrder', MAX_SORT_ORDER, existing?.sortOrder)
   if (!active && ticketsAt(state, { id, storeId }).length) {
     fail('TABLE_OCCUPIED', 'This table still has an open ticket')
   }

@@ -5,14 +5,14 @@ import type { PluginEngine } from '../bundle.ts'
 import { saveTable, saveZone } from './configure.ts'
 import { mergeTables, moveTable } from './move.ts'
 
-const onTicket = { cashier: 'self', waiter: 'self' } as const
+const ticketSenders = { cashier: 'self', waiter: 'self' } as const
 
 export const commands = {
   'restaurant.zone.save': { run: saveZone, needs: 'catalog.write', shops: anyShop },
   'restaurant.table.save': { run: saveTable, needs: 'catalog.write', shops: anyShop },
   'restaurant.table.move': {
     run: moveTable,
-    ...onTicket,
+    ...ticketSenders,
     needs: 'table.move',
     shops: shopInDataAndRow('tickets'),
     practised: true,
@@ -20,7 +20,7 @@ export const commands = {
   },
   'restaurant.table.merge': {
     run: mergeTables,
-    ...onTicket,
+    ...ticketSenders,
     needs: 'ticket.merge',
     shops: (data, state) => [
       ...shopInDataAndRow('tickets')(data, state),

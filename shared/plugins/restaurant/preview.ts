@@ -70,11 +70,11 @@ function previewMove(state: State, ticket: Ticket, request: PreviewRequest): Tab
   if (otherTickets.length) {
     notes.push({ code: 'occupied', count: otherTickets.length, names: otherTickets.map((row) => row.name || row.id) })
   }
-  if (isFull(table, covers)) notes.push({ code: 'overCapacity', capacity: table.capacity, covers })
+  if (isOverCapacity(table, covers)) notes.push({ code: 'overCapacity', capacity: table.capacity, covers })
   return preview(null, { notes, occupied: otherTickets.length > 0 })
 }
 
-const isFull = ({ capacity }: Table, covers: number): boolean => capacity > 0 && covers > capacity
+const isOverCapacity = ({ capacity }: Table, covers: number): boolean => capacity > 0 && covers > capacity
 
 function mergeRefusal(state: State, source: Ticket, target: Ticket): ErrorCode | null {
   if ([source, target].some((ticket) => billHeld(state, ticket.id))) return 'TICKET_BILLED'

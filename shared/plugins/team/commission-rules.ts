@@ -76,7 +76,7 @@ function specificity(
   return areAllEmpty(ids, groupIds) ? 0 : null
 }
 
-/** A line earns under one version: the one that names its goods most closely, then its seller. */
+/** A line earns under one version: that which names its goods most closely, then its seller, then the latest. */
 export function pickRule(versions: readonly RuleVersion[], line: SoldLine): RuleVersion | null {
   let best: { version: RuleVersion; goodsRank: number; sellerRank: number } | null = null
   for (const version of versions) {

@@ -32,6 +32,7 @@ const MAX_REASON = 200
 
 type StatementRow = CommissionStatement['rows'][number]
 
+/** Statements of a store that share days with the period, and weren't voided. */
 export function standingStatements(
   { commissionStatements }: Partial<Pick<State, 'commissionStatements'>>,
   storeId: string,

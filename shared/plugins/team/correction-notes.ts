@@ -29,7 +29,7 @@ export function noteCorrection(entry: TimeEntry, { at, actor, deviceId }: Comman
   entry.corrections.push({ id, at, actor, actorName, deviceId, reason, before: previous, after: entrySnapshot(entry) })
 }
 
-/** `at` is the time of the command. */
+/** Checks times that somebody typed, as of `at`, the time of the command. */
 export function assertTypedTimes(clockIn: string, clockOut: string | null, at: string): void {
   const [start, end, now] = [Date.parse(clockIn), Date.parse(clockOut ?? clockIn), Date.parse(at)]
   if (Math.max(start, end) > now + CLOCK_TOLERANCE_MS)

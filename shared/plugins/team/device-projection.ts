@@ -7,6 +7,7 @@ function withoutKeys(state: PlainObject, keys: readonly string[]): PlainObject {
   return Object.fromEntries(Object.entries(state).filter(([key]) => !keys.includes(key)))
 }
 
+/** Removes the commissions. */
 export function hideFromDevices(state: PlainObject): PlainObject {
   return withoutKeys(state, ['commissionRules', 'commissionStatements'])
 }

@@ -81,8 +81,9 @@ function readPoolSources(state: State, storeId: string): PoolSources {
   const toLocalDay = dayFormatter(state)
   const accountSales = Array.from(chargedReceipts(state)).flatMap((row) => {
     const amount = Math.round(row.serviceCharge ?? 0)
-    const counts = row.type === 'SALE' && amount !== 0 && (row.storeId || MAIN_STORE) === storeId && !isCancelled(row)
-    return counts ? [{ day: toLocalDay(writtenAt(row)), row, amount }] : []
+    const isCounted =
+      row.type === 'SALE' && amount !== 0 && (row.storeId || MAIN_STORE) === storeId && !isCancelled(row)
+    return isCounted ? [{ day: toLocalDay(writtenAt(row)), row, amount }] : []
   })
   const tipsOfStore = (state.tips ?? []).filter((row) => row.storeId === storeId)
   const laterTips = tipsOfStore.map(({ at, amount }) => ({ day: toLocalDay(at), amount }))
@@ -107,6 +108,7 @@ function unpaidService(
   return Math.round(service * Math.min(1, owed / sale.total))
 }
 
+/** Service and tips that a store collected in a period. */
 export function poolBase(
   state: State,
   storeId: string,
@@ -149,8 +151,8 @@ export function poolPresence(state: Pick<State, 'timeEntries'>, storeId: string,
     const open = !entry.clockOut
     const workedFrom = Math.max(clockIn, start)
     const workedUntil = entry.clockOut ? Math.min(Date.parse(entry.clockOut), end) : workedFrom
-    const counts = open ? clockIn >= start && clockIn < end : workedUntil > workedFrom
-    if ((entry.storeId || MAIN_STORE) !== storeId || !counts) continue
+    const isCounted = open ? clockIn >= start && clockIn < end : workedUntil > workedFrom
+    if ((entry.storeId || MAIN_STORE) !== storeId || !isCounted) continue
     const workedMs = workedUntil - workedFrom - pausedMs(entry, workedFrom, workedUntil)
     const minutes = open ? 0 : Math.round(Math.max(0, workedMs) / MINUTE_MS)
     const createPresence = () => ({ minutes: 0, days: new Set<string>(), name: entry.staffName, open: false })
@@ -162,6 +164,7 @@ export function poolPresence(state: Pick<State, 'timeEntries'>, storeId: string,
   return members
 }
 
+/** Pools of a store that weren't voided, oldest first. */
 export const standingPools = ({ servicePools }: Pick<State, 'servicePools'>, storeId: string): ServicePool[] =>
   (servicePools ?? [])
     .filter((pool) => pool.storeId === storeId && pool.status !== 'voided')
@@ -224,10 +227,11 @@ function initialShares(state: State, storeId: string, options: PoolOptions): Poo
   })
 }
 
-function takesPart({ preset, basis }: PoolOptions, { points, days, minutes }: PoolShare): boolean {
+function isEligible({ preset, basis }: PoolOptions, { points, days, minutes }: PoolShare): boolean {
   return points > 0 && (preset === 'hotel' || basis === 'days' ? days > 0 : minutes > 0)
 }
 
+/** Sets the members' amounts. Each total is rounded down to a multiple of `rounding`: the next pool gets the rest. */
 function distribute(members: PoolShare[], distributable: number, options: PoolOptions): void {
   const { preset, basis, rounding, equalShare } = options
   const equalPot = preset === 'hotel' ? wholePercentOf(distributable, equalShare) : 0
@@ -265,7 +269,7 @@ export function computeServicePool(state: State, input: PoolInput): PoolPreview 
   }))
   const distributable = pot - sum(retentions, ({ amount }) => amount) + carriedIn
   const participants = initialShares(state, storeId, options)
-  const eligible = participants.filter((member) => takesPart(options, member))
+  const eligible = participants.filter((member) => isEligible(options, member))
   if (distributable > 0 && eligible.length) distribute(eligible, distributable, options)
   const shared = sum(participants, ({ total }) => total)
   const preview = {

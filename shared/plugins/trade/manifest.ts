@@ -7,7 +7,8 @@ export const manifest = {
   dataVersion: 1,
   scope: 'store',
   order: 500,
-  // Set when the opening stock was counted, and when all purchase costs are known. Both apply to one store only.
+  // Set when the opening stock was counted, and when all purchase costs are known. Both are true of this shop alone:
+  // `secret` leaves them out when its settings are copied to another.
   settings: {
     inventoryReady: { kind: 'bool', default: false, secret: true },
     costsReady: { kind: 'bool', default: false, secret: true },

@@ -23,7 +23,7 @@ export function createCashScreens({ client, extensions }: Core, deps: CashDeps) 
     ...cashOuts,
     pluginContent: aboutShift,
     showZReport: zSheet.showZReport,
-    newMember: (saved) => newPerson(client, 'staff', { prefill: {}, saved }),
+    newMember: (onSaved) => newPerson(client, 'staff', { prefill: {}, onSaved }),
     refusedNotice: createRefusedNotice(client, openMoney),
   })
   const cash = createCashMoves(client, { ...deps, openShift: () => shifts.openShift() })

@@ -15,8 +15,8 @@ async function pages({ client, extensions, slots, platform }: Core, { older, bas
     historyContent: (id) => extensions.at('customerPast').map((draw) => draw(id)),
     extraContent: (customer) =>
       html`${extensions.at('customer').map((draw) => draw(customer.id))}${slots.render('customer.panel', { customer })}`,
-    newCustomer: (typed, saved) =>
-      newPerson(client, 'customers', { prefill: typed.trim() ? customerDraft(typed) : {}, saved }),
+    newCustomer: (typed, onSaved) =>
+      newPerson(client, 'customers', { prefill: typed.trim() ? customerDraft(typed) : {}, onSaved }),
   })
 }
 

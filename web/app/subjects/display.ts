@@ -86,7 +86,7 @@ function connectDisplay(core: Core, till: Till): void {
     return skeleton()
   }
 
-  extensions.add('session', { shown: updateLink })
+  extensions.add('session', { afterRender: updateLink })
   // The display may be paired in another window.
   platform.page.defaultView?.addEventListener('storage', ({ key }) => key === LINK_KEY && updateLink())
   extensions.add('paymentWatcher', { update: () => link?.update(), paid: (sale) => link?.paid(sale) })

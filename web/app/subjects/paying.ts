@@ -83,7 +83,7 @@ export function createPaying({ client, platform, extensions, slots, identity }: 
     more: () => slots.render('basket.options', { basket: client.page.basket }),
   })
   const customers = createCustomerPicker(client, {
-    editCustomer: (prefill, saved) => newPerson(client, 'customers', { prefill, saved }),
+    editCustomer: (prefill, onSaved) => newPerson(client, 'customers', { prefill, onSaved }),
     document,
     total: () => amountToCollect(basket.safeSale()),
     sellTo: basket.sellTo,

@@ -130,7 +130,7 @@ function createProviderPayments(
       if (takesMoney()) void tables.refresh()
     },
     // After signing in, show money that was already received, so that it isn't taken twice.
-    shown({ idle }) {
+    afterRender({ idle }) {
       // Orders may have ended while this till was off, and left money behind.
       if (wasIdle && !idle) setTimeout(() => void inHand.start())
       if (wasIdle && !idle && online()) setTimeout(recover)

@@ -46,7 +46,7 @@ function startRelay({ client, syncer, platform, extensions }: Core, news: () => 
     Boolean(client.envelope) && !client.envelope?.demo && client.envelope?.principal?.kind === 'device'
 
   extensions.add('session', {
-    shown() {
+    afterRender() {
       if (isShop()) relay.start().catch(console.error)
       else void relay.stop()
     },

@@ -48,7 +48,7 @@ export function createSettingsScreen({ client, identity, platform, slots, extens
   const rules = createStoreRules(client)
   const orderTypes = createOrderTypeSettings(client, {
     chargingNotice: () => chargingNotice(client),
-    newCustomer: (prefill, saved) => newPerson(client, 'customers', { prefill, saved, over: true }),
+    newCustomer: (prefill, onSaved) => newPerson(client, 'customers', { prefill, onSaved, asDialog: true }),
   })
   const plugins = createPluginsUI(client)
   const custom = createCustomizationUI(client, {

@@ -66,7 +66,7 @@ export function createTill(core: Core, services: TillServices) {
   }
 
   const { paper, ...equipment } = createEquipment(core, {
-    slipsHere: () => production.slipsHere(),
+    slipsHere: () => production.slipsToPrint(),
     scanned: (event) => void selling.scan.sources.accept(event, { source: 'integrated' }),
   })
   const papers = createPapers(core, { ...paper, ...reasons, isBusy })

@@ -20,7 +20,7 @@ export function createUnmade(
   extensions.add('paymentWatcher', unsent.watcher, 'production')
   const kitchenNews: KitchenNews = {
     cancelledMark: ({ id }) => unmade.cancelledMark(id),
-    aboutCancelled: ({ id }) => unmade.cancelledNotice(id),
+    cancelledNotice: ({ id }) => unmade.cancelledNotice(id),
     unsent: unsent.unsentBadge,
   }
   return { kitchenNews, parts: [unmade, unsent] }

@@ -209,7 +209,7 @@ export const withAwaited = (envelope: Envelope, orders: readonly AwaitedOrder[])
 /** Any of these orders may have opened its table. */
 const ordersIn = (entries: readonly TakenEntry[]): AwaitedOrder[] =>
   entries.flatMap(({ id, cmd }) => {
-    if (!accessSpec(cmd.type)?.relayed?.creates || cmd.data.expectedRevision != null) return []
+    if (!accessSpec(cmd.type)?.relayed?.opensTicket || cmd.data.expectedRevision != null) return []
     const dishes = lineChanges(cmd).added.flatMap((line) => line.id ?? [])
     return { id, table: String(cmd.data.id), dishes }
   })

@@ -65,7 +65,7 @@ export function sharedKeys(envelope: Workspace, deviceId: string) {
   const otherEntries = appliedEntries(envelope).filter(({ from }) => from !== deviceId)
   const shared = new Set(otherEntries.flatMap(cachedKeys))
   const opening = (envelope?.outbox ?? []).filter(
-    ({ type, data }) => relaySpec(type)?.creates && data?.expectedRevision == null,
+    ({ type, data }) => relaySpec(type)?.opensTicket && data?.expectedRevision == null,
   )
   const ownKeys = new Set(opening.flatMap(touchedKeys).filter((key) => !shared.has(key)))
   return { isShared: (key: string): boolean => !ownKeys.has(key) }

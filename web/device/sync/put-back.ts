@@ -140,7 +140,7 @@ export function idsToAskFor(envelope: Envelope, pulled: State): string[] {
  * wait for them.
  */
 export function withRefusedOrders(envelope: Envelope, rows: readonly AuditRow[] = [], refused: ReadonlySet<string>) {
-  const orders = rows.filter(({ id, type }) => refused.has(id) && accessSpec(type)?.relayed?.creates)
+  const orders = rows.filter(({ id, type }) => refused.has(id) && accessSpec(type)?.relayed?.opensTicket)
   return withAwaited(
     envelope,
     orders.map(({ id, refId }) => ({ id, table: String(refId), dishes: [] })),

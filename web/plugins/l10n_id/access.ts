@@ -31,8 +31,8 @@ export function createAccesses(client: AccessClient, { document, loadedAccesses,
 
   function accessState({ revokedAt, expiresAt }: Access): Markup {
     if (revokedAt) return statusLine(taxText('access.revoked'), 'off')
-    const isOver = expiresAt !== undefined && Date.parse(expiresAt) <= Date.parse(client.now())
-    return isOver ? statusLine(taxText('access.expired'), 'error') : statusLine(taxText('access.active'))
+    const isExpired = expiresAt !== undefined && Date.parse(expiresAt) <= Date.parse(client.now())
+    return isExpired ? statusLine(taxText('access.expired'), 'error') : statusLine(taxText('access.active'))
   }
 
   function accessList(accesses: readonly Access[]): Markup {

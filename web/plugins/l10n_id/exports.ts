@@ -64,7 +64,7 @@ export function createExports(client: ExportsClient, { document, bridge, shownMo
 
   function printedRecap({ status, closedAt, recap }: Monthly): PrintedDocument {
     const { storeName, npwpd, nitku, month } = recap
-    const state =
+    const statusText =
       status === 'closed' ? taxText('print.closed', { when: formatMoment(closedAt) }) : taxText('print.provisional')
     const figures = sptpdRows(recap).map(({ key, value, params }) => {
       const names = {
@@ -76,7 +76,7 @@ export function createExports(client: ExportsClient, { document, bridge, shownMo
     const head = listGroup([
       listRow({ title: storeName, subtitle: `NPWPD ${orDash(npwpd)} · NITKU ${orDash(nitku)}` }),
       listRow({ title: taxText('month'), trailing: monthName(month) }),
-      listRow({ title: state }),
+      listRow({ title: statusText }),
     ])
     const rows = figures.map(({ title, value }) => listRow({ title, trailing: amountHtml(value) }))
     const lines = figures.map(({ title, value }) => `${title}: ${value}`)
@@ -137,9 +137,9 @@ export function createExports(client: ExportsClient, { document, bridge, shownMo
 
   // ---------- in files ----------
 
-  const requestRoute = (route: string, more: object = {}) => {
+  const requestRoute = (route: string, params: object = {}) => {
     const { storeId, month } = shownMonth() ?? {}
-    return client.request('GET', withParams(`${API_ROOT}/${route}`, { storeId, month, ...more }))
+    return client.request('GET', withParams(`${API_ROOT}/${route}`, { storeId, month, ...params }))
   }
 
   function saveFile({ filename, body, contentType }: TaxFile): void {

@@ -1,7 +1,7 @@
 import { type Content, html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 
-export type Fold = (name: string, title: string, tells: string, content: Content) => Markup
+export type Fold = (name: string, title: string, summary: string, content: Content) => Markup
 
 /**
  * Creates collapsible panels for things that rarely change. A panel that is open stays open when the page is drawn

@@ -16,9 +16,9 @@ const amountHtml = (text: string): Markup => html`<span class="amount">${text}</
 
 /** Opens the choice of the month. */
 export function monthButton(month: string, status?: string): Markup {
-  const state =
+  const statusMark =
     status && (status === 'closed' ? statusLine(taxText('status.closed')) : statusLine(taxText('status.open'), 'warn'))
-  return html`<button type="button" class="tax-month" data-action="fiscal-month"><span><small>${taxText('month')}</small><b>${monthName(month)}</b></span>${state}${uiIcon('expand')}</button>`
+  return html`<button type="button" class="tax-month" data-action="fiscal-month"><span><small>${taxText('month')}</small><b>${monthName(month)}</b></span>${statusMark}${uiIcon('expand')}</button>`
 }
 
 export function recapPanel({ status, closedAt, recap, head }: Monthly, money: Money): Markup {

@@ -102,7 +102,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
   /**
    * True if the shop has regional taxes, but no item that they apply to. This happens while items have no tax class.
    */
-  function taxesNothing(): boolean {
+  function isNothingTaxed(): boolean {
     const { state, page } = client
     const isTaxed = (item: Item) => resolveTaxes(state, item, page.activeStore).some(isOrderTax)
     const sold = state.items.filter((item) => item.active !== false && !item.deleted && item.kind !== 'value')
@@ -127,7 +127,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
     const unknown = proposal.unknown.map(taxClassName).join(', ')
     return html`<h4>${taxText('proposal.group')}</h4><p class="muted">${taxText('proposal.help')}</p>${listGroup(rows)}${
       unknown && notice(taxText('proposal.unknown', { classes: unknown }), 'warn')
-    }${taxesNothing() && classNotice()}${
+    }${isNothingTaxed() && classNotice()}${
       changedRows(proposal).length > 0 && primary(taxText('proposal.apply'), 'l10n-apply', '', { icon: 'check' })
     }`
   }
@@ -147,8 +147,8 @@ export function createScale(client: ScaleClient, fold: Fold) {
 
   function baseRows({ storeId, settings, scale }: ReturnType<typeof scaleFacts>): Content {
     const { serviceInBase, emeterai, thresholdAlert, pkp, npwp } = settings
-    const inBase = serviceInBase === 'rule' ? scale?.serviceInBase !== false : serviceInBase === 'yes'
-    const value = taxText(inBase ? 'base.yes' : 'base.no')
+    const isInBase = serviceInBase === 'rule' ? scale?.serviceInBase !== false : serviceInBase === 'yes'
+    const value = taxText(isInBase ? 'base.yes' : 'base.no')
     const number = npwp || client.state.settings.taxNumber || taxText('notSet')
     const row = (setting: string, title: string, trailing: Content, subtitle?: string) =>
       listRow({ title, trailing, subtitle, action: 'plugins-open', id: `l10n_id:${setting}` })
@@ -166,8 +166,8 @@ export function createScale(client: ScaleClient, fold: Fold) {
   }
 
   /**
-   * Taxes that the region demands, and that the shop charges wrongly or not at all. Once it charges one, missing ones
-   * are left out: a café never needs the tax on rooms.
+   * Taxes that the region certainly demands, and that the shop charges wrongly or not at all. Once it charges one,
+   * missing ones are left out: a café never needs the tax on rooms.
    */
   function unsettledTaxes(proposal: ScaleProposal | null): readonly ProposalRow[] {
     const rows = proposal?.rows.filter((row) => !row.confirm) ?? []
@@ -183,7 +183,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
       ...(taxNames.length
         ? [notice(joinFacts(taxNames), 'warn', { title: taxText('proposal.group'), actions: apply })]
         : []),
-      ...(taxesNothing() ? [classNotice()] : []),
+      ...(isNothingTaxed() ? [classNotice()] : []),
     ]
   }
 

@@ -55,6 +55,7 @@ export function createAutoSend(
 
   const toText = (value: unknown) => (typeof value === 'string' ? value : '')
 
+  /** The send that a command calls for, if any. */
   function jobAfter({ type, data }: ClientCommand): Job | undefined {
     const { state } = client
     const isSave = type === 'ticket.save' || type === 'ticket.lines.add'
@@ -126,7 +127,8 @@ export function createAutoSend(
       }
       prepared = prepareSend(job)
     } catch {
-      // The ticket or one of its dishes was deleted: the send sheet shows the error.
+      // The ticket or one of its dishes was deleted. Nothing is sent, and the send sheet tells why when somebody opens
+      // it.
     }
     if (!prepared) return
     try {

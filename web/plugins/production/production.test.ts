@@ -298,7 +298,7 @@ test('a slip that its printer never confirmed stays marked until it is out, and 
   await runTimers()
   expect(ui.failedSlips('t1')).toMatchObject([{ stationId: 'kitchen', prints: [{ ok: false, error: 'timeout' }] }])
   expect(notices.at(-1)).toBe('Not printed: Kitchen. See Prints to check.')
-  const marks = () => [Boolean(ui.unprintedMark('t1')), ui.slipsHere().length]
+  const marks = () => [Boolean(ui.unprintedMark('t1')), ui.slipsToPrint().length]
   expect(marks()).toEqual([true, 1])
   // Nobody can print it again while the stations are switched off.
   const { settings } = world.state
@@ -360,7 +360,7 @@ test('a computer says that a slip is on no paper, and a till that can print it o
   await browser.world.submit(fakeForm({}))
   await runTimers()
   expect(browser.notices).toEqual([expect.stringMatching(/^Sent to Kitchen, Bar · Not printed: Kitchen\./)])
-  const marks = ({ ui }: typeof browser) => [Boolean(ui.unprintedMark('t1')), ui.slipsHere().length]
+  const marks = ({ ui }: typeof browser) => [Boolean(ui.unprintedMark('t1')), ui.slipsToPrint().length]
   expect(marks(browser)).toEqual([true, 0])
 
   const tablet = till(browser.world.state)
@@ -370,7 +370,7 @@ test('a computer says that a slip is on no paper, and a till that can print it o
   expect([tablet.printed.length, marks(tablet)]).toEqual([1, [false, 0]])
 
   const [slip] = browser.world.state.kitchenOrders
-  if (slip) void browser.ui.handPrinted(slip)
+  if (slip) void browser.ui.clearPrintFailure(slip)
   await runTimers()
   expect(marks(browser)).toEqual([false, 0])
 })
@@ -382,11 +382,11 @@ test('a slip that was on its way when the tablet died is there to check, until i
   await save(1)
   await client.command('production.send', { ticketId: 't1' })
   const again = till(world.state)
-  expect(again.ui.slipsHere().map(({ stationId }) => stationId)).toEqual(['kitchen'])
+  expect(again.ui.slipsToPrint().map(({ stationId }) => stationId)).toEqual(['kitchen'])
   expect(plainText(again.ui.slipsToCheck() || html``)).toContain('check the paper')
   again.act('production-retry')
   await runTimers()
-  expect([again.printed.length, again.ui.slipsHere()]).toEqual([1, []])
+  expect([again.printed.length, again.ui.slipsToPrint()]).toEqual([1, []])
 })
 
 test('a printer that answers too late takes its mark away by itself', async () => {

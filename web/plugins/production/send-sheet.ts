@@ -35,7 +35,8 @@ type SheetClient = SyncingClient & Pick<Client, 'state' | 'command' | 'showModal
 
 function heldNotice({ source, parts }: SendPlan, id: string): Markup | false {
   const heldParts = parts.filter(
-    ({ part, lineIndex, also }) => !part.optionOf && !also && lineHeld(source.lines[lineIndex] ?? {}),
+    ({ part, lineIndex, isCountedElsewhere }) =>
+      !part.optionOf && !isCountedElsewhere && lineHeld(source.lines[lineIndex] ?? {}),
   )
   if (!heldParts.length) return false
   return notice(
@@ -92,7 +93,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
 
   function openSendSheet(ticketId: string): void {
     const { state } = client
-    // Dishes that were switched off since are shown in the sheet, instead of refusing the whole ticket.
+    // Dishes that became unavailable since are shown in the sheet, instead of refusing the whole ticket.
     const planFor = (shop: State) => planSend(stateForPastOrder(shop), ticketId)
     const plan = planFor(state)
     const ranOut = checkRanOut(client, plan.source.storeId, (shop) => planFor(shop).slips.flatMap(({ lines }) => lines))

@@ -42,8 +42,8 @@ interface PrintResult {
 const printsAutomatically = (state: State): boolean =>
   productionSetting(state, 'autoPrint') && (!isTrainingState(state) || trainingOutputAllowed(state, 'printAsync', null))
 
-const ID_TAIL = 6
-const MAX_ERROR = 200
+const SHORT_ID_LENGTH = 6
+const MAX_ERROR_LENGTH = 200
 /** Older slips aren't checked for interrupted prints: by then, the guests have asked for their dishes. */
 const MAX_INTERRUPTED_MS = 30 * 60_000
 
@@ -62,7 +62,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
         orderId,
         ok: !error && transport !== 'screen',
         transport,
-        ...(error && { error: error.slice(0, MAX_ERROR) }),
+        ...(error && { error: error.slice(0, MAX_ERROR_LENGTH) }),
       }
       await client.command('production.printed', data, { background: true })
     } catch {
@@ -92,7 +92,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   }
 
   async function printByQueue(queue: PrintQueue, slip: KitchenOrder, copy: number): Promise<void> {
-    const name = slip.ticketName || (slip.ticketId ?? slip.id).slice(-ID_TAIL)
+    const name = slip.ticketName || (slip.ticketId ?? slip.id).slice(-SHORT_ID_LENGTH)
     await queue.submit({
       kind: 'kitchen',
       id: copy ? `${slip.id}:copy-${copy}` : slip.id,
@@ -206,7 +206,10 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     return new Set(slips.map(({ id }) => id))
   }
 
-  /** Empty if the current store has turned its stations off, since it couldn't print the slips. */
+  /**
+   * Slips that failed, or whose print was interrupted. Empty if the current store has turned its stations off, since it
+   * couldn't print them.
+   */
   function allFailedSlips(): KitchenOrder[] {
     const { state, page } = client
     if (!productionActive(state, page.activeStore)) return []

@@ -8,14 +8,14 @@ import { notice } from '../../ui/states.ts'
 
 /** Notices about slips that weren't printed, with buttons to print them. */
 
-const retryButton = (label: TextKey, action: string, id: string) => ghost(t(label), action, { id, small: true })
+const printButton = (label: TextKey, action: string, id: string) => ghost(t(label), action, { id, small: true })
 
 function printNotice(title: string, reasons: readonly string[], id: string): Markup {
   const lines = reasons.map((reason) => html`<span>${reason}</span>`)
   return notice(lines, 'error', {
     title,
     icon: 'print',
-    actions: html`${retryButton('plugin.production.print.retry', 'production-retry', id)}${retryButton('plugin.production.print.reprint', 'production-reprint', id)}`,
+    actions: html`${printButton('plugin.production.print.retry', 'production-retry', id)}${printButton('plugin.production.print.reprint', 'production-reprint', id)}`,
   })
 }
 

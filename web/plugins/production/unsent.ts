@@ -22,7 +22,7 @@ import { notice } from '../../ui/states.ts'
 /** Warns at the payment of a ticket about dishes that weren't sent to the kitchen, and sends them with one tap. */
 
 interface UnsentDeps {
-  /** Both name the stations in a notice, and print the slips. */
+  /** Like `sendSale`, names the stations in a notice, and prints the slips. */
   sendTicket(ticketId: string): unknown
   sendSale(saleId: string): unknown
   payment: Pick<OpenPayment, 'redraw'>

@@ -83,8 +83,8 @@ export function staticFallback(methods: readonly PaymentMethod[], pspMethodId: s
 const MAX_REFERENCE = 120
 export const pspReference = ({ providerRef }: PaymentIntent): string => (providerRef ?? '').slice(0, MAX_REFERENCE)
 
-const SPEECH: Readonly<Record<string, string>> = { id: 'id-ID', en: 'en-US', fr: 'fr-FR' }
-export const speechLang = (language = ''): string => SPEECH[language] ?? (language || 'id-ID')
+const SPEECH_LOCALES: Readonly<Record<string, string>> = { id: 'id-ID', en: 'en-US', fr: 'fr-FR' }
+export const speechLang = (language = ''): string => SPEECH_LOCALES[language] ?? (language || 'id-ID')
 
 export interface ShownPayment {
   phase: string

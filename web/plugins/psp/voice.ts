@@ -50,7 +50,7 @@ function audioContext(): AudioContext {
  * plays silence.
  */
 export function unlockAudioOnTap(
-  page: Document,
+  document: Document,
   { speechSynthesis, SpeechSynthesisUtterance }: Speaker = globalThis,
 ): void {
   const unlock = () => {
@@ -59,7 +59,7 @@ export function unlockAudioOnTap(
       .resume()
       .catch(() => undefined)
   }
-  page.addEventListener('click', unlock, { capture: true, once: true })
+  document.addEventListener('click', unlock, { capture: true, once: true })
 }
 
 /** Two rising tones. */

@@ -123,9 +123,9 @@ export function createTableEditor(client: EditorClient) {
   function addTables({ dataset }: HTMLElement): void {
     const zone = findById(zones(), dataset.id)
     if (!zone) throw new Error(t('error.ZONE_UNKNOWN'))
-    const number = { min: 0, step: 1 }
+    const numberOptions = { min: 0, step: 1 }
     const prefix = textField('prefix', t('plugin.restaurant.prefix'), t('plugin.restaurant.prefixDefault'), 30)
-    const body = html`${prefix}${field('from', t('store.ticketFrom'), 1, 'number', number)}${field('to', t('store.ticketTo'), 1, 'number', number)}${capacityField(DEFAULT_CAPACITY)}`
+    const body = html`${prefix}${field('from', t('store.ticketFrom'), 1, 'number', numberOptions)}${field('to', t('store.ticketTo'), 1, 'number', numberOptions)}${capacityField(DEFAULT_CAPACITY)}`
 
     const add = async (form: HTMLFormElement): Promise<void> => {
       const { prefix, from, to, capacity } = formValues(form)

@@ -64,7 +64,7 @@ function floor(state: State = shopWithTables(), { actor = 'owner', role = 'owner
   })
   const ui = createFloorUI(client as Client, {
     cancelledMark: () => undefined,
-    aboutCancelled: () => null,
+    cancelledNotice: () => null,
     unsent: () => undefined,
     ticketTotal: (ticket: Ticket) => ticket.lines.length * 25_000,
     assertFree: () => {

@@ -27,9 +27,10 @@ export interface MoveDeps {
   ticketTotal(ticket: Ticket): number
   assertNotAtTill(...ids: readonly string[]): void
   /**
-   * True if the guests hold a bill, which they have to give back first. For a single bill, `proceed` runs after that.
+   * If guests have a printed bill, asks to release it first, and returns true. `onReleased` runs once a single bill is
+   * released.
    */
-  billedGuard(tickets: readonly Ticket[], proceed: () => unknown): boolean
+  billedGuard(tickets: readonly Ticket[], onReleased: () => unknown): boolean
 }
 
 /** Ids never contain a `|`. */

@@ -22,7 +22,7 @@ import { CLOCK, type Tables } from './tables.ts'
 
 export type TicketSheetClient = Pick<Client, 'state' | 'page' | 'command' | 'can' | 'money' | OpensSheets>
 
-interface SheetDeps extends Pick<KitchenNews, 'aboutCancelled' | 'unsent'> {
+interface SheetDeps extends Pick<KitchenNews, 'cancelledNotice' | 'unsent'> {
   ticketTotal(ticket: Ticket): number
   openTable(table: Table): void
   assertFree(): void
@@ -102,7 +102,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
     const lines = t('common.lines', { count: ticket.lines.length })
     return {
       title: joinFacts([tableName, client.money(total)]),
-      body: html`<p class="muted">${t('plugin.restaurant.openedBy', { name: waiterName(ticket) })} · ${lines}</p>${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, client)}${deps.aboutCancelled(ticket)}${listGroup([open, send, covers, move])}`,
+      body: html`<p class="muted">${t('plugin.restaurant.openedBy', { name: waiterName(ticket) })} · ${lines}</p>${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, client)}${deps.cancelledNotice(ticket)}${listGroup([open, send, covers, move])}`,
     }
   }
 

@@ -32,7 +32,7 @@ export interface MemberStatus {
   tone: Tone
   offers: readonly Punch[]
   openEntry: TimeEntry | null
-  /** The member certainly went home without clocking out. */
+  /** The member went home without clocking out, and can type the time now. */
   isForgotten: boolean
 }
 
@@ -55,15 +55,15 @@ export function memberStatus(state: ClockState, staffId: string, now: number, en
       openEntry: null,
       isForgotten: false,
     }
-  const isLong = isClockOutForgotten(entry, now)
+  const isOverdue = isClockOutForgotten(entry, now)
   const acceptsTypedTime = isOwnServer(envelope)
-  const isForgotten = isLong && acceptsTypedTime
+  const isForgotten = isOverdue && acceptsTypedTime
   const isNextDay = acceptsTypedTime && witaDay(entry.clockIn) !== witaDay(now)
   const startedAt = openBreakOf(entry)?.start ?? entry.clockIn
-  const time = isLong ? `${dayWithWeekday(startedAt)}, ${timeText(startedAt)}` : timeText(startedAt)
+  const time = isOverdue ? `${dayWithWeekday(startedAt)}, ${timeText(startedAt)}` : timeText(startedAt)
   return {
     text: t(`timeclock.status.${status}`, { time }),
-    tone: isLong || status === 'break' ? 'warn' : 'ok',
+    tone: isOverdue || status === 'break' ? 'warn' : 'ok',
     // Members who come back after a night at home start a new day, while night work may also go on.
     offers: isForgotten ? ['in', 'out'] : [...PUNCHES_BY_STATUS[status], ...(isNextDay ? ['in' as const] : [])],
     openEntry: entry,

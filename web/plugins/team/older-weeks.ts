@@ -27,7 +27,7 @@ export function createWeekLoader(client: OlderClient) {
     return !envelope?.shop || !state.history || start > oldestDay
   }
 
-  return function weekOf(start: string): Week {
+  return function loadWeek(start: string): Week {
     if (hasWeek(start)) return { entries: client.state.timeEntries ?? [] }
     const { value, error, pending } = ask<Week>(withParams('/api/timesheet', { week: start }))
     return { entries: value?.entries ?? [], ...(error && { error }), ...(pending && { loading: true }) }

@@ -79,9 +79,9 @@ export function termsForm(
 }
 
 /** Values that were set by hand for members stay as they are in `terms`. */
-export function readTerms(page: Document, terms: PoolTerms): PoolTerms {
-  const value = (name: string) => page.querySelector<HTMLInputElement>(`.pool-terms [name="${name}"]`)?.value
-  const unsettledBox = page.querySelector<HTMLInputElement>('.pool-terms [name="includeUnsettled"]')
+export function readTerms(document: Document, terms: PoolTerms): PoolTerms {
+  const value = (name: string) => document.querySelector<HTMLInputElement>(`.pool-terms [name="${name}"]`)?.value
+  const unsettledBox = document.querySelector<HTMLInputElement>('.pool-terms [name="includeUnsettled"]')
   return {
     ...terms,
     from: value('from') ?? terms.from,

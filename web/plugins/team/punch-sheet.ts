@@ -6,7 +6,7 @@ import { selfieMode } from '../../../shared/plugins/team/time-entries.ts'
 import { fromWitaInput, witaDay, witaInput } from '../../../shared/plugins/team/wita.ts'
 import { DEMO_PIN } from '../../../shared/setup/demo.ts'
 import { activeStaff } from '../../access/active-staff.ts'
-import { pinPadHtml, retryPin } from '../../access/pin-pad.ts'
+import { pinPadHtml, resetPinEntry } from '../../access/pin-pad.ts'
 import { opensWithDemoPin } from '../../access/staff-grants.ts'
 import type { Client, CommandOptions, OpensSheets } from '../../client/client.ts'
 import type { StaffGrant } from '../../client/signed-in.ts'
@@ -153,7 +153,7 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
     try {
       grant = await deps.verifyStaffPin(String(staffId ?? ''), String(pin ?? ''))
     } catch (error) {
-      retryPin(form, error)
+      resetPinEntry(form, error)
       throw error
     }
     // The sheet may have been closed, or another one opened, while the PIN was checked.

@@ -48,7 +48,8 @@ const MAX_NAMES = 8
 export function createServicePoolUI(
   client: Client,
   deps: ValidatedPoolDeps & {
-    /** Button that opens the commissions. */ commissions(): Content
+    /** Button that opens the commissions. */
+    commissions(): Content
   },
 ) {
   const { document } = deps
@@ -60,7 +61,10 @@ export function createServicePoolUI(
   const nowMs = () => Date.parse(client.now())
   const pools = (storeId: string) => (client.state.servicePools ?? []).filter((pool) => pool.storeId === storeId)
 
-  /** The view of the active store. A new one starts with terms that follow the last pool. */
+  /**
+   * The view of the active store. A new one starts with terms that follow the last pool. Requests the figures if there
+   * are none yet, or if they are too old.
+   */
   function activeView(): PoolView {
     const { activeStore: storeId } = client.page
     if (savedView?.storeId === storeId) {
@@ -122,7 +126,7 @@ export function createServicePoolUI(
 
   // ---------- the page ----------
 
-  function sumRows({ base, late, retentions, carriedIn }: PoolPreview): Markup {
+  function amountRows({ base, late, retentions, carriedIn }: PoolPreview): Markup {
     const row = (label: Content, amount: number) => amount !== 0 && summaryRow(label, signedMoney(amount, client.money))
     return html`<div class="pool-sums">${summaryRow(t('plugin.team.pool.collected'), client.money(base.serviceCharge))}${row(t('plugin.team.pool.refunds'), -base.refunds)}${row(t('plugin.team.pool.unsettled'), -base.unsettledExcluded)}${row(t('plugin.team.pool.tips'), base.tips)}
       ${late.map(({ from, to, amount }) => row(t('plugin.team.pool.late', { from: dayMonth(from), to: dayMonth(to) }), amount))}${retentions.map(({ key, percent, amount }) => row(html`${t(`plugin.team.pool.retention.${key}`)} ${formatNumber(percent)} %`, -amount))}${row(t('plugin.team.pool.carriedIn'), carriedIn)}</div>`
@@ -151,7 +155,7 @@ export function createServicePoolUI(
     })
     return html`<div class="${classes('pool-columns', view.state !== 'ready' && 'is-stale')}">
       <section class="panel pool-result"><p class="pool-amount"><span>${t('plugin.team.pool.distributable')}</span><b class="amount">${client.money(distributable)}</b></p>
-        ${sumRows(preview)}${preview.empty && html`<p class="muted">${emptyText(view, preview)}</p>`}${presetPending && notice(t('plugin.team.pool.pendingHelp'))}<div class="pool-go">${validateButton}</div></section>
+        ${amountRows(preview)}${preview.empty && html`<p class="muted">${emptyText(view, preview)}</p>`}${presetPending && notice(t('plugin.team.pool.pendingHelp'))}<div class="pool-go">${validateButton}</div></section>
       <section class="panel pool-people"><header class="panel-head"><h2>${t('plugin.team.pool.participants')}</h2><span class="muted amount">${client.money(shared)}</span></header>
         ${participants.length ? shareList(client, participants, { edit: true }) : emptyState}${ghost(t('plugin.team.pool.edit'), 'pool-edit', { icon: 'plus', small: true })}${summaryRow(t('plugin.team.pool.carriedOut'), client.money(carriedOut))}</section></div>`
   }

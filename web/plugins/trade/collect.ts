@@ -183,7 +183,10 @@ export function createDebtSheets(client: CollectClient, { document, takePhoto, s
 
     const submitTotal = createSubmitTotal(() => methods, money)
 
-    /** Suggests the sum of the ticked notas, else the whole debt, unless somebody typed another amount. */
+    /**
+     * The amount that the sheet filled in: the sum of the ticked notas, else the whole debt. It follows the ticks until
+     * somebody types another one.
+     */
     let suggested = due
     function suggestAmount({ form }: HTMLInputElement): void {
       const field = form?.querySelector<HTMLInputElement>('[name="amount"]')

@@ -62,9 +62,9 @@ export function openOpeningCount(
   function slotRows(query: string, scanned?: Slot): Markup {
     const searchText = query.trim().toLowerCase()
     const matching = [...slots.entries()].filter(([, { name }]) => name.toLowerCase().includes(searchText))
-    const isFirst = ([index, slot]: [number, Slot]) =>
+    const priority = ([index, slot]: [number, Slot]) =>
       Number(scanned ? slot === scanned : !searchText && typed.has(index))
-    const sorted = matching.sort((a, b) => isFirst(b) - isFirst(a))
+    const sorted = matching.sort((a, b) => priority(b) - priority(a))
     const fields = sorted.slice(0, MAX_ROWS).map(([index, slot]) => {
       const { name, item } = slot
       const value = typed.get(index)?.text ?? (hasStock(slot) ? currentStock(slot) : '')
@@ -90,6 +90,10 @@ export function openOpeningCount(
     return list.querySelector('input')
   }
 
+  /**
+   * Returns true if the code was dealt with, be it by an error. A `lenient` text may also be the beginning of a name:
+   * without a match, it returns false and shows nothing.
+   */
   function selectScanned(code: string, { lenient = false } = {}): boolean {
     const match = codeEntry(client.state, code)
     const slot = slots.find(

@@ -33,14 +33,14 @@ type OverviewClient = Pick<
 interface TradeOverviewDeps {
   identity: Pick<Identity, 'boundStore' | 'storeAllowed' | 'chooseStore'>
   reports: Pick<ServedReports, 'report'>
-  /** False in the Android app. */
+  /** False in the Android app, which can't save files. */
   savesFiles: boolean
   enter: Motion['enter']
 }
 
 /** Rows of a card; a button leads to the rest. */
 const MAX_ROWS = 6
-/** Goods above the fold. */
+/** Goods that are shown; the rest can be unfolded. */
 const MAX_STOCK_ROWS = 8
 /** More bars are too close together for amounts. */
 const MAX_LABELLED_BARS = 10
@@ -103,7 +103,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
 
   // ---------- figures ----------
 
-  function tiles(figures: TradeSummary, counting: Content): Markup {
+  function tiles(figures: TradeSummary, countingNotice: Content): Markup {
     const { revenue, transactions, received, totalReceived, due, customers, expenses, margin } = figures
     const tile = (label: string, amount: number, foot: string) => stat(label, money(amount), foot)
     const means = { cash: money(received.cash), bank: money(received.transfer) }
@@ -114,7 +114,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
       ${tile(t('plugin.trade.sold'), revenue, t('plugin.trade.notaCount', { count: transactions }))}
       ${tile(t('plugin.trade.received'), totalReceived, t('plugin.trade.receivedFoot', means))}
       ${tile(t('plugin.trade.due'), due, t('plugin.trade.dueFoot', { count: customers.length }))}
-      ${tile(t('plugin.trade.expenses'), expenses, t('plugin.trade.expensesFoot'))}${marginTile}${counting}
+      ${tile(t('plugin.trade.expenses'), expenses, t('plugin.trade.expensesFoot'))}${marginTile}${countingNotice}
     </div>`
   }
 
@@ -267,7 +267,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
     const { figures, answer } = loadFigures(filters)
     const days = chartPeriod(filters)
     const charted = days.from === filters.from ? { figures, answer } : loadFigures(days)
-    const { lasting, counting } = servedNotices(answer.notice ? answer : charted.answer)
+    const { pageNotice, countingNotice } = servedNotices(answer.notice ? answer : charted.answer)
     const isSingleDay = filters.from === filters.to
     const chartPanel = chart(
       charted.figures.byDay,
@@ -286,9 +286,9 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
       html`<p class="trade-name muted">${client.state.settings.businessName}</p>`,
       html`<div class="trade-files">${exportButton}</div>`,
       storeButtons(filters),
-      periodPicker(filters, lasting),
+      periodPicker(filters, pageNotice),
       quickActions(),
-      tiles(figures, counting),
+      tiles(figures, countingNotice),
       html`<div class="trade-cards">${!inventoryReady && stockPanel}${chartPanel}${productsCard(figures)}${buyersCard(figures)}${latestSales()}${debtorsCard(figures)}${inventoryReady && stockPanel}</div>`,
     )
   }

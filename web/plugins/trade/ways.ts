@@ -101,10 +101,10 @@ const buyerReport = () =>
     { label: t('plugin.trade.report.stillDue'), value: (row: TradeBuyer) => row.due, type: 'money' },
   ])
 
-type WaysClient = Pick<Client, 'role' | 'state' | 'page'>
+type TradeClient = Pick<Client, 'role' | 'state' | 'page'>
 
 /** The returned functions are called only while the plugin is on. */
-export function createTradeUI(client: WaysClient) {
+export function createTradeUI(client: TradeClient) {
   const showsAllSurfaces = () => runsShop(client.role())
 
   function isPageAllowed(page: PageKey): boolean {
