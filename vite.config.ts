@@ -1,10 +1,10 @@
 import { defineConfig } from 'vite'
 import { BROWSERS, warnOldBrowsers } from './dev/browsers.ts'
 import { createBuildInfo } from './dev/build-info.ts'
-import { compressFiles } from './dev/compressed-files.ts'
+import { compressFiles } from './dev/compress-files.ts'
 import { customerDisplay } from './dev/customer-display.ts'
-import { preloadProgram } from './dev/early-program.ts'
 import { addOfflineWorker } from './dev/offline-shell.ts'
+import { preloadProgram } from './dev/preload-program.ts'
 import { shopServer } from './dev/shop-plugin.ts'
 import { splitTexts } from './dev/split-texts.ts'
 

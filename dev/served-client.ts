@@ -5,7 +5,7 @@ import { build } from 'vite'
 import { mailPath } from '../server/mail.ts'
 import { openShopFile } from '../server/opened-shop.ts'
 import { serve } from '../server/serve.ts'
-import { EXTERNAL_SERVICES } from './outside/outside.ts'
+import { EXTERNAL_SERVICES } from './outside/external-services.ts'
 
 export interface ServedShop {
   url: string

@@ -7,7 +7,7 @@ import { SHOP_FILE } from '../server/file/shop-file.ts'
 import { createCallHandler } from '../server/http.ts'
 import { resolvePublicUrl } from '../server/public-url.ts'
 import { openServer } from '../server/running.ts'
-import { EXTERNAL_SERVICES } from './outside/outside.ts'
+import { EXTERNAL_SERVICES } from './outside/external-services.ts'
 
 /**
  * Catches errors of the handlers before this server, which throw at some addresses: a single such request would stop

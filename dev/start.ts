@@ -2,7 +2,7 @@ import { parsePort } from '../server/address.ts'
 import { SHOP_FILE } from '../server/file/shop-file.ts'
 import { NO_ADDRESS } from '../server/public-url.ts'
 import { serve } from '../server/serve.ts'
-import { EXTERNAL_SERVICES } from './outside/outside.ts'
+import { EXTERNAL_SERVICES } from './outside/external-services.ts'
 
 /** The program of `npm start`, which is built into one file: a shop server with simulated external services. */
 

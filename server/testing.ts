@@ -1,5 +1,5 @@
 import { pbkdf2Sync } from 'node:crypto'
-import { EXTERNAL_SERVICES } from '../dev/outside/outside.ts'
+import { EXTERNAL_SERVICES } from '../dev/outside/external-services.ts'
 import type { PlainObject } from '../shared/core/validate.ts'
 import type { ClientCommand } from '../shared/state/command.ts'
 import type { State } from '../shared/state/model.ts'

@@ -3,7 +3,7 @@ import { type ServedShop, serveShop } from '../served-client.ts'
 import { measurePage } from './day-at-till.ts'
 import { type Figures, median } from './figures.ts'
 import { createOffice } from './office.ts'
-import { ITEMS } from './past.ts'
+import { ITEMS } from './past-commands.ts'
 import { copyPastShop } from './past-shop.ts'
 import { connect, measureClick, PHONE_NETWORK, pause, SLOWDOWN, SYNCED, slowDown, TABLET } from './tablet.ts'
 

@@ -7,7 +7,7 @@ import { programVersion } from '../../server/versions.ts'
 import { shiftDay } from '../../shared/core/business-day.ts'
 import { localDay } from '../../shared/core/time.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { createDay, createSetup, ITEMS } from './past.ts'
+import { createDay, createSetup, ITEMS } from './past-commands.ts'
 
 /** Creates the file of a shop that has sold 200 receipts a day. */
 

@@ -1,8 +1,8 @@
-import { createTillUser } from './at-till.ts'
-import { createRefunds } from './giving-back.ts'
 import type { House } from './house.ts'
-import { createPayments } from './paying.ts'
+import { createPayments } from './payments.ts'
+import { createRefunds } from './refunds.ts'
 import { createTableService } from './tables.ts'
+import { createTillUser } from './till-user.ts'
 
 /** Simulates a person at work, with their till and their guests. */
 export async function createCashier(house: House, name: string) {

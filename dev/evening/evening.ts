@@ -1,7 +1,7 @@
 import { sum } from '../../shared/core/money.ts'
 import { type Dice, dice } from '../../shared/testing/random-day.ts'
-import { findDifferences, findOpenBusiness } from './books.ts'
 import { createCashier } from './cashier.ts'
+import { findDifferences, findOpenBusiness } from './compare-books.ts'
 import type { Person } from './feature.ts'
 import { createShop } from './features/index.ts'
 import { type Fault, openHouse } from './house.ts'

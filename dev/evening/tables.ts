@@ -1,9 +1,9 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { SUBMIT, type TillUser } from './at-till.ts'
 import type { House } from './house.ts'
 import { MANAGER } from './shop.ts'
+import { SUBMIT, type TillUser } from './till-user.ts'
 
 /** Orders at a till, table by table, until the payment. */
 

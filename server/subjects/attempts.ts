@@ -11,7 +11,7 @@ import {
   nextActions,
   nextState,
 } from '../../shared/payments/attempts.ts'
-import { moneyIn } from '../../shared/payments/came.ts'
+import { moneyIn } from '../../shared/payments/received-money.ts'
 import type { AttemptStart, PaymentAttempt } from '../../shared/payments/rows.ts'
 import { isPspMethod } from '../../shared/plugins/psp/engine.ts'
 import { paymentProvider } from '../../shared/schemas/hooks.ts'

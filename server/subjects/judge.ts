@@ -6,7 +6,7 @@ import { staffInStore, staffStoresAllow, writeStores } from '../../shared/access
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import { dashboardShops, rightsVersion, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
-import { destinationOf } from '../../shared/staff/waiting.ts'
+import { destinationOf } from '../../shared/staff/open-work.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { accessSpec } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
-import { isShopManager } from '../../shared/staff/waiting.ts'
+import { isShopManager } from '../../shared/staff/open-work.ts'
 import { type Call, type Routes, refuse, trimmedText } from '../call.ts'
 import { callingMember } from '../secrets.ts'
 import type { Shop } from '../shop.ts'

@@ -11,7 +11,7 @@ import {
 } from '../core/validate.ts'
 import { LIMIT_POLICIES, type LimitPolicy } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
-import { requireRow } from '../state/named.ts'
+import { requireRow } from '../state/require-row.ts'
 import { accountChildren } from '../value/account.ts'
 import { accountNamed, assertOpen } from '../value/named-account.ts'
 import type { AccountKind, OpenedAccount } from './rows.ts'

@@ -14,7 +14,7 @@ import {
 import { openShiftOf, resolveShift } from '../receipts/shift.ts'
 import { type Command, type Received, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { requireAnyStore } from '../state/named.ts'
+import { requireAnyStore } from '../state/require-row.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { type Account, limitPolicyOf, servesStore, termsOf } from '../value/account.ts'
 import { receivableBalance } from '../value/ledger.ts'

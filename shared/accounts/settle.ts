@@ -15,7 +15,7 @@ import {
 import type { PaymentRow, TakenMoney } from '../sale/rows.ts'
 import { type Command, type DrawerTrace, type Received, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { requireRow } from '../state/named.ts'
+import { requireRow } from '../state/require-row.ts'
 import { type Account, accountChildren, customerAccountId, findAccount } from '../value/account.ts'
 import { accountDuesOf, byTime, type DueRow } from '../value/dues.ts'
 import { receivableBalance, settlementPieces } from '../value/ledger.ts'

@@ -17,7 +17,7 @@ import {
 import type { Command } from '../state/command.ts'
 import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
-import { requireRow } from '../state/named.ts'
+import { requireRow } from '../state/require-row.ts'
 import { hasAllReceipts, shiftExpected, shiftMethodExpected } from './expected.ts'
 import type { DenominationCount, MethodCount, Shift } from './rows.ts'
 import { assertOpenShift, parseNote } from './shift-rows.ts'

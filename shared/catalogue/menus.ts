@@ -19,8 +19,8 @@ import type { Component } from '../schemas/recipes.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { sameGoods } from '../stock/goods.ts'
-import { isForPastOrder } from './as-ordered.ts'
 import { findModifierProblem, resolveModifiers } from './modifiers.ts'
+import { isForPastOrder } from './past-orders.ts'
 import { componentUnitCost, freezeComponents, itemAvailability, mergeComponents } from './recipes.ts'
 
 const MAX_PICK_OPTIONS = 20

@@ -9,7 +9,7 @@ import type { Item } from '../schemas/items.ts'
 import type { ModifierGroup, ModifierOption } from '../schemas/modifiers.ts'
 import type { Component } from '../schemas/recipes.ts'
 import type { State } from '../state/model.ts'
-import { isForPastOrder } from './as-ordered.ts'
+import { isForPastOrder } from './past-orders.ts'
 
 /** An option group that an item offers. The item's own add-ons form a private group. */
 export interface OfferedGroup extends ModifierGroup {

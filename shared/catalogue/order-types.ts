@@ -7,7 +7,7 @@ import { rowsOf } from '../schemas/fields.ts'
 import { DEFAULT_ORDER_TYPE_IDS, type OrderType, orderTypeList } from '../schemas/order-types.ts'
 import type { PriceList } from '../schemas/price-lists.ts'
 import type { State } from '../state/model.ts'
-import { requireRow } from '../state/named.ts'
+import { requireRow } from '../state/require-row.ts'
 
 export const EXTERNAL_REF_MAX = 60
 

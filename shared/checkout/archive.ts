@@ -30,7 +30,7 @@ import { lineTotals } from '../sale/line-totals.ts'
 import type { PaymentRow, SaleLine, TaxDetail } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { requireRow } from '../state/named.ts'
+import { requireRow } from '../state/require-row.ts'
 
 /**
  * Imports receipts of the system that a shop used before. They become ordinary rows with consistent amounts, and don't

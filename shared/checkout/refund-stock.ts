@@ -10,7 +10,7 @@ import { averageCosting } from '../stock/average-cost.ts'
 import { costRefundChanges, type RefundedCost } from '../stock/costing.ts'
 import { applyStockChanges, itemHasVariants, pooledAt } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
-import { withTrackedStock } from '../stock/untracked.ts'
+import { withTrackedStock } from '../stock/tracked-stock.ts'
 
 const INGREDIENT = 'refund_component'
 

@@ -9,7 +9,7 @@ import type { Customer } from '../schemas/people.ts'
 import type { Command } from '../state/command.ts'
 import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
-import { requireReceipt, requireRow } from '../state/named.ts'
+import { requireReceipt, requireRow } from '../state/require-row.ts'
 import type { SaleCustomerRow } from './rows.ts'
 
 /** Changes the customer of a sale that was already made, and moves its points, visit and spending. */

@@ -3,8 +3,8 @@ import type { CustomerSettlement } from '../accounts/rows.ts'
 import type { State } from '../state/model.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { billHeld, billStatus, nextBill } from '../tickets/bills.ts'
-import { frozenPresentation, nextCopyIndex, receiptOriginal } from './issues.ts'
 import { receiptPresentation } from './presentation.ts'
+import { frozenPresentation, nextCopyIndex, receiptOriginal } from './receipt-documents.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from './whatsapp.ts'
 
 const coffee = { itemId: 'coffee', quantity: 1 }

@@ -2,7 +2,7 @@ import { refuseBillCopy } from '../access/command-rules.ts'
 import type { CommandTable } from '../state/command-table.ts'
 import { anyShop, shopOfSale } from '../state/shops.ts'
 import { recordBill, releaseBill } from './bill-commands.ts'
-import { issueReceipt, recordReprint } from './issues.ts'
+import { issueReceipt, recordReprint } from './receipt-documents.ts'
 import { recordReceiptShare } from './whatsapp.ts'
 
 const billSpec = { needs: null, cashier: 'self', waiter: 'self', shops: anyShop } as const

@@ -16,7 +16,7 @@ import {
 import { engagementReception } from '../orders/reception.ts'
 import { assertPluginActive, commandStore } from '../plugins/switches.ts'
 import { runHooks } from '../schemas/hooks.ts'
-import { describeChange } from '../setup/told-changes.ts'
+import { describeChange } from '../setup/logged-changes.ts'
 import { initializeStaffState } from '../staff/config.ts'
 import { APPROVAL_ACTIONS, type Approval, type ApprovalAction, type Command } from '../state/command.ts'
 import { type CommandEntry, findCommand } from '../state/command-table.ts'

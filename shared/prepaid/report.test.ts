@@ -4,9 +4,9 @@ import type { State } from '../state/model.ts'
 import { command, NOON, openShift, run } from '../testing/shop.ts'
 import { balancePayment, GIFT, giftCardLine, passLine, refundLines, sell, studio } from '../testing/studio.ts'
 import { prepaidCsvRows } from './csv.ts'
-import { prepaidDigest } from './day.ts'
 import { cardLookup } from './lookup.ts'
 import { prepaidReport } from './report.ts'
+import { prepaidDigest } from './summaries.ts'
 
 const state = run(
   studio({ shifts: [openShift('one')] }),

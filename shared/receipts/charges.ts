@@ -8,7 +8,7 @@ import type { Store } from '../schemas/stores.ts'
 import { assertPercent } from '../schemas/validators.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { requireRow } from '../state/named.ts'
+import { requireRow } from '../state/require-row.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 
 /** Percent. The usual rate of the regional restaurant tax. */

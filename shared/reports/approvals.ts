@@ -12,7 +12,7 @@ import { MAIN_STORE } from '../state/shops.ts'
 import { findEngagement } from '../value/orders.ts'
 import type { Selection } from './groups.ts'
 import { compareLabels } from './order-types.ts'
-import { staffNameOf } from './who.ts'
+import { staffNameOf } from './people.ts'
 
 type ApprovedAuditRow = AuditRow & Required<Pick<AuditRow, 'approval'>>
 

@@ -5,7 +5,7 @@ import { writtenAt } from '../receipts/written.ts'
 import type { State } from '../state/model.ts'
 import { newestFirst, reasonKey, type Selection, sumAmounts, summarizeGroups } from './groups.ts'
 import { compareLabels } from './order-types.ts'
-import { staffNameOf } from './who.ts'
+import { staffNameOf } from './people.ts'
 
 function cashOutRow(state: State, row: CashMovement) {
   return {

@@ -7,7 +7,7 @@ import { writtenAt } from '../receipts/written.ts'
 import type { State } from '../state/model.ts'
 import type { VoidRow } from '../tickets/rows.ts'
 import { countEvents, itemKey, newestFirst, reasonKey, type Selection, sumAmounts, totalQuantity } from './groups.ts'
-import { doerOf, findPromise, staffNameOf } from './who.ts'
+import { doerOf, findPromise, staffNameOf } from './people.ts'
 
 /** Voided sales, dishes that were voided after the kitchen had them, and comps. */
 

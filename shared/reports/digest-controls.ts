@@ -8,7 +8,7 @@ import { stateReasons } from '../state/reasons.ts'
 import type { SalesBreakdown } from './breakdown.ts'
 import type { ControlRow, ControlType } from './control.ts'
 import { sumAmounts } from './groups.ts'
-import { approverOf, type Person, personOf, shiftPeople } from './who.ts'
+import { approverOf, type Person, personOf, shiftPeople } from './people.ts'
 
 /** The shop's own words, or the key of a reason that each reader sees in their own language. */
 export type ReasonText = { reason: string; reasonKey?: never } | { reasonKey: SeededReason; reason?: never }

@@ -1,12 +1,12 @@
 import { orderTypeLabel } from '../catalogue/order-type-label.ts'
 import { shiftDay } from '../core/business-day.ts'
 import { sum } from '../core/money.ts'
-import type { PrepaidDay } from '../prepaid/day.ts'
+import type { PrepaidDay } from '../prepaid/summaries.ts'
 import type { ConsolidatedDigest, Digest } from './digest.ts'
 import type { ControlGroup, ReasonText, WeekRow } from './digest-controls.ts'
 import type { DigestFormatter } from './digest-format.ts'
 import type { OrderRow } from './digest-orders.ts'
-import type { Person, ShiftPeople } from './who.ts'
+import type { Person, ShiftPeople } from './people.ts'
 
 /** The daily summary as one text. Messages show titles between asterisks in bold. */
 

@@ -6,21 +6,21 @@ import { omitEmpty, pick } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { firstNaming, rowById } from '../core/row-index.ts'
 import { findById, isActive, roundQuantity } from '../core/validate.ts'
-import { prepaidDigest } from '../prepaid/day.ts'
+import { prepaidDigest } from '../prepaid/summaries.ts'
 import type { ReportFilters } from '../receipts/filters.ts'
 import { reportScope } from '../receipts/scope.ts'
 import { writtenAt } from '../receipts/written.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
-import { storeIn } from '../state/named-in.ts'
+import { storeIn } from '../state/references.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { replenishActive, replenishDigest } from '../stock/replenish-digest.ts'
 import { stockAlerts } from '../stock/thresholds.ts'
 import { pricedTicket, ticketTotal } from '../tickets/ticket-record.ts'
 import { salesBreakdown } from './breakdown.ts'
+import { ageingTabs, namedAccounts } from './digest-accounts.ts'
 import { controlEvents, controlGroups, reasonText, weekRows } from './digest-controls.ts'
-import { ordersOfDay } from './digest-orders.ts'
 import {
   fiscalReminder,
   incidentCounts,
@@ -28,10 +28,10 @@ import {
   pluginDigestRows,
   refusedOfDay,
   type ServerFacts,
-} from './digest-outside.ts'
-import { ageingTabs, namedAccounts } from './digest-tabs.ts'
+} from './digest-external.ts'
+import { ordersOfDay } from './digest-orders.ts'
+import { personOf } from './people.ts'
 import { report } from './summary.ts'
-import { personOf } from './who.ts'
 
 interface DigestOptions extends ServerFacts {
   /** A store, or "all". */

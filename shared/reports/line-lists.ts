@@ -17,8 +17,8 @@ import type { SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { createMenuFigures } from './menu-figures.ts'
 import { compareLabels } from './order-types.ts'
+import { staffNameOf } from './people.ts'
 import { addTurnover, byNet, TURNOVER } from './turnover.ts'
-import { staffNameOf } from './who.ts'
 
 /** Sales by category, option, set menu and order taker, from the lines of receipts. */
 

@@ -14,7 +14,7 @@ import {
   summarizeGroups,
   totalQuantity,
 } from './groups.ts'
-import { staffNameOf } from './who.ts'
+import { staffNameOf } from './people.ts'
 
 /** Returned goods that weren't restocked. */
 interface LossRow extends Omit<ControlRow, 'kind' | 'type' | 'saleId' | 'ticketName' | 'note'> {

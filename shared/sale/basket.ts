@@ -1,6 +1,6 @@
-import { isForPastOrder, stateForPastOrder, ticketsWithDishesOf } from '../catalogue/as-ordered.ts'
 import { allocateParts } from '../catalogue/menus.ts'
 import { assertExternalRef, estimatedCommission, frozenOrderType } from '../catalogue/order-types.ts'
+import { isForPastOrder, stateForPastOrder, ticketsWithDishesOf } from '../catalogue/past-orders.ts'
 import { itemQuantities } from '../catalogue/price-lists.ts'
 import { runningPromotions } from '../catalogue/promotions.ts'
 import { itemAvailability } from '../catalogue/recipes.ts'

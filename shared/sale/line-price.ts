@@ -1,4 +1,4 @@
-import { isForPastOrder } from '../catalogue/as-ordered.ts'
+import { isForPastOrder } from '../catalogue/past-orders.ts'
 import { listUnitPrice, negotiatePrice, resolveLinePrice } from '../catalogue/price-lists.ts'
 import { fail } from '../core/errors.ts'
 import { assertMoney } from '../core/validate.ts'

@@ -1,6 +1,6 @@
-import { isForPastOrder } from '../catalogue/as-ordered.ts'
 import { resolveMenuLine } from '../catalogue/menus.ts'
 import { type ResolvedModifier, resolveModifiers } from '../catalogue/modifiers.ts'
+import { isForPastOrder } from '../catalogue/past-orders.ts'
 import { promotionReduction, promotionTargets, unitPromotions } from '../catalogue/promotions.ts'
 import { fail } from '../core/errors.ts'
 import { mulMoney, sum } from '../core/money.ts'

@@ -6,7 +6,7 @@ import type { OrderType } from '../schemas/order-types.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
-import { requireRow } from '../state/named.ts'
+import { requireRow } from '../state/require-row.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { SalePayload } from './rows.ts'
 

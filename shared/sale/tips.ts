@@ -11,7 +11,7 @@ import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { roleBase, runsShop, staffRole } from '../schemas/role-rights.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { requireReceipt, requireRow } from '../state/named.ts'
+import { requireReceipt, requireRow } from '../state/require-row.ts'
 import { assertTip, assertTipMethod, NO_TIP_TYPES, tipsEnabled } from './payment-tips.ts'
 import type { PaymentRow, PricedBasket, SalePayload, TipShare } from './rows.ts'
 

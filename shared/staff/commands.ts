@@ -5,10 +5,10 @@ import { anyShop } from '../state/shops.ts'
 import { openCountSession, submitCount } from './counts.ts'
 import { expectDelivery, submitDelivery } from './deliveries.ts'
 import { reviewDocument } from './review.ts'
-import { updateStaffConfig } from './rules.ts'
 import { submitStockOperation } from './stock-operations.ts'
 import { completeTask, reportTask, saveTask } from './tasks.ts'
 import { approveTransfer, cancelTransfer, receiveTransfer, requestTransfer, shipTransfer } from './transfers.ts'
+import { updateStaffConfig } from './update-config.ts'
 
 const staffRights = {
   needs: 'stock.submit',

@@ -16,6 +16,8 @@ import {
 import { runsShop } from '../schemas/role-rights.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { type LineInput, parseLines } from './lines.ts'
+import type { Author, CountSession, Task } from './rows.ts'
 import {
   assigneeOf,
   finishTask,
@@ -29,9 +31,7 @@ import {
   requireStore,
   trimmedText,
   writeDocument,
-} from './declaring.ts'
-import { type LineInput, parseLines } from './lines.ts'
-import type { Author, CountSession, Task } from './rows.ts'
+} from './staff-documents.ts'
 
 /** Stock counts by the staff: a manager opens a session, and several people may count for it. */
 

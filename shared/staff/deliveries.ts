@@ -7,6 +7,9 @@ import type { State } from '../state/model.ts'
 import type { PurchaseOrder } from '../stock/document-rows.ts'
 import { awaitsGoods } from '../stock/purchase-orders.ts'
 import { requirePurchaseOrder } from '../stock/purchase-receipts.ts'
+import { type ProblemInput, parseDeliveryProblems } from './delivery-problems.ts'
+import { type LineInput, parseLines } from './lines.ts'
+import type { DeliveryData, ExpectedDelivery } from './rows.ts'
 import {
   finishTask,
   newId,
@@ -18,10 +21,7 @@ import {
   requireStore,
   trimmedText,
   writeDocument,
-} from './declaring.ts'
-import { type ProblemInput, parseDeliveryProblems } from './delivery-problems.ts'
-import { type LineInput, parseLines } from './lines.ts'
-import type { DeliveryData, ExpectedDelivery } from './rows.ts'
+} from './staff-documents.ts'
 
 /** Deliveries: a manager announces them, and staff count them without knowing the ordered quantities. */
 

@@ -1,8 +1,8 @@
 import { fail } from '../core/errors.ts'
 import { allowKeys, assertArray, assertId, assertQuantity, findById, type PlainObject } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
-import { parseProofPhotos, trimmedText } from './declaring.ts'
 import type { DeliveryProblem } from './rows.ts'
+import { parseProofPhotos, trimmedText } from './staff-documents.ts'
 
 /** Problems of a delivery. They move no stock: a manager reads them. */
 

@@ -6,10 +6,10 @@ import type { State } from '../state/model.ts'
 import { applyStockChanges } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
 import { applyStaffCount, type CountDocument, countUncounted, valuedComparison } from './count-review.ts'
-import { requireManager, trimmedText } from './declaring.ts'
 import { reopenDelivery } from './deliveries.ts'
 import { findOrderedDelivery, type Reception, receiveOrder } from './order-receipt.ts'
 import type { CountSession, StaffDocument, StaffReview } from './rows.ts'
+import { requireManager, trimmedText } from './staff-documents.ts'
 
 /** Documents of the staff change the stock only after a manager approved them. */
 

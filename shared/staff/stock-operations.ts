@@ -2,6 +2,7 @@ import { fail } from '../core/errors.ts'
 import { allowKeys } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { type LineInput, parseLines } from './lines.ts'
 import {
   finishTask,
   newId,
@@ -12,8 +13,7 @@ import {
   requireStore,
   trimmedText,
   writeDocument,
-} from './declaring.ts'
-import { type LineInput, parseLines } from './lines.ts'
+} from './staff-documents.ts'
 
 const OPERATION_KEYS = ['id', 'storeId', 'opType', 'lines', 'photos', 'reason', 'note', 'taskId'] as const
 const MAX_REASON_LENGTH = 300

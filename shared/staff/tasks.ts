@@ -14,6 +14,7 @@ import {
 import { runsShop } from '../schemas/role-rights.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import type { Task } from './rows.ts'
 import {
   assigneeOf,
   finishTask,
@@ -24,8 +25,7 @@ import {
   requireStore,
   trimmedText,
   writeDocument,
-} from './declaring.ts'
-import type { Task } from './rows.ts'
+} from './staff-documents.ts'
 
 /** The staff's to-do list. */
 

@@ -12,7 +12,10 @@ import { lineKey } from '../stock/document-lines.ts'
 import { applyStockChanges } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
 import { arrivalVariant, originCosts } from '../stock/shipments.ts'
-import { withTrackedStock } from '../stock/untracked.ts'
+import { withTrackedStock } from '../stock/tracked-stock.ts'
+import { type ProblemInput, parseDeliveryProblems } from './delivery-problems.ts'
+import { type LineInput, parseLines, staffLineKey } from './lines.ts'
+import type { StaffLine, StaffTransfer, TransferVariance } from './rows.ts'
 import {
   newId,
   parseProofPhotos,
@@ -22,10 +25,7 @@ import {
   requireStore,
   trimmedText,
   writeDocument,
-} from './declaring.ts'
-import { type ProblemInput, parseDeliveryProblems } from './delivery-problems.ts'
-import { type LineInput, parseLines, staffLineKey } from './lines.ts'
-import type { StaffLine, StaffTransfer, TransferVariance } from './rows.ts'
+} from './staff-documents.ts'
 
 /**
  * Transfers that one shop requests from another. The goods leave the source when shipped, and enter the destination

@@ -11,7 +11,7 @@ import { nextDeliveryFields } from '../stock/purchase-orders.ts'
 import { type Dice, dice } from '../testing/random-day.ts'
 import { run } from '../testing/shop.ts'
 import { photo, staffCommand, stockRoom } from '../testing/stock-room.ts'
-import { expectedDeliveries } from './waiting.ts'
+import { expectedDeliveries } from './open-work.ts'
 
 /**
  * Simulates weeks in two shops with four devices that are often offline. The test knows what is on the shelf, while the

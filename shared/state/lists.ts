@@ -1,6 +1,6 @@
 import { type Names, rowsNaming, rowsWith } from '../core/row-index.ts'
+import { wentTo } from './dish-destinations.ts'
 import type { OpaqueRow, State } from './model.ts'
-import { wentTo } from './where-dishes-went.ts'
 
 type Member<Row> = keyof Row & string
 /** Members of a row that refer to another row, or functions that read such ids. */

@@ -17,7 +17,7 @@ import type { Task } from '../staff/rows.ts'
 import type { KitchenOrder } from '../tickets/rows.ts'
 import { SLIP_DAYS } from './lists.ts'
 import type { OpaqueRow, State } from './model.ts'
-import { ingredientsIn, isOnTicket, isPromised, orderTypeIn, storeIn } from './named-in.ts'
+import { ingredientsIn, isOnTicket, isPromised, orderTypeIn, storeIn } from './references.ts'
 
 /** Unfinished work that may still need the row. */
 export interface OpenWork {

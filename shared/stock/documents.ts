@@ -12,7 +12,7 @@ import {
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { requireOpenStore } from '../state/named.ts'
+import { requireOpenStore } from '../state/require-row.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { receptionLineCost } from './costing.ts'
 import { applyCount, lineCountTimes } from './counts.ts'

@@ -4,7 +4,7 @@ import { valueById } from '../core/validate.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { roundUnitCost } from './average-cost.ts'
-import { PURCHASE_TYPES } from './bought.ts'
+import { PURCHASE_TYPES } from './purchase-movements.ts'
 import { RECEIPT_TYPES, SALE_TYPES } from './replenish.ts'
 import type { CompedGoods, PastSlot, StockMovement } from './rows.ts'
 

@@ -8,7 +8,7 @@ import { type CheckedLine, lineKey } from './document-lines.ts'
 import type { DocumentLine, Shipment } from './document-rows.ts'
 import { applyStockChanges, pooledAt } from './ledger.ts'
 import type { StockChange } from './rows.ts'
-import { withTrackedStock } from './untracked.ts'
+import { withTrackedStock } from './tracked-stock.ts'
 
 /** Shipments between two shops: goods leave one when they are sent, and enter the other when they are received. */
 

@@ -4,7 +4,7 @@ import { hasOwn, isPlainObject, objectsIn, roundQuantity } from '../core/validat
 import type { Item, Variant } from '../schemas/items.ts'
 import { findUnit, type ItemUnit, type VariantUnit } from '../schemas/units.ts'
 import type { State } from '../state/model.ts'
-import { itemPartKey, unitsIn } from '../state/named-in.ts'
+import { itemPartKey, unitsIn } from '../state/references.ts'
 
 /** Stock always moves in base units; an extra unit holds a fixed number of them. */
 

@@ -1,4 +1,4 @@
-import { ticketsWithDishesOf } from '../catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../catalogue/past-orders.ts'
 import { fail } from '../core/errors.ts'
 import { isEqualJson } from '../core/json.ts'
 import { sum } from '../core/money.ts'

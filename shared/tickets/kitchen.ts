@@ -1,4 +1,4 @@
-import { stateForOrderAt } from '../catalogue/as-ordered.ts'
+import { stateForOrderAt } from '../catalogue/past-orders.ts'
 import { fail } from '../core/errors.ts'
 import { replaceRow } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertString, findById } from '../core/validate.ts'

@@ -1,4 +1,4 @@
-import { nextOrderId } from '../catalogue/as-ordered.ts'
+import { nextOrderId } from '../catalogue/past-orders.ts'
 import { sum } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
 import { findMergeTarget } from '../receipts/held-parts.ts'

@@ -1,4 +1,4 @@
-import { stateForPastOrder } from '../catalogue/as-ordered.ts'
+import { stateForPastOrder } from '../catalogue/past-orders.ts'
 import { fail } from '../core/errors.ts'
 import { editRow } from '../core/row-index.ts'
 import { allowKeys, assertArray, assertId, assertUnique, findById, isPlainObject } from '../core/validate.ts'

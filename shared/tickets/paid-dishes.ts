@@ -1,4 +1,4 @@
-import { isNextOrderId, ticketsWithDishesOf } from '../catalogue/as-ordered.ts'
+import { isNextOrderId, ticketsWithDishesOf } from '../catalogue/past-orders.ts'
 import { fail } from '../core/errors.ts'
 import { sum } from '../core/money.ts'
 import { findById, idText, isPlainObject, linesWithout, objectsIn, roundQuantity } from '../core/validate.ts'

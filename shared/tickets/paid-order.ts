@@ -1,4 +1,4 @@
-import { ticketsWithDishesOf } from '../catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../catalogue/past-orders.ts'
 import { findById } from '../core/validate.ts'
 import { findOpenTicket } from '../receipts/held-parts.ts'
 import type { State } from '../state/model.ts'

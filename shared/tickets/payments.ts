@@ -11,8 +11,8 @@ import {
   optionalText,
   type PlainObject,
 } from '../core/validate.ts'
-import { isConfirmedByCashier } from '../payments/came.ts'
 import { paymentProof, settleProof } from '../payments/proofs.ts'
+import { isConfirmedByCashier } from '../payments/received-money.ts'
 import { findOpenTicket, ticketPaid, ticketParts } from '../receipts/held-parts.ts'
 import { drawerFields, isDrawerOpen, resolveRefundShift, resolveShift } from '../receipts/shift.ts'
 import { cashRoundingFor, storeCashRounding } from '../sale/cash-rounding.ts'
@@ -25,7 +25,7 @@ import { paymentProvider, runHooks } from '../schemas/hooks.ts'
 import type { PaymentMethod } from '../schemas/payment-methods.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { requireRow } from '../state/named.ts'
+import { requireRow } from '../state/require-row.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { parseGivenReason } from '../value/named-account.ts'
 import { pricingTime } from './open-total.ts'

@@ -1,6 +1,6 @@
-import { isForPastOrder } from '../catalogue/as-ordered.ts'
 import { expandMenuLines, findMenuByNote } from '../catalogue/menus.ts'
 import { assertModifierRules, resolveModifiers } from '../catalogue/modifiers.ts'
+import { isForPastOrder } from '../catalogue/past-orders.ts'
 import { fail, nullIfRefused } from '../core/errors.ts'
 import { compareStrings } from '../core/groups.ts'
 import { clone } from '../core/json.ts'

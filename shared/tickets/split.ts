@@ -1,4 +1,4 @@
-import { stateForPastOrder } from '../catalogue/as-ordered.ts'
+import { stateForPastOrder } from '../catalogue/past-orders.ts'
 import { fail } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { editRow } from '../core/row-index.ts'

@@ -1,4 +1,4 @@
-import { ticketsWithDishesOf } from '../catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../catalogue/past-orders.ts'
 import { isEqualJson } from '../core/json.ts'
 import { linesWithout } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'

@@ -1,4 +1,4 @@
-import { stateForOrderAt } from '../catalogue/as-ordered.ts'
+import { stateForOrderAt } from '../catalogue/past-orders.ts'
 import { longFingerprint } from '../core/digest.ts'
 import { sum } from '../core/money.ts'
 import { hasOwn, idText, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'

@@ -1,8 +1,8 @@
 import { fail } from '../core/errors.ts'
 import { inListOrder, replaceRow, rowById, rowsNaming, rowsWith } from '../core/row-index.ts'
 import { assertId } from '../core/validate.ts'
+import { wentTo } from '../state/dish-destinations.ts'
 import type { State } from '../state/model.ts'
-import { wentTo } from '../state/where-dishes-went.ts'
 import type { KitchenOrder } from './rows.ts'
 
 /** Indexed lookups of slips by ticket. */

@@ -4,7 +4,7 @@ import { allowKeys, assertBoolean, assertId, assertInteger, findById, MAX_MONEY 
 import type { Command } from '../state/command.ts'
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
-import { requireAnyStore } from '../state/named.ts'
+import { requireAnyStore } from '../state/require-row.ts'
 import { shopInData } from '../state/shops.ts'
 import type { TrainingCounts, TrainingOptions, TrainingSession } from './rows.ts'
 

@@ -6,7 +6,7 @@ import type { Customer } from '../schemas/people.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { requireOpenStore } from '../state/named.ts'
+import { requireOpenStore } from '../state/require-row.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import type { ValueReceipt } from './rows.ts'
 

@@ -17,7 +17,7 @@ import { html } from '../ui/html.ts'
 import { focusWorkField } from '../ui/page-focus.ts'
 import { notice } from '../ui/states.ts'
 import type { ServerAccess } from './server-access.ts'
-import { type SessionWatcher, saveDrafts } from './watchers.ts'
+import { type SessionWatcher, saveDrafts } from './session-watcher.ts'
 
 /** Opens and closes the workspace of a device, which has one at a time. */
 

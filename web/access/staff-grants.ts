@@ -28,7 +28,7 @@ import { t } from '../i18n.ts'
 import { isOwnersDevice, markLent } from './lent-device.ts'
 import { MAX_PIN_ATTEMPTS, type PinLockout } from './pin-lockout.ts'
 import { PIN_PATTERN } from './pin-pad.ts'
-import { type SessionWatcher, saveDrafts } from './watchers.ts'
+import { type SessionWatcher, saveDrafts } from './session-watcher.ts'
 
 /**
  * Checks members' PINs. The shop server answers with a grant, which is stored on this device, encrypted with the PIN:

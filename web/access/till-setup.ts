@@ -11,7 +11,7 @@ import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { parseEnrollAnswer, type ServerAccess } from './server-access.ts'
-import { type SessionWatcher, saveDrafts } from './watchers.ts'
+import { type SessionWatcher, saveDrafts } from './session-watcher.ts'
 
 /** Turns a device that the owner has signed in into a till of one shop, or switches it to another shop. */
 

@@ -28,8 +28,8 @@ import { showMoneySheet } from '../ui/money-sheet.ts'
 import { empty, showMore, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { createAccountEditors } from './account-editors.ts'
+import { chargingNotice } from './account-method.ts'
 import { balanceFigure, dayAndMonth, kindAndTerms, kindName, lineDetail, lineTitle } from './account-words.ts'
-import { chargingNotice } from './charging.ts'
 import {
   createReceivables,
   isKindFilter,

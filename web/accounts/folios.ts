@@ -15,7 +15,7 @@ import { accountDetails, balanceFigure, limitLine, lineDetail, lineTitle, SHORT_
 import { createCheckOut } from './check-out.ts'
 import { type CreditDeps, createCredit } from './credit.ts'
 import { createFoliosPage } from './folios-page.ts'
-import { createShowLatest } from './latest.ts'
+import { createShowLatest } from './latest-statement.ts'
 import { createServedAccounts, type ServedClient } from './served-accounts.ts'
 import { createSettleSheet, type SettleClient } from './settle-sheet.ts'
 import { createSignatureScreen, createSignatures } from './signature.ts'

@@ -1,6 +1,7 @@
 import { finishSheet } from '../client/finish-sheet.ts'
 import '../ui/styles/item-form.css'
 import '../ui/styles/edit-rows.css'
+import { namesBlockedBy } from '../../shared/catalogue/blocked-products.ts'
 import {
   type DraftOptions,
   type ItemEntry,
@@ -8,7 +9,6 @@ import {
   type ItemPlan,
   planItem,
 } from '../../shared/catalogue/item-draft.ts'
-import { namesBlockedBy } from '../../shared/catalogue/stopped-by.ts'
 import { Fault } from '../../shared/core/errors.ts'
 import { findById, type PlainObject } from '../../shared/core/validate.ts'
 import type { Item } from '../../shared/schemas/items.ts'

@@ -1,4 +1,4 @@
-import { ticketsWithDishesOf } from '../../shared/catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../../shared/catalogue/past-orders.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { findMergeTarget } from '../../shared/receipts/held-parts.ts'

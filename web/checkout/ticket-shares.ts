@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { isConfirmedByCashier } from '../../shared/payments/came.ts'
+import { isConfirmedByCashier } from '../../shared/payments/received-money.ts'
 import { canPayOut, partCommands, type ShareRow } from '../../shared/sale/payment-rules.ts'
 import type { ReasonSpec } from '../../shared/sale/rows.ts'
 import { partRefund } from '../../shared/sale/shares-back.ts'

@@ -1,4 +1,4 @@
-import { stateForPastOrder } from '../../shared/catalogue/as-ordered.ts'
+import { stateForPastOrder } from '../../shared/catalogue/past-orders.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { pluginActive } from '../../shared/schemas/hooks.ts'
 import { ticketStore } from '../../shared/state/shops.ts'

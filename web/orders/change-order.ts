@@ -7,9 +7,9 @@ import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
-import { dayListeners, pickupFields, readPickupFields } from './order-when.ts'
 import { displayNumber } from './order-words.ts'
-import { readSpecialOrderFields, specialOrderFields } from './ordered-in.ts'
+import { dayListeners, pickupFields, readPickupFields } from './pickup-fields.ts'
+import { readSpecialOrderFields, specialOrderFields } from './special-order-fields.ts'
 import { basketLines } from './take-order.ts'
 
 /** Changes an existing order: its day and its note, or its goods by means of the basket. */

@@ -25,9 +25,9 @@ import { formChoice, formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { createOrderTerms } from './order-terms.ts'
-import { dayListeners, pickupFields, readPickupFields } from './order-when.ts'
 import { displayNumber, showIfChosen } from './order-words.ts'
-import { readSpecialOrderFields, specialOrderFields } from './ordered-in.ts'
+import { dayListeners, pickupFields, readPickupFields } from './pickup-fields.ts'
+import { readSpecialOrderFields, specialOrderFields } from './special-order-fields.ts'
 
 /** Turns the basket into an order for another day: when, for whom, and what is paid now. */
 

@@ -1,5 +1,5 @@
 import { rowById } from '../../shared/core/row-index.ts'
-import { isConfirmedByCashier } from '../../shared/payments/came.ts'
+import { isConfirmedByCashier } from '../../shared/payments/received-money.ts'
 import type { AnyAttempt, MethodAmount, PaymentException } from '../../shared/payments/rows.ts'
 import { isDrawerOpen } from '../../shared/receipts/shift.ts'
 import { shareOfOwedId } from '../../shared/tickets/payments.ts'

@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
-import { findBooking } from '../../shared/payments/came.ts'
+import { findBooking } from '../../shared/payments/received-money.ts'
 import { isTrainingState } from '../../shared/training/sandbox.ts'
 import type { TableMoney, TableNews } from '../../shared/wire/table-money.ts'
 import { payDue } from '../checkout/pay-amounts.ts'

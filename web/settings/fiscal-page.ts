@@ -16,7 +16,7 @@ import type { Content, Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
 import { tickRows } from '../ui/tick-rows.ts'
-import { applyAtOnce, type ControlValue } from './at-once.ts'
+import { applyAtOnce, type ControlValue } from './apply-at-once.ts'
 import type { SettingsPage } from './settings-page.ts'
 import { activeStore } from './store-rules.ts'
 

@@ -1,4 +1,4 @@
-import type { LoggedChange, LoggedEntity } from '../../shared/setup/told-changes.ts'
+import type { LoggedChange, LoggedEntity } from '../../shared/setup/logged-changes.ts'
 import { formatNumber, type TextKey, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 

@@ -11,7 +11,7 @@ import { attributes, type Content, html, joinFacts, type Markup } from '../ui/ht
 import { uiIcon } from '../ui/icons.ts'
 import { dataAttr, iconButton, listGroup, listRow, primary } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
-import { applyAtOnce, inTurn } from './at-once.ts'
+import { applyAtOnce, inTurn } from './apply-at-once.ts'
 import { createOrderTypeForm, type OrderTypeClient, type OrderTypeDeps } from './order-type-form.ts'
 import type { SettingsPage } from './settings-page.ts'
 

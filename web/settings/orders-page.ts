@@ -10,7 +10,7 @@ import { formChoice, formValues } from '../ui/forms.ts'
 import { type Content, joinFacts, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
-import { applyAtOnce } from './at-once.ts'
+import { applyAtOnce } from './apply-at-once.ts'
 import type { SettingsPage } from './settings-page.ts'
 
 /** Settings for orders to pick up later, and the policies for their deposits. */

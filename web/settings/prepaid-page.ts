@@ -3,7 +3,7 @@ import type { FieldListener } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import { type FieldOptions, field, fieldGroup, switchRow } from '../ui/fields.ts'
 import type { Content } from '../ui/html.ts'
-import { applyAtOnce, type ControlValue } from './at-once.ts'
+import { applyAtOnce, type ControlValue } from './apply-at-once.ts'
 import type { SettingsPage } from './settings-page.ts'
 
 /** Settings for prepaid balances, punch cards and gift cards. */

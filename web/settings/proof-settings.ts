@@ -9,7 +9,7 @@ import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
-import { type AtOnceClient, applyAtOnce } from './at-once.ts'
+import { type AtOnceClient, applyAtOnce } from './apply-at-once.ts'
 
 /** Settings for proofs of payment: the methods that need a photo, and the shop's tags. */
 

@@ -7,7 +7,7 @@ import { FieldError } from '../shell/form-check.ts'
 import { type SwitchRow, switchRow } from '../ui/fields.ts'
 import type { Markup } from '../ui/html.ts'
 import { isPositiveAmount, parseAmounts } from './amount-list.ts'
-import { inTurn, resetField } from './at-once.ts'
+import { inTurn, resetField } from './apply-at-once.ts'
 
 /** Saves the forms and switches of the settings pages. */
 

@@ -7,7 +7,7 @@ import { formatNumber, t } from '../i18n.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import type { Markup } from '../ui/html.ts'
 import { isPositiveAmount, parseAmounts } from './amount-list.ts'
-import { type AtOnceClient, applyAtOnce } from './at-once.ts'
+import { type AtOnceClient, applyAtOnce } from './apply-at-once.ts'
 
 /** Rules of the active store for bills, refunds and tips. */
 

@@ -1,5 +1,5 @@
 import type { Client } from '../client/client.ts'
-import { needsOnboarding } from './new-shop.ts'
+import { needsOnboarding } from './needs-onboarding.ts'
 
 interface GateDeps {
   modalOpen(): boolean

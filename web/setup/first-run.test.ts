@@ -14,7 +14,7 @@ import { hashPin } from '../device/pin-crypto.ts'
 import { fakeForm } from '../ui/fake-form.ts'
 import { html } from '../ui/html.ts'
 import { createOnboarding } from './first-run.ts'
-import { needsOnboarding } from './new-shop.ts'
+import { needsOnboarding } from './needs-onboarding.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 

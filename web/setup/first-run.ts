@@ -22,7 +22,7 @@ import {
   storeRename,
 } from './first-run-rules.ts'
 import { STEP_COUNT, stepMarkup } from './first-run-steps.ts'
-import { portalOwner } from './new-shop.ts'
+import { portalOwner } from './needs-onboarding.ts'
 import { runPlan } from './run-plan.ts'
 import { sampleCatalogue } from './samples.ts'
 

@@ -1,4 +1,4 @@
-import { ticketsWithDishesOf } from '../../shared/catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../../shared/catalogue/past-orders.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'

@@ -1,4 +1,4 @@
-import { ticketsWithDishesOf } from '../../shared/catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../../shared/catalogue/past-orders.ts'
 import { sum } from '../../shared/core/money.ts'
 import { findTableName } from '../../shared/plugins/restaurant/floor.ts'
 import { findDuplicateReceipt } from '../../shared/tickets/paid-anyway.ts'

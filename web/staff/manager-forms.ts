@@ -1,6 +1,6 @@
 import { findById, isActive } from '../../shared/core/validate.ts'
 import { STAFF_FLAGS } from '../../shared/staff/config.ts'
-import { isShopManager } from '../../shared/staff/waiting.ts'
+import { isShopManager } from '../../shared/staff/open-work.ts'
 import { awaitsGoods } from '../../shared/stock/purchase-orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'

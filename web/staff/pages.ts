@@ -3,7 +3,6 @@ import { findById, isActive } from '../../shared/core/validate.ts'
 import { clockStatus, openBreakOf, openEntryOf } from '../../shared/plugins/team/time-entries.ts'
 import type { StaffConfig } from '../../shared/staff/config.ts'
 import { isCountExcluded } from '../../shared/staff/counts.ts'
-import type { CountSession, ExpectedDelivery, StaffDocument, StaffTransfer, Task } from '../../shared/staff/rows.ts'
 import {
   destinationOf,
   expectedDeliveries,
@@ -13,7 +12,8 @@ import {
   personalTasks,
   storeTransfers,
   transferStep,
-} from '../../shared/staff/waiting.ts'
+} from '../../shared/staff/open-work.ts'
+import type { CountSession, ExpectedDelivery, StaffDocument, StaffTransfer, Task } from '../../shared/staff/rows.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { Client } from '../client/client.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'

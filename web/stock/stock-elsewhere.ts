@@ -1,7 +1,7 @@
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import '../ui/styles/restock.css'
 import { findById, isPlainObject } from '../../shared/core/validate.ts'
-import { type ElsewhereStores, POOLED_SLOT, stockElsewhereOf } from '../../shared/stock/elsewhere.ts'
+import { type ElsewhereStores, POOLED_SLOT, stockElsewhereOf } from '../../shared/stock/stock-elsewhere.ts'
 import type { Client } from '../client/client.ts'
 import { withParams } from '../device/transport.ts'
 import { formatNumber, t } from '../i18n.ts'

@@ -1,4 +1,4 @@
-import { stateForPastOrder } from '../../shared/catalogue/as-ordered.ts'
+import { stateForPastOrder } from '../../shared/catalogue/past-orders.ts'
 import { nullIfRefused } from '../../shared/core/errors.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { lineAmount } from '../../shared/receipts/charges.ts'

@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
-import type { SessionWatcher } from '../access/watchers.ts'
+import type { SessionWatcher } from '../access/session-watcher.ts'
 import { isBasketUnchanged } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 

@@ -1,5 +1,5 @@
-import { SUBMIT } from '../at-till.ts'
 import type { Feature } from '../feature.ts'
+import { SUBMIT } from '../till-user.ts'
 
 /** Deleted tables, discounts, and cash taken out of a drawer. */
 

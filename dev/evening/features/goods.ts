@@ -1,9 +1,9 @@
 import { sum } from '../../../shared/core/money.ts'
 import { item } from '../../../shared/testing/shop.ts'
-import { SUBMIT } from '../at-till.ts'
 import type { Feature } from '../feature.ts'
 import type { Hand } from '../hand.ts'
 import type { Dish } from '../shop.ts'
+import { SUBMIT } from '../till-user.ts'
 
 /** Dishes that are sold by weight, in sizes, with extras, in a set, or at a price that the cashier types. */
 

@@ -1,4 +1,4 @@
-import { ticketsWithDishesOf } from '../../catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../../catalogue/past-orders.ts'
 import { assertArray, assertPlainObject, findById, idText, type PlainObject } from '../../core/validate.ts'
 import type { BasketLine } from '../../sale/rows.ts'
 import type { ClientCommand } from '../../state/command.ts'

@@ -24,7 +24,7 @@ import {
 import { type SentDish, sentDishes, sharesSlips, stationDishes } from '../../tickets/station-picture.ts'
 import { slipsConcerning, slipsOf } from '../../tickets/ticket-slips.ts'
 import { findEngagement, wasToMake } from '../../value/orders.ts'
-import { keepBegunDishes } from './begun.ts'
+import { keepBegunDishes } from './begun-dishes.ts'
 import { lineHeld } from './line-data.ts'
 import { applyZone, grouped, linesParts, prepStations, type RoutedPart, routeOf, ticketZone } from './routing.ts'
 import { saleDishes } from './sale-dishes.ts'

@@ -1,5 +1,5 @@
 import { ticketAllergy } from '../../catalogue/allergens.ts'
-import { stateForOrderAt, stateForPastOrder } from '../../catalogue/as-ordered.ts'
+import { stateForOrderAt, stateForPastOrder } from '../../catalogue/past-orders.ts'
 import { fail } from '../../core/errors.ts'
 import { editRow, rowById, rowsWith } from '../../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, findById, type PlainObject, roundQuantity } from '../../core/validate.ts'

@@ -11,7 +11,7 @@ import {
 import type { Table, Zone } from '../../schemas/floor.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { requireAnyStore } from '../../state/named.ts'
+import { requireAnyStore } from '../../state/require-row.ts'
 import { MAIN_STORE } from '../../state/shops.ts'
 import { ticketsAt } from './floor.ts'
 

@@ -1,4 +1,4 @@
-import { stateForPastOrder } from '../../catalogue/as-ordered.ts'
+import { stateForPastOrder } from '../../catalogue/past-orders.ts'
 import { EngineError, type ErrorCode } from '../../core/errors.ts'
 import { findById, isPlainObject } from '../../core/validate.ts'
 import type { Table } from '../../schemas/floor.ts'

@@ -14,7 +14,7 @@ import {
 } from '../../core/validate.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { requireAnyStore } from '../../state/named.ts'
+import { requireAnyStore } from '../../state/require-row.ts'
 import { saveRule } from './commission-rules.ts'
 import { computeCommissions, zeroCommission } from './commissions.ts'
 import type { CommissionAdjustment, CommissionStatement, StaffCommission } from './rows.ts'

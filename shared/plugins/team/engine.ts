@@ -13,7 +13,7 @@ import {
   type Void,
 } from './commission-statements.ts'
 import { computeCommissions } from './commissions.ts'
-import type { ClockSetup, EntryCorrection } from './correct.ts'
+import type { ClockSetup, EntryCorrection } from './corrections.ts'
 import { hideFromDevices, hidePoolsFromDevices } from './device-projection.ts'
 import { type PoolValidation, poolCommand } from './pool-commands.ts'
 import type { ClockingIn, ClockingOut, Pausing } from './punch.ts'

@@ -5,7 +5,7 @@ import { allowKeys, assertId, assertISODate, findById } from '../../core/validat
 import type { Staff } from '../../schemas/people.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { requireOpenStore } from '../../state/named.ts'
+import { requireOpenStore } from '../../state/require-row.ts'
 import { assertTypedTimes, entrySnapshot, noteCorrection, parseCorrectionReason } from './correction-notes.ts'
 import type { TimeEntry } from './rows.ts'
 import { ensureTimeEntries, isNotVoided, newEntry, openBreakOf, openEntryOf, selfieMode } from './time-entries.ts'

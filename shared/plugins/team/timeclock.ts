@@ -1,7 +1,7 @@
 import { fail } from '../../core/errors.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { configureClock, correctEntry } from './correct.ts'
+import { configureClock, correctEntry } from './corrections.ts'
 import { clockIn, clockOut, endBreak, startBreak } from './punch.ts'
 import { clockConfig } from './time-entries.ts'
 

@@ -1,6 +1,6 @@
+import { createCharging } from '../../accounts/account-method.ts'
 import { createAccountPicker } from '../../accounts/account-picker.ts'
 import { createChargeRow } from '../../accounts/charge-row.ts'
-import { createCharging } from '../../accounts/charging.ts'
 import { customerFolios } from '../../accounts/customer-folios.ts'
 import { createLimitGate } from '../../accounts/limit-gate.ts'
 import { createMovedCredit } from '../../accounts/moved-credit.ts'

@@ -1,7 +1,7 @@
 import { createVoidRules } from '../../checkout/void-rules.ts'
 import { createBills } from '../../documents/bills.ts'
 import { createDispatch } from '../../documents/dispatch.ts'
-import { createReceiptOriginals, type OriginalsDeps } from '../../documents/issued.ts'
+import { createReceiptOriginals, type OriginalsDeps } from '../../documents/receipt-originals.ts'
 import { createReceiptsUI, type ReceiptsDeps } from '../../documents/receipts.ts'
 import { createShareText } from '../../documents/share-text.ts'
 import { createChatSheet, createOpenExternal, createWhatsApp } from '../../documents/whatsapp.ts'

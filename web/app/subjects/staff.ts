@@ -1,4 +1,4 @@
-import { staffPendingCount } from '../../../shared/staff/waiting.ts'
+import { staffPendingCount } from '../../../shared/staff/open-work.ts'
 import { type Screen, whenOpened } from '../../client/screen.ts'
 import type { createStaffUI } from '../../staff/staff.ts'
 import type { Core } from '../core.ts'

@@ -1,4 +1,4 @@
-import { nextOrderId, ticketsWithDishesOf } from '../../../shared/catalogue/as-ordered.ts'
+import { nextOrderId, ticketsWithDishesOf } from '../../../shared/catalogue/past-orders.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { openSentLines } from '../../../shared/plugins/production/late-send.ts'

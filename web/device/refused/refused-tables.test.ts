@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { nextOrderId } from '../../../shared/catalogue/as-ordered.ts'
+import { nextOrderId } from '../../../shared/catalogue/past-orders.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'

@@ -1,4 +1,4 @@
-import { ticketsWithDishesOf } from '../../../shared/catalogue/as-ordered.ts'
+import { ticketsWithDishesOf } from '../../../shared/catalogue/past-orders.ts'
 import { findById, roundQuantity } from '../../../shared/core/validate.ts'
 import { adaptSend } from '../../../shared/plugins/production/late-send.ts'
 import { ticketParts } from '../../../shared/receipts/held-parts.ts'

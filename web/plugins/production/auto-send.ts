@@ -16,7 +16,7 @@ import { type SyncingClient, syncInBackground } from '../../client/sync-briefly.
 import { createTurns } from '../../device/turns.ts'
 import type { TextKey } from '../../i18n.ts'
 import { sentByOthersNotice } from '../../kitchen/sent-by-others.ts'
-import { waitUntil } from './until.ts'
+import { waitUntil } from './wait-until.ts'
 
 /** Sends to the stations automatically: after "Save & send", a void, or a payment at the counter. */
 

@@ -14,7 +14,7 @@ import { createNetworkPrinter } from './network-printer.ts'
 import { createSendSheet } from './send-sheet.ts'
 import { stationNames } from './send-words.ts'
 import { createSlipPrinting } from './slip-printing.ts'
-import { unprintedList } from './unprinted.ts'
+import { unprintedList } from './unprinted-notices.ts'
 
 /** Sends orders from a till to the preparation stations, and prints their slips. */
 

@@ -1,5 +1,5 @@
 import { type Allergy, ticketAllergy } from '../../../shared/catalogue/allergens.ts'
-import { stateForPastOrder } from '../../../shared/catalogue/as-ordered.ts'
+import { stateForPastOrder } from '../../../shared/catalogue/past-orders.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import { lineHeld, lineIdOf } from '../../../shared/plugins/production/line-data.ts'
 import { planSend, type SendPlan } from '../../../shared/plugins/production/plan.ts'
@@ -22,7 +22,7 @@ import { html, type Markup } from '../../ui/html.ts'
 import { ghost } from '../../ui/kit.ts'
 import { notice } from '../../ui/states.ts'
 import { slipSummary } from './send-words.ts'
-import { unprintedNotice } from './unprinted.ts'
+import { unprintedNotice } from './unprinted-notices.ts'
 
 /** Shows what each station will get of a ticket. Dishes can be held, and allergies added. */
 

@@ -13,7 +13,7 @@ import { t } from '../../i18n.ts'
 import { kitchenPrintDocument } from '../../kitchen/slip-print.ts'
 import { stationLabel } from '../../kitchen/slip-words.ts'
 import { type NetworkPrinter, TIMEOUT_ERROR } from './network-printer.ts'
-import { waitUntil } from './until.ts'
+import { waitUntil } from './wait-until.ts'
 
 /** Prints each slip at its station. A slip that fails stays marked until it is printed. */
 

@@ -10,7 +10,7 @@ import { t } from '../../i18n.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
-import { clockAction, dayWithWeekday, timeText } from './clock-words.ts'
+import { clockAction, dayWithWeekday, timeText } from './clock-status.ts'
 
 /** Parts of the time clock on the lock screen, at the till and on a shift's paper. */
 

@@ -14,7 +14,7 @@ import { t } from '../../i18n.ts'
 import { field, fieldGroup, switchRow } from '../../ui/fields.ts'
 import { formChoice, formText, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
-import { selectOptions } from './earned.ts'
+import { selectOptions } from './earnings.ts'
 
 /** The form of a commission rule. Saving creates a version that applies from a day on. */
 

@@ -25,7 +25,7 @@ import { staffName } from '../../ui/staff-name.ts'
 import { notice, tag } from '../../ui/states.ts'
 import { openRule } from './commission-rule.ts'
 import { canSeeCommissions } from './commissions-row.ts'
-import { canAskServer, dayMonth } from './earned.ts'
+import { canAskServer, dayMonth } from './earnings.ts'
 
 /** The sheet of commissions: rules, a preview of a period, the button that makes it final, and its statements. */
 

@@ -15,7 +15,7 @@ import { formText, formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { notice } from '../../ui/states.ts'
-import { clockAction, dayWithWeekday, timeText } from './clock-words.ts'
+import { clockAction, dayWithWeekday, timeText } from './clock-status.ts'
 
 /**
  * The sheet in which managers correct recorded time. Values that they don't touch keep their seconds, and changes that

@@ -12,7 +12,7 @@ import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { ghost, segmented } from '../../ui/kit.ts'
 import { phoneFold } from '../../ui/states.ts'
-import { selectOptions, shortPeriod } from './earned.ts'
+import { selectOptions, shortPeriod } from './earnings.ts'
 
 /** The form with the period and the options of a pool. */
 

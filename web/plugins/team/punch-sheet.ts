@@ -29,7 +29,7 @@ import {
   PUNCH_ICONS,
   type Punch,
   timeText,
-} from './clock-words.ts'
+} from './clock-status.ts'
 
 /** The sheet for punches at a shared till: member, punch and PIN. The member who sells there stays signed in. */
 

@@ -20,10 +20,10 @@ import { type Content, classes, html, type Markup } from '../../ui/html.ts'
 import { ghost, listGroup, listRow, primary, summaryRow } from '../../ui/kit.ts'
 import { staffName } from '../../ui/staff-name.ts'
 import { empty, notice, skeleton, tag } from '../../ui/states.ts'
-import { canAskServer, dayMonth, shortPeriod } from './earned.ts'
-import { editShare, shareList, withOverride } from './pool-people.ts'
+import { canAskServer, dayMonth, shortPeriod } from './earnings.ts'
+import { editShare, shareList, withOverride } from './pool-shares.ts'
 import { defaultTerms, type PoolTerms, readTerms, termsForm, toPoolInput } from './pool-terms.ts'
-import { createValidatedPoolSheet, type ValidatedPoolDeps } from './pool-told.ts'
+import { createValidatedPoolSheet, type ValidatedPoolDeps } from './validated-pool.ts'
 
 /** The page of the service pool: the money to share, the members' shares, and the button that makes them final. */
 

@@ -18,10 +18,10 @@ import { avatar, Button, type Buttons, statusLine } from '../../ui/kit.ts'
 import { notice, skeleton } from '../../ui/states.ts'
 import { pageHeading } from '../../ui/tables.ts'
 import { openClockSettings } from './clock-settings.ts'
-import { clockAction, memberStatus, noon, PUNCH_ICONS, type Punch, timeText } from './clock-words.ts'
+import { clockAction, memberStatus, noon, PUNCH_ICONS, type Punch, timeText } from './clock-status.ts'
 import { createCorrectionSheet } from './correction-sheet.ts'
-import { createWeekLoader } from './older-weeks.ts'
 import { createPunchSheet, type PunchDeps } from './punch-sheet.ts'
+import { createWeekLoader } from './week-loader.ts'
 import { entryList, type WeekView, weekTotals } from './week-table.ts'
 
 /** The page of the time clock: the member's own day, and the week of the team. */

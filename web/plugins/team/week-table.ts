@@ -8,7 +8,7 @@ import { formatDate, type TextKey, t } from '../../i18n.ts'
 import { attributes, type Content, classes, html, type Markup } from '../../ui/html.ts'
 import { tag } from '../../ui/states.ts'
 import { actionsHeader } from '../../ui/tables.ts'
-import { clockAction, dayWithWeekday, formatDuration, noon, timeText } from './clock-words.ts'
+import { clockAction, dayWithWeekday, formatDuration, noon, timeText } from './clock-status.ts'
 
 /** The week for payroll: a table with a row per member and a column per day, and a list of all entries. */
 

@@ -20,7 +20,7 @@ import { chips, dataAttr, ghost, listGroup, listRow, panel, primary, stat, textB
 import { live } from '../../ui/live.ts'
 import { countNotice, itemPicture, tradeConfig } from './home.ts'
 import { chartPeriod, findPreset, PRESETS } from './period.ts'
-import { buyerName } from './ways.ts'
+import { buyerName } from './trade-ui.ts'
 import '../../ui/styles/trade.css'
 
 /** The owner's overview of a trade shop: sales first, then debts, for each store. */

@@ -8,7 +8,7 @@ import { formText } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { avatar, listGroup, listRow } from '../../ui/kit.ts'
 import { tag } from '../../ui/states.ts'
-import { formatDuration } from './clock-words.ts'
+import { formatDuration } from './clock-status.ts'
 
 /** The shares of a pool, and the sheet that sets a member's time and points by hand. */
 

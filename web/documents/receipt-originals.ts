@@ -1,6 +1,6 @@
 import { rowsWith } from '../../shared/core/row-index.ts'
-import { frozenPresentation, receiptCopies, receiptOriginal } from '../../shared/documents/issues.ts'
 import { receiptPresentation, withShopDetails } from '../../shared/documents/presentation.ts'
+import { frozenPresentation, receiptCopies, receiptOriginal } from '../../shared/documents/receipt-documents.ts'
 import type { Presentation } from '../../shared/documents/rows.ts'
 import { type ReceiptRecord, receiptTime } from '../../shared/documents/source.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mergeConcurrentEdits } from './others-rows.ts'
+import { mergeConcurrentEdits } from './concurrent-edits.ts'
 
 const sizes = (...rows: string[]) =>
   rows.map((row) => {

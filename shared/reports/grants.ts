@@ -3,7 +3,7 @@ import { getOrCreate, safeAdd, storedAmount } from '../receipts/amounts.ts'
 import { isReceiptComp } from '../receipts/figures.ts'
 import type { EffectiveSale } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { staffNameOf } from './who.ts'
+import { staffNameOf } from './people.ts'
 
 /** Discounts and comps of a sale, with their reasons. Refunds grant none. */
 

@@ -15,9 +15,9 @@ import { formText } from '../../ui/forms.ts'
 import { classes, html } from '../../ui/html.ts'
 import { ghost, textButton } from '../../ui/kit.ts'
 import { staffName } from '../../ui/staff-name.ts'
-import { formatDuration } from './clock-words.ts'
-import { dayMonth, shortPeriod } from './earned.ts'
-import { shareList } from './pool-people.ts'
+import { formatDuration } from './clock-status.ts'
+import { dayMonth, shortPeriod } from './earnings.ts'
+import { shareList } from './pool-shares.ts'
 
 /** The sheet of a validated pool, with notices for the team and files for payroll. */
 

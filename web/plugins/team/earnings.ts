@@ -1,6 +1,6 @@
 import type { Client } from '../../client/client.ts'
 import { formatDate } from '../../i18n.ts'
-import { noon } from './clock-words.ts'
+import { noon } from './clock-status.ts'
 
 /** Shared by commissions and the service pool. */
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../../device/envelope.ts'
-import { entryToEnd, memberStatus } from './clock-words.ts'
+import { entryToEnd, memberStatus } from './clock-status.ts'
 
 test.each([
   ['late the same evening', '2026-03-02T15:00:00.000Z', ['breakStart', 'out'], false],

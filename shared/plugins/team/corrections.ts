@@ -18,7 +18,7 @@ import {
 import { runsShop } from '../../schemas/role-rights.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { requireOpenStore } from '../../state/named.ts'
+import { requireOpenStore } from '../../state/require-row.ts'
 import { assertTypedTimes, entrySnapshot, noteCorrection, parseCorrectionReason } from './correction-notes.ts'
 import type { Break, TimeclockConfig, TimeEntry } from './rows.ts'
 import { clockConfig, ensureTimeEntries, isNotVoided, newEntry, SELFIE_MODES } from './time-entries.ts'

@@ -5,8 +5,8 @@ import { finiteOr0, isPlainObject } from '../core/validate.ts'
 import { pluginActive, runHooks } from '../schemas/hooks.ts'
 import type { State } from '../state/model.ts'
 import type { RefusalRow } from '../wire/refusal-row.ts'
+import { personOf } from './people.ts'
 import { report } from './summary.ts'
-import { personOf } from './who.ts'
 
 /** Parts of the digest that come from the shop server, the tax calendar and the plugins. */
 

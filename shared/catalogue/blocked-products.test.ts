@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Item } from '../schemas/items.ts'
 import { item, shop } from '../testing/shop.ts'
-import { namesBlockedBy } from './stopped-by.ts'
+import { namesBlockedBy } from './blocked-products.ts'
 
 test('an ingredient that is switched off names what needs it, and so does one of its sizes', () => {
   const variants = ['oat', 'soy'].map((id) => ({ id, name: id, price: 1 }))

@@ -1,11 +1,11 @@
 import type { Dice } from '../../shared/testing/random-day.ts'
 import { isSettled } from '../../web/device/envelope.ts'
-import { SUBMIT, type TillUser } from './at-till.ts'
 import { elementText, parseAmount } from './hand.ts'
 import type { House } from './house.ts'
-import type { Payments } from './paying.ts'
+import type { Payments } from './payments.ts'
 import { METHODS_BY_NAME } from './shop.ts'
 import type { TableService } from './tables.ts'
+import { SUBMIT, type TillUser } from './till-user.ts'
 
 /**
  * Refunds: of sales, and of money in the tills' lists of refused changes and payment exceptions. People follow what the

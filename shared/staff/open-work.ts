@@ -5,8 +5,8 @@ import { runsShop } from '../schemas/role-rights.ts'
 import type { State } from '../state/model.ts'
 import { awaitsGoods } from '../stock/purchase-orders.ts'
 import { sessionAssignee } from './counts.ts'
-import { assigneeOf } from './declaring.ts'
 import type { CountSession, ExpectedDelivery, StaffTransfer, Task } from './rows.ts'
+import { assigneeOf } from './staff-documents.ts'
 
 /** Open work on the staff pages: tasks, counts, deliveries, transfers and approvals. */
 

@@ -12,7 +12,7 @@ import {
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { STAFF_FLAGS, type StaffConfig } from './config.ts'
-import { requireManager, requireStore } from './declaring.ts'
+import { requireManager, requireStore } from './staff-documents.ts'
 
 /** Settings of the staff app, as managers change them. */
 

@@ -3,7 +3,7 @@ import type { Engagement } from '../../../shared/orders/rows.ts'
 import { shop } from '../../../shared/testing/shop.ts'
 import type { Client } from '../../client/client.ts'
 import { chartPeriod, findPreset } from './period.ts'
-import { createTradeUI } from './ways.ts'
+import { createTradeUI } from './trade-ui.ts'
 
 test.each([
   ['cashier', 1, ['dashboard', 'staff-transfers', 'tasks', 'tickets']],

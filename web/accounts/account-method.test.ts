@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { shop } from '../../shared/testing/shop.ts'
-import { chargingNotice, createCharging } from './charging.ts'
+import { chargingNotice, createCharging } from './account-method.ts'
 
 const tab = { id: 'tab', name: 'Kasbon', type: 'account' as const, active: false }
 

@@ -1,7 +1,7 @@
 import { findById, MAX_LINES } from '../../shared/core/validate.ts'
 import type { CommandData } from '../../shared/engine/commands.ts'
 import { DELIVERY_ORIGINS } from '../../shared/staff/deliveries.ts'
-import { isOpenTask } from '../../shared/staff/waiting.ts'
+import { isOpenTask } from '../../shared/staff/open-work.ts'
 import type { State } from '../../shared/state/model.ts'
 import { clampCountTime } from '../../shared/stock/last-count.ts'
 import { t } from '../i18n.ts'

@@ -3,7 +3,7 @@ import { defaultStaffConfig } from '../../shared/staff/config.ts'
 import { refusal } from '../../shared/testing/shop.ts'
 import { stockRoom } from '../../shared/testing/stock-room.ts'
 import { createProofs } from './proofs.ts'
-import { actualLines, type FilledSheet, sheetCommand, splitCount } from './sending.ts'
+import { actualLines, type FilledSheet, sheetCommand, splitCount } from './sheet-command.ts'
 
 const state = stockRoom()
 const proofs = createProofs({ state } as never, {} as never)

@@ -3,7 +3,7 @@ import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { PaySession } from '../checkout/pay-session.ts'
 import { openTicket } from '../client/basket.ts'
 import { createPageMemory } from '../client/page-memory.ts'
-import { createBillMismatch } from './paper-in-hand.ts'
+import { createBillMismatch } from './bill-mismatch.ts'
 
 const saved = command('ticket.save', {
   id: 't1',

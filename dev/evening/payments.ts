@@ -1,11 +1,11 @@
 import { sum } from '../../shared/core/money.ts'
 import type { Dice } from '../../shared/testing/random-day.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
-import { SUBMIT, type TillUser } from './at-till.ts'
 import { elementText, parseAmount } from './hand.ts'
 import type { House } from './house.ts'
 import { METHODS_BY_NAME, MONEY_METHODS } from './shop.ts'
 import type { TableService } from './tables.ts'
+import { SUBMIT, type TillUser } from './till-user.ts'
 
 /** Payments at a till, as guests choose them. */
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { item, shop } from '../testing/shop.ts'
-import { stockElsewhere, stockElsewhereOf } from './elsewhere.ts'
+import { stockElsewhere, stockElsewhereOf } from './stock-elsewhere.ts'
 
 const stores = ['main', 'depot', 'annex'].map((id) => ({ id, name: id, active: true }))
 const sizes = ['s', 'm'].map((id) => ({ id, name: id, price: 10 }))
