@@ -241,7 +241,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     ...completion,
     row: rows.findRow,
     useMethod(row, methodId) {
-      rows.selectRow(row.id)
+      rows.setPayRow(row.id)
       Promise.resolve(payInput.pickMethod(methodId)).catch(client.showError)
     },
     resume,

@@ -118,7 +118,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     if (provider) return (then) => provider.collect(row, session, then)
     if (!method || !isManualQris(method)) return undefined
     return (then) => {
-      sheet.selectRow(row.id)
+      sheet.setPayRow(row.id)
       sheet.showQris(session, row, then ?? view.submit)
     }
   }
@@ -183,7 +183,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   function assertComplete(session: PaySession, rows: readonly PayRow[]): void {
     const gap = findIncompleteRow(session, rows)
     if (!gap) return
-    sheet.selectRow(gap.row.id)
+    sheet.setPayRow(gap.row.id)
     throw new Error(gap.why)
   }
 

@@ -163,7 +163,7 @@ export function createPayInput(
         sheet.paint()
       }),
     ],
-    focus: [rowListener(AMOUNT, ({ id }) => sheet.selectRow(id))],
+    focus: [rowListener(AMOUNT, ({ id }) => sheet.setPayRow(id))],
   } satisfies SheetListeners
 
   return { payExact, setPayMethod, pickMethod, actions, fields }

@@ -55,7 +55,7 @@ export function createPayRows(
     else session.rows.pop()
   }
 
-  function selectRow(id: number): void {
+  function setPayRow(id: number): void {
     if (currentSession()?.activeId !== id) update((session) => Object.assign(session, { activeId: id }))
   }
 
@@ -84,7 +84,7 @@ export function createPayRows(
   }
 
   const actions: ActionTable = {
-    'pay-row': ({ dataset }) => selectRow(Number(dataset.id)),
+    'pay-row': ({ dataset }) => setPayRow(Number(dataset.id)),
     'add-payment': () => addRestRow(currentSession()?.methods[0]),
     'remove-payment': ({ dataset }) =>
       update((session) => {
@@ -101,7 +101,7 @@ export function createPayRows(
     askForRest,
     updateAmounts,
     adjust,
-    selectRow,
+    setPayRow,
     addRestRow,
     reducePayment,
     drawRows,

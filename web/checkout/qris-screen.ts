@@ -117,7 +117,7 @@ export function createQris(
       const [session, row] = [sheet.session(), sheet.findRow(dataset.id)]
       if (!session || !row) return undefined
       if (isSeen(row)) return showQris(session, row)
-      sheet.selectRow(row.id)
+      sheet.setPayRow(row.id)
       return requestByQris(session, row)
     },
     'qris-back': view.closeQris,

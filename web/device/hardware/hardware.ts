@@ -44,7 +44,7 @@ type Submitted = AppAnswer & { requestId: string; duplicate?: true }
 const BINDINGS_KEY = 'tobrena-hardware-bindings'
 export const TEXT_ONLY_KEY = 'tobrena-hardware-text-only'
 /** How many registered jobs a refresh checks. */
-const RECENT_JOBS = 25
+const RECENT_LOOKUP = 25
 const MAX_JOBS = 100
 
 type HardwareClient = Pick<Client, 'envelope' | 'persist' | 't' | 'now' | 'uid'>
@@ -193,7 +193,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
       for (const [id, { state }] of jobs) if (!listedIds.has(id) && PENDING_STATES.includes(state)) refreshJob(id)
       for (const { requestId: id } of intents()
         .filter(({ registered }) => registered)
-        .slice(-RECENT_JOBS)) {
+        .slice(-RECENT_LOOKUP)) {
         const job = jobs.get(id)
         if (!listedIds.has(id) && !isJobOver(job) && job?.state !== 'confirmed_by_device') refreshJob(id)
       }

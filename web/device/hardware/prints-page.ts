@@ -98,7 +98,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
     return offered.length > 0 && html`<div class="print-decisions wrap">${offered.map(button)}</div>`
   }
 
-  function renderRow(row: PrintRow): Markup {
+  function rowHTML(row: PrintRow): Markup {
     const { state, label, requestId } = row
     const status = statusLine(t(`hw.state.${state}`), STATES[state].tone)
     return html`<div class="print-job" role="listitem" data-hw-item="${requestId}" data-hw-state="${state}">${listRow({
@@ -109,7 +109,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
   }
 
   const section = (title: TextKey, rows: readonly PrintRow[]): Markup | false =>
-    rows.length > 0 && fieldGroup(t(title), html`<div class="print-jobs" role="list">${rows.map(renderRow)}</div>`)
+    rows.length > 0 && fieldGroup(t(title), html`<div class="print-jobs" role="list">${rows.map(rowHTML)}</div>`)
 
   const receiptSection = (): Markup =>
     fieldGroup(

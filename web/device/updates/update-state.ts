@@ -20,7 +20,7 @@ export interface ReleaseInfo {
   releases?: Release[]
 }
 
-const NOTE_LANGUAGES = ['en', 'fr', 'id']
+const NOTE_LANGS = ['en', 'fr', 'id']
 
 const text = (value: unknown): string => (typeof value === 'string' ? value : '')
 const integer = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
@@ -64,7 +64,7 @@ export function updateState(facts: NativeFacts | null, info: ReleaseInfo | null,
 
 export function notesIn(notes: unknown, language: string): string[] {
   if (!isPlainObject(notes)) return []
-  const lists = [language, ...NOTE_LANGUAGES].map((name) => notes[name])
+  const lists = [language, ...NOTE_LANGS].map((name) => notes[name])
   const lines = lists.find((list) => Array.isArray(list) && list.length > 0) as unknown[] | undefined
   return (lines ?? []).filter((note): note is string => typeof note === 'string')
 }

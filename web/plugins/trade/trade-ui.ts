@@ -43,7 +43,7 @@ const STAFF_PAGES: readonly PageKey[] = [
 ]
 
 /** The plugins must not be hidden, or the owner could never switch this one off again. */
-const HIDDEN_SECTIONS: Readonly<Record<Exclude<HiddenKind, 'page' | 'report'>, readonly string[]>> = {
+const HIDDEN: Readonly<Record<Exclude<HiddenKind, 'page' | 'report'>, readonly string[]>> = {
   settings: ['customization', 'display', 'orders', 'prepaid', 'orderTypes', 'loyalty', 'tips', 'bill'],
   device: ['display'],
   customers: ['loyalty'],
@@ -122,7 +122,7 @@ export function createTradeUI(client: TradeClient) {
     showsAllSurfaces,
     hides(kind: HiddenKind, id: string): boolean {
       if (kind === 'page') return !isPageAllowed(id as PageKey)
-      return kind === 'report' ? !REPORT_ORDER.includes(id) : HIDDEN_SECTIONS[kind].includes(id)
+      return kind === 'report' ? !REPORT_ORDER.includes(id) : HIDDEN[kind].includes(id)
     },
     navLabel(id: string): string | undefined {
       if (id === 'team') return t('plugin.trade.nav.team')
