@@ -212,6 +212,10 @@ test('patience finds no PIN, and keeps nobody else from signing in', async () =>
     clock.now += 3_600_000
   }
   expect(checked).toBeLessThan(30)
+  // Limits hold 10,000 names.
+  for (let id = 0; id <= 10_000; id++) {
+    await till('POST /api/staff/grant', { staffId: `invented-${id}`, pin: '0000', deviceId: 'till-1' })
+  }
   expect((await guess(PIN))[0]).toBe(429)
   const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
   const other = browser()

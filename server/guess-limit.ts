@@ -11,7 +11,10 @@ const TOO_MANY_GUESSES: { code: RefusalCode; message: string } = {
 const MAX_FAILURES = 10
 const WAIT_MS = 10 * 60_000
 const MAX_WAIT_MS = 86_400_000
-/** The oldest names are dropped, since callers can invent any number. That also ends the wait of a dropped name. */
+/**
+ * The oldest names are dropped, since callers can invent any number. That also ends the wait of a dropped name, so count
+ * invented names apart from real ones.
+ */
 const MAX_NAMES = 10_000
 
 interface Failures {

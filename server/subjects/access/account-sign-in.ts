@@ -30,6 +30,8 @@ interface Challenge {
 export function createAccountSignIn(shop: Shop, rules: TwoFactorRules, failedSignIns: FailedSignInLog) {
   const challenges = new Map<string, Challenge>()
   const countGuess = createGuessCounter(shop.now, ACCOUNT_LOCKED)
+  /** Counts invented names apart, so that they can't push the counts of accounts out. */
+  const countUnknownName = createGuessCounter(shop.now, ACCOUNT_LOCKED)
   const runInTurn = createFairQueue()
 
   /** Returns the member if the password is right. */
@@ -38,7 +40,7 @@ export function createAccountSignIn(shop: Shop, rules: TwoFactorRules, failedSig
     // A browser that has opened this account before is counted apart, so that others' guesses don't lock it out.
     const isSignedInHere = found && verifySecret(shop, token, ['session'])?.principal?.staffId === found.id
     const turnKey = isSignedInHere ? `known ${found.id}` : network
-    const forgive = countGuess(`${found?.id ?? name.toLowerCase()} ${turnKey}`)
+    const forgive = found ? countGuess(`${found.id} ${turnKey}`) : countUnknownName(`${name.toLowerCase()} ${turnKey}`)
     // Hashing is slow. Strangers share a single place in the queue, so that staff don't wait for them.
     const checkPassword = (key: string) => isPasswordCorrect(shop, key, found?.id, body.password)
     if (await (isSignedInHere ? checkPassword(turnKey) : runInTurn(turnKey, () => checkPassword('strangers')))) {

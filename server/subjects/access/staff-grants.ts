@@ -52,9 +52,11 @@ export function grantRoutes(shop: Shop): Routes {
       refuse(403, 'FORBIDDEN', 'A device asks for grants of its own only')
     }
     const claimedMember = findById(shop.state.staff, staffId)
+    // Not counted: invented ids would push the counts of members out.
+    if (!claimedMember) return refuse(403, 'INVALID_PIN', 'Wrong PIN.')
     // Counted per device, so that guesses on one don't lock another. A new PIN starts a new count.
-    const forgive = countGuess([staffId, claimedMember?.pinHash, principal.staffId ?? deviceId].join(' '))
-    const isPinRight = claimedMember !== undefined && (await isPinCorrect(claimedMember, trimmedText(body.pin)))
+    const forgive = countGuess([staffId, claimedMember.pinHash, principal.staffId ?? deviceId].join(' '))
+    const isPinRight = await isPinCorrect(claimedMember, trimmedText(body.pin))
     // Hashing took time: the member may have left or changed their PIN.
     const { state } = shop
     const member = findById(state.staff, staffId)
