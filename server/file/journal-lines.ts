@@ -34,6 +34,7 @@ export function* readLines(db: Database, onRead: (share: number) => void): Gener
     for (; lost; lost--) yield { line: line - lost }
     yield { line, text }
   }
-  // Damaged lines at the end count as one, since their number may be unknown.
-  if (lost) yield { line: line - lost }
+  // If the table's end is lost, so is the number of its lines: they count as one.
+  const lostAtEnd = lastKnown === undefined ? Math.min(lost, 1) : lost
+  for (let index = 0; index < lostAtEnd; index++) yield { line: line - lost + index }
 }

@@ -269,15 +269,15 @@ test('a write that a disk lost is noticed, whichever it was, and nothing of it s
 })
 
 test.each([
-  ['its last page', losePage],
-  ['a digit', flipDigit],
-])('a shop whose journal lost %s is whole, and told so', async (_, damage) => {
+  ['its last page', losePage, /lacks these lines.*: 1,/],
+  ['a digit of its last two sales', flipDigit, /lacks these lines.*: \d+, 10, 11,/],
+])('a shop whose journal lost %s is whole, and told so', async (_, damage, lostLines) => {
   const key = await trade()
   for (const server of open) server.close()
   damage('journal')
   const { reported, pull, send } = start(0, true)
   expect(String(reported)).toContain('The shop is whole')
-  expect(String(reported)).toContain('lacks these lines')
+  expect(String(reported)).toMatch(lostLines)
   expect((await pull(key)).sales).toHaveLength(2)
   expect(await send(key, sale())).toMatchObject({ status: 200 })
   const { server, reported: later } = start()
