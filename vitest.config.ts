@@ -39,7 +39,7 @@ export default defineConfig({
           name: 'built',
           include: ['shared/plugins/**/*.test.ts'],
           // One looks at the texts that the build replaces; whole evenings of a kitchen take long and say nothing.
-          exclude: ['shared/plugins/loader.test.ts', 'shared/plugins/production/{begun,evening}.test.ts'],
+          exclude: ['shared/plugins/loader.test.ts', 'shared/plugins/production/{begun-dishes,evening}.test.ts'],
           environment: 'node',
           isolate: false,
           setupFiles: 'dev/test-setup.ts',
