@@ -6,7 +6,7 @@ import { type Call, type Routes, refuse, trimmedText } from '../../call.ts'
 import type { Shop } from '../../shop.ts'
 import { enrollDevice } from '../devices.ts'
 import type { AccountSignIn } from './account-sign-in.ts'
-import { hashPin, PIN_ROUNDS } from './pins.ts'
+import { derivePinHash, PIN_ROUNDS } from './pins.ts'
 
 /**
  * A stand-in for the platform's portal, which finds an account's workspaces. This one has a single workspace: this
@@ -25,7 +25,7 @@ interface Ticket {
 
 async function pinRecord(pin: string) {
   const salt = randomBytes(16)
-  return { pinHash: await hashPin(pin, salt), pinSalt: salt.toString('base64'), pinIterations: PIN_ROUNDS }
+  return { pinHash: await derivePinHash(pin, salt), pinSalt: salt.toString('base64'), pinIterations: PIN_ROUNDS }
 }
 
 export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {

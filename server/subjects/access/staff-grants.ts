@@ -11,7 +11,7 @@ import { isEqualSecret, serverKey, signedPayload, signGrant, verifyPayload } fro
 import type { Shop } from '../../shop.ts'
 import { nowBySales } from '../../trusted-time.ts'
 import { createPinMask } from '../../views.ts'
-import { hashPin } from './pins.ts'
+import { derivePinHash } from './pins.ts'
 
 /** Grants prove that a member typed their PIN on a till. */
 
@@ -20,7 +20,7 @@ const GRANT_MS = 7 * 86_400_000
 
 async function isPinCorrect({ pinHash, pinSalt, pinIterations }: Staff, pin: string): Promise<boolean> {
   if (!pinHash || !pinSalt) return false
-  return isEqualSecret(await hashPin(pin, Buffer.from(pinSalt, 'base64'), pinIterations), pinHash)
+  return isEqualSecret(await derivePinHash(pin, Buffer.from(pinSalt, 'base64'), pinIterations), pinHash)
 }
 
 export function grantRoutes(shop: Shop): Routes {
