@@ -106,7 +106,7 @@ export function createItemsCSV(client: CsvClient) {
     const lines = errors.slice(0, MAX_SHOWN_ERRORS).map(({ row, error, cell }) => {
       const field = corrected && error instanceof Fault && COLUMN_LABELS[error.values.key ?? '']
       const labelledError = field ? new Fault(error.key, { ...error.values, key: t(field) }) : error
-      const message = [client.errorText(labelledError), cell && t('import.writeAs', cell)].filter(Boolean).join(' ')
+      const message = [client.errorText(labelledError), cell && t('import.writeAs', { typed: cell.typed, write: cell.suggestion })].filter(Boolean).join(' ')
       return html`<li>${t('import.rowError', { row, message })}</li>`
     })
     const hiddenCount = errors.length - lines.length
