@@ -5,15 +5,15 @@ import type { Client } from '../web/client/client.ts'
 const FOLIOS = ['navigate:folios']
 const OFFICE = ['navigate:accounts']
 const HARTONO = ['navigate:customers', 'customer-detail:hartono']
-/** Selects an action in the open sheet. */
-const inSheet = (action: string) => `#modal-root [data-action="${action}"]`
+/** A selector for the button of an action in the open sheet. */
+const sheetAction = (action: string) => `#modal-root [data-action="${action}"]`
 const CHARGE = ['.item-card:nth-child(2)', 'checkout', '.method[data-id="account"]']
 const OVER_LIMIT = [...CHARGE, 'pick-account:wisata', 'pick-confirm', '#modal-form [type="submit"]']
 
 export const ACCOUNT_SCENES: Readonly<Record<string, readonly string[]>> = {
   'customer-detail': HARTONO,
   'customer-settle': [...HARTONO, 'settle-account'],
-  'customer-edit': [...HARTONO, inSheet('edit-entity')],
+  'customer-edit': [...HARTONO, sheetAction('edit-entity')],
   'customer-new': ['navigate:customers', 'add-customer'],
   'customer-attach': ['.item-card:nth-child(2)', 'choose-customer'],
   'folio-new': [...FOLIOS, 'tf-create'],
@@ -21,12 +21,12 @@ export const ACCOUNT_SCENES: Readonly<Record<string, readonly string[]>> = {
   'folio-tab': [...FOLIOS, 'tf-open:wisata'],
   'folio-checkout': [...FOLIOS, 'tf-checkout:villa-3'],
   'folio-paid': [...FOLIOS, 'tf-checkout:kamar-5'],
-  'folio-credit': [...FOLIOS, 'tf-open:kamar-7', inSheet('tf-checkout')],
-  'folio-statement': [...FOLIOS, 'tf-open:villa-3', inSheet('tf-statement')],
-  'folio-remind': [...FOLIOS, 'tf-open:wisata', inSheet('tf-remind')],
-  'folio-sign': [...FOLIOS, 'tf-checkout:villa-3', inSheet('tf-sign')],
-  'folio-settle': [...FOLIOS, 'tf-open:villa-1', inSheet('tf-settle')],
-  'folio-carry': [...FOLIOS, 'tf-checkout:villa-3', inSheet('tf-carry')],
+  'folio-credit': [...FOLIOS, 'tf-open:kamar-7', sheetAction('tf-checkout')],
+  'folio-statement': [...FOLIOS, 'tf-open:villa-3', sheetAction('tf-statement')],
+  'folio-remind': [...FOLIOS, 'tf-open:wisata', sheetAction('tf-remind')],
+  'folio-sign': [...FOLIOS, 'tf-checkout:villa-3', sheetAction('tf-sign')],
+  'folio-settle': [...FOLIOS, 'tf-open:villa-1', sheetAction('tf-settle')],
+  'folio-carry': [...FOLIOS, 'tf-checkout:villa-3', sheetAction('tf-carry')],
   'account-pick': CHARGE,
   'account-chosen': [...CHARGE, 'pick-account:wisata'],
   'account-create': [...CHARGE, 'pick-new'],
@@ -95,8 +95,8 @@ export async function addDemoAccounts({ state, page, command, render }: Client):
       [8_736_000, -2],
     ],
   ]
-  for (const [id, label, more, ...charges] of folios) {
-    await command('account.open', { id, kind: 'folio', label, ...more })
+  for (const [id, label, fields, ...charges] of folios) {
+    await command('account.open', { id, kind: 'folio', label, ...fields })
     for (const [amount, days] of charges) {
       const dueAt = at(days + (id === 'wisata' ? 30 : 0))
       await command('account.post', { accountId: id, amount, reference: `${id} ${amount}`, storeId, dueAt })

@@ -58,11 +58,11 @@ export async function addDemoFloor({ page, command }: Client, tables = 0): Promi
   let number = 0
   for (const [zoneId, name, seats] of zones) {
     await command('restaurant.zone.save', { id: zoneId, storeId, name, sortOrder: ZONES.length + number })
-    for (const [at, capacity] of seats.entries()) {
+    for (const [index, capacity] of seats.entries()) {
       number++
-      const id = `${zoneId}-${at + 1}`
+      const id = `${zoneId}-${index + 1}`
       const table =
-        zoneId === 'beach' && !tables && at === 0 ? 'Sunset long table by the frangipani' : `Table ${number}`
+        zoneId === 'beach' && !tables && index === 0 ? 'Sunset long table by the frangipani' : `Table ${number}`
       await command('restaurant.table.save', { id, storeId, zoneId, name: table, capacity })
       if (tables && number % 5 < 2) await saveTicket(id, table, 3 + (number % 6), 2)
     }
@@ -80,6 +80,6 @@ export async function addDemoFloor({ page, command }: Client, tables = 0): Promi
     await saveTicket(table, name, dishes, covers)
   }
   await command('ticket.bill', { ticketId: 'order-inside-3-4', revision: 1, total: 320_000 })
-  const claimed = await saveTicket('inside-6', 'Table 6', 6, 5, 'cashier')
-  await command('ticket.claim', { id: claimed, minutes: 15, storeId }, { as: { staffId: 'cashier' } })
+  const claimedId = await saveTicket('inside-6', 'Table 6', 6, 5, 'cashier')
+  await command('ticket.claim', { id: claimedId, minutes: 15, storeId }, { as: { staffId: 'cashier' } })
 }

@@ -4,28 +4,28 @@ import type { Client } from '../web/client/client.ts'
 
 const pageSteps = (page: string) => [`[data-action="navigate"][data-pages*="${page}"]`, `navigate:${page}`]
 const staffAction = (action: string) => `[data-staff-action="${action}"]`
-const countLines = (...places: number[]) =>
-  places.map((position) => `.list-group > :nth-child(${position}) [data-staff-action="qty-step"][data-step="1"]`)
+const plusButtons = (...positions: number[]) =>
+  positions.map((position) => `.list-group > :nth-child(${position}) [data-staff-action="qty-step"][data-step="1"]`)
 const REVIEW = [...pageSteps('staff-activity'), staffAction('review-queue')]
 
 export const STAFF_SCENES: Record<string, readonly string[]> = {
-  'staff-count': [...pageSteps('staff-counts'), `${staffAction('count')}.list-row`, ...countLines(1, 1, 1, 2, 4, 4)],
+  'staff-count': [...pageSteps('staff-counts'), `${staffAction('count')}.list-row`, ...plusButtons(1, 1, 1, 2, 4, 4)],
   'staff-count-send': [
     ...pageSteps('staff-counts'),
     `${staffAction('count')}.list-row`,
-    ...countLines(1, 2),
+    ...plusButtons(1, 2),
     '#modal-form [type="submit"]',
   ],
   'staff-receive': [
     ...pageSteps('staff-deliveries'),
     `${staffAction('delivery')}.list-row`,
-    ...countLines(1, 1, 2),
+    ...plusButtons(1, 1, 2),
     staffAction('add-anomaly'),
   ],
   'staff-receive-refused': [
     ...pageSteps('staff-deliveries'),
     `${staffAction('delivery')}.list-row`,
-    ...countLines(1, 2, 3),
+    ...plusButtons(1, 2, 3),
     '#modal-form [type="submit"]',
   ],
   'staff-report': [...pageSteps('staff-stockops'), `${staffAction('stockop')}.primary`],

@@ -68,8 +68,8 @@ async function addDemoEarnings(client: Client): Promise<void> {
   await command('entity.upsert', { ...store, id: storeId, serviceChargeRate: 10 }, { entity: 'stores' })
   await command('stock.adjust', { itemId: 'tote', quantity: 100, reason: 'Delivered', storeId })
   // Cashiers would each open a drawer first.
-  for (const [at, staffId] of ['laksmi', client.actor()].entries()) {
-    const sale = { storeId, lines: [{ itemId: 'tote', quantity: 24 + at }] }
+  for (const [index, staffId] of ['laksmi', client.actor()].entries()) {
+    const sale = { storeId, lines: [{ itemId: 'tote', quantity: 24 + index }] }
     const { total: amount } = calculateSale(client.state, sale, { at: now() })
     await command('sale.complete', { ...sale, payments: [{ methodId: 'cash', amount }] }, { as: { staffId } })
   }

@@ -48,9 +48,9 @@ export async function addDemoTrade(client: Client, scene: string): Promise<void>
     { entity: 'paymentMethods' },
   )
   for (const [id, name] of BUYERS) await command('entity.upsert', { id, name }, { entity: 'customers' })
-  for (const [at, [customerId]] of [...BUYERS, ...BUYERS].entries()) {
-    const [itemId, , , price] = GOODS[at % GOODS.length] ?? GOODS[0]
-    const quantity = 2 + at
+  for (const [index, [customerId]] of [...BUYERS, ...BUYERS].entries()) {
+    const [itemId, , , price] = GOODS[index % GOODS.length] ?? GOODS[0]
+    const quantity = 2 + index
     const payments = [{ methodId: 'tempo', amount: quantity * price }]
     await command('sale.complete', { storeId, customerId, lines: [{ itemId, quantity }], payments })
   }

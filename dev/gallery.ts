@@ -143,9 +143,14 @@ async function addDemoParty({ page, command }: Client): Promise<void> {
   })
   await command('ticket.save', { id: 'party', name: 'Birthday party', storeId: page.activeStore, lines })
   await command('kitchen.send', { ticketId: 'party', stationId: 'kitchen' })
-  for (const at of [1, 2, 3]) {
-    const id = `late-${at}`
-    await command('ticket.save', { id, name: `Table 1${at}`, storeId: page.activeStore, lines: lines.slice(0, at) })
+  for (const number of [1, 2, 3]) {
+    const id = `late-${number}`
+    await command('ticket.save', {
+      id,
+      name: `Table 1${number}`,
+      storeId: page.activeStore,
+      lines: lines.slice(0, number),
+    })
     await command('kitchen.send', { ticketId: id, stationId: 'bar' })
   }
   await command('ticket.merge', { ids: ['Table-2', 'late-3'], targetId: 'Table-2' })

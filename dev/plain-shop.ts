@@ -80,6 +80,7 @@ type Fetch = typeof globalThis.fetch
 const createResponse = (body: object, { status, headers }: Partial<Response> = { status: 200 }) =>
   new Response(JSON.stringify(body), { status: status as number, headers: new Headers(headers) })
 
+/** Sends requests to our server as if it were the third-party one. */
 export function createPlainFetch(fetch: Fetch): Fetch {
   async function forwardCommands(url: Parameters<Fetch>[0], init: RequestInit): Promise<Response> {
     const body = JSON.parse(String(init.body)) as { commands: PlainObject[] }
@@ -91,9 +92,9 @@ export function createPlainFetch(fetch: Fetch): Fetch {
     })
     const commands = body.commands.filter(({ id }) => !refusals.some((row) => row.id === id))
     const answer = await fetch(url, { ...init, body: JSON.stringify({ ...body, commands }) })
-    const { rejected = [], ...judged } = await answer.json()
+    const { rejected = [], ...otherFields } = await answer.json()
     return createResponse(
-      { ...judged, rejected: [...refusals, ...rejected] },
+      { ...otherFields, rejected: [...refusals, ...rejected] },
       refusals.length ? { status: 409 } : answer,
     )
   }

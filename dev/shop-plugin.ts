@@ -33,16 +33,16 @@ type CallHandler = ReturnType<typeof createCallHandler>
  */
 function createLateHandler(http: EventEmitter | null, open: () => CallHandler): CallHandler {
   if (!http) return open()
-  let answer: CallHandler | undefined
+  let handler: CallHandler | undefined
   http.once('listening', () => {
     try {
-      answer = open()
+      handler = open()
     } catch (error) {
       console.error((error as Error).message)
       process.exit(1)
     }
   })
-  return (request, response, next) => (answer ? answer(request, response, next) : next())
+  return (request, response, next) => (handler ? handler(request, response, next) : next())
 }
 
 /** Adds a shop server to `vite`; with `vite preview`, it serves the same as `npm start`. */

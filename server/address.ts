@@ -9,7 +9,10 @@ const LOOPBACK = /^(::1|(::ffff:)?127\.)/
 
 const parseUrl = (text: string) => (URL.canParse(text) ? new URL(text) : null)
 
-/** Parses the address for tills on other devices. Null keeps the shop on this computer. */
+/**
+ * Parses the address for tills on other devices, which must use HTTPS. Returns null if there is none: the shop stays on
+ * this computer.
+ */
 export function parsePublicUrl(text = ''): URL | null {
   if (!text) return null
   // Relative links resolve beneath a trailing slash, also if the shop is in a folder of a site.
@@ -41,7 +44,10 @@ interface RequestSource {
   isSecure: boolean
 }
 
-/** Refuses requests to other host names and from other sites: a foreign domain may point to this machine. */
+/**
+ * Returns how a request reached this server. Refuses those to other host names and from other sites: a foreign domain
+ * may point to this machine.
+ */
 export function requestSource(
   { headers, socket, method }: IncomingMessage,
   folder: string,

@@ -74,7 +74,7 @@ export function refuse(status: number, code: RefusalCode, message: string): neve
   throw new RefusalError(status, code, message)
 }
 
-export const answer = (status: number, body: unknown, headers: Record<string, string> = {}): Answer => ({
+export const jsonAnswer = (status: number, body: unknown, headers: Record<string, string> = {}): Answer => ({
   status,
   content: JSON.stringify(body),
   headers,

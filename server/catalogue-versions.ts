@@ -11,30 +11,37 @@ import { type Catalogue, type CatalogueRow, createCatalogues } from './catalogue
 
 const FIRST_VERSION = 'start'
 
-const versionNamed = ({ catalogVersion }: ClientCommand) => trimmedText(catalogVersion).replace(/^(command|shop):/, '')
+/**
+ * The version that a command names. Until a till learns the server's version, it sends `command:<id>` of its own
+ * change.
+ */
+const namedVersion = ({ catalogVersion }: ClientCommand) => trimmedText(catalogVersion).replace(/^(command|shop):/, '')
 
 /** `savedRows` are the versions of an existing shop. */
 export function createCatalogueVersions(firstState: State, savedRows?: readonly CatalogueRow[]) {
   const catalogues = createCatalogues(savedRows)
   let current = savedRows?.at(-1)?.version ?? FIRST_VERSION
-  if (!savedRows) freeze(FIRST_VERSION, firstState)
+  if (!savedRows) setCurrent(FIRST_VERSION, firstState)
 
-  function freeze(version: string, state: State): void {
+  /** Saves the state's catalogue, which is the current one from now on. */
+  function setCurrent(version: string, state: State): void {
     catalogues.add(version, { snapshot: buildCatalogSnapshot(state), caps: roleList(state) })
     current = version
   }
 
-  /** Until a till learns the server's version, it sends `command:<id>` of its own change. */
+  /**
+   * The catalogue that a sale or an order was priced with. Undefined for other commands, and if the version is unknown.
+   */
   const catalogueFor = (command: ClientCommand): Catalogue | undefined =>
-    freezesPrices(command.type) ? catalogues.get(versionNamed(command)) : undefined
+    freezesPrices(command.type) ? catalogues.get(namedVersion(command)) : undefined
 
   /**
-   * Saves the catalogue after a change. If the till hadn't seen all earlier changes, it sells at prices that the shop
-   * never had. Its version is then named after the command, and the shop's own gets another name.
+   * Saves the catalogue if a command changed it, or a role. If the till hadn't seen all earlier changes, it sells at
+   * prices that the shop never had. Its version is then named after the command, and the shop's own gets another name.
    */
   function addChange(command: ClientCommand, before: State, state: State): void {
     if (!changesCatalog(command) && command.entity !== 'roles') return
-    const base = versionNamed(command)
+    const base = namedVersion(command)
     const isMerged = base !== '' && base !== current
     const tillCatalogue = isMerged && catalogues.get(base)
     if (tillCatalogue) {
@@ -47,7 +54,7 @@ export function createCatalogueVersions(firstState: State, savedRows?: readonly 
         // Sales with this version are refused, and sent again if they cost the same today.
       }
     }
-    freeze(isMerged ? mergedVersion(command) : command.id, state)
+    setCurrent(isMerged ? mergedVersion(command) : command.id, state)
   }
 
   return { current: () => current, catalogueFor, addChange, rows: catalogues.rows, readAhead: catalogues.readAhead }

@@ -78,7 +78,7 @@ export function createFileHandler(folder: string) {
   const files = readFiles(folder)
   const maxDepth = Math.max(...[...files.keys()].map((name) => name.split('/').length))
 
-  /** Also finds files if the client is served from a subfolder. */
+  /** Also finds files if the client is served from a subfolder. Addresses of the client's pages give the start page. */
   function findFile(url: string): File | undefined {
     const [path = '', query = ''] = url.split('?')
     // Limits the work for addresses with thousands of slashes.
@@ -93,7 +93,7 @@ export function createFileHandler(folder: string) {
     return files.get(isDisplayQuery(query) ? DISPLAY_PAGE : START_PAGE)
   }
 
-  return function give({ method = '', url = '', headers }: IncomingMessage, response: ServerResponse): void {
+  return function serveFile({ method = '', url = '', headers }: IncomingMessage, response: ServerResponse): void {
     const file = findFile(url)
     if (!file || !['GET', 'HEAD'].includes(method)) return void response.writeHead(file ? 405 : 404, HEADERS).end()
     if (headers['if-none-match']?.includes(file.headers.etag ?? '')) {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { rightsVersion } from '../shared/schemas/role-rights.ts'
 import type { State } from '../shared/state/model.ts'
 import { command } from '../shared/testing/shop.ts'
-import { approvalFor, verifyPin, withProof } from '../web/device/pin-crypto.ts'
+import { approvalWithProof, verifyPin, withProof } from '../web/device/pin-crypto.ts'
 import { coffeeSale, openOffice, openTill, PASSWORD, PIN } from './testing.ts'
 
 /**
@@ -85,7 +85,7 @@ test('what a manager approved, as it stands in the queue, serves for nothing els
   }
   const first = sold(50)
   const actions = [{ action: 'discount' as const, percent: 50, limit: 20 }]
-  const approval = await approvalFor(first, { staffId: 'owner', actions, grant: String(ofOwner) })
+  const approval = await approvalWithProof(first, { staffId: 'owner', actions, grant: String(ofOwner) })
   const more = { ...approval, actions: [{ ...actions[0]!, percent: 90 }] }
   expect(await push({ ...sold(90), id: first.id, approval })).toEqual([409, 'APPROVAL_REQUIRED'])
   expect(await push({ ...sold(90), id: first.id, approval: more })).toEqual([409, 'APPROVAL_GRANT_INVALID'])

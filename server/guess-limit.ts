@@ -23,8 +23,8 @@ interface Failures {
 }
 
 /**
- * Returns a function that counts an attempt before its result is known, since several may run at once. It returns
- * another one, which clears the count after a right guess.
+ * Returns a function that counts an attempt, or refuses it after too many failures. It counts before the result is
+ * known, since several may run at once, and returns a function that clears the count after a right guess.
  */
 export function createGuessCounter(
   now: () => number,
@@ -33,7 +33,7 @@ export function createGuessCounter(
 ) {
   const failures = new Map<string, Failures>()
 
-  return function count(name: string): () => void {
+  return function countGuess(name: string): () => void {
     // Hashed, since callers may send names of any length.
     const key = createHash('sha256').update(name).digest('base64url')
     const saved = failures.get(key)
@@ -47,11 +47,11 @@ export function createGuessCounter(
   }
 }
 
-/** Limits `work`, which returns null for a wrong guess. */
+/** Returns a function that runs `work`, or refuses after too many failures. `work` returns null for a wrong guess. */
 export function createGuessLimit(...options: Parameters<typeof createGuessCounter>) {
   const countGuess = createGuessCounter(...options)
 
-  return function guarded<T>(name: string, work: () => T | null): T | null {
+  return function runLimited<T>(name: string, work: () => T | null): T | null {
     const forgive = countGuess(name)
     const result = work()
     if (result !== null) forgive()
@@ -59,6 +59,7 @@ export function createGuessLimit(...options: Parameters<typeof createGuessCounte
   }
 }
 
+/** The first failure starts a wait of `WAIT_MS`. Later ones are counted, and don't prolong it. */
 function withFixedWait(previous: Failures | undefined, now: number): Failures {
   return previous && previous.until > now
     ? { ...previous, count: previous.count + 1 }
@@ -66,8 +67,8 @@ function withFixedWait(previous: Failures | undefined, now: number): Failures {
 }
 
 /**
- * Doubles the wait with each failure until the PIN is typed right, since a short one could otherwise be found with
- * patience.
+ * Doubles the wait with each failure after `MAX_FAILURES`, until the PIN is typed right: a short one could otherwise be
+ * found with patience.
  */
 export function withDoublingWait(previous: Failures | undefined, now: number): Failures {
   const count = (previous?.count ?? 0) + 1

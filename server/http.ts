@@ -3,7 +3,7 @@ import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 import { resolveShortCut } from '../shared/wire/short-cuts.ts'
 import { requestSource } from './address.ts'
-import { type Answer, answer, isAnswer, RefusalError, refuse } from './call.ts'
+import { type Answer, isAnswer, jsonAnswer, RefusalError, refuse } from './call.ts'
 import type { ServerCall, ShopServer } from './server.ts'
 
 /** Connects the shop server to HTTP. */
@@ -56,12 +56,14 @@ async function respond(
     const cookie = reply.headers?.['set-cookie']
     return cookie && isSecure ? { ...reply, headers: { ...reply.headers, 'set-cookie': `${cookie}; Secure` } } : reply
   } catch (error) {
-    if (error instanceof RefusalError) return answer(error.status, { error: error.message, code: error.code })
+    if (error instanceof RefusalError) return jsonAnswer(error.status, { error: error.message, code: error.code })
     throw error
   }
 }
 
-/** A month of receipts compresses to a thirtieth in a tenth of a second. */
+/**
+ * Compresses long texts if the caller can read that: a month of receipts shrinks to a thirtieth in a tenth of a second.
+ */
 async function compressAnswer({ content, headers = {} }: Answer, { headers: requestHeaders }: IncomingMessage) {
   const accepted = String(requestHeaders['accept-encoding']).split(/[\s,;]+/)
   const [name, encode] = ENCODINGS.find(([encoding]) => accepted.includes(encoding)) ?? []
@@ -80,7 +82,7 @@ const drainRequest = (request: IncomingMessage): Promise<void> =>
     request.resume()
   })
 
-/** Answers calls of the API, and passes other addresses on to `next`. */
+/** Answers calls of the API, redirects short addresses such as `/console`, and passes others on to `next`. */
 export function createCallHandler(server: ShopServer, publicUrl: URL | null) {
   async function answerCall(request: IncomingMessage, response: ServerResponse, url: string) {
     const reply = await respond(server, request, url, publicUrl)

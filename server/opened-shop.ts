@@ -5,6 +5,7 @@ import { repairFile } from './file/repair.ts'
 import { openStore } from './file/store.ts'
 import { createShopServer, type ShopServer } from './server.ts'
 
+/** Opens the server of a shop's file. With `leaveOutDamaged`, repairs the file first. */
 export function openShopFile(name: string, options: MakeOptions): ShopServer {
   const path = realFilePath(name)
   assertComplete(path, options.leaveOutDamaged)

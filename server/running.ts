@@ -19,7 +19,10 @@ export async function reportDamage({ findDamage, report }: Pick<Shop, 'findDamag
   if (damageText) report(damageText)
 }
 
-/** Opens a shop with its recurring jobs, until the program or its HTTP server ends. */
+/**
+ * Opens a shop with its recurring jobs, until the program or its HTTP server ends. Prints the owner's access key if the
+ * shop has none, or if a new one was asked for.
+ */
 export function openServer(file: string, http: EventEmitter | null, services: ExternalServices): ShopServer {
   const server = openShopFile(file, {
     mail: createFileMailer(mailPath(file)),

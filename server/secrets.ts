@@ -22,14 +22,16 @@ export function isEqualSecret(a: string, b: string): boolean {
   return timingSafeEqual(sha256(a), sha256(b))
 }
 
-/** Returns `<name>.<random text>`: the name finds the secret, the rest proves it. */
+/**
+ * Stores a secret's hash, and returns its text, `<name>.<random text>`: the name finds the secret, the rest proves it.
+ */
 export function issueSecret(
   shop: Pick<Shop, 'record'>,
-  facts: Omit<Secret, 'hash'>,
+  attrs: Omit<Secret, 'hash'>,
   name: string = randomUUID(),
 ): string {
   const proof = randomBytes(24).toString('base64url')
-  shop.record({ kind: 'secret', name, secret: { ...facts, hash: sha256(proof).toString('hex') } })
+  shop.record({ kind: 'secret', name, secret: { ...attrs, hash: sha256(proof).toString('hex') } })
   return `${name}.${proof}`
 }
 
@@ -53,7 +55,10 @@ export function revokeDeviceSecrets(
     if (name !== exceptName) shop.record({ kind: 'secret', name, secret: null })
 }
 
-/** A till's former key stays valid until the new one is used, since the answer that held it may get lost. */
+/**
+ * Revokes a till's former keys when it first uses a new one. Until then they stay valid, since the answer that held the
+ * new key may get lost.
+ */
 export function markKeyUsed(shop: Shop, text: string, secret: Secret): void {
   if (secret.kind !== 'device' || secret.at !== undefined) return
   const name = secretName(text)
@@ -63,7 +68,7 @@ export function markKeyUsed(shop: Shop, text: string, secret: Secret): void {
 
 const serverKeys = defineList<{ secret: string }>('keys')
 
-/** A key that stays on the server. Request it at the start, so that every backup has it. */
+/** A key that stays on the server, created at its first use. Request it at the start, so that every backup has it. */
 export function serverKey(shop: Shop, name: 'pins' | 'grants'): string {
   const keys = serverKeys(shop)
   if (!keys.get(name)) keys.put(name, { secret: randomBytes(32).toString('hex') })
@@ -74,17 +79,17 @@ const signText = (shop: Shop, text: string) =>
   createHmac('sha256', serverKey(shop, 'grants')).update(text).digest('base64url')
 
 /** The claims of a grant, signed by this server. They open nothing, so tills may store them unencrypted. */
-export function signedPayload(shop: Shop, facts: GrantClaims): string {
-  const mark = signText(shop, JSON.stringify(facts))
-  return Buffer.from(JSON.stringify({ ...facts, mark })).toString('base64url')
+export function signedPayload(shop: Shop, claims: GrantClaims): string {
+  const mark = signText(shop, JSON.stringify(claims))
+  return Buffer.from(JSON.stringify({ ...claims, mark })).toString('base64url')
 }
 
 /**
  * Grants are signed and not stored, so that a server restored from a backup still accepts those that it issued since.
  * The proof depends on the id alone, so a grant can be extended.
  */
-export const signGrant = (shop: Shop, facts: GrantClaims): string =>
-  `${signedPayload(shop, facts)}.${signText(shop, facts.id)}`
+export const signGrant = (shop: Shop, claims: GrantClaims): string =>
+  `${signedPayload(shop, claims)}.${signText(shop, claims.id)}`
 
 function parseClaims(payload: string): GrantClaims & { mark?: string } {
   try {
@@ -100,6 +105,7 @@ export function verifyPayload(shop: Shop, payload: string): GrantClaims | null {
   return mark && isEqualSecret(String(mark), signText(shop, JSON.stringify(grant))) ? grant : null
 }
 
+/** Builds a grant's secret from its payload, since grants aren't stored. Undefined if this server didn't sign it. */
 function grantSecret(shop: Shop, payload: string): Secret | undefined {
   const grant = verifyPayload(shop, payload)
   return grant?.id ? { kind: 'grant', grant, hash: sha256(signText(shop, grant.id)).toString('hex') } : undefined
@@ -126,15 +132,21 @@ export function verifyProof(shop: Shop, text: unknown, purpose: unknown): Secret
   return isEqualSecret(proof, secretProof(text)) ? secret : null
 }
 
-/** The member who calls: by their account, or by their grant on a till while their rights are unchanged. */
-export function callingMember(shop: Shop, principal: Principal, text: unknown): Staff | null {
+/**
+ * The member who calls: by their account, or by their valid grant on a till while their rights are unchanged. Otherwise
+ * null.
+ */
+export function callingMember(shop: Shop, principal: Principal, grantText: unknown): Staff | null {
   if (principal.kind === 'staff') return findById(shop.state.staff, principal.staffId) ?? null
-  const grant = verifySecret(shop, text, ['grant'])?.grant
+  const grant = verifySecret(shop, grantText, ['grant'])?.grant
   const isValid = grant && callingDeviceId(principal, grant.deviceId) === grant.deviceId && grant.expiresAt > shop.now()
   if (!isValid || grantStale(shop.state, grant.staffId, grant.rightsVersion)) return null
   return findById(shop.state.staff, grant.staffId) ?? null
 }
 
-/** Proves who acted. When a till sends a command again, it has only the proof and not the grant. */
+/**
+ * Returns the grant that proves who acted, or null. When a till sends a command again, it has only a proof and not the
+ * grant itself.
+ */
 export const verifyGrant = (shop: Shop, { id, actor, grant }: ClientCommand): Secret | null =>
   verifyProof(shop, grant, [id, actor]) ?? verifySecret(shop, grant, ['grant'])

@@ -3,14 +3,14 @@ import { EngineError } from '../shared/core/errors.ts'
 import { findById, isPlainObject, type PlainObject } from '../shared/core/validate.ts'
 import { rightsVersion } from '../shared/schemas/role-rights.ts'
 import type { Principal } from '../shared/wire/principal.ts'
-import { type Answer, answer, type CallerKind, isAnswer, type RefusalCode, RefusalError, refuse } from './call.ts'
+import { type Answer, type CallerKind, isAnswer, jsonAnswer, type RefusalCode, RefusalError, refuse } from './call.ts'
 import { FileReplacedError, isDamageError, LEAVE_OUT_FLAG, WriteError } from './file/file-errors.ts'
 import type { FileStore } from './file/store.ts'
 import type { Secret } from './records.ts'
 import { createRouter } from './router.ts'
 import { issueSecret, markKeyUsed, verifySecret } from './secrets.ts'
 import { openShop, type Shop, type ShopOptions } from './shop.ts'
-import { createSessions, isOwner, renewedCookie, SESSION_COOKIE } from './subjects/access/sessions.ts'
+import { createSessions, isOwner, renewCookie, SESSION_COOKIE } from './subjects/access/sessions.ts'
 import { activeProfiles } from './subjects/device-profiles.ts'
 import { revokeTill } from './subjects/devices.ts'
 import { createIncidents } from './subjects/incidents.ts'
@@ -61,7 +61,7 @@ function createServer(shop: Shop, store?: FileStore) {
     reportRoutes(shop, subjectReports(shop)),
   ])
 
-  /** Why a member's session ended, or null. */
+  /** The reason why a member's session has ended. Null if it hasn't, and for devices and the owner's key. */
   function endReason({ principal, expiresAt = 0, rightsVersion: version }: Secret): RefusalCode | null {
     if (principal?.kind !== 'staff') return null
     const member = findById(shop.state.staff, principal.staffId)
@@ -111,7 +111,7 @@ function createServer(shop: Shop, store?: FileStore) {
     return { route, params, query, token, principal: authorize(allowed, token), isOpen: allowed.includes('anyone') }
   }
 
-  /** Checks the caller before the body is read. */
+  /** Checks the caller before the body is read. Returns the refusal, or whether the caller is signed in. */
   function admit(request: ServerCall): Answer | { isKnown: boolean } {
     try {
       const { isOpen, principal } = matchRoute(request)
@@ -139,8 +139,8 @@ function createServer(shop: Shop, store?: FileStore) {
     const visitor = describeVisitor(String(request.headers['user-agent'] ?? ''), ip)
     const proofs = { principal, token, grant, network: networkOf(ip) }
     const result = await route({ param, query, body: readBody(request), ...proofs, tag, formats, baseUrl, visitor })
-    const reply = isAnswer(result) ? result : answer(200, result)
-    return { ...reply, headers: { ...renewedCookie(shop, token), ...reply.headers } }
+    const reply = isAnswer(result) ? result : jsonAnswer(200, result)
+    return { ...reply, headers: { ...renewCookie(shop, token), ...reply.headers } }
   }
 
   let lastRun = 0
@@ -166,17 +166,18 @@ function createServer(shop: Shop, store?: FileStore) {
     return result
   }
 
+  /** Answers a refusal or an error. Throws failed writes on, since the shop must then be opened again. */
   function errorAnswer(error: unknown): Answer {
     const { message, code } = error as Error & { code?: string }
-    if (error instanceof RefusalError) return answer(error.status, { error: message, code })
-    if (error instanceof EngineError) return answer(400, { error: message, code })
+    if (error instanceof RefusalError) return jsonAnswer(error.status, { error: message, code })
+    if (error instanceof EngineError) return jsonAnswer(400, { error: message, code })
     if (error instanceof WriteError) throw error
     shop.report(error)
     if (isDamageError(error)) {
       const remedy = `The shop's file is damaged. Start its server anew with npm start -- ${LEAVE_OUT_FLAG}`
-      return answer(500, { error: remedy, code: 'SHOP_FILE_DAMAGED' })
+      return jsonAnswer(500, { error: remedy, code: 'SHOP_FILE_DAMAGED' })
     }
-    return answer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
+    return jsonAnswer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
   }
 
   async function respondOrRefuse(request: ServerCall): Promise<Answer> {
@@ -190,7 +191,7 @@ function createServer(shop: Shop, store?: FileStore) {
 
   const handle = async (request: ServerCall): Promise<Answer> => afterFlush(await respondOrRefuse(request))
 
-  /** Returns a new owner's key. Only its hash is stored. */
+  /** Replaces the owner's key, and ends the sessions of the former one. Only the new key's hash is stored. */
   function newOwnerKey(): string {
     // Also ends the sessions of the former key.
     for (const [name, { principal }] of shop.secrets) {
@@ -263,9 +264,9 @@ export function createShopServer(options: ServerOptions) {
         current.shop.report(reopenError)
       }
       if (error instanceof WriteError && error.isFull) {
-        return answer(500, { error: 'The disk of this server is full', code: 'DISK_FULL' })
+        return jsonAnswer(500, { error: 'The disk of this server is full', code: 'DISK_FULL' })
       }
-      return answer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
+      return jsonAnswer(500, { error: 'The server failed', code: 'INTERNAL_ERROR' })
     }
   }
 

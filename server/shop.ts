@@ -115,7 +115,7 @@ export function openShop(options: ShopOptions): Shop {
   /** Removes the rows that an unsaved command added to shared lists. */
   let undoAppends = doNothing
 
-  function discardTried(): void {
+  function discardUnsaved(): void {
     undoAppends()
     undoAppends = doNothing
   }
@@ -123,12 +123,12 @@ export function openShop(options: ShopOptions): Shop {
   /** Returns the next state, or throws the engine's refusal. */
   function stateAfter(command: ClientCommand, apply = applyInPlace): State {
     // An earlier command that was tried and not saved must leave nothing behind.
-    discardTried()
+    discardUnsaved()
     undoAppends = createAppendUndo(state)
     try {
       return applyWithCatalog(state, command, catalogues.catalogueFor(command)?.snapshot, apply)
     } catch (error) {
-      discardTried()
+      discardUnsaved()
       throw error
     }
   }
@@ -158,7 +158,7 @@ export function openShop(options: ShopOptions): Shop {
       journal.append(row)
     } catch (error) {
       // Otherwise a command that wasn't written would count as accepted when it is sent again.
-      discardTried()
+      discardUnsaved()
       throw error
     }
   }
@@ -190,11 +190,14 @@ export function openShop(options: ShopOptions): Shop {
   function unloadOldRows(): void {
     if (!store) return
     const lastChange = Date.parse(state.audit.at(-1)?.at ?? '') || 0
-    discardTried()
+    discardUnsaved()
     state = store.unloadOldRows(state, Math.min(lastChange, lastSaleTime({ state, now })))
   }
 
-  /** Builds the shop from a journal. Throws at a damaged line, unless `leaveOutDamaged` is set. */
+  /**
+   * Builds the shop from a journal. Throws at a line that is damaged or that the engine refuses, unless
+   * `leaveOutDamaged` is set.
+   */
   function readJournal({ name, rows }: JournalSource, leaveOutDamaged = false): void {
     // If refused commands are skipped, they must leave no partial changes.
     const apply = leaveOutDamaged ? replayAtomically : replayCommand
@@ -223,7 +226,7 @@ export function openShop(options: ShopOptions): Shop {
 
   store?.setMemorySource(() => {
     // Unsaved commands don't belong to the shop.
-    discardTried()
+    discardUnsaved()
     return { state, changes, lastCommand, catalogues: catalogues.rows }
   })
   if (!saved)

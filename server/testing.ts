@@ -55,6 +55,10 @@ export function createTestShop(overrides: Partial<State> = {}) {
   return { journal, clock, mails, newFetch, browser, restart, newKey, revoke, key: newKey(), shop: () => server.shop }
 }
 
+/**
+ * Opens a shop with an enrolled till, on which Ana has typed her PIN. `push` returns the status, and the codes of
+ * refused commands.
+ */
 export async function openTill(overrides: Partial<State> = {}) {
   const testShop = createTestShop(overrides)
   const owner = testShop.browser()
@@ -73,12 +77,12 @@ export async function openTill(overrides: Partial<State> = {}) {
   return { ...testShop, owner, till, enrol, grant: String(grant), push }
 }
 
-export const coffeeSale = (more: Partial<ClientCommand> = {}, data: object = {}): ClientCommand => {
+export const coffeeSale = (attrs: Partial<ClientCommand> = {}, data: object = {}): ClientCommand => {
   const payments = [{ methodId: 'cash', amount: 25_000 }]
   return command(
     'sale.complete',
     { lines: [{ itemId: 'coffee', quantity: 1 }], payments, ...data },
-    { actor: 'ana', ...more },
+    { actor: 'ana', ...attrs },
   )
 }
 
@@ -96,8 +100,8 @@ export async function openOffice(overrides: Partial<State> = {}) {
   await testShop.owner('POST /api/accounts/password', { staffId: 'mia', password: PASSWORD })
   const mia = testShop.browser()
   await mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'desk' })
-  const push = async (type: string, data: object, more = {}) => {
-    const commands = [command(type, { ...data }, { actor: 'mia', deviceId: 'desk', ...more })]
+  const push = async (type: string, data: object, attrs = {}) => {
+    const commands = [command(type, { ...data }, { actor: 'mia', deviceId: 'desk', ...attrs })]
     const [, { code }] = await mia('POST /api/commands', { commands })
     return code ?? 'accepted'
   }

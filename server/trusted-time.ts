@@ -33,7 +33,10 @@ const isOwnSale = ({ archived }: ReceiptRow) => !archived
 /** A single till's clock may be ahead, so several sales must agree. */
 const SALES_COMPARED = 10
 
-/** Now, or the time of the last sale if the server's clock is behind. */
+/**
+ * Now, or the time of the last sale if the last `SALES_COMPARED` sales are all later: the server's clock is then
+ * behind.
+ */
 export function nowBySales(shop: ClockSource): number {
   const now = shop.now()
   const times: number[] = []
@@ -43,15 +46,15 @@ export function nowBySales(shop: ClockSource): number {
 }
 
 /**
- * The end of the tills' window: the last day with sales. If the clock is ahead, tills would otherwise lose last month's
- * receipts. If it is years behind, they would get all receipts.
+ * The end of the tills' window: now if there were sales today, and else the last sale. If the clock is ahead, tills
+ * would otherwise lose last month's receipts. If it is years behind, they would get all receipts.
  */
 export function lastSaleTime(shop: ClockSource): number {
-  const [now, sold, sales] = [shop.now(), nowBySales(shop), recentRows(shop.state.sales)]
-  if (sold - now > HISTORY_DAYS * DAY_MS) return sold
-  const [today, time] = [dayWindow(localDay(now)).from, new Date(now).toISOString()]
-  const isPast = (row: ReceiptRow) => isOwnSale(row) && row.at <= time
-  if (sales.findLast((row) => isPast(row) && row.at >= today)) return now
+  const [now, trustedNow, sales] = [shop.now(), nowBySales(shop), recentRows(shop.state.sales)]
+  if (trustedNow - now > HISTORY_DAYS * DAY_MS) return trustedNow
+  const [dayStart, nowText] = [dayWindow(localDay(now)).from, new Date(now).toISOString()]
+  const isPast = (row: ReceiptRow) => isOwnSale(row) && row.at <= nowText
+  if (sales.findLast((row) => isPast(row) && row.at >= dayStart)) return now
   // Late sales of a till must not move the day back.
   const last = sales.reduce((latest, row) => (isPast(row) && row.at > latest ? row.at : latest), '')
   return last ? Date.parse(last) : now

@@ -62,7 +62,7 @@ export function createPinMask(shop: Shop) {
   const key = serverKey(shop, 'pins')
   const maskHash = (hash: string) => createHmac('sha256', key).update(hash).digest('hex')
 
-  return function seenBy({ kind, deviceId, profile }: Principal, member: Staff): Staff {
+  return function maskPin({ kind, deviceId, profile }: Principal, member: Staff): Staff {
     const storeId = shop.devices.get(deviceId ?? '')?.storeId
     const isStaffDevice = kind === 'device' && profile !== 'display'
     const needsHash =

@@ -7,7 +7,7 @@ const SYSTEMS = ['Android', 'iPhone', 'iPad', 'Windows', 'Mac OS', 'Linux']
 const IPV6_GROUPS = 8
 const NETWORK_GROUPS = 4
 
-/** An IPv6 customer has a whole network of addresses, so the network counts. */
+/** Returns an IPv4 address as it is, and the network of an IPv6 address, since its owner can use any address there. */
 export function networkOf(ip: string): string {
   if (!ip.includes(':') || ip.startsWith('::')) return ip
   // `::` stands for omitted zeros.

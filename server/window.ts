@@ -65,7 +65,7 @@ interface WindowBounds {
   shifts: readonly string[]
 }
 
-function cutRows(rows: readonly OpaqueRow[], cut: HistoryCut<OpaqueRow>, window: WindowBounds): OpaqueRow[] {
+function selectHeldRows(rows: readonly OpaqueRow[], cut: HistoryCut<OpaqueRow>, window: WindowBounds): OpaqueRow[] {
   const { time, isLeftOut, isHeldLonger, isOpen } = cut
   const [from, receiptsFrom] = [window.start(cut.days ?? window.days), window.start(window.days)]
   const timeOf = typeof time === 'string' ? (row: OpaqueRow) => String(row[time]) : time
@@ -270,12 +270,14 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
       past = emptyPast()
     }
     const { state } = shop
-    const atWork = state.shifts.filter((shift) => firstReceiptAt(shift) < from && (shift.closedAt ?? from) >= from)
+    const spanningShifts = state.shifts.filter(
+      (shift) => firstReceiptAt(shift) < from && (shift.closedAt ?? from) >= from,
+    )
     const window: WindowBounds = {
       start,
       days,
       tickets: state.tickets.map(({ id }) => id),
-      shifts: atWork.map(({ id }) => id),
+      shifts: spanningShifts.map(({ id }) => id),
     }
     // Copied, since the shop's lists grow in place and this view is compared with the next one.
     const recent = { ...state } as State & Record<string, unknown>
@@ -286,7 +288,7 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
       const list = isStartup && name in LOOKUPS ? { ...listCut, days: MIN_DAYS[name] ?? days } : listCut
       const rows = state[name] as OpaqueRow[] | undefined
       if (rows) {
-        const heldRows = cutRows(rows, list, window)
+        const heldRows = selectHeldRows(rows, list, window)
         recent[name as string] = heldRows
         if (heldRows.length < rows.length) cut.push(name)
       }

@@ -66,7 +66,7 @@ async function measureTyping(page: Page, field: string): Promise<number> {
   return median(times)
 }
 
-/** Measures a letter in the customer search, at the till and on the customers' page. */
+/** Opens a shop to measure a letter in the customer search, at the till and on the customers' page. */
 async function openSearchShop(browser: Browser, client: string): Promise<MeasuredShop> {
   const shop = await serveShop(client, (folder) => copyPastShop(1, folder, ITEMS, MANY_CUSTOMERS))
   const page = await signIn(browser, shop)
@@ -81,7 +81,7 @@ async function openSearchShop(browser: Browser, client: string): Promise<Measure
   })
 }
 
-/** Measures saving an item in the office, until its sheet is gone. */
+/** Opens a shop to measure how long an item takes to save in the office, until its sheet is gone. */
 async function openSavingShop(browser: Browser, client: string): Promise<MeasuredShop> {
   const shop = await serveShop(client, (folder) => copyPastShop(1, folder, MANY_ITEMS))
   const page = await signIn(browser, shop)
@@ -104,7 +104,7 @@ async function openSavingShop(browser: Browser, client: string): Promise<Measure
   })
 }
 
-/** Measures how soon a new device shows the sign-in page, and how much it downloads for that. */
+/** Opens a shop to measure how soon a new device shows the sign-in page, and how much it downloads for that. */
 async function openNewDeviceShop(browser: Browser, client: string): Promise<MeasuredShop> {
   const shop = await serveShop(client)
   async function step(): Promise<Figures> {

@@ -59,6 +59,7 @@ export function measureClick(page: Page, button: string, sight: string): Promise
 
 export const SYNCED = '.sync-status.is-ok:not(.is-syncing)'
 
+/** Opens the till on a new page, signed in with the owner's key. */
 export async function connect(context: BrowserContext, { url, ownerKey }: ServedShop): Promise<Page> {
   await context.addInitScript(recordWaits)
   const page = await context.newPage()

@@ -24,7 +24,7 @@ const storedTransactions = defineList<PlayedTransaction>('provider-transactions'
 export function createProvider(shop: Shop) {
   const transactions = storedTransactions(shop)
 
-  /** Codes expire when somebody asks for them after their time. */
+  /** Returns a transaction. If its time is over, it expires now. */
   function find(id: string): PlayedTransaction | undefined {
     const transaction = transactions.get(id)
     if (!transaction?.expiresAt || transaction.state !== 'awaiting_customer' || transaction.expiresAt > shop.now())
@@ -55,7 +55,7 @@ export function createProvider(shop: Shop) {
     if (transaction?.state === 'awaiting_customer') transactions.put(id, { ...transaction, state: 'cancelled' })
   }
 
-  /** Customers may also pay after the payment is over, or pay it twice. */
+  /** Customers may also pay after the payment is over, or pay it twice. Null if they refuse what is decided already. */
   function playCustomer(id: string, deed: Deed, issuer = 'GoPay'): Notice | null {
     const transaction = find(id)
     if (!transaction) return null
@@ -68,7 +68,7 @@ export function createProvider(shop: Shop) {
     return { reference: id, status: state, amount: transaction.amount, ...(providerRef && { providerRef }) }
   }
 
-  /** A phone's camera opens the page where the customer pays. */
+  /** The text of a QRIS code: the address of the page where the customer pays. */
   const codeOf = (id: string, baseUrl: string) => `${baseUrl}/api/provider?pay=${encodeURIComponent(id)}`
 
   return {

@@ -19,9 +19,9 @@ function writeCopy(source: string, copy: string): void {
   closeSync(file)
 }
 
-/** Creates the copy whole or not at all, and never overwrites a file. Returns a message for the owner. */
-export function backUp(path: string, shopPath = SHOP_FILE): string {
-  const [source, target] = [resolve(shopPath), resolve(path)]
+/** Copies the shop's file, whole or not at all, and never overwrites a file. Returns a message for the owner. */
+export function backUp(copyPath: string, shopPath = SHOP_FILE): string {
+  const [source, target] = [resolve(shopPath), resolve(copyPath)]
   if (!existsSync(source)) throw new OwnerError(`There is no shop in ${source} yet.`)
   if (existsSync(target)) throw new OwnerError(`${target} is there already. Name a new file.`)
   if (!existsSync(dirname(target))) throw new OwnerError(`There is no folder ${dirname(target)}.`)

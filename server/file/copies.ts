@@ -38,14 +38,14 @@ export function packCopies(db: Database, inTransaction: RunTransaction): void {
   }
 }
 
-/** On a nearly full disk, the space left is for new sales. */
+/** True if another copy of the file would fit. On a nearly full disk, the space left is for new sales. */
 function hasDiskSpace(db: Database): boolean {
   const path = db.location() ?? ''
   const { bavail, bsize } = statfsSync(path)
   return bavail * bsize > statSync(path).size
 }
 
-/** Adds the second copies that are missing after a repair, in batches. */
+/** Adds the second copies that are missing after a repair, in batches. Does nothing on a nearly full disk. */
 export function* copyUncopiedRows(db: Database, inTransaction: RunTransaction): Generator<void> {
   const addPack = createPacker(db)
   const uncopied = db.prepare("select name from tallies where not copied and name <> 'journal'").all()

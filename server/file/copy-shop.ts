@@ -39,23 +39,23 @@ function copyTable(to: Database, table: string, order = 'rowid'): void {
   to.exec(`insert into main.${table} select * from damaged.${table} order by ${order}`)
 }
 
-function copyLists(from: Database, to: Database, damaged: ReadonlySet<string>): void {
+function copyLists(from: Database, to: Database, damagedTables: ReadonlySet<string>): void {
   const tables = countedTables(from).filter(({ table }) => table !== 'journal')
   const names = tables.flatMap(({ list }) => list ?? [])
   for (const name of names) createListTable(to, name)
   for (const counted of tables) {
-    if (damaged.has(counted.table)) restoreTable(from, to, counted)
+    if (damagedTables.has(counted.table)) restoreTable(from, to, counted)
     else copyTable(to, counted.table)
   }
-  const selectOld = damaged.has('lists') ? undefined : from.prepare('select old from lists where name = ?')
+  const selectOld = damagedTables.has('lists') ? undefined : from.prepare('select old from lists where name = ?')
   const addList = to.prepare('insert into lists values (?, ?)')
   for (const name of names)
     addList.run(name, storedCount(from, listTableName(name))?.old ?? selectOld?.get(name)?.old ?? 0)
 }
 
 /** Copies the sums and indexes of old rows: without them, the first sale waits until they are rebuilt. */
-function copyReadings(to: Database, damaged: ReadonlySet<string>): void {
-  if (['file', 'readings', 'found'].some((table) => damaged.has(table))) return
+function copyReadings(to: Database, damagedTables: ReadonlySet<string>): void {
+  if (['file', 'readings', 'found'].some((table) => damagedTables.has(table))) return
   copyTable(to, 'figures')
   copyTable(to, 'readings')
   copyTable(to, 'found', 'reading, value, place')
@@ -83,15 +83,15 @@ function copyPhotos(from: Database, photos: Photos): void {
 export function copyShop(
   from: Database,
   path: string,
-  damaged: ReadonlySet<string>,
+  damagedTables: ReadonlySet<string>,
   onRead: (share: number) => void,
 ): number[] {
   const db = openDatabase(path)
   try {
     db.prepare('attach ? as damaged').run(from.location())
     db.exec('begin')
-    copyLists(from, db, damaged)
-    copyReadings(db, damaged)
+    copyLists(from, db, damagedTables)
+    copyReadings(db, damagedTables)
     const addPhoto = db.prepare('insert or ignore into photos values (?, ?, ?)')
     const photos: Photos = {
       has: () => false,
@@ -107,7 +107,7 @@ export function copyShop(
         continue
       }
       addLine.run(line, ...withChecksum(text))
-      if (damaged.has('photos') && hasPhotos(text)) withPhotoReferences(photos, text)
+      if (damagedTables.has('photos') && hasPhotos(text)) withPhotoReferences(photos, text)
     }
     db.exec('commit; detach damaged')
     return lostLines

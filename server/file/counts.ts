@@ -14,8 +14,8 @@ const TABLES = `
 
 /** Keeps sums within 32 bits. */
 const MAX_UINT32 = 4_294_967_295
-const toUint32 = (sum: string) => `(${sum}) & ${MAX_UINT32}`
-export const SUM_SQL = toUint32('coalesce(sum(sum), 0)')
+const uint32Sql = (expression: string) => `(${expression}) & ${MAX_UINT32}`
+export const SUM_SQL = uint32Sql('coalesce(sum(sum), 0)')
 
 // ---------- tables ----------
 
@@ -32,7 +32,7 @@ const FIXED_TABLES: readonly CountedTable[] = [
   { table: 'facts', key: 'subject' },
 ]
 const LIST_PREFIX = listTableName('')
-const listTable = (list: string): CountedTable => ({ table: listTableName(list), key: 'place', list })
+const tableOfList = (list: string): CountedTable => ({ table: listTableName(list), key: 'place', list })
 
 /** Reads the names from the schema and from `tallies`, since either may be damaged. */
 export function countedTables(db: Database): CountedTable[] {
@@ -46,39 +46,42 @@ export function countedTables(db: Database): CountedTable[] {
       return []
     }
   })
-  return [...FIXED_TABLES, ...[...new Set(names)].sort().map((name) => listTable(name.slice(LIST_PREFIX.length)))]
+  return [...FIXED_TABLES, ...[...new Set(names)].sort().map((name) => tableOfList(name.slice(LIST_PREFIX.length)))]
 }
 
 // ---------- triggers ----------
 
-/** Replacing a row fires `_written` alone. Only old rows are updated in place (`_changed`). */
-function countTriggers({ table, key, list }: CountedTable): string {
-  const updateTally = (set: string) => `update tallies set ${set} where name = '${table}';`
+/**
+ * SQL of the triggers that count a table's rows and copy them. Replacing a row fires `_written` alone. Only old rows
+ * are updated in place (`_changed`).
+ */
+function tallyTriggersSql({ table, key, list }: CountedTable): string {
+  const updateTallySql = (set: string) => `update tallies set ${set} where name = '${table}';`
   const replacedRow = `from ${table} where ${key} = new.${key}`
-  const copy = (row: string, text = `${row}.row`) =>
+  const copyRowSql = (row: string, text = `${row}.row`) =>
     table === 'journal' ? '' : `insert into copies (name, key, row) values ('${table}', ${row}.${key}, ${text});`
-  const sum = toUint32(`sum + new.sum - coalesce((select sum ${replacedRow}), 0)`)
+  const nextSum = uint32Sql(`sum + new.sum - coalesce((select sum ${replacedRow}), 0)`)
   const rowTriggers = `
     create temp trigger ${table}_written before insert on ${table} begin
-      ${updateTally(`rows = rows + 1 - (select count(*) ${replacedRow}), sum = ${sum}`)} ${copy('new')}
+      ${updateTallySql(`rows = rows + 1 - (select count(*) ${replacedRow}), sum = ${nextSum}`)} ${copyRowSql('new')}
     end;
     create temp trigger ${table}_dropped after delete on ${table} begin
-      ${updateTally(`rows = rows - 1, sum = ${toUint32('sum - old.sum')}`)} ${copy('old', 'null')}
+      ${updateTallySql(`rows = rows - 1, sum = ${uint32Sql('sum - old.sum')}`)} ${copyRowSql('old', 'null')}
     end;`
   if (!list) return rowTriggers
   const agedSum = `(select coalesce(sum(sum), 0) from ${table} where place >= old.old and place < new.old)`
   return `${rowTriggers}
     create temp trigger ${table}_changed after update on ${table} begin
-      ${updateTally(`past = ${toUint32('past + new.sum - old.sum')}`)} ${copy('new')}
+      ${updateTallySql(`past = ${uint32Sql('past + new.sum - old.sum')}`)} ${copyRowSql('new')}
     end;
     create temp trigger ${table}_aged after update of old on lists when new.name = '${list}' begin
-      ${updateTally(`sum = ${toUint32(`sum - ${agedSum}`)}, past = ${toUint32(`past + ${agedSum}`)}, old = new.old`)}
+      ${updateTallySql(`sum = ${uint32Sql(`sum - ${agedSum}`)}, past = ${uint32Sql(`past + ${agedSum}`)}, old = new.old`)}
     end;`
 }
 
 /** Only the rows of these are counted, without checksums. */
 const ROW_COUNT_ONLY = ['photos', 'found', 'copies', 'packs']
-const rowCountTriggers = (table: string) => `
+const rowCountTriggersSql = (table: string) => `
   create temp trigger ${table}_written after insert on ${table} begin
     update tallies set rows = rows + 1 where name = '${table}';
   end;
@@ -89,10 +92,10 @@ const rowCountTriggers = (table: string) => `
 /** Counts the present rows. An empty table counts as copied, since all later rows will be. */
 function countTable(db: Database, { table, key, list }: CountedTable): void {
   const { old = 0 } = db.prepare('select old from lists where name = ?').get(list ?? null) ?? {}
-  const sumWhere = (rows: string) => toUint32(`coalesce(sum(sum) filter (where ${rows}), 0)`)
+  const sumWhereSql = (rows: string) => uint32Sql(`coalesce(sum(sum) filter (where ${rows}), 0)`)
   const isOld = list ? `${key} < ${old}` : 'false'
   db.exec(`insert into tallies
-    select '${table}', count(*), ${sumWhere(`not ${isOld}`)}, ${old}, ${sumWhere(isOld)}, count(*) = 0 from ${table}`)
+    select '${table}', count(*), ${sumWhereSql(`not ${isOld}`)}, ${old}, ${sumWhereSql(isOld)}, count(*) = 0 from ${table}`)
 }
 
 /** False for a file that was copied row by row, until its first start. */
@@ -112,14 +115,14 @@ export function countAll(db: Database): void {
 
 /** The triggers are temporary, so each connection creates them. Lists have their own. */
 export function createTriggers(db: Database): void {
-  for (const table of ROW_COUNT_ONLY) db.exec(rowCountTriggers(table))
-  for (const counted of FIXED_TABLES) db.exec(countTriggers(counted))
+  for (const table of ROW_COUNT_ONLY) db.exec(rowCountTriggersSql(table))
+  for (const counted of FIXED_TABLES) db.exec(tallyTriggersSql(counted))
 }
 
-export const countNewList = (db: Database, list: string): void => countTable(db, listTable(list))
+export const countNewList = (db: Database, list: string): void => countTable(db, tableOfList(list))
 
 /** Called before the first write to a list: most lists don't change before the first sale. */
-export const createListTriggers = (db: Database, list: string): void => db.exec(countTriggers(listTable(list)))
+export const createListTriggers = (db: Database, list: string): void => db.exec(tallyTriggersSql(tableOfList(list)))
 
 // ---------- comparing ----------
 
@@ -153,7 +156,7 @@ export function storedCount(db: Database, table: string): Counted | undefined {
 
 const formatCount = ({ rows, sum }: Count) => `${rows} rows, ${sum}`
 
-/** Undefined if the table can't be read. */
+/** The rows that the table has now, as text to compare with `storedTotal`. Undefined if the table can't be read. */
 export function currentTotal(db: Database, table: string): string | undefined {
   try {
     return formatCount(db.prepare(`select count(*) rows, ${SUM_SQL} sum from ${table}`).get())

@@ -92,7 +92,7 @@ function readHeader(path: string): Buffer {
   return header
 }
 
-/** Returns a message for the owner, and whether only the log is missing. */
+/** Returns a message for the owner, and whether only the log is missing. Undefined if nothing is. */
 function findMissingPart(path: string): { what: string; isLog?: true } | undefined {
   const [name, walFile] = [resolve(path), resolve(walPath(path))]
   if (!existsSync(path)) {

@@ -136,7 +136,7 @@ export function openListTable(db: Database, { name, lookup, inTransaction }: Lis
     return listWithPast(rows.first(oldCount), () => remaining)
   }
 
-  return { read, write, unloadOldRows, renew: (): Iterable<void> => oldRows?.renew() ?? [] }
+  return { read, write, unloadOldRows, updateIndex: (): Iterable<void> => oldRows?.updateIndex() ?? [] }
 }
 
 export type ListTable = ReturnType<typeof openListTable>

@@ -31,6 +31,7 @@ export function openLockedDatabase(name: string) {
   let isMarkedOpen = false
   let isSaved = false
 
+  /** Throws if the file was replaced or removed, and saves the shop first if that is possible. */
   function assertInPlace(): void {
     const place = fileWatch.place()
     if (place === 'here') return

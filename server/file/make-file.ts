@@ -10,6 +10,7 @@ import { openStore } from './store.ts'
 
 export type MakeOptions = Omit<ShopOptions, 'store' | 'source'>
 
+/** Removes a shop's file, and those that SQLite and its lock keep beside it. */
 function removeFile(path: string): void {
   for (const end of ['', '-open', '-wal', '-shm']) rmSync(path + end, { force: true })
 }
@@ -41,7 +42,7 @@ export function replaceFile(path: string, make: (next: string) => void): string 
   }
 }
 
-/** Builds a shop's file from its journal. */
+/** Builds a shop's file from its journal. Returns the new name of the former file, if there was one. */
 export const makeShopFile = (path: string, source: JournalSource, options: MakeOptions): string | undefined =>
   replaceFile(path, (next) => {
     const store = openStore(next)
@@ -58,7 +59,7 @@ export const makeShopFile = (path: string, source: JournalSource, options: MakeO
 const FIRST_REPORT_MS = 2_000
 const REPORT_INTERVAL_MS = 10_000
 
-/** Reports the progress of a long task every few seconds. */
+/** Returns a function that takes the finished share of a long task, and reports it every few seconds. */
 export function createProgress(report: (text: string) => void): (share: number) => void {
   let nextReport = Date.now() + FIRST_REPORT_MS
   return (share) => {

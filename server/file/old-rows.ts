@@ -16,12 +16,12 @@ export function createOldRows(db: Database, list: Omit<OldListOptions, 'read'>) 
   const collected = new FinalizationRegistry<number>((place) => {
     if (!liveRows.get(place)?.deref()) liveRows.delete(place)
   })
-  function keepLive(place: number, row: object): object {
+  function trackLiveRow(place: number, row: object): object {
     liveRows.set(place, new WeakRef(row))
     collected.register(row, place)
     return row
   }
-  const rowAt = (place: number): object => liveRows.get(place)?.deref() ?? keepLive(place, readRow(place))
+  const rowAt = (place: number): object => liveRows.get(place)?.deref() ?? trackLiveRow(place, readRow(place))
 
   /** The first `length` rows. Searches return changed rows in any case, and callers filter them. */
   function view(length: number, changed: ReadonlyMap<number, object>): PastRows {
@@ -53,15 +53,15 @@ export function createOldRows(db: Database, list: Omit<OldListOptions, 'read'>) 
     /** Adds rows that the database already has. Must run in a transaction. */
     add(rows: readonly object[]): void {
       finder.add(rows as IndexedRow[])
-      for (const row of rows) keepLive(rowCount++, row)
+      for (const row of rows) trackLiveRow(rowCount++, row)
     },
     /** Must run in a transaction. */
     replace(place: number, row: object): void {
       finder.replace(place, readRow(place), row as IndexedRow)
       updateRow.run(...toStoredText(row), place)
-      keepLive(place, row)
+      trackLiveRow(place, row)
     },
-    renew: finder.renew,
+    updateIndex: finder.updateIndex,
   }
 }
 

@@ -39,7 +39,7 @@ function revokeInClosedShop(till: string): string {
   }
 }
 
-/** Returns a message for the owner. */
+/** Revokes a till, whether the shop's server runs or not. Returns a message for the owner. */
 export async function revoke(till: string): Promise<string> {
   return `${(await requestRevocation(SHOP_FILE, till)) ?? revokeInClosedShop(till)} is shut out: it reads nothing more.`
 }

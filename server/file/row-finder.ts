@@ -28,9 +28,9 @@ export interface OldListOptions {
 
 export function createRowFinder(
   db: Database,
-  { name: list, lookup, initialCount: known, read, inTransaction }: OldListOptions,
+  { name: list, lookup, initialCount, read, inTransaction }: OldListOptions,
 ) {
-  let rowCount = known
+  let rowCount = initialCount
   const names = new Map<Reading, string>([
     ...lookup.members.map((name) => [name, name] as const),
     ...Object.entries(lookup.readings).map(([name, [reading]]) => [reading, name] as const),
@@ -55,11 +55,12 @@ export function createRowFinder(
   const outdated = new Map<Reading, string>(names)
   for (const { key, name, version } of db.prepare('select key, name, version from readings where list = ?').all(list)) {
     keys.set(name, key)
-    for (const [reading, known] of names) if (known === name && version === versionOf(name)) outdated.delete(reading)
+    for (const [reading, indexedName] of names)
+      if (indexedName === name && version === versionOf(name)) outdated.delete(reading)
   }
 
-  /** Reads all old rows for new or changed functions, and yields after each. */
-  function* renew(): Generator<void> {
+  /** Reads all old rows again if a function is new or changed, and yields after each row. */
+  function* updateIndex(): Generator<void> {
     const readings = [...outdated]
     if (!readings.length) return
     const found: Array<readonly [name: string, value: string, place: number]> = []
@@ -82,8 +83,9 @@ export function createRowFinder(
     outdated.clear()
   }
 
-  function keyOf(name: string): number {
-    if (outdated.size) for (const _step of renew());
+  /** A reading's id in the table `found`. Brings the index up to date first. */
+  function readingKey(name: string): number {
+    if (outdated.size) for (const _step of updateIndex());
     return keys.get(name) as number
   }
 
@@ -101,7 +103,7 @@ export function createRowFinder(
       else placesByValue.set(value, [place])
     }
     if (name) {
-      for (const { value, place } of selectValues.all(keyOf(name), length)) add(value, place)
+      for (const { value, place } of selectValues.all(readingKey(name), length)) add(value, place)
       cachedValues.set(name, { length, values: placesByValue })
     } else {
       // Other readings have no index, so all rows are read.
@@ -115,7 +117,7 @@ export function createRowFinder(
 
   function updatePlaces(statement: Statement, place: number, row: IndexedRow): void {
     for (const [reading, name] of names) {
-      for (const value of readValues(row, reading)) statement.run(keyOf(name), value, place)
+      for (const value of readValues(row, reading)) statement.run(readingKey(name), value, place)
     }
   }
 
@@ -124,11 +126,11 @@ export function createRowFinder(
     withValue(reading: Reading, value: unknown, length: number): Places {
       const name = names.get(reading)
       if (!name) return values(reading, length).get(String(value)) ?? []
-      return toPlaces(selectPlaces.all(keyOf(name), String(value), length))
+      return toPlaces(selectPlaces.all(readingKey(name), String(value), length))
     },
     values,
     between: (from: string, to: string, length: number) =>
-      toPlaces(selectDays.all(keyOf(DAY_READING), from, to, length)),
+      toPlaces(selectDays.all(readingKey(DAY_READING), from, to, length)),
     /** Indexes the next unloaded rows. Must run in a transaction. */
     add(rows: readonly IndexedRow[]): void {
       for (const [index, row] of rows.entries()) updatePlaces(addPlace, rowCount + index, row)
@@ -140,6 +142,6 @@ export function createRowFinder(
       updatePlaces(removePlace, place, before)
       updatePlaces(addPlace, place, row)
     },
-    renew,
+    updateIndex,
   }
 }

@@ -249,7 +249,7 @@ function createStore(path: string, { db, inTransaction, checkpoint, close }: Loc
     /** Prepares indexes and copies in small steps, before a request needs them. */
     async readAhead() {
       const pause = startSteps()
-      for (const list of lists.values()) for (const _step of list.renew()) await pause()
+      for (const list of lists.values()) for (const _step of list.updateIndex()) await pause()
       for (const _step of copyUncopiedRows(db, inTransaction)) await pause()
     },
     /** Returns a message for the owner. */
@@ -271,12 +271,12 @@ function createStore(path: string, { db, inTransaction, checkpoint, close }: Loc
     answerRevocations(revoke: (till: string) => string) {
       const requests = db.prepare('select id, till from asked where answer is null and refused is null').all()
       for (const { id, till } of requests) {
-        const answer = (column: string, text: string) =>
+        const saveAnswer = (column: string, text: string) =>
           db.prepare(`update asked set ${column} = ? where id = ?`).run(text, id)
         try {
-          answer('answer', revoke(till))
+          saveAnswer('answer', revoke(till))
         } catch (error) {
-          answer('refused', (error as Error).message)
+          saveAnswer('refused', (error as Error).message)
         }
       }
     },

@@ -23,7 +23,7 @@ import { defineList } from '../lists.ts'
 import type { Notice, Provider } from '../provider.ts'
 import type { Shop } from '../shop.ts'
 import { createPaymentExceptions, isAboutPayment } from './payment-exceptions.ts'
-import { assertTableFree, currentTable, isBillClosed } from './table-charges.ts'
+import { assertTableFree, currentTableId, isBillClosed } from './table-charges.ts'
 
 /** Payment attempts at the provider. Only the provider's word counts as payment, and each payment counts once. */
 
@@ -80,7 +80,7 @@ export function createAttempts(shop: Shop) {
     const share = rowById(ticketPayments, id)
     if (share) return share.id
     // The table may have been merged into another since.
-    const tables = new Set(ticketId ? [ticketId, currentTable(shop.state, ticketId)] : [])
+    const tables = new Set(ticketId ? [ticketId, currentTableId(shop.state, ticketId)] : [])
     const shares = [...tables].flatMap((table) => rowsWith(ticketPayments, 'ticketId', table))
     return shares.find((row) => 'attemptId' in row && row.attemptId === id)?.id
   }
@@ -94,14 +94,19 @@ export function createAttempts(shop: Shop) {
       .findByPayment(id)
       .find(({ code, resolved }) => isAboutPayment(code) && resolved && resolved.resolution !== 'allocated')?.id
 
+  /** The id of the last refund, if the whole payment was refunded. */
   const findFullRefund = ({ id, amount }: StoredAttempt) =>
     refundedAmount(id) === amount ? attempts.all().findLast(({ refundOf }) => refundOf === id)?.id : undefined
 
   /** Adds what the money was used for, so that tills don't use it again. */
   function withOutcome(attempt: StoredAttempt): StoredAttempt {
-    const used = findAllocation(attempt) ?? findResolution(attempt) ?? findFullRefund(attempt)
-    const waiting = exceptions.findByPayment(attempt.id).findLast(({ resolved }) => !resolved)
-    return { ...attempt, ...(used && { allocatedTo: used }), ...(waiting && { exception: waiting.code }) }
+    const outcomeId = findAllocation(attempt) ?? findResolution(attempt) ?? findFullRefund(attempt)
+    const openException = exceptions.findByPayment(attempt.id).findLast(({ resolved }) => !resolved)
+    return {
+      ...attempt,
+      ...(outcomeId && { allocatedTo: outcomeId }),
+      ...(openException && { exception: openException.code }),
+    }
   }
 
   /** The reason if no sale is expected for this money, else false. */
@@ -112,6 +117,9 @@ export function createAttempts(shop: Shop) {
     return findById(shop.state.shifts, attempt.shiftId)?.status === 'closed' && 'WITHOUT_SALE'
   }
 
+  /**
+   * Saves what a provider or a till reports of an attempt. Lists its money to be settled if no sale is expected for it.
+   */
   function applyEvidence(attempt: StoredAttempt, evidence: Evidence): StoredAttempt {
     const { state, outcome, exception, code } = nextState(attempt.state, evidence)
     const [providerRef, ...otherReferences] = provider.find(attempt.id)?.taken ?? []
@@ -134,7 +142,7 @@ export function createAttempts(shop: Shop) {
 
   // ---------- requests of tills ----------
 
-  function integratedMethod(methodId: unknown): PaymentMethod {
+  function requireIntegratedMethod(methodId: unknown): PaymentMethod {
     if (provider === NO_PROVIDER) refuseUnconnected()
     const method = findById(shop.state.paymentMethods, methodId)
     if (!method || paymentProvider(method) === 'manual') {
@@ -145,10 +153,13 @@ export function createAttempts(shop: Shop) {
 
   const isRecent = ({ startedAt }: StoredAttempt) => shop.now() - startedAt <= MAX_PAYMENT_MS
 
-  /** Also ends an attempt that no till has asked about lately, so that others can go on. */
-  function hasEnded(attempt: StoredAttempt): boolean {
+  /**
+   * Asks the provider, and cancels an attempt that no till has asked about lately, so that others can go on. Returns
+   * true if the attempt has ended.
+   */
+  function endIfAbandoned(attempt: StoredAttempt): boolean {
     const { id, state, startedAt, heardAt = startedAt } = askProvider(attempt)
-    return !isOpen(state) || (shop.now() - heardAt > ABANDONED_MS && !isOpen(callOff(id).state))
+    return !isOpen(state) || (shop.now() - heardAt > ABANDONED_MS && !isOpen(tryCancel(id).state))
   }
 
   /** The money has come, and nothing uses it yet. */
@@ -157,28 +168,34 @@ export function createAttempts(shop: Shop) {
     return attempt?.state === 'succeeded' && !findAllocation(attempt) && !findResolution(attempt) && !refundedAmount(id)
   }
 
-  /** The attempt is open, or its money is unused. */
-  const isCharged = (attempt: StoredAttempt): boolean => !hasEnded(attempt) || isUnclaimed(attempt)
+  /** Asks the provider. Returns true if the attempt is still open, or if its money has come and is unused. */
+  const checkCharged = (attempt: StoredAttempt): boolean => !endIfAbandoned(attempt) || isUnclaimed(attempt)
 
   /** The table was paid or closed without this money. */
   const isTableClosed = (attempt: StoredAttempt) => isBillClosed(shop.state, attempt) && !findAllocation(attempt)
 
   const subjectId = ({ saleId, ticketId }: Pick<AttemptStart, 'saleId' | 'ticketId'>) => saleId ?? ticketId
 
+  /**
+   * Refuses if another payment for this sale or table is open, or has come and is unused. Cancels those that the
+   * cashier knows.
+   */
   function assertNonePending({ knows, ...body }: AttemptStart): void {
     const isSameSale = (row: StoredAttempt) =>
       isOpen(row.state) && row.saleId !== undefined && row.saleId === body.saleId
     if (attempts.all().some((row) => isSameSale(row) && isOpen(askProvider(row).state))) {
       refuse(409, 'PAYMENT_ATTEMPT_PENDING', 'A previous payment is still waiting for the provider')
     }
-    const isKnownToTill = (row: StoredAttempt) => {
+    /**
+     * Cancels an open attempt that the cashier knows, since they start another. Returns false if it may still charge
+     * the table: the till doesn't know the attempt, or its money has just come and the till must learn that first.
+     */
+    const cancelKnownAttempt = (row: StoredAttempt) => {
       if (!knows?.includes(row.id)) return false
-      // The cashier knows this attempt and starts another, so it is cancelled. If its money has just come, the till
-      // must learn that first.
-      return isOpen(row.state) ? !isCharged(callOff(row.id)) : true
+      return isOpen(row.state) ? !checkCharged(tryCancel(row.id)) : true
     }
-    const unknownToTill = attempts.all().filter((row) => isRecent(row) && !isKnownToTill(row))
-    assertTableFree(shop, body, unknownToTill, isCharged)
+    const otherAttempts = attempts.all().filter((row) => isRecent(row) && !cancelKnownAttempt(row))
+    assertTableFree(shop, body, otherAttempts, checkCharged)
   }
 
   /** The sum that the provider has already refunded of a payment. */
@@ -187,7 +204,7 @@ export function createAttempts(shop: Shop) {
     return sum(refunds, ({ amount }) => amount)
   }
 
-  const confirmedPayment = (id: string): StoredAttempt => {
+  const requireConfirmedPayment = (id: string): StoredAttempt => {
     const paid = attempts.get(id)
     const isPaid = paid?.kind === 'payment' && paid.state === 'succeeded'
     return isPaid ? paid : refuse(409, 'PAYMENT_NOT_CONFIRMED', 'That payment is not confirmed')
@@ -195,7 +212,7 @@ export function createAttempts(shop: Shop) {
 
   /** A refund is limited to the rest of its payment, and needs the same method and shop. */
   function assertRefundable({ refundOf = '', amount, methodId, storeId, ...subject }: AttemptStart): void {
-    const paid = confirmedPayment(refundOf)
+    const paid = requireConfirmedPayment(refundOf)
     if (paid.methodId !== methodId || ticketStore(paid) !== ticketStore({ storeId })) {
       refuse(409, 'PAYMENT_ATTEMPT_MISMATCH', 'That payment was taken by another shop, or another way')
     }
@@ -218,7 +235,7 @@ export function createAttempts(shop: Shop) {
       }
       return withOutcome(existing)
     }
-    const method = integratedMethod(body.methodId)
+    const method = requireIntegratedMethod(body.methodId)
     if (body.kind === 'refund') assertRefundable(body)
     else assertNonePending(body)
     const { currency = 'IDR' } = shop.state.settings
@@ -245,20 +262,21 @@ export function createAttempts(shop: Shop) {
     return paid !== undefined && !findAllocation(paid) && refundedAmount(paid.id) === paid.amount
   }
 
-  const getAttempt = (id: string): StoredAttempt =>
+  const requireAttempt = (id: string): StoredAttempt =>
     attempts.get(id) ?? refuse(404, 'NOT_FOUND', 'The server has no such payment')
 
   /** Within `minAgeMs` the provider's notice may still come, so it isn't asked. */
   function poll(id: string, minAgeMs = 0): StoredAttempt {
-    const saved = getAttempt(id)
+    const saved = requireAttempt(id)
     const isNoted = isTerminal(saved.state) || shop.now() - (saved.heardAt ?? saved.startedAt) < HEARD_INTERVAL_MS
     const attempt = isNoted ? saved : { ...saved, heardAt: shop.now() }
     if (!isNoted) attempts.put(id, attempt)
     return withOutcome(shop.now() - attempt.startedAt >= minAgeMs ? askProvider(attempt) : attempt)
   }
 
+  /** Cancels the attempt, or refuses if the provider has decided it already. */
   function cancel(id: string): StoredAttempt {
-    const attempt = askProvider(getAttempt(id))
+    const attempt = askProvider(requireAttempt(id))
     if (isTerminal(attempt.state)) {
       refuse(409, 'PAYMENT_NOT_CANCELLABLE', 'The provider already decided this payment; it cannot be cancelled')
     }
@@ -271,13 +289,13 @@ export function createAttempts(shop: Shop) {
     return cancelling
   }
 
-  /** Cancels if possible, and returns the attempt with the provider's answer. */
-  function callOff(id: string): StoredAttempt {
-    const attempt = getAttempt(id)
+  /** Cancels the attempt if that is still possible. Returns it with the provider's answer either way. */
+  function tryCancel(id: string): StoredAttempt {
+    const attempt = requireAttempt(id)
     return askProvider(nextActions(attempt).cancel ? requestCancel(attempt) : attempt)
   }
 
-  /** Notices may come late, twice or never. */
+  /** Applies the provider's notice, which may come late, twice or never. */
   function receiveNotice({ status, ...proof }: Notice): void {
     const attempt = attempts.get(proof.reference)
     if (!attempt) return
@@ -291,13 +309,13 @@ export function createAttempts(shop: Shop) {
     provider,
     all: attempts.all,
     get: attempts.get,
-    find: getAttempt,
+    requireAttempt,
     start,
     poll,
     cancel,
     receiveNotice,
     askProvider,
-    callOff,
+    tryCancel,
     findAllocation,
     isRecent,
     isUnclaimed,

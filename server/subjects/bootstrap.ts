@@ -5,14 +5,14 @@ import { runHooks } from '../../shared/schemas/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
-import { answer, type Call, EVERY_DEVICE, type Routes } from '../call.ts'
+import { type Call, EVERY_DEVICE, jsonAnswer, type Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { programVersion } from '../versions.ts'
 import { createPinMask, inStores, readableStoreIds, withStoreBooks } from '../views.ts'
 import { startupDays, type TillWindow, windowEnd, windowStart } from '../window.ts'
 import type { ChangeAuthors } from './change-authors.ts'
 import { foundCustomers } from './customer-search.ts'
-import { withProfile } from './device-profiles.ts'
+import { announceProfile } from './device-profiles.ts'
 import { ensurePrefix } from './devices.ts'
 import { createNumbersView } from './history.ts'
 import { withPhotoReferences } from './media.ts'
@@ -75,19 +75,21 @@ export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors:
 
   function bootstrap(call: Call): unknown {
     const { query } = call
-    const principal = withProfile(shop, call.principal)
+    const principal = announceProfile(shop, call.principal)
     const receiptPrefix = principal.kind === 'device' && principal.deviceId && ensurePrefix(shop, principal.deviceId)
-    const party = [principal.kind, principal.deviceId, principal.staffId, principal.profile].filter(Boolean).join('.')
+    const callerKey = [principal.kind, principal.deviceId, principal.staffId, principal.profile]
+      .filter(Boolean)
+      .join('.')
     const days = call.formats.includes('recent') ? Math.min(shop.historyDays, startupDays(shop)) : shop.historyDays
     const { turn } = foundCustomers(shop, principal.deviceId)
-    const view = [windowStart(windowEnd(shop, days), days), days, party, turn].join('.')
+    const view = [windowStart(windowEnd(shop, days), days), days, callerKey, turn].join('.')
     const etag = [shop.id, program, shop.version, view].join('.')
     const tag = query.get('since') ?? call.tag
     const knownChanges = changesByTag.get(tag)
     const isUpToDate =
       knownChanges !== undefined && tag.endsWith(view) && changeAuthors.isAuthorSince(call, knownChanges)
-    if (tag === etag || isUpToDate) return query.has('since') ? { notModified: true } : answer(304, null)
-    const earlier = views.get(party) ?? []
+    if (tag === etag || isUpToDate) return query.has('since') ? { notModified: true } : jsonAnswer(304, null)
+    const earlier = views.get(callerKey) ?? []
     const state = earlier.find((view) => view.tag === etag)?.state ?? viewFor(principal, days)
     const base = call.formats.includes('changes') && earlier.find((view) => view.tag === tag)?.state
     const header = {
@@ -102,7 +104,10 @@ export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors:
       : call.formats.includes('pieces')
         ? toPieces({ ...header, state })
         : JSON.stringify({ ...header, state })
-    views.set(party, [{ tag: etag, state }, ...earlier.filter((view) => view.tag !== etag)].slice(0, MAX_SAVED_VIEWS))
+    views.set(
+      callerKey,
+      [{ tag: etag, state }, ...earlier.filter((view) => view.tag !== etag)].slice(0, MAX_SAVED_VIEWS),
+    )
     changesByTag.set(etag, shop.changes)
     return {
       status: 200,

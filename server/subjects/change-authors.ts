@@ -12,13 +12,13 @@ import { hasPhotos } from './media.ts'
 const deviceToken = (shop: Shop, { principal, token }: Call): string | null =>
   principal.kind === 'device' || verifySecret(shop, token, ['session']) ? token : null
 
-/** A refund to a closed account sends that account to the till again. */
+/** True for a refund to an account: if that was closed, the till gets it again. */
 const creditsAccount = ({ type, data: { payments } }: ClientCommand): boolean =>
   type === 'sale.refund' && Array.isArray(payments) && payments.some((row) => isPlainObject(row) && row.accountId)
 
 /**
- * The server changes these before it returns them: photos become references, PIN hashes are removed, and the catalogue
- * gets another version.
+ * True if a till gets back something else than it sent: photos become references, PIN hashes are removed, and the
+ * catalogue gets another version.
  */
 const isChangedByServer = (command: ClientCommand): boolean =>
   changesCatalog(command) ||
@@ -30,16 +30,16 @@ export function createChangeAuthors(shop: Shop) {
   /** Tokens by number of the change. */
   const authors = new Map<number, string>()
 
-  /** Notes the sender of the last change. */
+  /** Notes the sender of the last change, unless the server changed it too. */
   function noteAuthor(call: Call, command: ClientCommand): void {
     const token = deviceToken(shop, call)
     if (token && !isChangedByServer(command)) authors.set(shop.changes, token)
   }
 
-  /** True if the caller made all changes since `known`. */
-  function isAuthorSince(call: Call, known: number): boolean {
+  /** True if the caller made all changes after number `knownChanges`. */
+  function isAuthorSince(call: Call, knownChanges: number): boolean {
     const token = deviceToken(shop, call)
-    for (let change = shop.changes; change > known; change--) if (authors.get(change) !== token) return false
+    for (let change = shop.changes; change > knownChanges; change--) if (authors.get(change) !== token) return false
     return token !== null
   }
 

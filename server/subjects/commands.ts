@@ -8,7 +8,7 @@ import { isSlipAtOtherTill } from '../../shared/tickets/same-slip.ts'
 import type { Refusal } from '../../shared/wire/exchange.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { salePrefix } from '../../shared/wire/receipt-prefix.ts'
-import { answer, type Call, EVERY_DEVICE, RefusalError, type Routes, refuse, trimmedText } from '../call.ts'
+import { type Call, EVERY_DEVICE, jsonAnswer, RefusalError, type Routes, refuse, trimmedText } from '../call.ts'
 import { isFileError } from '../file/file-errors.ts'
 import type { Shop } from '../shop.ts'
 import { endOutdatedLinks } from './access/invitations.ts'
@@ -20,7 +20,7 @@ import { createReconciliation } from './reconciling.ts'
 import { createRefusedMoney } from './reconciling-refusals.ts'
 import type { Refusals } from './refusals.ts'
 import { isCarried, verifyCarried } from './relay.ts'
-import { roomFacts } from './room-facts.ts'
+import { createFactTest } from './room-facts.ts'
 import { createTaxChain } from './tax/tax-chain.ts'
 import { assertArchiveMonthOpen } from './tax/tax-closings.ts'
 
@@ -35,13 +35,16 @@ function withoutGrants({ grant: _grant, approval, ...command }: ClientCommand): 
   return { ...command, approval: kept }
 }
 
-function assertPrefix(shop: Shop, command: ClientCommand): void {
+function assertOwnPrefix(shop: Shop, command: ClientCommand): void {
   const prefixDeviceId = shop.prefixes.get(salePrefix(command)) ?? command.deviceId
   if (prefixDeviceId !== command.deviceId)
     refuse(409, 'RECEIPT_PREFIX_TAKEN', 'This receipt prefix belongs to another till')
 }
 
-/** With today's prices, the sale could come to less than the customer paid. */
+/**
+ * Refuses a sale or an order whose catalogue is unknown: with today's prices, it could come to less than the customer
+ * paid.
+ */
 function assertCatalogue(shop: Shop, command: ClientCommand): void {
   const namesCatalogue = freezesPrices(command.type) && /^(command|shop):/.test(command.catalogVersion ?? '')
   if (namesCatalogue && !shop.catalogueOf(command)) {
@@ -50,7 +53,8 @@ function assertCatalogue(shop: Shop, command: ClientCommand): void {
 }
 
 /**
- * Tills may send a shop's last sales days after it was switched off. Later, only a wrong clock still gives such a time.
+ * Refuses new sales for a shop that was switched off long ago. Tills may send its last sales some days late. Later,
+ * only a wrong clock still gives such a time.
  */
 function assertShopOpen({ state, now }: Shop, { type, data, at }: ClientCommand): void {
   const store = findById(state.stores, data.storeId ?? MAIN_STORE)
@@ -68,6 +72,10 @@ function assertNewSlip({ state }: Shop, command: ClientCommand): void {
   }
 }
 
+/**
+ * Turns an error into the refusal that the till gets, and reports an error without a code. Throws faults of the file
+ * on.
+ */
 function toRefusal(shop: Shop, command: ClientCommand, error: unknown): Refusal {
   // A fault of the disk is no refusal: the device sends the command again.
   if (isFileError(error)) throw error
@@ -78,7 +86,7 @@ function toRefusal(shop: Shop, command: ClientCommand, error: unknown): Refusal 
   return { id: command.id, code: code ?? 'INTERNAL_ERROR', message, status, ...ownPrefix }
 }
 
-type IsFact = ReturnType<typeof roomFacts>
+type IsFact = ReturnType<typeof createFactTest>
 
 /** Applies and saves a command, or returns its refusal. Throws if it can't be saved, and the device sends it again. */
 function applyOrRefuse(shop: Shop, command: ClientCommand, principal: Principal, isFact: IsFact): Refusal | null {
@@ -86,7 +94,7 @@ function applyOrRefuse(shop: Shop, command: ClientCommand, principal: Principal,
   try {
     if (shop.accepted.has(command.id)) refuse(409, 'COMMAND_CONFLICT', 'Another device already sent this operation')
     assertAllowed(shop, command, principal, isFact(command))
-    assertPrefix(shop, command)
+    assertOwnPrefix(shop, command)
     assertCatalogue(shop, command)
     assertShopOpen(shop, command)
     createProviderPayments(shop).assertConfirmed(command)
@@ -103,11 +111,11 @@ function applyOrRefuse(shop: Shop, command: ClientCommand, principal: Principal,
   const prefix = salePrefix(command)
   if (prefix) claimPrefix(shop, prefix, command.deviceId)
   commit(withoutGrants(command))
-  createReconciliation(shop).afterCommand(command)
+  createReconciliation(shop).reconcileAfter(command)
   return null
 }
 
-/** Devices send a command again if its answer was lost. */
+/** True if this device's command was accepted before. Devices send a command again if its answer was lost. */
 const isAccepted = ({ accepted }: Shop, { id, deviceId }: ClientCommand): boolean =>
   accepted.has(id) && accepted.get(id) === deviceId
 
@@ -126,10 +134,10 @@ function acceptCarried(shop: Shop, row: PlainObject & { command: ClientCommand }
 }
 
 /**
- * Tills name the shop, and the last commands that it has accepted. If it lacks them, it was restored from a backup, and
- * would judge new ones wrongly.
+ * Refuses work for another shop, and work that follows commands which this server has accepted and lacks now. It was
+ * then restored from a backup, and would judge new ones wrongly.
  */
-function assertContinues(shop: Shop, { shop: shopId, after }: PlainObject): void {
+function assertSameHistory(shop: Shop, { shop: shopId, after }: PlainObject): void {
   if (shopId !== undefined && shopId !== shop.id) refuse(409, 'OTHER_SHOP', 'This work belongs to another shop')
   const isBehind = Array.isArray(after) && after.some((id) => !shop.accepted.has(trimmedText(id)))
   if (isBehind) refuse(409, 'SERVER_PUT_BACK', 'This server was put back from a copy and lacks what came before')
@@ -141,19 +149,19 @@ const isCommand = (value: unknown): value is ClientCommand =>
 export function commandRoutes(shop: Shop, refusals: Refusals, changeAuthors: ChangeAuthors): Routes {
   const chain = createTaxChain(shop)
 
-  function accept(command: ClientCommand, call: Call, isFact: IsFact): Refusal | null {
+  function receiveCommand(command: ClientCommand, call: Call, isFact: IsFact): Refusal | null {
     if (isAccepted(shop, command)) return null
     const refusal = applyOrRefuse(shop, command, call.principal, isFact)
     if (!refusal) {
       changeAuthors.noteAuthor(call, command)
       return null
     }
-    refusals.note(command, call.principal, refusal)
+    refusals.log(command, call.principal, refusal)
     createProviderPayments(shop).reportUnclaimed(command)
     return refusal
   }
 
-  function push(call: Call) {
+  function receiveCommands(call: Call) {
     const { commands, carried = [] } = call.body
     if (!Array.isArray(commands) || commands.length > MAX_COMMANDS || !commands.every(isCommand)) {
       return refuse(400, 'INVALID_COMMANDS', 'commands must be a list of at most 100 commands')
@@ -161,11 +169,11 @@ export function commandRoutes(shop: Shop, refusals: Refusals, changeAuthors: Cha
     if (!Array.isArray(carried) || carried.length > MAX_COMMANDS || !carried.every(isCarried)) {
       return refuse(400, 'INVALID_COMMANDS', 'carried must be a list of at most 100 commands')
     }
-    assertContinues(shop, call.body)
+    assertSameHistory(shop, call.body)
     const accepted: string[] = []
     const rejected: Refusal[] = []
     const team = shop.state.staff
-    const isFact = roomFacts(shop.state, [...commands, ...carried.map(({ command }) => command)])
+    const isFact = createFactTest(shop.state, [...commands, ...carried.map(({ command }) => command)])
     /** Applies other tills' commands that follow `after`, or that come before all others. */
     const applyCarried = (after?: string) => {
       for (const row of carried.filter((candidate) => candidate.after === after)) {
@@ -175,7 +183,7 @@ export function commandRoutes(shop: Shop, refusals: Refusals, changeAuthors: Cha
     }
     applyCarried()
     for (const command of commands) {
-      const refusal = accept(command, call, isFact)
+      const refusal = receiveCommand(command, call, isFact)
       if (refusal) rejected.push(refusal)
       else accepted.push(command.id)
       applyCarried(command.id)
@@ -184,13 +192,13 @@ export function commandRoutes(shop: Shop, refusals: Refusals, changeAuthors: Cha
       const member = findById(shop.state.staff, before.id)
       if (member !== before) endOutdatedLinks(shop, call, before, member)
     }
-    chain.sealSome()
-    return answer(rejected.length ? 409 : 200, {
+    chain.sealIfDue()
+    return jsonAnswer(rejected.length ? 409 : 200, {
       accepted,
       rejected,
       ...(rejected.length && { error: rejected[0]?.message, code: rejected[0]?.code }),
     })
   }
 
-  return { 'POST /api/commands': [['owner', 'staff', ...EVERY_DEVICE], push] }
+  return { 'POST /api/commands': [['owner', 'staff', ...EVERY_DEVICE], receiveCommands] }
 }

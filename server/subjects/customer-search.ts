@@ -24,6 +24,7 @@ export const foundCustomers = (shop: Shop, deviceId = ''): FoundCustomers =>
   storedFinds(shop).get(deviceId) ?? { ids: [], turn: 0 }
 
 export function customerSearchRoutes(shop: Shop): Routes {
+  /** Returns only the number of matches: the phone gets the customers with its next download. */
   function search({ principal, body }: Call) {
     const { deviceId = '' } = principal
     if (!callingMember(shop, principal, body.grant)) {

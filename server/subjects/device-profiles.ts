@@ -52,8 +52,11 @@ export function deviceDecision(
   return decision.ok || !device || isOver ? decision : profileDecision(profileAt(device, Date.parse(at)), request)
 }
 
-/** Adds the profile that a device is told. From then on, it may use the former one only for `ENDING_MS`. */
-export function withProfile(shop: Shop, principal: Principal): Principal {
+/**
+ * Adds the device's profile to what it is told about itself. From then on, it may use a former profile only for
+ * `ENDING_MS`.
+ */
+export function announceProfile(shop: Shop, principal: Principal): Principal {
   const device = principal.kind === 'device' && shop.devices.get(principal.deviceId ?? '')
   if (!device) return principal
   const { before, profile } = device

@@ -154,6 +154,7 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
     return enrollDevice(shop, { id, name: trimmedText(body.name), ...place })
   }
 
+  /** The devices that the caller manages, with their last reports, and open incidents. */
   function fleet(call: Call) {
     const storeIds = managedStoreIds(shop, call)
     const visible = [...shop.devices.values()].filter((device) => storeIds?.includes(device.storeId) ?? true)

@@ -64,14 +64,14 @@ export function displayRoutes(shop: Shop): Routes {
   const isPending = ({ pairing }: Stage) => pairing !== undefined && pairing.expiresAt > shop.now()
   const summary = (stage: Stage) => ({ displays: stage.displays.size > 0, pending: isPending(stage) })
 
-  function pair(call: Call) {
+  function createPairingCode(call: Call) {
     const code = randomCode(CODE_LENGTH)
     const expiresAt = shop.now() + CODE_MS
     tillStage(call).pairing = { code, expiresAt }
     return { code, expiresAt: new Date(expiresAt).toISOString(), server: call.baseUrl }
   }
 
-  function list(call: Call) {
+  function listDisplays(call: Call) {
     const stage = tillStage(call)
     const items = [...stage.displays.values()].map(({ id, name, lastSeen }) => ({
       id,
@@ -106,12 +106,12 @@ export function displayRoutes(shop: Shop): Routes {
     return summary(stage)
   }
 
-  function signature(call: Call) {
+  function getSignature(call: Call) {
     const image = tillStage(call).signatures.get(call.query.get('id') ?? '')
     return image ? { status: 'signed', image } : { status: 'waiting' }
   }
 
-  function claim({ body }: Call) {
+  function pairDisplay({ body }: Call) {
     // Codes are shown with a separator.
     const typed = trimmedText(body.code).toUpperCase().replace(/[\s-]/g, '')
     const found = [...stages].find(([, stage]) => isPending(stage) && stage.pairing?.code === typed)
@@ -124,7 +124,8 @@ export function displayRoutes(shop: Shop): Routes {
     return { token: issueSecret(shop, { kind: 'display', tillId, agent: name }, id) }
   }
 
-  function displayStage({ token }: Call): Stage {
+  /** The content for the calling display. Notes that the display was seen. */
+  function visitStage({ token }: Call): Stage {
     const id = secretName(token)
     const { tillId } = shop.secrets.get(id) ?? refuse(401, 'UNAUTHORIZED', 'This display is not paired')
     const stage = getStage(tillId ?? '')
@@ -133,8 +134,9 @@ export function displayRoutes(shop: Shop): Routes {
     return stage
   }
 
-  async function feed(call: Call) {
-    const stage = displayStage(call)
+  /** Answers once there is new content, or after `WAIT_MS`. */
+  async function waitForContent(call: Call) {
+    const stage = visitStage(call)
     const since = Number(call.query.get('since')) || 0
     if (stage.seq === since || !stage.snapshot) {
       await new Promise<void>((resolve) => {
@@ -148,14 +150,14 @@ export function displayRoutes(shop: Shop): Routes {
       })
     }
     // Read again, since the display may have been disconnected meanwhile.
-    const { seq, snapshot } = displayStage(call)
+    const { seq, snapshot } = visitStage(call)
     return { seq, online: isOnline(stage), ...(seq !== since && { snapshot }) }
   }
 
-  function sign(call: Call) {
+  function saveSignature(call: Call) {
     const image = trimmedText(call.body.image)
     if (!image.startsWith('data:image/png;base64,')) refuse(400, 'INVALID_MEDIA', 'A signature is a PNG image')
-    const { signatures } = displayStage(call)
+    const { signatures } = visitStage(call)
     // A till requests one signature at a time.
     signatures.clear()
     signatures.set(trimmedText(call.body.id), image)
@@ -163,13 +165,13 @@ export function displayRoutes(shop: Shop): Routes {
   }
 
   return {
-    'POST /api/display/pair': [['owner', 'device', 'staff'], pair],
-    'GET /api/display/list': [['owner', 'device', 'staff'], list],
+    'POST /api/display/pair': [['owner', 'device', 'staff'], createPairingCode],
+    'GET /api/display/list': [['owner', 'device', 'staff'], listDisplays],
     'POST /api/display/publish': [['owner', 'device', 'staff'], publish],
-    'GET /api/display/signature': [['owner', 'device', 'staff'], signature],
+    'GET /api/display/signature': [['owner', 'device', 'staff'], getSignature],
     'DELETE /api/display/:id': [['owner', 'device', 'staff'], disconnect],
-    'POST /api/display/claim': [['anyone'], claim],
-    'GET /api/display/feed': [['paired'], feed],
-    'POST /api/display/sign': [['paired'], sign],
+    'POST /api/display/claim': [['anyone'], pairDisplay],
+    'GET /api/display/feed': [['paired'], waitForContent],
+    'POST /api/display/sign': [['paired'], saveSignature],
   }
 }

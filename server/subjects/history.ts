@@ -90,7 +90,7 @@ export function historyRoutes(shop: Shop): Routes {
     return [...new Set(related)].filter((row) => row !== undefined && !pageIds.has(row.id)) as ReceiptRow[]
   }
 
-  /** Approvals and working hours name a time and no shift. */
+  /** The approvals or working hours of a shift, which name a time and no shift. Empty for other lists. */
   function rowsDuringShift(state: State, shift: Shift, list: string): readonly object[] {
     if (list === 'audit') {
       const done = rowsBetween(state.audit, 'at', shift.openedAt, shift.closedAt)
@@ -115,7 +115,7 @@ export function historyRoutes(shop: Shop): Routes {
     return Object.fromEntries(found)
   }
 
-  async function sales({ query, principal }: Call) {
+  async function listReceipts({ query, principal }: Call) {
     const pause = startSteps()
     const { state } = shop
     const [to, before] = [query.get('to'), query.get('before')]
@@ -148,5 +148,5 @@ export function historyRoutes(shop: Shop): Routes {
     }
   }
 
-  return { 'GET /api/sales': [['owner', 'device', 'staff'], sales] }
+  return { 'GET /api/sales': [['owner', 'device', 'staff'], listReceipts] }
 }

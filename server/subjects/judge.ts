@@ -26,7 +26,13 @@ function deny(reason: keyof typeof DENIALS): never {
 }
 
 /** A grant is valid for one member on one device, while the member's rights are unchanged. */
-function assertGrant(shop: Shop, secret: Secret | null, staffId: string, command: ClientCommand, isPast = false): void {
+function assertGrant(
+  shop: Shop,
+  secret: Secret | null,
+  staffId: string,
+  command: ClientCommand,
+  hasHappened = false,
+): void {
   const grant = secret?.grant
   if (!grant || grant.deviceId !== command.deviceId) {
     throw new RefusalError(403, 'STAFF_GRANT_INVALID', 'This staff grant was not given for this device')
@@ -36,13 +42,13 @@ function assertGrant(shop: Shop, secret: Secret | null, staffId: string, command
   if (grant.expiresAt <= Date.parse(command.at)) refuse(403, 'STAFF_GRANT_EXPIRED', 'This staff grant had expired')
   const member = findById(shop.state.staff, staffId)
   const isRevoked = member?.active === false || grant.rightsVersion !== rightsVersion(shop.state, member)
-  if (isRevoked && !isPast) deny('grantRevoked')
+  if (isRevoked && !hasHappened) deny('grantRevoked')
   const device = shop.devices.get(command.deviceId)
   // A server restored from a backup may not know the till. The grant still names its shop.
   if (device && grant.storeId !== device.storeId) deny('grantStore')
 }
 
-function assertActor(shop: Shop, command: ClientCommand, principal: Principal, isPast: boolean): void {
+function assertActor(shop: Shop, command: ClientCommand, principal: Principal, hasHappened: boolean): void {
   const { actor, grant, deviceId } = command
   // Also for browsers of accounts: under a till's id they would use its receipt numbers.
   if (callingDeviceId(principal, deviceId) !== deviceId) {
@@ -59,7 +65,7 @@ function assertActor(shop: Shop, command: ClientCommand, principal: Principal, i
   const isOwnerKey = [OWNER_KEY, staffActor(shop.state, OWNER_KEY)].includes(actor)
   if (principal.kind === 'owner' && isOwnerKey && !grant) return
   if (!grant) refuse(403, 'STAFF_GRANT_REQUIRED', 'This operation needs a staff grant')
-  assertGrant(shop, verifyGrant(shop, command), actor, command, isPast)
+  assertGrant(shop, verifyGrant(shop, command), actor, command, hasHappened)
 }
 
 function assertApprover(shop: Shop, command: ClientCommand): void {
@@ -167,6 +173,9 @@ function assertAllowedAs(shop: Shop, command: ClientCommand, principal: Principa
  */
 const MIN_ROLE = 'waiter'
 
+/**
+ * If the work `hasHappened`, it counts even if the rights of its member were revoked since: `MIN_ROLE` then decides.
+ */
 export function assertAllowed(shop: Shop, command: ClientCommand, principal: Principal, hasHappened = false): void {
   try {
     assertAllowedAs(shop, command, principal)

@@ -62,7 +62,7 @@ export function menuImportRoutes(shop: Shop): Routes {
 
   const countPages = ({ sources }: Job) => sources.reduce((count, source) => count + source.pageCount, 0)
 
-  /** Computed from the time, since nothing updates the job. */
+  /** The status, computed from the time, since nothing updates the job. */
   function jobStatus({ sentAt, appliedAt }: Job): string {
     if (appliedAt) return 'applied'
     const waited = sentAt ? shop.now() - Date.parse(sentAt) : 0
@@ -77,6 +77,7 @@ export function menuImportRoutes(shop: Shop): Routes {
     return { id, status: jobStatus(job), createdAt, pageCount: pages.length, pages, sources }
   }
 
+  /** Has the menu read when somebody first asks for the result. */
   function describeJob(job: Job) {
     const isRead = ['done', 'applied'].includes(jobStatus(job))
     if (isRead && !job.draft && shop.services) {
@@ -105,7 +106,8 @@ export function menuImportRoutes(shop: Shop): Routes {
     return Math.max(0, MONTHLY_QUOTA - sent.reduce((count, job) => count + countPages(job), 0))
   }
 
-  function settings() {
+  /** Also deletes old imports. */
+  function overview() {
     deleteOldJobs()
     const newest = jobs.all().sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1))
     return {
@@ -119,7 +121,7 @@ export function menuImportRoutes(shop: Shop): Routes {
     }
   }
 
-  const findJob = ({ param }: Call): Job =>
+  const requireJob = ({ param }: Call): Job =>
     jobs.get(param('id')) ?? refuse(404, 'IMPORT_JOB_UNKNOWN', 'This import no longer exists')
 
   /** Accepts a picture of one page, or a PDF. */
@@ -143,9 +145,9 @@ export function menuImportRoutes(shop: Shop): Routes {
     if (!pages.length) refuse(400, 'INVALID_MEDIA', 'A page is missing')
     const nextJob = { ...job, sources: [...job.sources] }
     const added = pages.map((value) => {
-      const found = parseFile(value, countPages(nextJob))
-      nextJob.sources.push(found.source)
-      return found
+      const parsed = parseFile(value, countPages(nextJob))
+      nextJob.sources.push(parsed.source)
+      return parsed
     })
     if (countPages(nextJob) > MAX_PAGES) refuse(409, 'IMPORT_TOO_MANY_PAGES', 'Too many pages for one import')
     for (const { source, file } of added) {
@@ -156,7 +158,7 @@ export function menuImportRoutes(shop: Shop): Routes {
     return nextJob
   }
 
-  function submit(job: Job): Job {
+  function submitJob(job: Job): Job {
     if (job.sentAt) refuse(409, 'IMPORT_JOB_SENT', 'This import was already sent')
     if (countPages(job) > remainingQuota()) refuse(409, 'IMPORT_QUOTA_REACHED', 'The quota of this month is used up')
     const sent = { ...job, sentAt: new Date(shop.now()).toISOString() }
@@ -164,24 +166,24 @@ export function menuImportRoutes(shop: Shop): Routes {
     return sent
   }
 
-  function create(call: Call) {
+  function createJob(call: Call) {
     const createdAt = new Date(shop.now()).toISOString()
     const job = addPages({ id: randomBytes(8).toString('hex'), createdAt, sources: [] }, call)
-    return describeJob(call.body.submit === true ? submit(job) : job)
+    return describeJob(call.body.submit === true ? submitJob(job) : job)
   }
 
   function markApplied(call: Call) {
-    const job = { ...findJob(call), appliedAt: new Date(shop.now()).toISOString() }
+    const job = { ...requireJob(call), appliedAt: new Date(shop.now()).toISOString() }
     jobs.put(job.id, job)
     return describeJob(job)
   }
 
   return {
-    'GET /api/import/menu': [['owner'], settings],
-    'POST /api/import/menu': [['owner'], create],
-    'GET /api/import/menu/:id': [['owner'], (call) => describeJob(findJob(call))],
-    'POST /api/import/menu/:id/pages': [['owner'], (call) => describeJob(addPages(findJob(call), call))],
-    'POST /api/import/menu/:id/submit': [['owner'], (call) => describeJob(submit(findJob(call)))],
+    'GET /api/import/menu': [['owner'], overview],
+    'POST /api/import/menu': [['owner'], createJob],
+    'GET /api/import/menu/:id': [['owner'], (call) => describeJob(requireJob(call))],
+    'POST /api/import/menu/:id/pages': [['owner'], (call) => describeJob(addPages(requireJob(call), call))],
+    'POST /api/import/menu/:id/submit': [['owner'], (call) => describeJob(submitJob(requireJob(call)))],
     'POST /api/import/menu/:id/applied': [['owner'], markApplied],
   }
 }

@@ -35,7 +35,7 @@ const STATUS_TEXTS = {
 const localTime = (instant: string): string =>
   new Date(Date.parse(instant) + zoneOffset(Date.parse(instant))).toISOString().slice(0, 16).replace('T', ' ')
 
-function orderTable({ state }: Shop, orders: readonly Engagement[]): string {
+function orderCsv({ state }: Shop, orders: readonly Engagement[]): string {
   const { t: text } = mailWords(state)
   const head = [
     text('orders.button'),
@@ -73,7 +73,7 @@ export function orderRoutes(shop: Shop): Routes {
     const orders = allEngagements(shop.state).filter(({ storeId }) => storeIds === null || storeIds.includes(storeId))
     return {
       status: 200,
-      content: orderTable(shop, orders),
+      content: orderCsv(shop, orders),
       headers: { 'content-type': 'text/csv; charset=utf-8' },
     }
   }

@@ -28,11 +28,14 @@ const RETRY_MS = 3_600_000
 
 type Letter = Omit<Mail, 'to'>
 
-function composeLetter(shop: State, { kind, saleId = '', accountId = '', period, at }: EmailRequest): Letter | null {
-  const words = mailWords(shop)
+function composeLetter(
+  shopState: State,
+  { kind, saleId = '', accountId = '', period, at }: EmailRequest,
+): Letter | null {
+  const words = mailWords(shopState)
   const { t, money, day, language } = words
   // Some lines, such as the tip's, take their language from the settings.
-  const state = { ...shop, settings: { ...shop.settings, receiptLanguage: language } }
+  const state = { ...shopState, settings: { ...shopState.settings, receiptLanguage: language } }
   const sender = state.settings.businessName ? `${state.settings.businessName}: ` : ''
   if (kind === 'statement') {
     if (!findAccount(state, accountId)) return null
@@ -48,7 +51,7 @@ function composeLetter(shop: State, { kind, saleId = '', accountId = '', period,
   return { subject: sender + title.join(' · '), text: documentText(model, documentFormat(paper)) }
 }
 
-function sendRequested(shop: Shop, request: EmailRequest): 'handed_off' | 'failed' {
+function sendRequestedDocument(shop: Shop, request: EmailRequest): 'handed_off' | 'failed' {
   try {
     const letter = composeLetter(shop.state, request)
     if (letter) shop.mail({ to: request.to, ...letter })
@@ -63,7 +66,7 @@ function sendRequested(shop: Shop, request: EmailRequest): 'handed_off' | 'faile
 export function sendDocuments(shop: Shop): void {
   const isWaiting = ({ status, at }: EmailRequest) => status === 'queued' && shop.now() - Date.parse(at) < MAX_AGE_MS
   for (const request of recentRows(shop.state.receiptRequests).filter(isWaiting)) {
-    const data = { id: request.id, status: sendRequested(shop, request) }
+    const data = { id: request.id, status: sendRequestedDocument(shop, request) }
     const at = new Date(shop.now()).toISOString()
     const id = `server:mail:${request.id}`
     const command = { id, type: 'email.outcome', data, actor: MAIL_ACTOR, deviceId: 'server', at }

@@ -7,7 +7,7 @@ import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { createAttempts, hasAttempt, type StoredAttempt } from './attempts.ts'
 import { createPaymentExceptions } from './payment-exceptions.ts'
-import { currentTable, isSettledShare } from './table-charges.ts'
+import { currentTableId, isSettledShare } from './table-charges.ts'
 
 /** Checks payments by a provider on receipts: the provider must have confirmed each one, and it counts once. */
 
@@ -15,8 +15,11 @@ import { currentTable, isSettledShare } from './table-charges.ts'
 const receiptsOf = ({ data }: Pick<ClientCommand, 'data'>): PlainObject[] =>
   isPlainObject(data.deposit) ? [data, data.deposit] : [data]
 
-function attemptPayments(command: ClientCommand): PaymentInput[] {
-  const rows = receiptsOf(command).flatMap((made) => [made, ...(Array.isArray(made.payments) ? made.payments : [])])
+function paymentsWithAttempt(command: ClientCommand): PaymentInput[] {
+  const rows = receiptsOf(command).flatMap((receipt) => [
+    receipt,
+    ...(Array.isArray(receipt.payments) ? receipt.payments : []),
+  ])
   return rows.filter((row) => isPlainObject(row) && row.attemptId != null)
 }
 
@@ -25,12 +28,12 @@ export function createProviderPayments(shop: Shop) {
 
   /** Money for a table may pay any sale or share of it. Money that came before its order was saved names no table. */
   function isForCommand({ saleId, ticketId }: StoredAttempt, { data, type }: ClientCommand): boolean {
-    if (receiptsOf({ data }).some((made) => made.id === saleId)) return true
+    if (receiptsOf({ data }).some((receipt) => receipt.id === saleId)) return true
     if (!ticketId) return !saleId || type === 'ticket.pay'
-    return currentTable(shop.state, ticketId) === currentTable(shop.state, String(data.ticketId))
+    return currentTableId(shop.state, ticketId) === currentTableId(shop.state, String(data.ticketId))
   }
 
-  const paysFor = (attempt: StoredAttempt, command: ClientCommand): boolean =>
+  const canPayFor = (attempt: StoredAttempt, command: ClientCommand): boolean =>
     attempt.kind === 'payment' &&
     !attempts.refundedAmount(attempt.id) &&
     ticketStore(attempt) === commandStore(command.data) &&
@@ -49,8 +52,8 @@ export function createProviderPayments(shop: Shop) {
   }
 
   function assertPayment(command: ClientCommand, row: PaymentInput): void {
-    const mismatch = () => refuse(409, 'PAYMENT_ATTEMPT_MISMATCH', 'This payment does not match the sale')
-    const known = attempts.get(String(row.attemptId)) ?? mismatch()
+    const refuseMismatch = () => refuse(409, 'PAYMENT_ATTEMPT_MISMATCH', 'This payment does not match the sale')
+    const known = attempts.get(String(row.attemptId)) ?? refuseMismatch()
     const attempt = attempts.askProvider(known)
     if (attempt.state !== 'succeeded') refuse(409, 'PAYMENT_NOT_CONFIRMED', 'The provider has not confirmed it yet')
     const allocation = attempts.findAllocation(attempt)
@@ -60,12 +63,12 @@ export function createProviderPayments(shop: Shop) {
     const isMatch =
       attempt.amount === row.amount &&
       attempt.methodId === row.methodId &&
-      (command.type === 'sale.refund' ? isRefundOf(attempt, command.data) : paysFor(attempt, command))
-    if (!isMatch || attempts.findResolution(attempt)) mismatch()
+      (command.type === 'sale.refund' ? isRefundOf(attempt, command.data) : canPayFor(attempt, command))
+    if (!isMatch || attempts.findResolution(attempt)) refuseMismatch()
   }
 
   function assertConfirmed(command: ClientCommand): void {
-    const rows = attemptPayments(command)
+    const rows = paymentsWithAttempt(command)
     const ids = rows.map(({ attemptId }) => attemptId)
     if (new Set(ids).size < ids.length) refuse(409, 'PAYMENT_ALREADY_ALLOCATED', 'A payment is named twice')
     for (const row of rows) assertPayment(command, row)
@@ -73,7 +76,7 @@ export function createProviderPayments(shop: Shop) {
 
   /** Lists money that was taken for a refused command. */
   function reportUnclaimed(command: ClientCommand): void {
-    for (const { attemptId } of attemptPayments(command)) {
+    for (const { attemptId } of paymentsWithAttempt(command)) {
       const attempt = attempts.get(String(attemptId))
       if (!attempt || !attempts.isUnclaimed(attempt)) continue
       const code = attempt.kind === 'refund' ? 'REFUND_WITHOUT_RECEIPT' : 'COMMAND_REFUSED_AFTER_PAYMENT'

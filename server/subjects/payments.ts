@@ -43,24 +43,25 @@ export function paymentRoutes(shop: Shop): Routes {
   const authorizeStart = (call: Call) =>
     authorize(call, call.body.kind === 'refund' ? 'payment.refund' : 'payment.start', call.body)
 
-  function start(call: Call) {
+  function startAttempt(call: Call) {
     authorizeStart(call)
     return { attempt: attempts.start(call.body) }
   }
 
-  /** Rights are checked in the shop that started the payment. */
+  /** Checks the caller's rights in the shop that started the payment. Returns the payment's id. */
   function authorizeCancel(call: Call): string {
-    const { storeId = MAIN_STORE } = attempts.find(call.param('id'))
+    const { storeId = MAIN_STORE } = attempts.requireAttempt(call.param('id'))
     authorize(call, 'payment.cancel', { storeId })
     return call.param('id')
   }
 
-  const cancel = (call: Call) => ({ attempt: attempts.cancel(authorizeCancel(call)) })
+  const cancelAttempt = (call: Call) => ({ attempt: attempts.cancel(authorizeCancel(call)) })
 
+  /** Returns a test for rows of shops whose figures the caller may see. */
   const inReadableStores = ({ principal }: Call) => inStores(shop.state, readableStoreIds(shop, principal))
 
-  /** Accounts see the exceptions of their own shops. */
-  function exceptions(call: Call) {
+  /** Payments to reconcile. Accounts see those of their own shops. */
+  function listExceptions(call: Call) {
     const deviceId = callingDeviceId(call.principal, call.query.get('deviceId') ?? '')
     const settled = refusedMoney.settledFor(deviceId)
     return {
@@ -72,9 +73,11 @@ export function paymentRoutes(shop: Shop): Routes {
   }
 
   /** Payments for tables that are open or have just come. */
-  const tables = (call: Call): TableNews => ({ tables: reconciliation.tablePayments().filter(inReadableStores(call)) })
+  const listTablePayments = (call: Call): TableNews => ({
+    tables: reconciliation.tablePayments().filter(inReadableStores(call)),
+  })
 
-  function resolve(call: Call) {
+  function resolveException(call: Call) {
     const id = call.param('id')
     const { storeId = MAIN_STORE } =
       findById([...reconciliation.openEntries(), ...refusedMoney.openEntries()], id) ?? {}
@@ -115,11 +118,11 @@ export function paymentRoutes(shop: Shop): Routes {
 
   function pollIntent(call: Call) {
     const id = call.param('id')
-    const { pollAfterSeconds } = pspConfig(attempts.find(id).storeId ?? MAIN_STORE)
+    const { pollAfterSeconds } = pspConfig(attempts.requireAttempt(id).storeId ?? MAIN_STORE)
     return intentAnswer(attempts.poll(id, pollAfterSeconds * SECOND), call)
   }
 
-  const endIntent = (call: Call) => intentAnswer(attempts.cancel(authorizeCancel(call)), call)
+  const cancelIntent = (call: Call) => intentAnswer(attempts.cancel(authorizeCancel(call)), call)
 
   function pspExceptions() {
     const isPsp = ({ attempt }: { attempt?: { methodId: string } }) =>
@@ -129,15 +132,15 @@ export function paymentRoutes(shop: Shop): Routes {
   }
 
   return {
-    'POST /api/payments/attempts': [PAYMENT_CALLERS, start],
+    'POST /api/payments/attempts': [PAYMENT_CALLERS, startAttempt],
     'GET /api/payments/attempts/:id': [PAYMENT_CALLERS, ({ param }) => ({ attempt: attempts.poll(param('id')) })],
-    'POST /api/payments/attempts/:id/cancel': [PAYMENT_CALLERS, cancel],
-    'GET /api/payments/exceptions': [PAYMENT_CALLERS, exceptions],
-    'GET /api/payments/tables': [PAYMENT_CALLERS, tables],
-    'POST /api/payments/exceptions/:id/resolve': [PAYMENT_CALLERS, resolve],
+    'POST /api/payments/attempts/:id/cancel': [PAYMENT_CALLERS, cancelAttempt],
+    'GET /api/payments/exceptions': [PAYMENT_CALLERS, listExceptions],
+    'GET /api/payments/tables': [PAYMENT_CALLERS, listTablePayments],
+    'POST /api/payments/exceptions/:id/resolve': [PAYMENT_CALLERS, resolveException],
     'POST /api/p/psp/intents': [PAYMENT_CALLERS, startIntent],
     'GET /api/p/psp/intents/:id': [PAYMENT_CALLERS, pollIntent],
-    'DELETE /api/p/psp/intents/:id': [PAYMENT_CALLERS, endIntent],
+    'DELETE /api/p/psp/intents/:id': [PAYMENT_CALLERS, cancelIntent],
     'GET /api/p/psp/reconcile': [['owner'], pspExceptions],
   }
 }

@@ -13,7 +13,7 @@ import type { Shop } from '../shop.ts'
 import { inStores } from '../views.ts'
 import type { Reports } from './reports.ts'
 
-const storeHistory = (state: State, storeIds: readonly string[]): State =>
+const limitToStores = (state: State, storeIds: readonly string[]): State =>
   withValueOfShops(state, storeIds, inStores(state, storeIds))
 
 /**
@@ -67,8 +67,8 @@ export function withAccounts(fullState: State, view: State, storeId: string): St
 /** Reports on receivables over the whole history. */
 export const receivableReports = (shop: Pick<Shop, 'state'>): Reports => ({
   receivables: (query, storeIds) =>
-    receivablesAnswer(storeIds ? storeHistory(shop.state, storeIds) : shop.state, query),
+    receivablesAnswer(storeIds ? limitToStores(shop.state, storeIds) : shop.state, query),
   'account-entries': ({ accountId = '' }, storeIds) => ({
-    content: BYTE_ORDER_MARK + entriesCsv(storeIds ? storeHistory(shop.state, storeIds) : shop.state, accountId),
+    content: BYTE_ORDER_MARK + entriesCsv(storeIds ? limitToStores(shop.state, storeIds) : shop.state, accountId),
   }),
 })

@@ -23,7 +23,7 @@ export function createRefusedMoney(shop: Shop) {
   const exceptions = createPaymentExceptions(shop)
   const findPayout = (id: string) => rowsWith(shop.state.cashMovements, 'moneyId', id).at(-1)
 
-  /** How the money was settled in that list. */
+  /** How the money was settled in the list "Payments to reconcile". Undefined if it wasn't. */
   function findOutcome(id: string): Pick<LoggedRefusal, 'settled' | 'settledAt'> | undefined {
     const resolution = exceptions.findByPayment(id).find(({ resolved }) => resolved)?.resolved
     return (
@@ -32,8 +32,8 @@ export function createRefusedMoney(shop: Shop) {
   }
 
   /**
-   * A refused share of 72,000 may be split later: the table takes 41,000, and the other 31,000 are a refusal of their
-   * own.
+   * Subtracts what became a refusal of its own. A refused share of 72,000 may be split later: the table takes 41,000,
+   * and the other 31,000 are refused apart.
    */
   function withoutRemainder(row: LoggedRefusal): LoggedRefusal {
     const remainder = row.type === 'ticket.pay' ? shop.refusals.get(remainderId(row.commandId)) : undefined
@@ -79,7 +79,7 @@ export function createRefusedMoney(shop: Shop) {
     }
   }
 
-  /** Without the till's own refusals, which it lists itself. */
+  /** Money that still has to be settled, without the till's own refusals, which it lists itself. */
   const openEntries = (deviceId?: string): PaymentException[] =>
     [...shop.refusals.values()]
       .filter((row) => row.deviceId !== deviceId && isOpen(row))

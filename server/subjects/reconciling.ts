@@ -12,7 +12,7 @@ import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { createAttempts, type StoredAttempt } from './attempts.ts'
 import { cashierName, createPaymentExceptions, isAboutPayment } from './payment-exceptions.ts'
-import { currentTable } from './table-charges.ts'
+import { currentTableId } from './table-charges.ts'
 
 /** Finds money that no receipt counts yet: payments in progress at tables, and money to settle. */
 
@@ -25,8 +25,11 @@ export function createReconciliation(shop: Shop) {
   const attempts = createAttempts(shop)
   const exceptions = createPaymentExceptions(shop)
 
-  /** Lists payments of a closed shift that no sale uses: they explain why the terminal's slips exceed its sales. */
-  function listUnclaimedOfShift(shiftId: unknown): void {
+  /**
+   * Adds payments of a closed shift that no sale uses to the money to settle: they explain why the terminal's slips
+   * exceed its sales.
+   */
+  function reportUnclaimedOfShift(shiftId: unknown): void {
     const isOfShift = (row: { shiftId?: string | null }) => row.shiftId === shiftId
     const payments = attempts.all().filter((row) => row.kind === 'payment' && isOfShift(row))
     for (const row of payments.filter((payment) => attempts.isUnclaimed(attempts.askProvider(payment))))
@@ -34,18 +37,19 @@ export function createReconciliation(shop: Shop) {
   }
 
   /**
-   * Cancels payments for closed orders. Money that has come already is listed at once, while the guests are still here.
+   * Cancels payments for orders that were closed without them. Money that has come already is added to the money to
+   * settle at once, while the guests are still here.
    */
-  function endClosedOrders(): void {
+  function cancelPaymentsOfClosedOrders(): void {
     for (const attempt of attempts.all()) {
       if (attempt.kind !== 'payment' || !attempts.isRecent(attempt) || !attempts.isTableClosed(attempt)) continue
-      if (isOpen(attempt.state)) attempts.callOff(attempt.id)
+      if (isOpen(attempt.state)) attempts.tryCancel(attempt.id)
       if (attempts.isUnclaimed(attempt)) exceptions.add('SETTLED_OTHERWISE', attempt)
     }
   }
 
-  /** Lists shares that exceed the bill, to be returned to their guests. */
-  function listOwedShares({ id, data }: ClientCommand): void {
+  /** Adds shares that exceed the bill to the money to settle, so that their guests get them back. */
+  function reportOwedShares({ id, data }: ClientCommand): void {
     const sale = rowById(shop.state.sales, data.id ?? id)
     if (sale?.type !== 'SALE') return
     const { storeId, shiftId, number, payments, sharesOwed = [] } = sale
@@ -72,19 +76,19 @@ export function createReconciliation(shop: Shop) {
     }
   }
 
-  function afterCommand(command: ClientCommand): void {
+  function reconcileAfter(command: ClientCommand): void {
     const { type, data } = command
-    if (type === 'sale.complete') listOwedShares(command)
-    if (type === 'shift.close') listUnclaimedOfShift(data.id)
+    if (type === 'sale.complete') reportOwedShares(command)
+    if (type === 'shift.close') reportUnclaimedOfShift(data.id)
     const isPaid = type === 'sale.complete' && Boolean(data.ticketId || data.engagementId)
-    if (isPaid || CLOSING_COMMANDS.includes(type)) endClosedOrders()
+    if (isPaid || CLOSING_COMMANDS.includes(type)) cancelPaymentsOfClosedOrders()
   }
 
   // ---------- payments in progress ----------
 
   /** The tables that now have a ticket's dishes, after merges and splits. */
   const currentTables = (ticketId: string, apart?: readonly string[]) => [
-    ...new Set([currentTable(shop.state, ticketId), ...owedTickets(shop.state, ticketId, apart).map(({ id }) => id)]),
+    ...new Set([currentTableId(shop.state, ticketId), ...owedTickets(shop.state, ticketId, apart).map(({ id }) => id)]),
   ]
 
   function attemptsAtTables(): StoredAttempt[] {
@@ -112,7 +116,8 @@ export function createReconciliation(shop: Shop) {
 
   // ---------- money to settle ----------
 
-  function listUnused(attempt: StoredAttempt): void {
+  /** Lists a payment as money to settle if no receipt has used it after `MAX_UNUSED_MS`. */
+  function reportUnused(attempt: StoredAttempt): void {
     const { state, kind, endedAt = 0 } = attempts.askProvider(attempt)
     const isUnused = state === 'succeeded' && !attempts.findAllocation(attempt) && !attempts.isFullyRefunded(attempt)
     if (!isUnused || shop.now() - endedAt <= MAX_UNUSED_MS) return
@@ -134,8 +139,9 @@ export function createReconciliation(shop: Shop) {
     return amount > 0 ? { ...row, attempt: { methodId, amount }, atCounter: true } : 'refunded'
   }
 
+  /** The money to settle. Asks the provider first, adds what is new, and settles what receipts use by now. */
   function openEntries(): PaymentException[] {
-    for (const attempt of attempts.all()) if (attempts.isRecent(attempt)) listUnused(attempt)
+    for (const attempt of attempts.all()) if (attempts.isRecent(attempt)) reportUnused(attempt)
     return exceptions.openEntries().flatMap((row) => {
       const current = currentEntry(row)
       if (typeof current !== 'string') return current
@@ -151,5 +157,5 @@ export function createReconciliation(shop: Shop) {
     exceptions.settle(id, resolution, by, note)
   }
 
-  return { assertOwed, afterCommand, tablePayments, openEntries, resolve }
+  return { assertOwed, reconcileAfter, tablePayments, openEntries, resolve }
 }

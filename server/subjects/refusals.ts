@@ -43,10 +43,10 @@ function valueOrNull<T>(read: () => T): T | null {
  * priced without them.
  */
 function withoutUnknown(state: State, data: ClientCommand['data']): ClientCommand['data'] {
-  const { customerId, engagementId, ...sale } = data
-  const known = { ...sale, ...(findById(state.customers, customerId) && { customerId }) }
-  if (findEngagement(state, engagementId)) return { ...known, engagementId }
-  return { ...known, lines: linesOf(data).map(({ engagementLineId: _ordered, ...line }) => line) }
+  const { customerId, engagementId, ...rest } = data
+  const sale = { ...rest, ...(findById(state.customers, customerId) && { customerId }) }
+  if (findEngagement(state, engagementId)) return { ...sale, engagementId }
+  return { ...sale, lines: linesOf(data).map(({ engagementLineId: _ordered, ...line }) => line) }
 }
 
 /** The money of a refused command, in total and in cash. Null if it can't be determined. */
@@ -121,24 +121,24 @@ function saveRefusal(shop: Shop, command: ClientCommand, principal: Principal, r
 
 export function createRefusals(shop: Shop) {
   /** Refused commands that need no log entry. Other tills may ask about them until the next restart. */
-  const lapsed = new Set<string>()
+  const unlogged = new Set<string>()
 
-  function note(command: ClientCommand, principal: Principal, refusal: Refusal): void {
-    if (leavesNoTrace(command, refusal.code)) lapsed.add(command.id)
+  function log(command: ClientCommand, principal: Principal, refusal: Refusal): void {
+    if (leavesNoTrace(command, refusal.code)) unlogged.add(command.id)
     else saveRefusal(shop, command, principal, refusal)
   }
 
   /** True if a command was refused and not accepted later. */
-  const has = (id: string): boolean => (shop.refusals.has(id) || lapsed.has(id)) && !shop.accepted.has(id)
+  const has = (id: string): boolean => (shop.refusals.has(id) || unlogged.has(id)) && !shop.accepted.has(id)
 
-  return { note, has }
+  return { log, has }
 }
 
 export type Refusals = ReturnType<typeof createRefusals>
 
 export function refusalRoutes(shop: Shop): Routes {
   /** Tills may only settle their own refusals. */
-  function settle({ param, body, principal }: Call) {
+  function settleRefusal({ param, body, principal }: Call) {
     const row = shop.refusals.get(param('id'))
     if (!row || callingDeviceId(principal, row.deviceId) !== row.deviceId)
       return refuse(404, 'NOT_FOUND', 'This till was refused no such thing')
@@ -148,7 +148,7 @@ export function refusalRoutes(shop: Shop): Routes {
     return { ok: true }
   }
 
-  function list({ query }: Call) {
+  function listRefusals({ query }: Call) {
     const storeId = query.get('storeId')
     const rows = createRefusedMoney(shop)
       .all()
@@ -157,7 +157,7 @@ export function refusalRoutes(shop: Shop): Routes {
   }
 
   return {
-    'GET /api/rejections': [['owner'], list],
-    'POST /api/rejections/:id/settled': [['owner', 'staff', ...STAFF_DEVICES], settle],
+    'GET /api/rejections': [['owner'], listRefusals],
+    'POST /api/rejections/:id/settled': [['owner', 'staff', ...STAFF_DEVICES], settleRefusal],
   }
 }

@@ -64,10 +64,10 @@ export function relayRoutes(shop: Shop, refusals: Pick<Refusals, 'has'>): Routes
   const keys = roomKeys(shop)
   const hubs = roomHubs(shop)
   const isActive = (id: string) => shop.devices.get(id)?.active === true
-  /** Other devices hold too little data to check the tills' commands. */
+  /** True if the device may be the hub: an active till. Others hold too little data to check the tills' commands. */
   const canLead = (id: string) => isActive(id) && shop.devices.get(id)?.profile === 'till'
 
-  function register({ principal, body }: Call) {
+  function registerKey({ principal, body }: Call) {
     const publicKey = trimmedText(body.publicKey)
     if (!parsePublicKey(publicKey)) refuse(400, 'RELAY_KEY_INVALID', 'This relay key is not usable')
     const { deviceId = '' } = principal
@@ -85,6 +85,7 @@ export function relayRoutes(shop: Shop, refusals: Pick<Refusals, 'has'>): Routes
     return key
   }
 
+  /** The devices, hub and key of the caller's room. The caller gets a new key if it needs one. */
   function roster({ principal }: Call) {
     const { deviceId = '', storeId = MAIN_STORE } = principal
     const { id, value } = ensureRoomKey(storeId, deviceId)
@@ -115,7 +116,7 @@ export function relayRoutes(shop: Shop, refusals: Pick<Refusals, 'has'>): Routes
     if (!decision.ok) refuse(decision.status, decision.code, decision.message)
   }
 
-  function designate(call: Call) {
+  function designateHub(call: Call) {
     const { principal, body } = call
     const hubDeviceId = trimmedText(body.hubDeviceId)
     const device = shop.devices.get(hubDeviceId)
@@ -129,7 +130,7 @@ export function relayRoutes(shop: Shop, refusals: Pick<Refusals, 'has'>): Routes
     return { ok: true, hubDeviceId: hubDeviceId || null }
   }
 
-  function sortKnown({ body }: Call) {
+  function findKnownCommands({ body }: Call) {
     const { ids } = body
     if (!Array.isArray(ids) || ids.length > MAX_IDS) return refuse(400, 'INVALID_ID', 'ids: at most 1000')
     const requestedIds = ids.filter((id): id is string => typeof id === 'string')
@@ -139,10 +140,10 @@ export function relayRoutes(shop: Shop, refusals: Pick<Refusals, 'has'>): Routes
   }
 
   return {
-    'POST /api/relay/register': [STAFF_DEVICES, register],
+    'POST /api/relay/register': [STAFF_DEVICES, registerKey],
     'GET /api/relay/roster': [STAFF_DEVICES, roster],
-    'POST /api/relay/designate': [['owner', 'device'], designate],
-    'POST /api/relay/known': [['owner', 'staff', ...STAFF_DEVICES], sortKnown],
+    'POST /api/relay/designate': [['owner', 'device'], designateHub],
+    'POST /api/relay/known': [['owner', 'staff', ...STAFF_DEVICES], findKnownCommands],
   }
 }
 

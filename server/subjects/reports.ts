@@ -33,6 +33,10 @@ export type Reports = Readonly<
 /** Shops whose figures the reader may see. Null for all. */
 export type ReadableStores = readonly string[] | null
 
+/**
+ * Returns all shops whose figures the reader may see. Refuses if they may not see `storeId`, or all shops if it is
+ * null.
+ */
 function assertReadable(shop: Shop, call: Call, storeId: string | null): ReadableStores {
   if (call.principal.kind === 'owner') return null
   const { state } = shop

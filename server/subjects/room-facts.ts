@@ -1,7 +1,7 @@
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { accessSpec } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
-import { SEND_COMMANDS } from '../../shared/tickets/table-work.ts'
+import { KITCHEN_COMMANDS } from '../../shared/tickets/table-work.ts'
 import { slipsConcerning } from '../../shared/tickets/ticket-slips.ts'
 
 /**
@@ -12,9 +12,11 @@ import { slipsConcerning } from '../../shared/tickets/ticket-slips.ts'
 const ticketIdsOf = ({ data }: ClientCommand): string[] =>
   [data.id, data.newId, data.targetId, data.ticketId, data.ids].flat().filter((id) => typeof id === 'string')
 
-/** Returns a test for commands about tables with such dishes. Never true for payments. */
-export function roomFacts(state: State, commands: readonly ClientCommand[]): (command: ClientCommand) => boolean {
-  const sentTicketIds = new Set(commands.filter(({ type }) => SEND_COMMANDS.includes(type)).flatMap(ticketIdsOf))
+/**
+ * Returns a test for commands about tables whose dishes a kitchen was already told to cook. Never true for payments.
+ */
+export function createFactTest(state: State, commands: readonly ClientCommand[]): (command: ClientCommand) => boolean {
+  const sentTicketIds = new Set(commands.filter(({ type }) => KITCHEN_COMMANDS.includes(type)).flatMap(ticketIdsOf))
   return (command) => {
     const relayed = accessSpec(command.type)?.relayed
     if (!relayed?.carried) return false

@@ -15,7 +15,8 @@ import type { ReadableStores, ReportQuery, Reports } from './reports.ts'
 type RestockingQuery = Parameters<typeof replenishProposal>[1]
 
 export function stockReports(shop: Pick<Shop, 'state'>): Reports {
-  const restocking =
+  /** Makes a report of a rule that takes numbers, since queries have only texts. */
+  const restockingReport =
     (make: (state: State, query: RestockingQuery & { pricesOf: ReadableStores }) => object) =>
     (query: ReportQuery, pricesOf: ReadableStores) => {
       const days = query.days && { days: Number(query.days) }
@@ -33,10 +34,10 @@ export function stockReports(shop: Pick<Shop, 'state'>): Reports {
   }
 
   return {
-    replenish: restocking(replenishProposal),
-    'to-order': restocking(orderSuggestions),
-    dormant: restocking(dormant),
-    demand: restocking(demandReport),
+    replenish: restockingReport(replenishProposal),
+    'to-order': restockingReport(orderSuggestions),
+    dormant: restockingReport(dormant),
+    demand: restockingReport(demandReport),
     valuation: (query) => valuationAt(shop.state, query),
     movements,
   }

@@ -12,7 +12,8 @@ import type { Shop } from '../shop.ts'
 /** Prevents several tills from charging the same table twice. */
 
 /** The table's id after merges. */
-export const currentTable = (state: State, ticketId: string): string => findOpenTicket(state, ticketId)?.id ?? ticketId
+export const currentTableId = (state: State, ticketId: string): string =>
+  findOpenTicket(state, ticketId)?.id ?? ticketId
 
 export const isBillClosed = (state: State, { ticketId, apart }: Pick<AttemptStart, 'ticketId'> & PaidOrder): boolean =>
   ticketId !== undefined && isOrderClosed(state, ticketId, apart)
@@ -21,18 +22,21 @@ export const isBillClosed = (state: State, { ticketId, apart }: Pick<AttemptStar
 export const isSettledShare = (state: State, shareId: string, { type, data }: Command): boolean =>
   type === 'sale.complete' && partsOfSale(state, data as unknown as SalePayload).some(({ id }) => id === shareId)
 
-/** Several payments may run at once if they are shares and don't exceed what is due. */
+/**
+ * Refuses to charge a table that was closed, or that another payment charges. Several may run at once if they are
+ * shares and don't exceed what is due.
+ */
 export function assertTableFree<Charge extends AttemptStart>(
   { state, now }: Shop,
   { ticketId, saleId, amount }: AttemptStart,
-  earlier: readonly Charge[],
+  otherAttempts: readonly Charge[],
   isCharged: (attempt: Charge) => boolean,
 ): void {
   if (!ticketId) return
   if (isBillClosed(state, { ticketId })) refuse(409, 'TICKET_CLOSED', 'This table was paid or closed already')
-  const table = currentTable(state, ticketId)
-  const charged = earlier.filter((row) => {
-    const isSameTable = row.ticketId !== undefined && currentTable(state, row.ticketId) === table
+  const table = currentTableId(state, ticketId)
+  const charged = otherAttempts.filter((row) => {
+    const isSameTable = row.ticketId !== undefined && currentTableId(state, row.ticketId) === table
     return row.kind === 'payment' && isSameTable && (!saleId || row.saleId !== saleId) && isCharged(row)
   })
   if (!charged.length) return

@@ -19,14 +19,14 @@ import type { ReportQuery, Reports } from './reports.ts'
 
 /** The figures come from the plugin, if it is on. They need years of receipts, which devices don't hold. */
 export function teamReports(shop: Pick<Shop, 'state'>): Reports {
-  const section = (kind: string) => (query: ReportQuery) => {
+  const sectionReport = (kind: string) => (query: ReportQuery) => {
     const context = { storeId: query.storeId ?? null, kind: 'report', filters: { ...query, kind } }
     return runHooks('report.section', shop.state, {}, context)
   }
   /** Reads the history once, in steps between other requests. */
-  async function pool(query: ReportQuery) {
+  async function poolReport(query: ReportQuery) {
     await runInSteps(readDailyAmounts(shop.state))
-    return section('service-pool')(query)
+    return sectionReport('service-pool')(query)
   }
   /** Shares come from the pool, tips from the receipts of its period. */
   function payroll({ id, storeId }: ReportQuery) {
@@ -37,8 +37,8 @@ export function teamReports(shop: Pick<Shop, 'state'>): Reports {
   }
 
   return {
-    commissions: section('commissions'),
-    'service-pool': pool,
+    commissions: sectionReport('commissions'),
+    'service-pool': poolReport,
     'pool-payroll': payroll,
   }
 }

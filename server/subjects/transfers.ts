@@ -15,7 +15,7 @@ export function transferRoutes(shop: Shop): Routes {
     return isShopManager(shop.state, staffId) && roleCan(shop.state, staffRole(shop.state, member), 'stock.review')
   }
 
-  function review(call: Call) {
+  function requestedQuantities(call: Call) {
     if (!canReview(call)) refuse(403, 'STAFF_MANAGER_REQUIRED', 'Only a manager reads what was asked for')
     const transfer = findById(shop.state.staffTransfers, call.body.id)
     if (transfer?.status !== 'requested') {
@@ -24,5 +24,5 @@ export function transferRoutes(shop: Shop): Routes {
     const { requestedLines: lines } = transfer
     return { requestedLines: lines.map(({ itemId, variantId, quantity }) => ({ itemId, variantId, quantity })) }
   }
-  return { 'POST /api/staff/transfer-review': [['owner', 'device', 'staff'], review] }
+  return { 'POST /api/staff/transfer-review': [['owner', 'device', 'staff'], requestedQuantities] }
 }

@@ -44,6 +44,7 @@ function refundNeeds(state: State, request: NeedsRequest, base: RoleBase): Appro
   return limit !== undefined && amount !== undefined && amount > limit ? [{ action: 'refund', amount, limit }] : []
 }
 
+/** The command's permissions that the role may use only with a manager's PIN. */
 function permissionNeeds(state: State, { role, type, entity }: NeedsRequest, data: PlainObject): ApprovedNeed[] {
   if (accessSpec(type)?.unasked) return []
   const pinPermissions = roleProfile(state, role)?.approvals

@@ -50,7 +50,7 @@ const APPROVED_FIELDS = ['amount', 'percent', 'discountIds', 'permissions']
 /** These approvals cover any amount, since a drawer or a ticket may change while the manager types their PIN. */
 const CHANGING_ACTIONS: readonly ApprovalAction[] = ['void', 'ticket.delete', 'cash.difference']
 
-/** True if the manager approved this action, and at least this amount. */
+/** True if the manager approved this action with these values or higher ones. Some approvals cover any amount. */
 function coversNeed(approved: unknown, need: ApprovedNeed): boolean {
   if (!isPlainObject(approved)) return approved === need.action
   if (approved.action !== need.action) return false

@@ -13,6 +13,7 @@ export function writtenEntity(entity: unknown, data: unknown): unknown {
   return entity ?? (isPlainObject(data) ? data.entity : undefined)
 }
 
+/** The main permission for a command. Its data may require others: see `commandPermissions`. */
 export function permissionOf(type: string, entity?: unknown): PermissionId | null {
   return (isEntityCommand(type) ? findCollection(String(entity))?.needs : accessSpec(type)?.needs) ?? null
 }

@@ -15,9 +15,12 @@ import type { Ticket } from '../tickets/rows.ts'
 import { canUseDrawer, isOpenShift, shiftKeeper } from './predicates.ts'
 import { staffInStore } from './write-stores.ts'
 
-/** Access rules that commands refer to. `require…` rules refuse a command unless the condition holds. */
+/**
+ * Access rules that commands refer to. Each returns the reason to refuse a command, or null. `require…` rules refuse it
+ * unless the condition holds.
+ */
 
-const requireOwnName: AccessRule = ({ data, actorId }) =>
+const requireOwnStaffId: AccessRule = ({ data, actorId }) =>
   data.staffId && data.staffId !== actorId ? 'operatorSelf' : null
 
 /** The shift that the engine uses if the command names none. */
@@ -32,7 +35,10 @@ function findDefaultShift({ state, deviceId }: SentCommand, storeId: unknown): S
 const isWithoutDrawer = ({ state }: SentCommand, shiftId: unknown) =>
   shiftId === null && (state.settings as Settings | undefined)?.requireShift === false
 
-/** Cashiers may take and return money only in their own drawer. Commands without a shift are left to the engine. */
+/**
+ * Refuses money in a drawer that the member can't use. If the command names no shift, checks the one that the engine
+ * would use. Without one, the engine decides.
+ */
 function requireOwnDrawer(command: SentCommand, { storeId, shiftId }: PlainObject) {
   const { state, actorId, deviceId } = command
   const namedShift = findById(rowsOf<Shift>(state, 'shifts'), shiftId)
@@ -48,9 +54,9 @@ function requireOwnShift({ data, state, actorId }: SentCommand) {
 
 export const MODE_RULES: Readonly<Record<Exclude<AccessMode, AccessRule>, AccessRule>> = {
   free: () => null,
-  self: requireOwnName,
-  shift: (command) => requireOwnName(command) ?? requireOwnShift(command),
-  money: (command) => requireOwnName(command) ?? requireOwnDrawer(command, command.data),
+  self: requireOwnStaffId,
+  shift: (command) => requireOwnStaffId(command) ?? requireOwnShift(command),
+  money: (command) => requireOwnStaffId(command) ?? requireOwnDrawer(command, command.data),
   reviewed: () => 'stockReview',
 }
 
@@ -61,7 +67,7 @@ export const refuseAlways: AccessRule = () => 'roleDenied'
 export const requireRefundFromOwnDrawer: AccessRule = (command) => {
   const { data, state } = command
   const storeId = receiptShop(state, data.saleId) ?? data.storeId
-  return requireOwnName(command) ?? requireOwnDrawer(command, { ...data, storeId })
+  return requireOwnStaffId(command) ?? requireOwnDrawer(command, { ...data, storeId })
 }
 
 /** Orders take money only if they have a deposit. */
@@ -69,7 +75,7 @@ export const requireDepositIntoOwnDrawer: AccessRule = (command) => {
   const { deposit, storeId } = command.data
   const checkDrawer = () =>
     isPlainObject(deposit) ? requireOwnDrawer(command, { storeId, shiftId: deposit.shiftId }) : null
-  return requireOwnName(command) ?? checkDrawer()
+  return requireOwnStaffId(command) ?? checkDrawer()
 }
 
 /** Staff may submit counts, deliveries and transfers only for the shop of their till. */
@@ -78,7 +84,10 @@ export const requireOwnShop: AccessRule = ({ data, bound }) => (bound && data.st
 /** Data of a single shop can be changed only on its own tills, or on devices without a shop. */
 export const refuseOtherShop: AccessRule = ({ data, shop }) => (shop && data.storeId !== shop ? 'otherShop' : null)
 
-/** Staff who are assigned to some shops can't write the stock of others, on any device. */
+/**
+ * Staff can write the stock only of their assigned shops, on any device. If they have another role in a shop, it must
+ * allow that, too.
+ */
 export const requireOwnShops =
   (shopsOf: ShopsOf): AccessRule =>
   ({ data, state, actorId }) => {
@@ -94,6 +103,7 @@ export const requireOwnShops =
 /** Tasks that are finished by submitting their result, and can't be ticked off. */
 const WORKFLOW_TASKS: ReadonlyArray<Task['type']> = ['inventory', 'recount', 'delivery']
 
+/** Staff may finish tasks that are assigned to them or to nobody, in the shop of their till. */
 export const requireOwnTask: AccessRule = ({ data, state, actorId, bound }) => {
   const task = findById(rowsOf<Task>(state, 'tasks'), data.id)
   if (!task) return null
@@ -120,15 +130,18 @@ export const refuseAccountTerms: AccessRule = ({ data }) =>
 /** Only managers may close an account by moving its debt to another one. */
 export const refuseCarryOver: AccessRule = ({ data }) => (isGiven(data.carryTo) ? 'roleDenied' : null)
 
-/** Cashiers may return an order's deposits, from their own drawer. Only managers may keep them for the shop. */
+/**
+ * Cashiers may return an order's deposits, from their own drawer. Only managers may keep them for the shop, or decide
+ * against the order's terms.
+ */
 export const requireDepositRefund: AccessRule = (command) => {
   const { id, outcome, override, payments, shiftId, ...data } = command.data
   if (outcome === 'keep' || override === true) return 'roleDenied'
   const storeId = data.storeId ?? findById(rowsOf<Engagement>(command.state, 'engagements'), id)?.storeId
-  return requireOwnName(command) ?? (isGiven(payments) ? requireOwnDrawer(command, { storeId, shiftId }) : null)
+  return requireOwnStaffId(command) ?? (isGiven(payments) ? requireOwnDrawer(command, { storeId, shiftId }) : null)
 }
 
-/** Sales of a closed shift are already counted: they can be refunded, but not voided. */
+/** Refuses to void a sale of a closed shift, since it is already counted. It can be refunded. */
 export const voidOfClosedShift: AccessRule = ({ data, state }) => {
   if (data.void !== true) return null
   const sale = rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)
@@ -148,8 +161,8 @@ export const refuseBillCopy: AccessRule = (command) => {
 }
 
 /**
- * The permission for typed prices, if a line has one that isn't on the stored ticket yet. `ticketKey` is the member
- * with the ticket's id.
+ * Returns a check that gives the permission for typed prices if a line has one that isn't on the stored ticket yet,
+ * else null. `ticketKey` is the member with the ticket's id.
  */
 export const typedPrice =
   (ticketKey: 'id' | 'ticketId') =>

@@ -23,12 +23,14 @@ export interface AccessRequest {
   deviceId?: string | null
 }
 
+/** Rules for managers. */
 function managerDenial({ type, entity, data, state }: SentCommand): DenialReason | null {
   const writes = isEntityCommand(type)
   if (accessSpec(type)?.only === 'owner' || (writes && !permissionOf(type, entity))) return 'ownerOnly'
   return writes && entity === 'paymentMethods' && changesPaymentQr(type, data, state) ? 'paymentQr' : null
 }
 
+/** Rules for customers that cashiers and waiters edit. */
 function customerDenial({ data, state }: SentCommand): DenialReason | null {
   if (data.points !== undefined) {
     const stored = findById(rowsOf<Customer>(state, 'customers'), data.id)?.points ?? 0
@@ -102,7 +104,7 @@ export function storeView(state: State, storeId?: string | null): State {
   return { ...state, staff }
 }
 
-/** True if a member's rights have changed since a till got their grant. */
+/** True if a member's rights have changed since a till got their grant, or if they have left. */
 export function grantStale(state: Rows, staffId: string, version?: unknown): boolean {
   const member = findById(rowsOf<State['staff'][number]>(state, 'staff'), staffId)
   if (!member || member.active === false) return true

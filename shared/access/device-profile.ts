@@ -51,6 +51,7 @@ export function isDeviceProfile(value: unknown): value is DeviceProfile {
   return DEVICE_PROFILES.includes(value as DeviceProfile)
 }
 
+/** Anything that isn't a profile counts as a till. */
 export function deviceProfileOf(value: unknown): DeviceProfile {
   return isDeviceProfile(value) ? value : DEFAULT_DEVICE_PROFILE
 }

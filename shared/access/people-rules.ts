@@ -11,7 +11,10 @@ import { isSeededRole, roleBase, rolePermissions, seededBase, staffStoreRoles } 
 import type { Role } from '../schemas/roles.ts'
 import type { FinalizeOptions } from '../state/finalize.ts'
 
-/** Owners have no other role in any shop, roles per shop need an assigned shop, and an active owner always remains. */
+/**
+ * Removes an owner's roles in single shops. Refuses a role in a shop that the member isn't assigned to, and a change
+ * that leaves no active owner.
+ */
 export function finalizeStaff(member: Staff, { existing, context, id, path }: FinalizeOptions<Staff>): Staff {
   const { storeRoles, ...rest } = member
   const normalized: Staff = roleBase(context.state, member.role) === 'owner' || !storeRoles ? rest : member
@@ -29,7 +32,8 @@ export function finalizeStaff(member: Staff, { existing, context, id, path }: Fi
   return normalized
 }
 
-function effectivePermissions(role: Role, { data, existing }: FinalizeOptions<Role>): readonly string[] {
+/** If a change names no permissions, a stored role keeps its own. A role without any gets the defaults of its base. */
+function permissionsToSave(role: Role, { data, existing }: FinalizeOptions<Role>): readonly string[] {
   if (!Array.isArray(role.permissions)) return DEFAULT_PERMISSIONS[role.base]
   if (Array.isArray(data.permissions) || !existing) return role.permissions
   return rolePermissions({ ...existing, base: role.base })
@@ -48,7 +52,7 @@ export function finalizeRole(role: Role, options: FinalizeOptions<Role>): Role {
   const name = role.name.trim()
   if (!isSeeded && !name) fail('REQUIRED_FIELD', `${path}.name`)
 
-  const rights = effectivePermissions(role, options)
+  const rights = permissionsToSave(role, options)
   const basePermissions: readonly string[] = BASE_PERMISSIONS[role.base]
   const excess = rights.filter((permission) => !basePermissions.includes(permission))
   if (excess.length) {

@@ -31,7 +31,7 @@ export function canUseDrawer(
 const qrImage = (method: { qrImage?: unknown } | undefined) =>
   typeof method?.qrImage === 'string' ? method.qrImage : ''
 
-/** A changed payment QR code redirects the shop's money. */
+/** True if a command changes or deletes a payment QR code, which could redirect the shop's money. */
 export function changesPaymentQr(type: string, data: PlainObject, state: Rows): boolean {
   const methods = rowsOf<PaymentMethod>(state, 'paymentMethods')
   if (type === 'entity.delete') return qrImage(findById(methods, data.id)) !== ''

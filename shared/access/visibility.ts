@@ -29,6 +29,7 @@ export function saleVisible(
   return shift !== undefined && isOpenShift(shift) && shiftKeeper(shift) === actorId
 }
 
+/** Members who may not see all tickets see those that they created or changed last, or all if the shop allows it. */
 export function ticketVisible(state: Rows, { role, actorId }: Viewer, ticket: Ticket): boolean {
   if (roleCan(state, role, 'tickets.viewAll')) return true
   if (!roleBase(state, role)) return false

@@ -13,7 +13,7 @@ import { LIMIT_POLICIES, type LimitPolicy } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { requireRow } from '../state/require-row.ts'
 import { accountChildren } from '../value/account.ts'
-import { accountNamed, assertOpen } from '../value/named-account.ts'
+import { assertOpen, requireAccount } from '../value/named-account.ts'
 import type { AccountKind, OpenedAccount } from './rows.ts'
 
 /** Validates the fields of accounts and their groups. */
@@ -125,7 +125,7 @@ export function assertGroup(state: State, row: GroupedAccount): void {
   const unservedMember = children.find((child) => !servesAllShops(row, child))
   if (unservedMember) failGroup(`member "${unservedMember.label}" serves a shop this account would not`)
   if (!row.parentId) return
-  const master = accountNamed(state, row.parentId, 'data.parentId')
+  const master = requireAccount(state, row.parentId, 'data.parentId')
   if (master.id === row.id || children.some((child) => child.id === master.id)) {
     fail(
       'ACCOUNT_PARENT_CYCLE',

@@ -28,6 +28,7 @@ export const openCustomerFolios = (
 export const accountToCharge = (state: State, customerId: string, storeId: string): Account | null =>
   openCustomerFolios(state, customerId, storeId)[0] ?? findAccount(state, customerAccountId(customerId))
 
+/** True if any folio is open. */
 export const hasFolios = (state: Pick<State, 'accounts'>): boolean => state.accounts?.some(isOpenFolio) ?? false
 
 /** Payment methods that charge an account. */
@@ -43,10 +44,11 @@ export interface OpenFolio {
 
 const dayOf = (instant: string) => instant.slice(0, 10)
 
+/** True if the guest leaves today, or should have left. */
 export const isLeaving = ({ to = null }: Pick<Account, 'to'>, now: string): boolean =>
   to !== null && dayOf(new Date(to).toISOString()) <= dayOf(now)
 
-/** Open folios of a shop. Guests who leave today come first. */
+/** Open folios of a shop. Guests who leave today, or should have left, come first. */
 export function openRows(state: State, storeId: string, now: string): OpenFolio[] {
   const folios = (state.accounts ?? []).filter(isOpenFolio).filter((row) => servesStore(row, storeId))
   return folios
@@ -76,8 +78,8 @@ export function matchesAccount(state: State, account: Pick<Account, 'label' | 'c
 const LETTERS = /[^a-z]+/
 const TYPED_LETTERS = 3
 
-/** Confirms that somebody knows whom they charge: at least three letters that a word of the name begins with. */
-export function knowsName(state: State, account: Pick<Account, 'label' | 'customerId'>, typed: string): boolean {
+/** True if somebody knows whom they charge: they typed at least three letters that a word of the name begins with. */
+export function isNameVerified(state: State, account: Pick<Account, 'label' | 'customerId'>, typed: string): boolean {
   const letters = fold(typed).replace(/[^a-z]/g, '')
   const words = fold(`${accountHolder(state, account)?.name ?? ''} ${account.label}`).split(LETTERS)
   return letters.length >= TYPED_LETTERS && words.some((word) => word.startsWith(letters))

@@ -9,7 +9,7 @@ import { MAIN_STORE } from '../state/shops.ts'
 import { type Account, termsOf } from '../value/account.ts'
 import { accountDuesOf, totalOwed } from '../value/dues.ts'
 import { receivableBalance } from '../value/ledger.ts'
-import { accountNamed, assertOpen, type GivenReason, parseGivenReason } from '../value/named-account.ts'
+import { assertOpen, type GivenReason, parseGivenReason, requireAccount } from '../value/named-account.ts'
 import { storeAccount } from './open.ts'
 import { accountPockets, POCKETS_TO_SETTLE, type Pockets, pocketsSettled } from './pockets.ts'
 import type { AccountMove, WriteOff } from './rows.ts'
@@ -99,8 +99,8 @@ interface BalanceTransfer extends GivenReason {
 /** `account.transfer` */
 export function transferBalance(state: State, command: Command<BalanceTransfer>): [AccountMove, AccountMove] {
   const data = allowKeys(command.data, TRANSFER_KEYS, 'data')
-  const from = accountNamed(state, data.fromAccountId, 'data.fromAccountId')
-  const to = accountNamed(state, data.toAccountId, 'data.toAccountId')
+  const from = requireAccount(state, data.fromAccountId, 'data.fromAccountId')
+  const to = requireAccount(state, data.toAccountId, 'data.toAccountId')
   if (from.id === to.id) fail('ACCOUNT_TRANSFER_SAME', 'an amount moves between two different accounts')
   assertOpen(to)
   const why = parseGivenReason(data)
@@ -116,7 +116,9 @@ export function transferBalance(state: State, command: Command<BalanceTransfer>)
   return transferPair(state, transfer, command)
 }
 
-/** Transfers the remaining debt of an account that is being closed. */
+/**
+ * Transfers the remaining debt of an account that is being closed. Returns the id of the account that takes it over.
+ */
 function carryBalance(
   state: State,
   from: Account,
@@ -127,7 +129,7 @@ function carryBalance(
   const { carryTo } = command.data
   if (!isPlainObject(carryTo)) return fail('INVALID_FIELD', 'data.carryTo must be an object')
   const target = allowKeys(carryTo, ['accountId', 'dueAt'], 'data.carryTo')
-  const to = accountNamed(state, target.accountId, 'data.carryTo.accountId')
+  const to = requireAccount(state, target.accountId, 'data.carryTo.accountId')
   if (to.id === from.id) fail('ACCOUNT_TRANSFER_SAME', 'a balance is carried to another account')
   assertOpen(to)
   const dueAt = parseDueDate(target.dueAt, 'data.carryTo.dueAt')
@@ -153,7 +155,7 @@ interface AccountClosing extends Partial<GivenReason> {
 /** `account.close` */
 export function closeAccount(state: State, command: Command<AccountClosing>): void {
   const data = allowKeys(command.data, ['id', 'carryTo', 'storeId', ...REASON_KEYS], 'data')
-  const account = accountNamed(state, data.id, 'data.id')
+  const account = requireAccount(state, data.id, 'data.id')
   if (account.status === 'closed') fail('ACCOUNT_CLOSED', `account "${account.label}" is already closed`)
   const store = requireAnyStore(state, data.storeId ?? MAIN_STORE)
   const pockets = accountPockets(state, account.id, command.at)
@@ -176,7 +178,7 @@ interface AccountReopening extends GivenReason {
 /** `account.reopen` */
 export function reopenAccount(state: State, command: Command<AccountReopening>): void {
   const data = allowKeys(command.data, ['id', ...REASON_KEYS], 'data')
-  const account = accountNamed(state, data.id, 'data.id')
+  const account = requireAccount(state, data.id, 'data.id')
   if (account.status !== 'closed') fail('INVALID_FIELD', `account "${account.label}" is open`)
   markReopened(state, account, parseGivenReason(data).reason, command)
 }
@@ -191,7 +193,7 @@ interface BalanceWriteOff extends GivenReason {
 /** `account.writeoff`: gives up a debt. Revenue doesn't change. */
 export function writeOffBalance(state: State, command: Command<BalanceWriteOff>): WriteOff {
   const data = allowKeys(command.data, ['id', 'accountId', 'amount', 'storeId', ...REASON_KEYS], 'data')
-  const account = accountNamed(state, data.accountId, 'data.accountId')
+  const account = requireAccount(state, data.accountId, 'data.accountId')
   const why = parseGivenReason(data)
   const store = requireAnyStore(state, data.storeId ?? MAIN_STORE)
   const id = assertId(data.id ?? command.id, 'data.id')

@@ -15,6 +15,7 @@ export function settlementRowRemaining(state: State, { id, amount }: Pick<Settle
 export const rowsOfPayment = (state: State, row: Settlement): Settlement[] =>
   'groupId' in row && row.groupId ? settlementPieces(state).filter(({ groupId }) => groupId === row.groupId) : [row]
 
+/** For the payment of a group, the sum of all its accounts. 0 if there is no such settlement. */
 export function settlementRemaining(state: State, id: unknown): number {
   const settlement = settlementById(state, id)
   return settlement ? sum(rowsOfPayment(state, settlement), (row) => settlementRowRemaining(state, row)) : 0

@@ -6,7 +6,7 @@ import type { Customer } from '../schemas/people.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import type { Account } from '../value/account.ts'
-import { accountNamed } from '../value/named-account.ts'
+import { requireAccount } from '../value/named-account.ts'
 import { routeRules } from '../value/routes.ts'
 import { ACCOUNT_FIELDS, type AccountFields, accountFields, assertGroup, validateMembers } from './fields.ts'
 import type { AccountRow, OpenedAccount, OpenedKind } from './rows.ts'
@@ -118,7 +118,7 @@ type AccountChange = AccountTerms & { id: string }
 /** `account.update` */
 export function updateAccount(state: State, command: Command<AccountChange>): void {
   const data = allowKeys(command.data, ['id', ...FIELD_KEYS], 'data')
-  const account = accountNamed(state, data.id, 'data.id')
+  const account = requireAccount(state, data.id, 'data.id')
   const fields = accountFields(state, data, account.kind)
   const { kind } = account
   if (kind === 'customer') {

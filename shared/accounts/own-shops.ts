@@ -10,7 +10,10 @@ import { carriedDues } from './carried-dues.ts'
 /** True for rows of the shops that a member of staff may see. */
 export type IsOwn = (row: { storeId?: string | null }) => boolean
 
-/** Includes money held for the shops' orders, wherever it was received, and refunds of their deposits. */
+/**
+ * Returns a test for rows of some shops. It accepts money held for their orders, wherever it was received, and refunds
+ * of their deposits.
+ */
 function ownValueTest(isOwn: IsOwn, state: State): (row: ValueReceipt) => boolean {
   const orders = [...(state.engagements ?? []), ...(state.engagementArchive ?? [])]
   const ownOrders = new Set(orders.filter(isOwn).map(({ id }) => id))

@@ -49,7 +49,7 @@ export function accountPockets(
 /** Pockets that must be empty before an account closes. */
 export const POCKETS_TO_SETTLE: readonly Pocket[] = ['receivable', 'deposit', 'guarantee']
 
-/** A credit (below 0) isn't settled either. */
+/** True if all these pockets are 0. A credit (below 0) isn't settled either. */
 export const pocketsSettled = (pockets: Pockets, which: readonly Pocket[] = POCKETS_TO_SETTLE): boolean =>
   which.every((pocket) => pockets[pocket] === 0)
 

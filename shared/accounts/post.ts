@@ -18,7 +18,7 @@ import { requireAnyStore } from '../state/require-row.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { type Account, limitPolicyOf, servesStore, termsOf } from '../value/account.ts'
 import { receivableBalance } from '../value/ledger.ts'
-import { accountNamed, assertOpen } from '../value/named-account.ts'
+import { assertOpen, requireAccount } from '../value/named-account.ts'
 import { addPiece, isReceiptId } from '../value/new-piece.ts'
 import type { AccountPost } from './rows.ts'
 
@@ -44,7 +44,7 @@ const POST_KEYS = [
 const parseText = (data: PlainObject, key: string, max: number) =>
   optionalText(data[key], `data.${key}`, { max }).trim()
 
-/** Finds the charge if it was already posted: each reference is recorded once. */
+/** Finds the charge if it was already posted: each reference is recorded once. Fails if its amount has changed. */
 function findEarlierPost(state: State, requested: Account, reference: string, amount: number): AccountPost | null {
   const posts = rowsWith(state.valueReceipts, 'type', 'ACCOUNT_POST') as AccountPost[]
   const earlier = posts.find((row) => row.reference === reference && row.postedTo === requested.id)
@@ -67,7 +67,7 @@ function routedAccount(state: State, requested: Account, categoryId: string | nu
   const row = rowById(state.accounts, requested.id)
   const routes = (row && 'routes' in row && row.routes) || []
   const route = categoryId === null ? undefined : routes.find((rule) => rule.categoryId === categoryId)
-  return route ? accountNamed(state, route.accountId, 'data.routes.accountId') : requested
+  return route ? requireAccount(state, route.accountId, 'data.routes.accountId') : requested
 }
 
 interface AccountCharge {
@@ -91,7 +91,7 @@ export function postAccountCharge(
   input: Received<AccountCharge> = command.data,
 ): AccountPost {
   const data = allowKeys(input, POST_KEYS, 'data')
-  const requested = accountNamed(state, data.accountId, 'data.accountId')
+  const requested = requireAccount(state, data.accountId, 'data.accountId')
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
   const reference = assertString(data.reference, 'data.reference', { min: 1, max: 120 }).trim()
   if (!reference) fail('INVALID_STRING', 'data.reference is required')

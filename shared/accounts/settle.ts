@@ -19,7 +19,7 @@ import { requireRow } from '../state/require-row.ts'
 import { type Account, accountChildren, customerAccountId, findAccount } from '../value/account.ts'
 import { accountDuesOf, byTime, type DueRow } from '../value/dues.ts'
 import { receivableBalance, settlementPieces } from '../value/ledger.ts'
-import { accountNamed } from '../value/named-account.ts'
+import { requireAccount } from '../value/named-account.ts'
 import { addPiece, isReceiptId, type MoneyTaking, pieceStore, TAKING_KEYS } from '../value/new-piece.ts'
 import { settlementRowRemaining } from './open-settlements.ts'
 import type { AccountSettlement, Allocation, CustomerSettlement } from './rows.ts'
@@ -67,13 +67,15 @@ interface Debtor {
   label: string
 }
 
+/** Fails if the account owes less than the amount. Returns its balance. */
 function assertOwed(state: State, { id, label }: Debtor, amount: number): number {
   const balance = receivableBalance(state, id)
   if (amount > balance) fail('SETTLEMENT_EXCEEDS_BALANCE', `${amount} exceeds the ${balance} due by "${label}"`)
   return balance
 }
 
-function settlementParts(
+/** Validates payments, shift and allocations, and returns the fields that they give the stored row. */
+function checkSettlement(
   state: State,
   account: Debtor,
   amount: number,
@@ -137,7 +139,7 @@ function settleCustomer(state: State, command: Command<CustomerSettlementData>):
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
   const account = { id: customerAccountId(customer.id), label: customer.name }
   const balance = assertOwed(state, account, amount)
-  const { money, trail } = settlementParts(state, account, amount, store, data, command)
+  const { money, trail } = checkSettlement(state, account, amount, store, data, command)
   const row: CustomerSettlement = {
     id,
     type: 'SETTLEMENT',
@@ -312,7 +314,7 @@ export function settleAccount(
   command: Command,
   { id, amount, data }: { id: string; amount: number; data: PlainObject },
 ): AccountSettlement {
-  const account = accountNamed(state, data.accountId, 'data.accountId')
+  const account = requireAccount(state, data.accountId, 'data.accountId')
   const store = pieceStore(state, data)
   if (accountChildren(state, account.id).length) {
     return settleGroup(state, account, id, amount, store, data, command)
@@ -325,7 +327,7 @@ export function settleAccount(
   if (reference.reference && settlements.some((row) => row.reference === reference.reference)) {
     fail('SETTLEMENT_EXISTS', `a settlement of reference "${reference.reference}" already exists`)
   }
-  const { money, trail } = settlementParts(state, account, amount, store, data, command)
+  const { money, trail } = checkSettlement(state, account, amount, store, data, command)
   return addPiece<AccountSettlement>(state, {
     id,
     type: 'SETTLEMENT',
@@ -342,7 +344,9 @@ interface AccountSettlementData extends SettlementData {
   reference?: string | null
 }
 
-/** `account.settle` */
+/**
+ * `account.settle`, for a customer or an account. If a provider's notice arrives twice, returns the first settlement.
+ */
 export function accountCommand(
   state: State,
   command: Command<CustomerSettlementData | AccountSettlementData>,

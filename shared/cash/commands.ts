@@ -17,7 +17,7 @@ const shopOfOpening: ShopsOf = (data, state) => {
     : [receiptShop(state, data.refId)]
 }
 
-/** Cash that is given back for a payment without a receipt counts as a refund. */
+/** Cash that is given back for a payment without a receipt counts as a refund. Null for other cash movements. */
 function refundedAmount(state: State, { moneyId, came, amount }: PlainObject): number | null {
   if (!moneyId && !came) return null
   return totalGivenBack(state, { amount: Number(amount), came: objectsIn(came) as unknown as MethodAmount[] })

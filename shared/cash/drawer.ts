@@ -29,10 +29,14 @@ function noSaleSource(state: State, data: PlainObject, command: Command): Openin
   return { refId: null, storeId, shiftId: shift.id }
 }
 
-/** Shares that are returned with a sale are paid out in cash. */
+/**
+ * True if a receipt puts cash into the drawer or takes it out. Shares that are returned with a sale are paid out in
+ * cash.
+ */
 export const movesCash = (receipt: ReceiptRow): boolean =>
   receipt.payments.some(({ type }) => type === 'cash') || (receipt.type === 'SALE' && Boolean(receipt.sharesBack))
 
+/** Shop and shift of the receipt or cash movement that opened the drawer. Each opens it once, and only for cash. */
 function operationSource(state: State, origin: DrawerOrigin, data: PlainObject): OpeningSource {
   if (isGiven(data.storeId) || isGiven(data.shiftId)) {
     fail('INVALID_DRAWER_OPENING', 'The shop and shift come from the operation')
@@ -69,9 +73,12 @@ function parseNoSaleReason(state: State, storeId: string, value: unknown): strin
 /** Names the receipt or cash movement that opened the drawer, or the shop if there was none. */
 type DrawerOpeningData = Pick<DrawerOpening, 'origin'> & Partial<Omit<DrawerOpening, keyof Trace>>
 
-/** The sale that opened the drawer was refused: the opening follows it, and needs no decision of its own. */
-export const isOrphanedOpening = ({ type }: Pick<Command, 'type'>, code: unknown): boolean =>
-  type === 'drawer.open' && code === 'UNKNOWN_DRAWER_SOURCE'
+/**
+ * True if a drawer opening was refused because the sale or cash movement behind it had been refused. It follows that
+ * one, and needs no decision of its own.
+ */
+export const isOrphanedOpening = ({ type }: Pick<Command, 'type'>, refusalCode: unknown): boolean =>
+  type === 'drawer.open' && refusalCode === 'UNKNOWN_DRAWER_SOURCE'
 
 /** `drawer.open`: records who opened the drawer, where, and for which operation. */
 export function drawerCommand(state: State, command: Command<DrawerOpeningData>): DrawerOpening {

@@ -45,6 +45,7 @@ function ticketMoney(
   return sum(parts, (part) => signed(part.kind === 'refund', amountOf(part) + (part.tip ?? 0)))
 }
 
+/** No receipt of the shift is older. Usually the time at which the shift was opened. */
 export const firstReceiptAt = ({ openedAt, soldFrom = openedAt }: Shift): string => soldFrom
 
 /**
@@ -80,6 +81,7 @@ export function refusedSalesCash(state: State, { id, closedAt }: Shift): number 
   return sumCash(state, came)
 }
 
+/** Cash that should be in the drawer. */
 export function shiftExpected(state: State, shift: Shift): number {
   const sales = receiptMoney(state, shift, (row) => row.type === 'cash', cashAmount)
   const parts = ticketMoney(state, shift, (part) => part.type === 'cash', cashAmount)

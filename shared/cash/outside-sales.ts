@@ -56,6 +56,7 @@ export function assertFullPayment(
   return { payments: settled.payments, tendered, change, ...(surcharge > 0 && { surcharge }) }
 }
 
+/** Checks the payments, and returns them for the caller to store, with the shift whose drawer gets the money. */
 export function takeMoney(
   state: State,
   amount: number,
@@ -86,8 +87,8 @@ function assertExitPayment(state: State, input: unknown, path: string, allowPrep
 }
 
 /**
- * Checks the payments of money that is given back: exact amounts, without change or fees. With `allowPrepaid`, some may
- * stay as the customer's credit.
+ * Checks the payments of money that is given back, and returns them for the caller to store: exact amounts, without
+ * change or fees. With `allowPrepaid`, some may stay as the customer's credit.
  */
 export function giveMoney(
   state: State,

@@ -26,7 +26,8 @@ const MAX_DENOMINATIONS = 30
 const MAX_SLIPS = 20
 
 /**
- * Sorts the counted notes and coins, largest first. Rows with a count of 0 are dropped after the check for duplicates.
+ * Validates the counted notes and coins, and sorts them, largest first. Rows with a count of 0 are dropped after the
+ * check for duplicates.
  */
 export function closeDenominations(value: unknown): DenominationCount[] {
   const path = 'data.denominations'
@@ -39,14 +40,15 @@ export function closeDenominations(value: unknown): DenominationCount[] {
     assertMoney(row.value * row.count, at)
     return row
   })
-  assertMoney(gridTotal(rows), path)
+  assertMoney(sumDenominations(rows), path)
   assertUnique(rows, path, 'value', (row) => row.value)
   return rows.filter((row) => row.count > 0).sort((a, b) => b.value - a.value)
 }
 
-export const gridTotal = (rows: readonly DenominationCount[]): number => sum(rows, (row) => row.value * row.count)
+export const sumDenominations = (rows: readonly DenominationCount[]): number =>
+  sum(rows, (row) => row.value * row.count)
 
-/** Compares the slips of the other payment methods with their expected totals. */
+/** Validates the totals on the slips of payment methods other than cash, and compares them with the expected ones. */
 export function closeCounts(state: State, shift: Shift, value: unknown): MethodCount[] {
   const path = 'data.counts'
   const rows = assertEach(value, path, { max: MAX_SLIPS }, (entry, at): MethodCount => {
@@ -66,19 +68,19 @@ export function closeCounts(state: State, shift: Shift, value: unknown): MethodC
 
 function parseActualCash(value: unknown, grid: DenominationCount[] | null): number {
   if (value === undefined || value === null) {
-    return grid ? gridTotal(grid) : fail('INVALID_MONEY', 'data.actualCash is required')
+    return grid ? sumDenominations(grid) : fail('INVALID_MONEY', 'data.actualCash is required')
   }
   const actual = assertMoney(value, 'data.actualCash')
-  if (grid && gridTotal(grid) !== actual) {
-    fail('DENOMINATIONS_MISMATCH', `the counted notes and coins make ${gridTotal(grid)}, not ${actual}`)
+  if (grid && sumDenominations(grid) !== actual) {
+    fail('DENOMINATIONS_MISMATCH', `the counted notes and coins make ${sumDenominations(grid)}, not ${actual}`)
   }
   return actual
 }
 
 /**
- * Requires a reason for large differences. Each counts alone: surplus cash doesn't make up for a short slip. If this
- * till lacks receipts of the shift, a difference may be large: if the server refused the close later, the next shift's
- * sales would be refused with it.
+ * Fails if a difference is large enough to need a reason. Each counts alone: surplus cash doesn't make up for a short
+ * slip. If this till lacks receipts of the shift, a difference may be large: if the server refused the close later, the
+ * next shift's sales would be refused with it.
  */
 export function assertSmallDifferences(
   state: State,
@@ -130,6 +132,7 @@ export function closeShift(state: State, command: Command<ShiftClosing>): Shift 
   })
 }
 
+/** Reads a command that isn't validated yet. Null if it has no count. */
 function countedCash(data: PlainObject): number | null {
   if (data.actualCash !== undefined && data.actualCash !== null) {
     return typeof data.actualCash === 'number' && Number.isFinite(data.actualCash) ? data.actualCash : null
@@ -138,7 +141,10 @@ function countedCash(data: PlainObject): number | null {
   return sum(objectsIn(data.denominations), (row) => finiteOr0(row.value) * finiteOr0(row.count))
 }
 
-/** A close needs approval if the counted cash differs by more than the shop allows. */
+/**
+ * A close needs approval if the counted cash differs by more than the shop allows, or if this till lacks receipts of
+ * the shift.
+ */
 export const differenceApproval: ApprovalRule = (state, { data }) => {
   const shift = findById(state.shifts, data.id)
   const actual = countedCash(data)

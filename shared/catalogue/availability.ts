@@ -75,6 +75,7 @@ function findOrAddRow(state: State, { storeId, itemId, variantId }: Target): Cou
   return row
 }
 
+/** Notes the latest command that changed the row. */
 function stampRow(row: AvailabilityRow, command: Command): void {
   if (!isNewer(command, row.updatedAt, row.updatedBy)) return
   row.updatedAt = command.at
@@ -106,6 +107,7 @@ function resolvePauseEnd(state: State, storeId: string, until: unknown, at: stri
   return new Date(end).toISOString()
 }
 
+/** Pauses the sale until then, or with null resumes it. An older command changes nothing. */
 function setPause(state: State, command: Command, target: Target, until: string | null): void {
   const row = findOrAddRow(state, target)
   if (isNewer(command, row.pausedAt, row.pausedBy)) {

@@ -11,14 +11,14 @@ const isOff = (row: { active?: boolean } | undefined) => row?.active === false
  */
 export function namesBlockedBy(
   { items, modifierGroups }: Pick<State, 'items' | 'modifierGroups'>,
-  next: Item,
+  editedItem: Item,
 ): string[] {
-  const stored = findById(items, next.id)
+  const stored = findById(items, editedItem.id)
   if (!stored || isOff(stored)) return []
   const isBlocked = ({ itemId, variantId }: Goods) => {
-    if (itemId !== next.id) return false
+    if (itemId !== editedItem.id) return false
     const findVariant = (item: Item) => findById(item.variants, variantId)
-    return isOff(next) || (isOff(findVariant(next)) && !isOff(findVariant(stored)))
+    return isOff(editedItem) || (isOff(findVariant(editedItem)) && !isOff(findVariant(stored)))
   }
   const products = items.filter((item) => !isOff(item) && !item.deleted && item.components?.some(isBlocked))
   const options = modifierGroups.flatMap((group) =>

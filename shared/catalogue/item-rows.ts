@@ -178,7 +178,10 @@ interface StockOptions {
   precision: number
 }
 
-/** Adjusts by the difference between the typed count and the one that the form showed: sales go on while it is open. */
+/**
+ * Plans the first stock of a new item. A stored one is adjusted by the difference between the typed count and the one
+ * that the form showed: sales go on while it is open.
+ */
 export function planStock(input: readonly VariantCells[], { isNew, activeStore, precision }: StockOptions): StockPlan {
   const plan: StockPlan = { opening: {}, adjustments: [] }
   const round = (quantity: number) => Math.round(quantity * precision) / precision

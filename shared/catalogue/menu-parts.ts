@@ -14,8 +14,8 @@ export interface MenuPartShare extends Omit<MenuPart, 'modifierIds' | 'weight'> 
 }
 
 /**
- * Splits the amounts of a line among the dishes of its set menu, by their value at the sale. A refund line has no
- * dishes: pass the line that was sold, too.
+ * Splits the amounts of a line among the dishes of its set menu, by their value at the sale. Null if it isn't a set
+ * menu. A refund line has no dishes: pass the line that was sold, too.
  */
 export function menuPartShares(
   line: SaleLine | RefundLine,

@@ -40,8 +40,8 @@ export function isSeededOrderType(id: string): boolean {
 export const orderTypeName = (type: OrderType) => type.name || type.key || type.id
 
 /**
- * Null if the sale or ticket has no order type: then no rules of order types apply. `isKept` is true for the type that
- * guests have already ordered with, which may have been switched off since.
+ * Null if the sale or ticket has no order type: then no rules of order types apply. Refuses a type that is switched off
+ * or not offered in the store, unless `isKept` returns true for it: guests have already ordered with it.
  */
 export function resolveOrderType(
   state: State,

@@ -69,7 +69,10 @@ interface PortionsLeft {
   inTickets: number
 }
 
-/** Finds the lowest count of the business day among the rows. Null if there is no limit. */
+/**
+ * The fewest portions left by the rows' counts of the business day. Null if there is no limit. With `openTickets`, what
+ * was ordered and isn't paid yet counts as gone.
+ */
 export function tightestCount(
   state: State,
   rows: readonly AvailabilityRow[],

@@ -92,7 +92,10 @@ export function listUnitPrice(
   return list.rule ? { price: percentPrice(catalogPrice, list.rule.percent, list) } : null
 }
 
-/** Uses the first list with a price for the item. Null means the catalogue price. */
+/**
+ * Uses the first list that has a price for the item, or hides it: then the sale is refused. Null means the catalogue
+ * price.
+ */
 export function resolveLinePrice(
   lists: readonly PriceList[],
   item: Item,

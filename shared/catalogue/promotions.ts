@@ -27,7 +27,10 @@ function runsOnDate({ days, startDate, endDate }: Schedule, clock: LocalClock | 
   return !(startDate && clock.date < startDate) && !(endDate && clock.date > endDate)
 }
 
-/** Hours past midnight belong to the day on which they start: Friday night ends on Saturday. */
+/**
+ * True if a promotion, price list or sale window applies at this time in this store. Hours past midnight belong to the
+ * day on which they start: Friday night ends on Saturday.
+ */
 export function promotionActive(
   record: Schedule | null | undefined,
   { at, offsetMinutes, storeId = MAIN_STORE }: { at: unknown; offsetMinutes?: number; storeId?: string },

@@ -148,7 +148,10 @@ export function refundComponents(
   })
 }
 
-/** Null if there is no limit. */
+/**
+ * The stock of an item or, if it has a recipe, the portions that its ingredients are enough for. Null if there is no
+ * limit.
+ */
 export function availablePortions(
   state: State,
   item: Item | null | undefined,

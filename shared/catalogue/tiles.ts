@@ -15,14 +15,17 @@ import { promotionActive } from './promotions.ts'
 
 export const DEFAULT_PORTION_ALERT = 2
 
+/** The store's rule for items with an ingredient that is out of stock: tills warn, refuse the item, or ignore it. */
 export function storeIngredientPolicy(state: State, storeId: string): IngredientPolicy {
   return findById(state.stores, storeId)?.ingredientOut ?? 'warn'
 }
 
+/** The store's rule for items outside their sale hours: tills grey them out, or hide them. */
 export function storeOutOfHours(state: State, storeId: string): OutOfHours {
   return findById(state.stores, storeId)?.outOfHours ?? 'grey'
 }
 
+/** The number of portions left from which the store's tills warn. */
 export function storePortionAlert(state: State, storeId: string): number {
   return findById(state.stores, storeId)?.portionAlert ?? DEFAULT_PORTION_ALERT
 }
@@ -38,7 +41,7 @@ function saleHours(state: State, item: Item | null | undefined): readonly Hours[
   return (item?.categoryId && findById(state.categories, item.categoryId)?.availability) || []
 }
 
-/** `ok` if the item is within its sale hours, or has none. */
+/** Returns the item's sale hours in `windows`. `ok` is true if it is within them, or has none. */
 export function inWindow(
   state: State,
   item: Item | null | undefined,

@@ -38,6 +38,7 @@ function keptSettings(type: ValueItemType, free: boolean, stored: ValueConfig | 
   return { ...(facial !== undefined && { facial }), ...(bearer && { bearer }) }
 }
 
+/** The form shows only the first category. Unless it was changed, all stored targets stay. */
 function parseTargets(target: string, stored: ValueConfig | undefined): Pick<ValueConfig, 'targets'> {
   const previous = stored?.targets
   if ((previous?.categoryIds[0] ?? '') === target) return previous ? { targets: previous } : {}

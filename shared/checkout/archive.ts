@@ -259,7 +259,7 @@ export function archiveCommand(state: State, command: Command): ReceiptRow {
     ...(surcharge && { surcharge }),
     redeemedPoints: moneyOr0(data.redeemedPoints, 'data.redeemedPoints'),
     loyaltyEarned: original ? 0 : moneyOr0(data.loyaltyEarned, 'data.loyaltyEarned'),
-    ...(original && { loyaltyReversed: 0, redeemedPointsRestored: 0, reason: archivedReason(data) }),
+    ...(original && { loyaltyReversed: 0, redeemedPointsRestored: 0, reason: refundReason(data) }),
     note: textOr('', data.note, 'data.note', 1000),
     diningOption: textOr(null, data.diningOption, 'data.diningOption', 60),
     shiftId: null,
@@ -278,7 +278,7 @@ export function archiveCommand(state: State, command: Command): ReceiptRow {
   return receipt
 }
 
-const archivedReason = (data: PlainObject) =>
+const refundReason = (data: PlainObject) =>
   isGiven(data.reason) ? assertString(data.reason, 'data.reason', { min: 1, max: 300 }) : 'archived refund'
 
 /**

@@ -26,7 +26,10 @@ export function knownChangeIds(state: State, saleId: string): string[] {
   return [...refunds, ...tips, ...corrections].map(({ id }) => id)
 }
 
-/** The state with only those changes of a sale that its till knew. A refund without `seen` knew all of them. */
+/**
+ * Returns a state that has this sale alone, with only those of its changes that the refunding till knew. If it knew all
+ * of them, or sends no `seen`, the state stays complete.
+ */
 export function stateAsSeen(state: State, saleId: string, seen: unknown): State {
   if (seen === undefined) return state
   const ids = new Set(assertEach(seen, 'data.seen', {}, assertId))

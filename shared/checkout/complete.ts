@@ -54,12 +54,14 @@ function priceSale(state: State, data: SalePayload, at: string): PricedBasket {
   return { ...basket, lines: basket.lines.map((line) => ({ ...line, taxClass: lineTaxClass(state, line) })) }
 }
 
-function rewardCustomer(state: State, basket: PricedBasket, at: string): void {
+/** Counts the visit, what was spent, and the points that were earned and used. */
+function addSaleToCustomer(state: State, basket: PricedBasket, at: string): void {
   const customer = findById(state.customers, basket.customerId)
   const points = basket.loyaltyEarned - basket.redeemedPoints
   if (customer) countSale(state, customer, 1, points, basket.total).lastVisitAt = at
 }
 
+/** Opens a lot for each balance, punch card and gift card that was sold. */
 function storeValueLines(state: State, sale: SaleRow): void {
   for (const line of sale.valueLines ?? []) {
     line.lotId = `${sale.id}:${line.id}`
@@ -68,7 +70,10 @@ function storeValueLines(state: State, sale: SaleRow): void {
   }
 }
 
-/** Stores a paid basket as a sale. All checks come before the first change. */
+/**
+ * Stores a paid basket as a sale. All checks come before the first change. `batch` sells many cards to an account at
+ * once, if need be without a shift.
+ */
 export function completeSale(
   state: State,
   command: Command<SalePayload>,
@@ -94,7 +99,7 @@ export function completeSale(
   runHooks('sale.validate', state, basket, { storeId: basket.storeId, command, settlement })
 
   moveSoldStock(state, id, basket, command)
-  rewardCustomer(state, basket, at)
+  addSaleToCustomer(state, basket, at)
   const sale: SaleRow = {
     id,
     type: 'SALE',

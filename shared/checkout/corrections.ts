@@ -29,8 +29,10 @@ export function paymentKey(rows: ReadonlyArray<Pick<PaymentRow, 'methodId' | 'am
   return JSON.stringify(rows.map(({ methodId, amount }) => [methodId, amount]).sort())
 }
 
-/** Finds a sale whose payments can be corrected, since it hasn't been changed or settled yet. */
-function correctableSale(state: State, value: unknown): SaleRow {
+/**
+ * Returns a sale whose payments can be corrected. Refuses others, such as refunded ones and those whose debt was paid.
+ */
+function requireCorrectableSale(state: State, value: unknown): SaleRow {
   const refuse = (detail: string) => fail('REPAY_NOT_ALLOWED', detail)
   const sale = requireReceipt(state, value)
   if (sale.archived) return refuse('an archived receipt keeps its payments')
@@ -52,7 +54,7 @@ function correctableSale(state: State, value: unknown): SaleRow {
 }
 
 export const isCorrectable = (state: State, saleId: string): boolean =>
-  nullIfRefused(() => correctableSale(state, saleId)) !== null
+  nullIfRefused(() => requireCorrectableSale(state, saleId)) !== null
 
 /** Payments can't be corrected after their drawer was counted, or their day is over. */
 function assertStillOpen(state: State, sale: SaleRow, at: string): void {
@@ -96,7 +98,7 @@ export function repaySale(state: State, command: Command<PaymentChange>): Paymen
   const data = allowKeys(command.data, REPAY_KEYS, 'data')
   const id = data.id == null ? command.id : assertId(data.id, 'data.id')
   if (rowById(state.paymentCorrections, id)) fail('CORRECTION_EXISTS', `data.id: correction "${id}" already exists`)
-  const sale = correctableSale(state, data.saleId)
+  const sale = requireCorrectableSale(state, data.saleId)
   assertStillOpen(state, sale, command.at)
   const reason = assertString(data.reason, 'data.reason', { min: 1, max: MAX_REASON_LENGTH }).trim()
   if (!reason) fail('INVALID_STRING', 'data.reason is required')

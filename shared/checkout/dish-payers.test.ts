@@ -21,8 +21,8 @@ const dish = (lineId: number, quantity = 1) => ({ lineId, quantity })
 const saleOf = (state: State) => effectiveSale(state, state.sales[0] as SaleRow)
 
 /** Refunds some dishes. `ways` has the amounts by method. */
-function refundedMethods(state: State, goods: ReturnType<typeof dish>[], by = AS_PAID) {
-  const { payments, rows } = planRefund(state, saleOf(state), { lines: goods, by, at: NOON })
+function refundedMethods(state: State, goods: ReturnType<typeof dish>[], way = AS_PAID) {
+  const { payments, rows } = planRefund(state, saleOf(state), { lines: goods, way, at: NOON })
   const after = run(state, command('sale.refund', { saleId: 's', lines: goods, payments, reason: 'Cold' }))
   return { after, ways: Object.fromEntries(rows.map((paid) => [paid.methodId, paid.amount])) }
 }
@@ -63,7 +63,7 @@ test('a room can be chosen alone for as much as it was charged, and no more', ()
   const state = divided()
   expect(refundedMethods(state, [dish(3)], 'account').ways).toEqual({ account: 45_000 })
   const isOpen = (goods: ReturnType<typeof dish>[]) =>
-    canRefundBy(state, saleOf(state), { lines: goods, by: 'account', at: NOON }, false)
+    canRefundBy(state, saleOf(state), { lines: goods, way: 'account', at: NOON }, false)
   expect([isOpen([dish(3)]), isOpen([dish(1), dish(3)])]).toEqual([true, false])
 })
 

@@ -6,15 +6,16 @@ import type { EffectiveSale, RefundLine } from '../receipts/rows.ts'
 type Dish = Pick<RefundLine, 'lineId' | 'total'>
 
 /**
- * Returns how much of these dishes each payment paid, at most what is left of it. All are 0 if no payment names dishes.
+ * Returns how much of these dishes each payment paid, at most what can be refunded of it. All are 0 if no payment names
+ * dishes.
  */
-export function paidForDishes(sale: EffectiveSale, dishes: readonly Dish[], rooms: readonly number[]): number[] {
+export function paidForDishes(sale: EffectiveSale, dishes: readonly Dish[], refundable: readonly number[]): number[] {
   const shares = sale.payments.map((row) => row.part?.lineShares ?? [])
-  const paid = rooms.map(() => 0)
+  const paid = refundable.map(() => 0)
   if (shares.every((lineShares) => !lineShares.length)) return paid
-  const roomOf = (index: number) => Math.max(0, (rooms[index] ?? 0) - (paid[index] ?? 0))
+  const refundableLeft = (index: number) => Math.max(0, (refundable[index] ?? 0) - (paid[index] ?? 0))
   // Payments without dishes paid for all that the others didn't name.
-  const unnamedShares = rooms.map((_room, index) => (shares[index]?.length ? 0 : roomOf(index)))
+  const unnamedShares = refundable.map((_room, index) => (shares[index]?.length ? 0 : refundableLeft(index)))
   for (const { lineId, total } of dishes) {
     const quantities = shares.map((lineShares) =>
       sum(lineShares, (share) => (share.lineId === lineId ? share.quantity : 0)),
@@ -26,7 +27,8 @@ export function paidForDishes(sale: EffectiveSale, dishes: readonly Dish[], room
     )
     if (!sum(weights)) continue
     const amounts = allocate(total, weights)
-    for (const index of rooms.keys()) paid[index] = (paid[index] ?? 0) + Math.min(amounts[index] ?? 0, roomOf(index))
+    for (const index of refundable.keys())
+      paid[index] = (paid[index] ?? 0) + Math.min(amounts[index] ?? 0, refundableLeft(index))
   }
   return paid
 }

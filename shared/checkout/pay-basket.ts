@@ -33,7 +33,10 @@ function assertPartsFit(state: State, data: SalePayload, basket: PricedBasket, h
   }
 }
 
-/** Removes payments that were booked as shares of the ticket in the meantime, so that their money counts once. */
+/**
+ * Removes payments that were booked as shares of the ticket in the meantime, so that their money counts once. The sale
+ * then expects these shares.
+ */
 function withoutShares(data: SalePayload, shares: readonly TicketPart[]): SalePayload {
   const { payments, expectedPaid } = data
   const isShare = (row: unknown) => isPlainObject(row) && shares.some(({ id }) => id === row.attemptId)
@@ -59,7 +62,10 @@ function settleDue(state: State, data: SalePayload, basket: PricedBasket, due: n
   return rest
 }
 
-/** Charges the accounts, deposits and prepaid value that the payments name. */
+/**
+ * Checks the payments by the rules of the order type, splits them by the routes of their accounts, and charges the
+ * accounts, deposits and prepaid value that they name.
+ */
 function imputeRows(state: State, command: Command, basket: PricedBasket, settled: PaymentRow[]): PaymentRow[] {
   if (settled.some((row) => row.type === 'account' && !row.accountId) && !basket.customerId) {
     fail('ACCOUNT_CUSTOMER_REQUIRED', 'An account payment needs a customer attached to the sale')

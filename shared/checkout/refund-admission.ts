@@ -18,8 +18,8 @@ function paymentsAsPaid(state: State, data: unknown): PaymentRow[] {
 }
 
 /**
- * Checks a new command before it is queued or applied. The engine itself still accepts refunds to QRIS, so that older
- * commands can be replayed.
+ * Checks a new command before it is queued or applied: it names cards by their fingerprint, and a refund without
+ * payments doesn't return by QRIS. The engine itself still accepts both, so that older commands can be replayed.
  */
 export function assertRefundAdmissible(state: State, command: Command): void {
   assertCardAdmissible(state, command)

@@ -71,8 +71,8 @@ function returnedComponents(earlier: ReadonlyArray<readonly FrozenComponent[] | 
 }
 
 /**
- * Refunds a quantity of one sold line. Each figure is the share of everything refunded so far, less earlier refunds, so
- * that all refunds of a line add up exactly to what was sold.
+ * Computes the refund for a quantity of one sold line. Each figure is the share of everything refunded so far, less
+ * earlier refunds, so that all refunds of a line add up exactly to what was sold.
  */
 function refundLine(sold: SaleLine, quantity: number, earlier: readonly RefundLine[]): Omit<RefundLine, 'id'> {
   const cumulative = roundQuantity(refundedQuantity(earlier) + quantity)

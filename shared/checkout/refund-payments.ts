@@ -31,7 +31,7 @@ const MAX_CODE_LENGTH = 200
 
 const totalAmount = (rows: readonly PaymentRow[]) => sum(rows, (row) => row.amount)
 
-function returnedRows(state: State, sale: EffectiveSale): PaymentRow[] {
+function earlierRefundRows(state: State, sale: EffectiveSale): PaymentRow[] {
   return refundedSoFar(state, sale.id).flatMap((refund) => refund.payments)
 }
 
@@ -82,14 +82,16 @@ function parsePayment(state: State, value: unknown, path: string): PaymentRow {
 }
 
 /**
- * Refunds to an account at most what was charged to it. A till that knew of other refunds may be off by Rp 1 per
- * payment: that difference moves to the other payments.
+ * Makes sure that accounts get back at most what was charged to them. A till that knew of other refunds may be off by
+ * Rp 1 per payment: that difference moves to the other payments.
  */
 function limitAccountRefund(state: State, sale: EffectiveSale, rows: readonly PaymentRow[], isExact: boolean): void {
   const onAccount = (list: readonly PaymentRow[]) => totalAmount(list.filter((row) => row.type === 'account'))
   const refunded = onAccount(rows)
   if (refunded === 0 || refundAccountRows(state, sale, rows)) return
-  const charged = sale.customerId ? Math.max(0, onAccount(sale.payments) - onAccount(returnedRows(state, sale))) : 0
+  const charged = sale.customerId
+    ? Math.max(0, onAccount(sale.payments) - onAccount(earlierRefundRows(state, sale)))
+    : 0
   const excess = refunded - charged
   if (excess <= 0) return
   const account = rows.find((row) => row.type === 'account' && row.amount > excess)
@@ -150,8 +152,8 @@ export function refundPayments(
 }
 
 /**
- * Prepaid value is refunded in money, since only money can buy it. A batch of cards was charged to an account, and
- * returns there.
+ * Writes on the payments how much of them is for returned prepaid value. It is refunded in money, since only money can
+ * buy it. A batch of cards was charged to an account, and returns there.
  */
 export function assignReturnedValue(sale: EffectiveSale, rows: readonly PaymentRow[], valueTotal: number): void {
   if (valueTotal === 0) return
@@ -165,9 +167,12 @@ export function assignReturnedValue(sale: EffectiveSale, rows: readonly PaymentR
   spreadValue(money, valueTotal)
 }
 
-/** Refunds surcharges in proportion, by the methods that the sale was paid with. Other methods return none. */
+/**
+ * Writes on the payments the surcharge that returns with them, in proportion, and returns the total. Methods that the
+ * sale wasn't paid with return none.
+ */
 export function refundSurcharges(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): number {
-  const returned = returnedRows(state, sale)
+  const returned = earlierRefundRows(state, sale)
   let total = 0
   for (const methodId of new Set(rows.map((row) => row.methodId))) {
     const ofMethod = (list: readonly PaymentRow[]) => list.filter((row) => row.methodId === methodId)
@@ -234,7 +239,7 @@ function placeRounding(rows: readonly PaymentRow[], rounding: number): void {
 export function refundRoundings(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): number {
   const money = rows.filter((row) => !isCredit(row))
   if (!money.length) return 0
-  const earlier = returnedRows(state, sale)
+  const earlier = earlierRefundRows(state, sale)
   const due = totalAmount(rows)
   const limit = leftToReturn(sale, earlier, rows)
   const isLast = totalAmount(earlier) + due === totalAmount(sale.payments)

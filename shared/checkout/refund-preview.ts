@@ -35,6 +35,7 @@ function paymentsAsPaid(
   return rows?.some((row) => isQris(state, row)) ? null : rows
 }
 
+/** The lines and sums of a refund, before it is made. */
 export function refundPreview(state: State, value: unknown): RefundPreview {
   const data = assertPlainObject(value, 'data')
   const sale = refundableSale(state, data.saleId)

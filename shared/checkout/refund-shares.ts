@@ -52,17 +52,21 @@ const minOfEach = (amounts: readonly number[], limits: readonly number[]) =>
 
 export type ReturnedLine = Pick<RefundLine, 'lineId' | 'quantity' | 'categoryId' | 'total'>
 
-/** If an account passes some categories on to others, each line is refunded to the account that paid for it. */
-function followRoutes(
+/**
+ * Moves shares between accounts that pass some categories on to others, so that each line is refunded to the account
+ * that paid for it.
+ */
+function reassignByRoutes(
   sale: EffectiveSale,
   shares: number[],
   remaining: readonly number[],
   lines: readonly ReturnedLine[],
 ) {
   const { payments } = sale
-  for (const from of new Set(payments.map((row) => row.routedFrom))) {
-    if (from === undefined) continue
-    const isCharged = (row: PaymentRow) => row.type === 'account' && (row.routedFrom ?? rowAccount(sale, row)) === from
+  for (const routingAccountId of new Set(payments.map((row) => row.routedFrom))) {
+    if (routingAccountId === undefined) continue
+    const isCharged = (row: PaymentRow) =>
+      row.type === 'account' && (row.routedFrom ?? rowAccount(sale, row)) === routingAccountId
     const places = [...payments.keys()].filter((index) => isCharged(payments[index] as PaymentRow))
     const routedCategories = new Set(places.flatMap((index) => payments[index]?.routeCategoryIds ?? []))
     const weights = places.map((index) => {
@@ -142,7 +146,7 @@ function spreadRefund(
   )
   const fromOthers = spreadUpTo(rest - sum(byDishes) - sum(fromWrittenOff), subtractEach(open, fromWrittenOff))
   const shares = byDishes.map((share, index) => share + (fromWrittenOff[index] ?? 0) + (fromOthers[index] ?? 0))
-  followRoutes(sale, shares, goods, lines)
+  reassignByRoutes(sale, shares, goods, lines)
   const amounts = shares.map((share, index) => share + (byCards[index] ?? 0) + (value[index] ?? 0))
   // Earlier refunds may have used money of one kind for another.
   const missing = spreadDue(due - sum(amounts), subtractEach(remaining, amounts))

@@ -16,14 +16,14 @@ const INGREDIENT = 'refund_component'
 
 type Refund = Pick<RefundRow, 'id' | 'originalSaleId' | 'storeId' | 'lines'>
 
-function isStillStocked(state: State, { itemId, variantId }: FrozenComponent): boolean {
+function isStillInCatalogue(state: State, { itemId, variantId }: FrozenComponent): boolean {
   const item = findById(state.items, itemId)
   return item !== undefined && (variantId === null || findById(item.variants, variantId) !== undefined)
 }
 
 type Goods = Pick<StockChange, 'itemId' | 'variantId'>
 
-function goodsChange(state: State, { itemId, variantId }: RefundLine, storeId: string): Goods | null {
+function findReturnableGoods(state: State, { itemId, variantId }: RefundLine, storeId: string): Goods | null {
   const item = findById(state.items, itemId)
   if (!item || item.trackStock === false) return null
   // Goods that were sold before their item had variants return only to stores that don't count them by variant.
@@ -36,14 +36,14 @@ function lineChanges(state: State, line: RefundLine, { id, originalSaleId, store
   const reason = `refund ${id} of sale ${originalSaleId}`
   const returnComponents = (components: readonly FrozenComponent[] = []) =>
     componentStockChanges(components, storeId, 1, INGREDIENT, reason)
-  const options = returnComponents(line.optionComponents?.filter((component) => isStillStocked(state, component)))
+  const options = returnComponents(line.optionComponents?.filter((component) => isStillInCatalogue(state, component)))
   if (line.stockComponents?.length) return [...options, ...returnComponents(line.stockComponents)]
-  const goods = goodsChange(state, line, storeId)
+  const goods = findReturnableGoods(state, line, storeId)
   const delta = line.baseQuantity ?? line.quantity
   return goods ? [...options, { ...goods, storeId, delta, type: 'refund', reason }] : options
 }
 
-function costPerBaseUnit(line: RefundLine): RefundedCost {
+function lineInBaseUnits(line: RefundLine): RefundedCost {
   const { unitFactor, baseQuantity, optionComponents } = line
   if (unitFactor === undefined || baseQuantity === undefined) return line
   return {
@@ -68,7 +68,7 @@ function atSaleCost(state: State, changes: readonly StockChange[], saleId: strin
   })
 }
 
-/** Goods without a variant can't return to an item that is counted by variant. */
+/** False if the store counts the item by variant, and the variant is missing or was deleted. */
 function hasSlot(state: State, { itemId, storeId, variantId }: StockChange): boolean {
   const item = findById(state.items, itemId)
   return !item || pooledAt(item, storeId) || findById(item.variants, variantId) !== undefined
@@ -79,7 +79,7 @@ export function restock(state: State, refund: Refund, command: Command): void {
   const { id, storeId } = refund
   const lines = refund.lines.filter((line) => line.restocked !== false)
   const changes = lines.flatMap((line) => {
-    const priced = costRefundChanges(state, lineChanges(state, line, refund), costPerBaseUnit(line))
+    const priced = costRefundChanges(state, lineChanges(state, line, refund), lineInBaseUnits(line))
     const valued = atSaleCost(state, priced, refund.originalSaleId)
     return runHooks('stock.lineEffect', state, valued, { storeId, line, kind: 'refund', command })
   })

@@ -46,13 +46,16 @@ export const REFUND_KEYS = [
   'seen',
 ] as const
 
-/** A void undoes the sale completely, so nothing may have been refunded yet. */
+/** A void undoes the sale completely, so nothing may have been refunded yet. Archived receipts can't be voided. */
 function assertUntouched(sale: EffectiveSale, refunds: readonly RefundRow[]): void {
   if (sale.archived) fail('VOID_NOT_ALLOWED', 'an archived receipt cannot be voided')
   if (refunds.length) fail('VOID_NOT_ALLOWED', 'this sale was already refunded in part; refund the rest instead')
 }
 
-/** Only a whole sale can be voided, and only while the drawer that took its money is open. */
+/**
+ * Only a whole sale can be voided, with none of its prepaid value spent, and only while the drawer that took its money
+ * is open.
+ */
 function assertVoidable(state: State, sale: EffectiveSale, { lines, valueLines }: RefundedLines, at: string): void {
   const isWhole = (quantity: number, lineId: number) =>
     lines.some((line) => line.lineId === lineId && line.quantity === quantity)
@@ -91,7 +94,7 @@ function sharesOfSale(sale: EffectiveSale, refunds: readonly RefundRow[], curren
 }
 
 /** Takes back earned points and spending, and returns the points that paid for the sale. */
-function settleCustomer(
+function reverseLoyalty(
   state: State,
   sale: EffectiveSale,
   total: number,
@@ -172,9 +175,9 @@ function returnMoney(
   returnPrepaid(state, sale, payments, id, command.at, lines)
   const refund = { original: sale, lines, total, payments }
   runHooks('refund.validate', state, refund, { storeId: sale.storeId, command, voided })
-  const stateThen = stateAsSeen(state, sale.id, seen)
-  const saleThen = refundableSale(stateThen, sale.id)
-  const { rounding = 0, ...extras } = addExtras(stateThen, saleThen, payments, command.data, { voided, full })
+  const knownState = stateAsSeen(state, sale.id, seen)
+  const knownSale = refundableSale(knownState, sale.id)
+  const { rounding = 0, ...extras } = addExtras(knownState, knownSale, payments, command.data, { voided, full })
   const totalRounding = rounding + bookDifferenceAsRounding(payments, due)
   return { payments, ...(totalRounding && { rounding: totalRounding }), ...extras }
 }
@@ -216,7 +219,7 @@ export function refundSale(state: State, command: Command<Refunding>): RefundRow
   restock(state, { id, originalSaleId: sale.id, storeId, lines }, command)
   const figures = refundFigures(sale, lines)
   const share = sharesOfSale(sale, refunds, { total, subtotal: figures.subtotal })
-  const points = settleCustomer(state, sale, total, share)
+  const points = reverseLoyalty(state, sale, total, share)
   const refund: RefundRow = {
     id,
     type: 'REFUND',

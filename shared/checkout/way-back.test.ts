@@ -57,13 +57,13 @@ const writeOff = (amount: number, accountId = 'villa') =>
 const saleOf = (state: State, id = 's') => effectiveSale(state, state.sales.find((row) => row.id === id) as SaleRow)
 
 /** Refunds as planned, and checks that the engine books the same payments. */
-function refundAsPlanned(state: State, quantity: number | null, by = AS_PAID, id = 's') {
+function refundAsPlanned(state: State, quantity: number | null, way = AS_PAID, id = 's') {
   const sale = saleOf(state, id)
   const voided = quantity === null
   const lines = voided
     ? [...sale.lines, ...(sale.valueLines ?? [])].map((line) => ({ lineId: line.id, quantity: line.quantity }))
     : [{ lineId: 1, quantity }]
-  const plan = planRefund(state, sale, { lines, by, at: NOON, voided })
+  const plan = planRefund(state, sale, { lines, way, at: NOON, voided })
   const data = { saleId: id, lines, payments: plan.payments, reason: 'Wrong', ...(voided && { void: true }) }
   const after = run(state, command('sale.refund', data))
   const ways = (rows: typeof plan.rows) => rows.map((row) => [row.methodId, amountWithExtras(row)])

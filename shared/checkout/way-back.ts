@@ -52,7 +52,8 @@ function staysOnAccount({ batch, orderType, payments }: EffectiveSale): boolean 
   return Boolean(batch) || (orderType?.kind === 'platform' && !isOfRoom)
 }
 
-export const cannotReturn = (state: State, row: PaymentRow): boolean =>
+/** True for payments by QRIS or by a provider, whose money returns by another method. */
+export const needsOtherRefundMethod = (state: State, row: PaymentRow): boolean =>
   isQris(state, row) || paymentProvider(findById(state.paymentMethods, row.methodId) ?? {}) !== 'manual'
 
 type Goods = ReadonlyArray<Pick<ReturnedLine, 'lineId' | 'quantity'>>
@@ -100,7 +101,8 @@ function withPayout(
   let money = 0
   const open = rows.flatMap((row, index): PaymentRow[] => {
     const debt = debts[index] ?? 0
-    const isWhole = cannotReturn(state, row) || (row.type === 'deposit' && !debt && isForClosedOrder(state, row))
+    const isWhole =
+      needsOtherRefundMethod(state, row) || (row.type === 'deposit' && !debt && isForClosedOrder(state, row))
     const part = isWhole ? row.amount : debt
     money += part
     return row.amount > part ? [{ ...row, amount: row.amount - part }] : []
@@ -147,43 +149,47 @@ function withoutOddCoins(state: State, sale: EffectiveSale, rows: PaymentRow[], 
   return rows.filter(({ amount }) => amount > 0)
 }
 
+/** The payments to send for a refund. Undefined if nothing is due. `way` is that of a `RefundRequest`. */
 function refundInputs(
   state: State,
   sale: EffectiveSale,
   { lines, total, valueTotal = 0 }: RefundPreview,
-  by: string,
+  way: string,
   at: string,
 ): RefundPaymentInput[] | undefined {
   const due = total + valueTotal
   if (due === 0) return undefined
   // Accounts, deposits and balances get back at most what they paid, and one method may have charged several of them.
-  const isOwn = sale.payments.some((row) => row.methodId === by && isCredit(row))
-  if (by === AS_PAID || isOwn) {
-    const only = isOwn ? by : undefined
+  const isOwn = sale.payments.some((row) => row.methodId === way && isCredit(row))
+  if (way === AS_PAID || isOwn) {
+    const only = isOwn ? way : undefined
     const rows = withPayout(state, sale, impliedRefundPayments(state, sale, due, lines, valueTotal, only), lines, at)
     // Prepaid value is refunded exactly, and only in money.
-    if (by === AS_PAID) return (valueTotal ? rows : withoutOddCoins(state, sale, rows, at)).map(refundInput)
-    if (rows.every((row) => row.methodId === by)) return rows.map(refundInput)
-    return fail('REFUND_PAYMENT_MISMATCH', `not all of ${due} goes back by "${by}"`)
+    if (way === AS_PAID) return (valueTotal ? rows : withoutOddCoins(state, sale, rows, at)).map(refundInput)
+    if (rows.every((row) => row.methodId === way)) return rows.map(refundInput)
+    return fail('REFUND_PAYMENT_MISMATCH', `not all of ${due} goes back by "${way}"`)
   }
   if (sum(writtenOffDebts(state, sale)) > 0) {
     fail('REFUND_PAYMENT_MISMATCH', `some of "${sale.id}" was written off: nobody had paid all of ${due}`)
   }
-  return [{ methodId: by === STORE_CREDIT ? PREPAID_METHOD_ID : by, amount: due }]
+  return [{ methodId: way === STORE_CREDIT ? PREPAID_METHOD_ID : way, amount: due }]
 }
 
 interface RefundRequest {
   lines: ReadonlyArray<{ lineId: number; quantity: number }>
   /** A method id, `AS_PAID` or `STORE_CREDIT`. */
-  by: string
+  way: string
   at: string
   voided?: boolean
 }
 
-/** Fails if the engine would refuse the refund. */
-export function planRefund(state: State, sale: EffectiveSale, { lines, by, at, voided = false }: RefundRequest) {
+/**
+ * Computes a refund and its payments as the engine will. Fails if they don't fit the sale. Whether its deposits and
+ * balances accept them is checked by `canRefundBy`.
+ */
+export function planRefund(state: State, sale: EffectiveSale, { lines, way, at, voided = false }: RefundRequest) {
   const preview = refundPreview(state, { saleId: sale.id, lines, at })
-  const payments = refundInputs(state, sale, preview, by, at)
+  const payments = refundInputs(state, sale, preview, way, at)
   const rows = refundMoney(state, sale, payments, preview, voided)
   return {
     preview,
@@ -211,7 +217,7 @@ export function canRefundBy(state: State, sale: EffectiveSale, request: RefundRe
   const isAccepted = nullIfRefused(() => {
     const rows = planRefund(state, sale, request).rows.map((row) => ({ ...row }))
     returnDeposits(state, sale, rows)
-    const isNewCard = request.by === STORE_CREDIT && hasCards && !sale.customerId
+    const isNewCard = request.way === STORE_CREDIT && hasCards && !sale.customerId
     if (!isNewCard) returnPrepaid(state, sale, rows, sale.id, request.at, request.lines)
     return true
   })

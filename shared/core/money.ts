@@ -32,7 +32,10 @@ export function includedTax(amount: number, rate: number): number {
   return amount - roundMoney(amount / (1 + rate / 100))
 }
 
-/** Splits a total over weights without losing a unit: the remainder goes to the last weight above 0. */
+/**
+ * Splits a total over weights without losing a unit: the remainder goes to the last weight above 0. If there is none,
+ * the last one gets all.
+ */
 export function allocate(total: number, weights: readonly number[]): number[] {
   const shares = weights.map(() => 0)
   if (!weights.length || total === 0) return shares
@@ -56,7 +59,7 @@ export function prorate(amount: number, cumulative: number, full: number): numbe
   return roundMoney((amount * cumulative) / full)
 }
 
-/** Like `allocate`, but no share exceeds its weight while others have room. */
+/** Like `allocate`, but no share exceeds its weight. What exceeds all weights together is left out. */
 export function allocateWithin(total: number, weights: readonly number[]): number[] {
   const shares = allocate(total, weights)
   let excess = 0

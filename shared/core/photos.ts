@@ -7,10 +7,10 @@ const MIN_PHOTO_LENGTH = 40
 const QUOTED_LENGTH = 80
 const ENCODED_IMAGE = /^data:image\/(?:jpeg|png|webp);base64,[A-Za-z0-9+/]+={0,2}$/
 
-/** Photos of a cash movement. */
+/** Checks the photos of a cash movement, and returns them: at most `MAX_PHOTOS`. */
 export const cashPhotos = (value: unknown, path = 'data.photos'): string[] => proofPhotos(value, path, MAX_PHOTOS)
 
-/** Checks the photos of a command: images taken on the device, never links. */
+/** Checks the photos of a command, and returns them: images taken on the device, never links. */
 export function proofPhotos(
   value: unknown,
   path: string,

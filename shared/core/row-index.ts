@@ -161,11 +161,11 @@ export function rowsWith<T extends object>(
 /** Last answer by list: a report asks the same for each item. */
 const lastPlacesSince = new WeakMap<PastRows, { asked: string; places: ReadonlySet<number> }>()
 
-function placesSince(past: PastRows, time: string, day: string): ReadonlySet<number> {
-  const query = `${time} ${day}`
-  const last = lastPlacesSince.get(past)
-  if (last?.asked === query) return last.places
-  const places = new Set(past.between(time, day, '~'))
+function placesSince(past: PastRows, timeMember: string, day: string): ReadonlySet<number> {
+  const query = `${timeMember} ${day}`
+  const previous = lastPlacesSince.get(past)
+  if (previous?.asked === query) return previous.places
+  const places = new Set(past.between(timeMember, day, '~'))
   lastPlacesSince.set(past, { asked: query, places })
   return places
 }
@@ -175,16 +175,16 @@ export function rowsWithSince<T extends object>(
   rows: readonly T[] | undefined,
   member: MemberOf<T>,
   value: string,
-  [time, from]: readonly [member: MemberOf<T>, from: string],
+  [timeMember, from]: readonly [member: MemberOf<T>, from: string],
 ): T[] {
-  const isWanted = (row: T) => row[member as keyof T] === value && String(row[time as keyof T]) >= from
+  const isWanted = (row: T) => row[member as keyof T] === value && String(row[timeMember as keyof T]) >= from
   const parts = rows && longListParts(rows)
   if (!parts) return rowsWith(rows, member, value).filter(isWanted)
   const { past, recent } = parts
-  const recentEnough = placesSince(past, time, from.slice(0, 10))
+  const recentEnough = placesSince(past, timeMember, from.slice(0, 10))
   const older = recentEnough.size ? past.find(member, value).filter((place) => recentEnough.has(place)) : []
   const matches = older.map((place) => past.at(place) as T).filter(isWanted)
-  return matches.concat(rowsWithSince(recent as T[], member, value, [time, from]))
+  return matches.concat(rowsWithSince(recent as T[], member, value, [timeMember, from]))
 }
 
 /** Rows with a value, newest first, for callers that stop after a few. */
@@ -203,23 +203,23 @@ export function* newestWith<T extends object>(
 /** First accepted row that refers to this id. */
 export function firstNaming<T extends object>(
   rows: readonly T[] | undefined,
-  names: Names<T>,
-  value: string,
+  idsOf: Names<T>,
+  id: string,
   accepts: (row: T) => boolean = () => true,
 ): T | undefined {
   if (!rows) return undefined
-  for (const place of placesOf(rows, names, value)) {
+  for (const place of placesOf(rows, idsOf, id)) {
     const row = rows[place]
-    if (row && names(row).includes(value) && accepts(row)) return row
+    if (row && idsOf(row).includes(id) && accepts(row)) return row
   }
   return undefined
 }
 
 /** Rows that refer to this id, in list order. */
-export function rowsNaming<T extends object>(rows: readonly T[] | undefined, names: Names<T>, value: string): T[] {
+export function rowsNaming<T extends object>(rows: readonly T[] | undefined, idsOf: Names<T>, id: string): T[] {
   if (!rows) return []
-  const candidates = placesOf(rows, names, value).map((place) => rows[place])
-  return candidates.filter((row): row is T => row !== undefined && names(row).includes(value))
+  const candidates = placesOf(rows, idsOf, id).map((place) => rows[place])
+  return candidates.filter((row): row is T => row !== undefined && idsOf(row).includes(id))
 }
 
 const placeOf = (rows: ReadonlyArray<{ id: string }>, id: string): number | undefined =>

@@ -5,6 +5,7 @@ const STEP_MS = 8
  * Splits long work into steps of `STEP_MS`. Between them, the browser handles input and the server answers requests.
  */
 export function createSteps(now: () => number, yieldTurn: () => Promise<void>) {
+  /** Returns a function to call between parts of long work. It returns a pause to wait for if a step is over. */
   function startSteps(): () => Promise<void> | undefined {
     let stepStart = now()
     return () => {

@@ -32,7 +32,7 @@ const [FIRST_DAY, LAST_DAY] = [Date.parse('0000-01-01'), Date.parse('9999-12-31'
 export const dayInUtc = (instant: number): string =>
   Number.isNaN(instant) ? '' : new Date(Math.min(LAST_DAY, Math.max(FIRST_DAY, instant))).toISOString().slice(0, 10)
 
-/** A day of margin for rows whose time was written in a zone's local time. */
+/** The UTC day before that of an instant: a day of margin for rows whose time was written in a zone's local time. */
 export const previousDayInUtc = (instant: number): string => dayInUtc(instant - 24 * HOUR_MS)
 
 /** Indonesia has no daylight saving time. A known offset is a hundred times faster than a formatter. */

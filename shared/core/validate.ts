@@ -36,7 +36,7 @@ export function isPlainObject(value: unknown): value is PlainObject {
 /** Objects in a value that should be a list of them but came from another device, a file or an older version. */
 export const objectsIn = (value: unknown): PlainObject[] => (Array.isArray(value) ? value.filter(isPlainObject) : [])
 
-/** A number from such a source, or 0. */
+/** Returns 0 for anything but a finite number, such as in data from another device, a file or an older version. */
 export const finiteOr0 = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
 /** Rows are active unless they were switched off. */
@@ -90,6 +90,7 @@ export function allowKeys<Given, const Key extends MemberOf<Given>>(
   return object as Partial<Record<Key, unknown>>
 }
 
+/** With `command`, accepts the ids of commands, which are longer. */
 export function assertId(value: unknown, path: string, { command = false } = {}): string {
   if (typeof value !== 'string' || !(command ? COMMAND_ID : ID).test(value) || isForbiddenKey(value)) {
     const length = command ? 160 : 64

@@ -76,7 +76,8 @@ function resolveNewCustomer(state: State, value: unknown): Customer | null {
 }
 
 /**
- * Adds a sale to a customer's points, visits and spending, or removes it. Value sold, tips and surcharges never count.
+ * Adds a sale to a customer's points, visits and spending, or removes it. `total` is without value sold, tips and
+ * surcharges, which never count.
  */
 export function countSale(state: State, stored: Customer, sign: 1 | -1, points: number, total: number): Customer {
   const customer = editRow(state.customers, stored)

@@ -75,13 +75,13 @@ interface SearchTerm {
 }
 
 function parseQuery(query: string): SearchTerm[] {
-  const phoneDigits = (text: string) => {
+  const phoneTerm = (text: string) => {
     const key = phoneKey(text)
     return { digits: digitsOf(text), phone: key.length >= MIN_DIGITS ? key : '' }
   }
-  if (phoneLike(query)) return [{ text: null, ...phoneDigits(query) }]
+  if (phoneLike(query)) return [{ text: null, ...phoneTerm(query) }]
   const words = fold(query).split(/\s+/).filter(Boolean)
-  return words.map((text) => ({ text, ...(/^\d{3,}$/.test(text) ? phoneDigits(text) : { digits: '', phone: '' }) }))
+  return words.map((text) => ({ text, ...(/^\d{3,}$/.test(text) ? phoneTerm(text) : { digits: '', phone: '' }) }))
 }
 
 /** A plain loop, because it must be fast for the first letters too, before the browser has optimized it. */
@@ -200,9 +200,9 @@ export function exactCustomer<Row extends SearchableCustomer>(customers: readonl
   const trimmed = query.trim()
   if (!trimmed) return null
   const text = fold(trimmed)
-  const phoneDigits = phoneLike(trimmed) ? phoneKey(trimmed) : ''
+  const typedPhone = phoneLike(trimmed) ? phoneKey(trimmed) : ''
   const isSame = ({ name, phone, email }: SearchEntry) =>
-    name === text || (phoneDigits !== '' && phone === phoneDigits) || email === text
+    name === text || (typedPhone !== '' && phone === typedPhone) || email === text
   return getSearchEntries(customers).find(isSame)?.row ?? null
 }
 

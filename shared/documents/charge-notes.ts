@@ -4,6 +4,7 @@ import { receivableBalance, saleAccountParts } from '../value/ledger.ts'
 import type { ReceiptSource } from './source.ts'
 import type { PaperWords } from './words.ts'
 
+/** Accounts that a receipt was charged to, with their current balances. */
 export function chargeNotes(state: State, { customerId = null, payments = [] }: ReceiptSource) {
   return [...saleAccountParts({ customerId, payments: [...payments] })].flatMap(([accountId, amount]) => {
     const account = amount ? findAccount(state, accountId) : null

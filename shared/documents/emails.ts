@@ -105,7 +105,10 @@ function updateEmailStatus(state: State, command: Command<EmailOutcome>): void {
 
 const normalizeAddress = (value: unknown) => (typeof value === 'string' ? value.trim().toLowerCase() : '')
 
-/** On a shop's till, only managers may send a customer's documents to another address than the customer's own. */
+/**
+ * On a shop's till, only managers may send a customer's documents to another address than the customer's own, or to any
+ * if the customer has none.
+ */
 function refuseOtherAddress(command: SentCommand, customerId: unknown, to: unknown) {
   if (!command.bound || runsShop(command.base)) return null
   const customer = findById(rowsOf<Customer>(command.state, 'customers'), customerId)

@@ -42,7 +42,10 @@ function priceSample(state: State, storeId: string, mode: 'none' | 'all', amount
 /** A customer's payment, split into net price, service and tax. */
 type FiscalSplit = NonNullable<ReturnType<typeof priceSample>>
 
-/** Prices a sample item in both ways, by the rules that price real sales, to show owners the difference. */
+/**
+ * Prices a sample item in both ways, by the rules that price real sales, to show owners the difference. Null if the
+ * shop has no order tax.
+ */
 export function fiscalPreview(state: State, storeId: string, amount: number = SAMPLE_PRICE): FiscalPreview | null {
   const tax = state.taxes.find(
     (row) => isOrderTax(row) && row.active !== false && (!row.storeIds?.length || row.storeIds.includes(storeId)),

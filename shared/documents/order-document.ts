@@ -28,8 +28,11 @@ interface OrderOptions {
   language?: string
 }
 
-const refundsAfterWindow = ({ afterWindow }: { afterWindow: Engagement['policy']['afterWindow'] | null }): boolean =>
-  afterWindow !== null && afterWindow.outcome !== 'keep'
+const allowsRefundAfterWindow = ({
+  afterWindow,
+}: {
+  afterWindow: Engagement['policy']['afterWindow'] | null
+}): boolean => afterWindow !== null && afterWindow.outcome !== 'keep'
 
 export function orderDocument(state: State, order: Order, options: OrderOptions = {}) {
   if (!isPlainObject(order)) throw new Error('Document order needs its engagement')
@@ -40,7 +43,7 @@ export function orderDocument(state: State, order: Order, options: OrderOptions 
   const received = sum(deposits, (row) => row.amount)
   const { refundWindowHours = null, beforeWindow = null, afterWindow = null, noShow = null } = policy ?? {}
   const terms = { refundWindowHours, beforeWindow, afterWindow, noShow }
-  const hours = refundsAfterWindow(terms) ? 0 : (refundWindowHours ?? 0)
+  const hours = allowsRefundAfterWindow(terms) ? 0 : (refundWindowHours ?? 0)
   const refundDeadline = Date.parse(order.dueAt) - hours * HOUR_MS
   return {
     type: 'order' as const,
@@ -97,11 +100,11 @@ export const depositRows = (
   { t, money, day = shortDay }: Pick<DocumentFormat, 't' | 'money' | 'day'>,
 ) => payments.map(({ at, amount }) => t('order.doc.depositOn', { date: day(at), amount: money(amount) }))
 
-/** Empty if no deposit was paid, or if the refund window has passed. */
+/** Empty if no deposit was paid, if the order has no refund window, or if it has passed. */
 export function refundPolicyText({ order }: OrderDocument, { t }: Pick<DocumentFormat, 't'>): string {
   const { refundWindowHours: hours, lapsed } = order.policy
   if (hours === null || lapsed || order.received <= 0) return ''
-  return refundsAfterWindow(order.policy) ? t('order.doc.policyLate') : t('order.doc.policy', { hours })
+  return allowsRefundAfterWindow(order.policy) ? t('order.doc.policyLate') : t('order.doc.policy', { hours })
 }
 
 export function orderText(model: OrderDocument, fmt: DocumentFormat): string {

@@ -11,7 +11,10 @@ import type { Paper, PaperWords } from './words.ts'
 
 type NamedPayment = Pick<PaymentRow, 'methodId'> & { name?: string }
 
-/** Deposits and prepaid value aren't in the shop's list of methods: their names are translated texts. */
+/**
+ * Deposits and prepaid value aren't in the shop's list of methods: their names are translated texts. Null for other
+ * methods.
+ */
 function heldValueName({ methodId }: NamedPayment, t: PaperWords['t']): string | null {
   if (methodId === DEPOSIT_METHOD_ID) return t('value.deposit')
   return methodId === PREPAID_METHOD_ID ? t('value.prepaid') : null

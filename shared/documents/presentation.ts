@@ -42,6 +42,7 @@ export function logoFingerprint(dataUrl: string | null | undefined): string {
   return dataUrl ? fingerprint(dataUrl) : ''
 }
 
+/** The presentation of a receipt that is issued now. */
 export function receiptPresentation(
   settings: Partial<Settings>,
   { language }: { language?: string } = {},

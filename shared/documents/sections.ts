@@ -125,6 +125,7 @@ export function pluginSectionRows(sections: readonly Section[]): PrintableSectio
   }))
 }
 
+/** One text for each printed line, with the titles. */
 export function pluginSectionText(sections: readonly Section[]): string[] {
   return pluginSectionRows(sections).flatMap(({ title, lines }) => (title ? [title, ...lines] : lines))
 }

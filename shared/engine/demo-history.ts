@@ -73,9 +73,9 @@ interface Visit {
   seller: string
   method: PaymentMethod
   roundsUp: boolean
-  returns: boolean
-  returnsAfter: number
-  returnReason: string
+  isRefunded: boolean
+  refundDelayMs: number
+  refundReason: string
 }
 
 interface DueRefund {
@@ -87,7 +87,7 @@ interface DueRefund {
 const textsOr = (texts: readonly string[] | undefined, defaults: readonly string[]) =>
   texts?.length ? texts : defaults
 
-/** Returns null if the shop can't sell. */
+/** Returns null if the shop has no simple item, no seller or no cash method. */
 function describeShop(state: State, labels: HistoryLabels): DemoShop | null {
   const sellers = state.staff.filter(
     (member) => member.active !== false && SELLER_ROLES.includes(roleBase(state, member.role) ?? ''),
@@ -145,12 +145,13 @@ function drawVisit(draw: Draw, shop: DemoShop): Visit {
     seller,
     method,
     roundsUp: draw() < 0.6,
-    returns: draw() < 0.035,
-    returnsAfter: (20 + Math.floor(draw() * 100)) * MINUTE_MS,
-    returnReason: choice(labels.refunds, draw()),
+    isRefunded: draw() < 0.035,
+    refundDelayMs: (20 + Math.floor(draw() * 100)) * MINUTE_MS,
+    refundReason: choice(labels.refunds, draw()),
   }
 }
 
+/** Random times for a day's receipts. Weekends have more, and so do later days. */
 function drawTimes(draw: Draw, midnight: number, days: number, daysAgo: number): number[] {
   const weekday = new Date(midnight + BALI_OFFSET_MS).getUTCDay()
   const average = weekday === 0 || weekday === 6 ? 17 : 11
@@ -181,7 +182,7 @@ function sell(scratch: State, { storeId }: DemoShop, id: string, visit: Visit, t
   })
 }
 
-function refundVisit(scratch: State, { at, sale, reason }: DueRefund): void {
+function refundFirstLine(scratch: State, { at, sale, reason }: DueRefund): void {
   const [line] = sale.lines
   if (!line) return
   const lines = [{ lineId: line.id, quantity: line.quantity }]
@@ -219,10 +220,10 @@ export function demoHistory(
       const visit = drawVisit(draw, shop)
       if (time > now) continue
       const sale = sell(scratch, shop, `demo-${day}-${String(index + 1).padStart(2, '0')}`, visit, time)
-      const at = Math.min(time + visit.returnsAfter, midnight + CLOSING_HOUR * HOUR_MS)
-      if (sale && visit.returns && at <= now) refunds.push({ at, sale, reason: visit.returnReason })
+      const at = Math.min(time + visit.refundDelayMs, midnight + CLOSING_HOUR * HOUR_MS)
+      if (sale && visit.isRefunded && at <= now) refunds.push({ at, sale, reason: visit.refundReason })
     }
-    for (const refund of refunds.sort((a, b) => a.at - b.at)) refundVisit(scratch, refund)
+    for (const refund of refunds.sort((a, b) => a.at - b.at)) refundFirstLine(scratch, refund)
   }
   return scratch.sales.toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at))
 }

@@ -94,6 +94,7 @@ function addedRows<T extends Identified>(before: readonly T[] = [], after: reado
   return after.filter((row) => row.id !== undefined && !known.has(row.id))
 }
 
+/** Without `ids`, all rows. */
 function byId<T extends Identified>(rows: readonly T[] = [], ids: ReadonlySet<string> | null): Map<string, T> {
   const index = new Map<string, T>()
   for (const row of rows) {
@@ -102,6 +103,7 @@ function byId<T extends Identified>(rows: readonly T[] = [], ids: ReadonlySet<st
   return index
 }
 
+/** Compares the rows by id, without the fields in `ignore`. Includes added and deleted rows. */
 function changedRows<T extends Identified>(
   before: readonly T[] | undefined,
   after: readonly T[] | undefined,
@@ -121,8 +123,8 @@ function changedRows<T extends Identified>(
 }
 
 function receiptEvent(row: ReceiptRow): IntegrationEvent {
-  const returned = row.type === 'REFUND' && row.void === true ? 'sale.voided' : 'sale.refunded'
-  return createEvent(row.type === 'REFUND' ? returned : 'sale.completed', row.storeId, row.id, row.at, row)
+  const refundType = row.type === 'REFUND' && row.void === true ? 'sale.voided' : 'sale.refunded'
+  return createEvent(row.type === 'REFUND' ? refundType : 'sale.completed', row.storeId, row.id, row.at, row)
 }
 
 function ticketPaymentEvent(payment: TicketPayment): IntegrationEvent {
@@ -182,7 +184,10 @@ function entityTargets(command: Command, collection: string): Set<string> | null
   return new Set(ids.filter((id) => id !== undefined && id !== null).map(String))
 }
 
-/** Customers that a command may have changed. Null for all. */
+/**
+ * Ids of the customers that a command may have changed. Null for all of them. A command that keeps items only changes
+ * the customers of its sales.
+ */
 function customerTargets(command: Command, sales: readonly ReceiptRow[], keepsItems: boolean): Set<string> | null {
   const targets = entityTargets(command, 'customers')
   if (targets || !keepsItems) return targets

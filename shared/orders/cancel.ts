@@ -10,7 +10,7 @@ import type { State } from '../state/model.ts'
 import { closeEngagement } from '../value/engagements.ts'
 import { parseGivenReason } from '../value/named-account.ts'
 import { addPiece, pieceStore } from '../value/new-piece.ts'
-import { engagementDeposits, openEngagement } from '../value/orders.ts'
+import { engagementDeposits, requireOpenEngagement } from '../value/orders.ts'
 import { PREPAID_METHOD_ID } from '../value/payments.ts'
 import type { DepositRefund } from '../value/rows.ts'
 import { type DepositShares, type KeptDeposit, keptDepositSale } from './kept-deposit.ts'
@@ -208,7 +208,7 @@ interface OrderCancelling {
 
 export function cancelEngagement(state: State, command: Command<OrderCancelling>): Engagement {
   const data = allowKeys(command.data, CANCEL_KEYS, 'data')
-  const engagement = openEngagement(state, data.id, 'data.id')
+  const engagement = requireOpenEngagement(state, data.id, 'data.id')
   assertOrdersEnabled(state, engagement.kind)
   const outcome = assertEnum(data.outcome, OUTCOMES, 'data.outcome')
   const override = data.override == null ? false : assertBoolean(data.override, 'data.override')

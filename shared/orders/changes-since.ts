@@ -18,7 +18,9 @@ export const LINE_MEMBERS = [
 ] as const satisfies ReadonlyArray<keyof EngagementLine>
 
 /** A line as a save sends it. */
-export type SentLine = Partial<Omit<Pick<EngagementLine, (typeof LINE_MEMBERS)[number]>, 'toOrder' | 'documentId'>> & {
+export type OrderLineInput = Partial<
+  Omit<Pick<EngagementLine, (typeof LINE_MEMBERS)[number]>, 'toOrder' | 'documentId'>
+> & {
   discount?: unknown
   /** Null removes the stored quantity. */
   toOrder?: number | null
@@ -26,12 +28,12 @@ export type SentLine = Partial<Omit<Pick<EngagementLine, (typeof LINE_MEMBERS)[n
 }
 
 /** Repeats a stored line in a save, so that it stays as it was ordered. */
-export const unchangedLine = (line: EngagementLine): SentLine =>
+export const unchangedLine = (line: EngagementLine): OrderLineInput =>
   Object.fromEntries(LINE_MEMBERS.flatMap((name) => (line[name] === undefined ? [] : [[name, line[name]]])))
 
 /** The order as a till had it before its change, as sent in `changedFrom`. */
 export interface OrderCopy extends Partial<Pick<Engagement, (typeof ORDER_MEMBERS)[number]>> {
-  lines: SentLine[]
+  lines: OrderLineInput[]
 }
 
 export const orderCopy = (order: Engagement): OrderCopy => ({
@@ -39,60 +41,68 @@ export const orderCopy = (order: Engagement): OrderCopy => ({
   lines: order.lines.map(unchangedLine),
 })
 
-const hasSameGoodsAndOptions = (a: SentLine, b: SentLine): boolean =>
+const hasSameGoodsAndOptions = (a: OrderLineInput, b: OrderLineInput): boolean =>
   a.itemId === b.itemId &&
   isSameValue(a.variantId, b.variantId) &&
   isEqualJson(a.modifierIds ?? [], b.modifierIds ?? [])
 
 /** Members that a save leaves out are unchanged. */
-const isUntouched = (copy: SentLine, sentLine: SentLine): boolean =>
-  hasSameGoodsAndOptions(copy, sentLine) &&
-  copy.quantity === sentLine.quantity &&
-  sentLine.discount == null &&
-  (!sentLine.note || sentLine.note === copy.note) &&
+const isUntouched = (copy: OrderLineInput, inputLine: OrderLineInput): boolean =>
+  hasSameGoodsAndOptions(copy, inputLine) &&
+  copy.quantity === inputLine.quantity &&
+  inputLine.discount == null &&
+  (!inputLine.note || inputLine.note === copy.note) &&
   (['toOrder', 'documentId'] as const).every(
-    (name) => sentLine[name] === undefined || isSameValue(sentLine[name], copy[name]),
+    (name) => inputLine[name] === undefined || isSameValue(inputLine[name], copy[name]),
   )
 
 /** Applies the change of a line to `current`, the line as it is now. Empty if no quantity is left. */
-function rebaseLine(copy: SentLine, sentLine: SentLine | undefined, current: SentLine | undefined): SentLine[] {
-  const quantity = roundQuantity((current?.quantity ?? 0) + (sentLine?.quantity ?? 0) - (copy.quantity ?? 0))
-  const { id: _id, toOrder, ...goods } = sentLine ?? current ?? copy
+function rebaseLine(
+  copy: OrderLineInput,
+  inputLine: OrderLineInput | undefined,
+  current: OrderLineInput | undefined,
+): OrderLineInput[] {
+  const quantity = roundQuantity((current?.quantity ?? 0) + (inputLine?.quantity ?? 0) - (copy.quantity ?? 0))
+  const { id: _id, toOrder, ...goods } = inputLine ?? current ?? copy
   // Anything but a number is refused later, with the rest of the line.
   const stillToOrder = typeof toOrder === 'number' ? Math.min(toOrder, quantity) : toOrder
   const line = { ...goods, quantity, ...(stillToOrder !== undefined && { toOrder: stillToOrder }) }
   return quantity > 0 ? [{ ...line, ...(current?.id && { id: current.id }) }] : []
 }
 
-function rebaseLines(copies: readonly SentLine[], sentLines: readonly SentLine[], stored: readonly EngagementLine[]) {
-  const isInCopy = ({ id }: SentLine) => id !== undefined && copies.some((line) => line.id === id)
+function rebaseLines(
+  copies: readonly OrderLineInput[],
+  inputLines: readonly OrderLineInput[],
+  stored: readonly EngagementLine[],
+) {
+  const isInCopy = ({ id }: OrderLineInput) => id !== undefined && copies.some((line) => line.id === id)
   const current = new Map(stored.map((line) => [line.id, [unchangedLine(line)]]))
-  const added: SentLine[] = []
+  const added: OrderLineInput[] = []
   for (const copy of copies) {
-    const sentLine = sentLines.find(({ id }) => id === copy.id)
-    if (sentLine && isUntouched(copy, sentLine)) continue
+    const inputLine = inputLines.find(({ id }) => id === copy.id)
+    if (inputLine && isUntouched(copy, inputLine)) continue
     // A line that somebody else has changed has another id by now.
     const storedLine =
       stored.find(({ id }) => id === copy.id) ??
       stored.find((line) => !isInCopy(line) && hasSameGoodsAndOptions(line, copy))
-    const lines = rebaseLine(copy, sentLine, storedLine && current.get(storedLine.id)?.[0])
+    const lines = rebaseLine(copy, inputLine, storedLine && current.get(storedLine.id)?.[0])
     if (storedLine) current.set(storedLine.id, lines)
     else added.push(...lines)
   }
-  const newLines = sentLines.filter((line) => !isInCopy(line)).map(({ id: _id, ...line }) => line)
+  const newLines = inputLines.filter((line) => !isInCopy(line)).map(({ id: _id, ...line }) => line)
   return [...[...current.values()].flat(), ...added, ...newLines]
 }
 
 /** Applies a save to the current order. Without `changedFrom`, the save stays as it is. */
 export function rebaseOrderSave<Data extends { lines?: unknown; changedFrom?: unknown }>(
   stored: Engagement | null,
-  { changedFrom, ...sent }: Data,
+  { changedFrom, ...input }: Data,
 ): Omit<Data, 'changedFrom'> {
-  if (!stored || changedFrom === undefined) return sent
+  if (!stored || changedFrom === undefined) return input
   const copy = allowKeys(changedFrom, [...ORDER_MEMBERS, 'lines'], 'data.changedFrom')
-  const data: PlainObject = sent
+  const data: PlainObject = input
   const untouched = ORDER_MEMBERS.filter((name) => isSameValue(copy[name], data[name]))
-  const copiedLines = assertLines<SentLine>(copy.lines, 'data.changedFrom.lines')
-  const lines = rebaseLines(copiedLines, assertLines(sent.lines, 'data.lines'), stored.lines)
-  return { ...sent, ...Object.fromEntries(untouched.map((name) => [name, stored[name]])), lines }
+  const copiedLines = assertLines<OrderLineInput>(copy.lines, 'data.changedFrom.lines')
+  const lines = rebaseLines(copiedLines, assertLines(input.lines, 'data.lines'), stored.lines)
+  return { ...input, ...Object.fromEntries(untouched.map((name) => [name, stored[name]])), lines }
 }

@@ -18,20 +18,20 @@ import { type ToOrderInput, withToOrder } from './special-lines.ts'
 const MAX_ORDER_LINES = 100
 
 /** A line as a till sends it. `id` names the stored line that it continues. */
-interface SentLine
+interface LineInput
   extends Pick<BasketLine, 'itemId' | 'variantId' | 'modifierIds' | 'quantity' | 'discount' | 'note'>,
     ToOrderInput {
   id?: unknown
 }
 
-const isAsStored = (line: SentLine, stored: EngagementLine): boolean =>
+const isAsStored = (line: LineInput, stored: EngagementLine): boolean =>
   sameGoods(stored, line) &&
   stored.quantity === line.quantity &&
   isEqualJson(stored.modifierIds ?? [], line.modifierIds ?? []) &&
   line.discount == null
 
 /** The stored line at its promised price, also for a smaller quantity. Null if the line has to be priced as today. */
-export function promisedLine(line: SentLine, stored: EngagementLine): EngagementLine | null {
+export function promisedLine(line: LineInput, stored: EngagementLine): EngagementLine | null {
   const { quantity } = line
   if (!isAsStored({ ...line, quantity: stored.quantity }, stored) || !(quantity <= stored.quantity)) return null
   if (quantity === stored.quantity) return stored
@@ -58,13 +58,13 @@ export function promisedLine(line: SentLine, stored: EngagementLine): Engagement
  */
 export function matchStoredLines(
   state: State,
-  sentLines: readonly SentLine[],
+  inputLines: readonly LineInput[],
   stored: Engagement | null,
 ): Array<EngagementLine | null> {
   const storedLines = stored?.lines ?? []
   const isLocked = stored !== null && engagementDeposits(state, stored.id).length > 0
   const matchedIds = new Set<number>()
-  const matches = sentLines.map((line, index) => {
+  const matches = inputLines.map((line, index) => {
     if (line.id == null) return null
     const match = storedLines.find(({ id }) => id === line.id && !matchedIds.has(id))
     if (match && isAsStored(line, match)) {
@@ -103,26 +103,26 @@ export function priceLines(
   at: string,
 ) {
   const readLine = (line: unknown, path: string) =>
-    allowKeys(line, [...LINE_MEMBERS, 'discount'], path) as unknown as SentLine
-  const sentLines = assertEach(data, 'data.lines', { min: 1, max: MAX_ORDER_LINES }, readLine)
-  const matches = matchStoredLines(state, sentLines, stored)
-  const promised = sentLines.map((line, index) => {
+    allowKeys(line, [...LINE_MEMBERS, 'discount'], path) as unknown as LineInput
+  const inputLines = assertEach(data, 'data.lines', { min: 1, max: MAX_ORDER_LINES }, readLine)
+  const matches = matchStoredLines(state, inputLines, stored)
+  const promisedLines = inputLines.map((line, index) => {
     const existing = keepsPrices && stored?.lines.find(({ id }) => id === line.id)
-    const isFirst = sentLines.findIndex(({ id }) => id === line.id) === index
+    const isFirst = inputLines.findIndex(({ id }) => id === line.id) === index
     return matches[index] ?? (existing && isFirst ? promisedLine(line, existing) : null)
   })
-  const lines = sentLines.map(({ itemId, variantId, modifierIds, quantity, discount, note }, index) => {
-    if (promised[index]) return { itemId, variantId, quantity, note }
+  const lines = inputLines.map(({ itemId, variantId, modifierIds, quantity, discount, note }, index) => {
+    if (promisedLines[index]) return { itemId, variantId, quantity, note }
     assertDiscountReason(discount, `data.lines[${index}].discount`)
     return { itemId, variantId, modifierIds, quantity, discount, note }
   })
   const { storeId, customerId } = identity
-  const basket = computeBasket(state, { storeId, customerId, lines }, { at, frozen: promised })
+  const basket = computeBasket(state, { storeId, customerId, lines }, { at, frozen: promisedLines })
   let lastId = Math.max(0, ...(stored?.lines ?? []).map(({ id }) => id))
-  const rows = sentLines.map((line, index) => {
+  const rows = inputLines.map((line, index) => {
     const priced = basket.lines[index] as SaleLine
     const match = matches[index]
-    const discountedBy = promised[index] ? promised[index].given : priced.discountDetail && author
+    const discountedBy = promisedLines[index] ? promisedLines[index].given : priced.discountDetail && author
     // Orders store the price of a line, but not its taxes, cost or stock.
     const row = engagementLine(
       match

@@ -21,6 +21,7 @@ export interface Proposal {
   percent: number
 }
 
+/** Proposes what the terms say about the deposit, if the order is cancelled at this time. */
 export function policyOutcome(engagement: OrderWithTerms, at: string): Proposal {
   const policy = engagement.policy ?? DEFAULT_POLICY
   const phase = cancelPhase({ ...engagement, policy }, at)
@@ -29,7 +30,7 @@ export function policyOutcome(engagement: OrderWithTerms, at: string): Proposal 
   return { phase, outcome, percent: outcome === 'keep' ? percent : 0 }
 }
 
-/** The customer may choose between money and credit, unless the terms keep the deposit. */
+/** The customer may choose between money and credit, unless the terms let the shop keep the deposit. */
 export function allowedOutcomes({ phase, outcome }: Pick<Proposal, 'phase' | 'outcome'>): readonly Outcome[] {
   return phase !== 'before' && outcome === 'keep' ? ['keep'] : ['refund', 'credit']
 }

@@ -93,7 +93,10 @@ function withReceivedGoods(
   return { ...next, ...(reservations.length && { reservations }) }
 }
 
-/** Runs after every command, so that no way to receive goods needs to know of orders. */
+/**
+ * Assigns the goods that a command has just received to the special orders that wait for them. Runs after every
+ * command, so that no way to receive goods needs to know of orders.
+ */
 export function engagementReception(state: State, command: Command): void {
   const { engagements } = state
   if (!engagements?.some(({ kind, lines }) => kind === 'special_order' && lines.some(isAwaitingGoods))) return

@@ -56,7 +56,7 @@ export function depositsHeldReport(
   }
 }
 
-function byMethod(pieces: ReadonlyArray<{ payments: ReadonlyArray<Partial<PaymentRow>> }>) {
+function amountsByMethod(pieces: ReadonlyArray<{ payments: ReadonlyArray<Partial<PaymentRow>> }>) {
   const payments = pieces.flatMap((piece) => piece.payments)
   return [...groupBy(payments, ({ methodId = '' }) => methodId)].map(([methodId, rows]) => {
     const [{ name, type }] = rows
@@ -82,8 +82,12 @@ export function engagementShiftSummary(state: State, shift: { id: string }) {
   )
   if (!received.length && !refunds.length && !keptDeposits.length) return null
   return {
-    received: { ...countAndAmount(received), methods: byMethod(received) },
-    returned: { ...countAndAmount(refunds), credit: sum(refunds, ({ credit }) => credit), methods: byMethod(refunds) },
+    received: { ...countAndAmount(received), methods: amountsByMethod(received) },
+    returned: {
+      ...countAndAmount(refunds),
+      credit: sum(refunds, ({ credit }) => credit),
+      methods: amountsByMethod(refunds),
+    },
     kept: countAndAmount(keptDeposits),
   }
 }

@@ -12,7 +12,9 @@ const hasOwnStock = ({ trackStock, components, menu }: Item): boolean =>
 const quantityInShop = ({ quantity, toOrder, received = 0 }: EngagementLine): number =>
   toOrder === undefined ? quantity : roundQuantity(quantity - toOrder + received)
 
-/** The stock that the current lines of an order reserve. */
+/**
+ * The stock that the current lines of an order reserve. Plain orders reserve none unless the shop's settings say so.
+ */
 export function reservationsOf(state: State, { kind, storeId, lines }: Pick<Engagement, 'kind' | 'storeId' | 'lines'>) {
   if (kind === 'order' && !orderSettings(state).reserveStock) return []
   return lines.flatMap((line): Reservation[] => {

@@ -48,11 +48,11 @@ function parsePickupBy(value: unknown): Engagement['pickupBy'] {
 }
 
 /** Times are compared as text, so all are stored in one format. */
-const parseInstant = (value: unknown): string => new Date(assertISODate(value, 'data.dueAt')).toISOString()
+const normalizeInstant = (value: unknown): string => new Date(assertISODate(value, 'data.dueAt')).toISOString()
 
 function parseDueAt(state: State, kind: EngagementKind, dueAt: unknown, stored: Engagement | null, at: string): string {
   const usesDefault = kind === 'layaway' && dueAt == null
-  const due = usesDefault ? (stored?.dueAt ?? addDays(at, orderSettings(state).layawayDays)) : parseInstant(dueAt)
+  const due = usesDefault ? (stored?.dueAt ?? addDays(at, orderSettings(state).layawayDays)) : normalizeInstant(dueAt)
   if (Date.parse(due) <= Date.parse(at)) fail('ENGAGEMENT_DUE_PAST', 'data.dueAt must be after the time of the order')
   return due
 }
@@ -140,17 +140,17 @@ interface OrderSaving extends Partial<Pick<Engagement, 'kind' | 'pickupBy' | 'mo
 
 export function saveEngagement(state: State, command: Command<OrderSaving>): Engagement {
   const { at } = command
-  const sentData: SaveData = allowKeys(command.data, SAVE_KEYS, 'data')
-  const id = assertId(sentData.id ?? command.id, 'data.id')
+  const inputData: SaveData = allowKeys(command.data, SAVE_KEYS, 'data')
+  const id = assertId(inputData.id ?? command.id, 'data.id')
   const stored = findEngagement(state, id)
   if (stored && isClosed(stored)) fail('ENGAGEMENT_CLOSED', `data.id: engagement "${id}" is "${stored.status}"`)
-  const data: SaveData = rebaseOrderSave(stored, sentData)
+  const data: SaveData = rebaseOrderSave(stored, inputData)
   const identity = parseIdentity(state, data, stored)
   const dueAt = parseDueAt(state, identity.kind, data.dueAt, stored, at)
   const mode = data.mode == null ? 'pickup' : assertEnum(data.mode, ['pickup', 'delivery'], 'data.mode')
   const pickupBy = parsePickupBy(data.pickupBy)
 
-  const keepsPrices = sentData.changedFrom !== undefined
+  const keepsPrices = inputData.changedFrom !== undefined
   const author = stored ? { actor: command.actor, at } : undefined
   const { lines, total } = priceLines(state, identity, data.lines, { stored, author, keepsPrices }, at)
   const heldAmount = stored ? engagementHeld(state, id) : 0

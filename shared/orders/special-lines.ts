@@ -22,12 +22,12 @@ export interface LinkedDocument {
   status: string
   lines: readonly Goods[]
   /** The supplier or the other shop has received the request. */
-  ordered: boolean
+  isOrdered: boolean
   /** Lines may still be linked to it. */
-  live: boolean
+  isLinkable: boolean
 }
 
-type DocumentFields = Omit<LinkedDocument, 'type' | 'ordered' | 'live'>
+type DocumentFields = Omit<LinkedDocument, 'type' | 'isOrdered' | 'isLinkable'>
 
 /** The lists are the statuses in which such a document is ordered, and in which it is still a draft. */
 function toLinkedDocument(
@@ -37,8 +37,8 @@ function toLinkedDocument(
   draftStatuses: string[] = [],
 ) {
   const { id, storeId, status, lines } = fields
-  const ordered = orderedStatuses.includes(status)
-  return { id, type, storeId, status, lines, ordered, live: ordered || draftStatuses.includes(status) }
+  const isOrdered = orderedStatuses.includes(status)
+  return { id, type, storeId, status, lines, isOrdered, isLinkable: isOrdered || draftStatuses.includes(status) }
 }
 
 function findLinkedDocument(state: State, id: string): LinkedDocument | null {
@@ -63,12 +63,12 @@ export function documentsFor(state: State, goods: Goods, storeId: string): Linke
     .filter((document) => document !== null)
     .filter(
       (document) =>
-        document.live && document.storeId === storeId && document.lines.some((row) => sameGoods(row, goods)),
+        document.isLinkable && document.storeId === storeId && document.lines.some((row) => sameGoods(row, goods)),
     )
     .reverse()
 }
 
-/** Members of a sent line. Both are missing if the till doesn't change them. */
+/** Members of a line in a save. Both are missing if the till doesn't change them. */
 export interface ToOrderInput {
   toOrder?: unknown
   documentId?: unknown
@@ -80,7 +80,7 @@ function assertLink(state: State, documentId: unknown, line: EngagementLine, sto
   const document = typeof documentId === 'string' ? findLinkedDocument(state, documentId) : null
   if (!document) return failLink(`"${documentId}" is not a purchase, a purchase order or a transfer request`)
   if (document.storeId !== storeId) failLink(`document "${documentId}" receives in shop "${document.storeId}"`)
-  if (!document.live) failLink(`document "${documentId}" is already received, closed or cancelled`)
+  if (!document.isLinkable) failLink(`document "${documentId}" is already received, closed or cancelled`)
   if (!document.lines.some((row) => sameGoods(row, line))) failLink(`document "${documentId}" does not order this item`)
   return document.id
 }
@@ -129,10 +129,10 @@ export function specialLineStatus(
 ): SpecialLineStatus | null {
   if (line.toOrder === undefined) return null
   if (hasAllReceived(line)) return status === 'ready' ? 'ready' : 'received'
-  return line.documentId && findLinkedDocument(state, line.documentId)?.ordered ? 'ordered' : 'not_ordered'
+  return line.documentId && findLinkedDocument(state, line.documentId)?.isOrdered ? 'ordered' : 'not_ordered'
 }
 
-/** @public */
+/** Lines that a supplier or another shop delivers, with their status. @public */
 export function specialOrderLines(state: State, engagement: Pick<Engagement, 'status' | 'lines'>) {
   return engagement.lines.flatMap((line) => {
     const status = specialLineStatus(state, engagement, line)

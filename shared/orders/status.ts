@@ -4,7 +4,7 @@ import { allowKeys, assertEnum } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { parseGivenReason } from '../value/named-account.ts'
-import { OPEN_STATUSES, openEngagement } from '../value/orders.ts'
+import { OPEN_STATUSES, requireOpenEngagement } from '../value/orders.ts'
 import { eventTrace } from './record.ts'
 import type { Engagement, OpenStatus } from './rows.ts'
 import { assertOrdersEnabled } from './settings.ts'
@@ -19,7 +19,7 @@ interface OrderMark {
 /** Open orders may change from any open status to any other. */
 export function setEngagementStatus(state: State, command: Command<OrderMark>): Engagement {
   const data = allowKeys(command.data, ['id', 'status', 'reason', 'reasonId'], 'data')
-  const stored = openEngagement(state, data.id, 'data.id')
+  const stored = requireOpenEngagement(state, data.id, 'data.id')
   assertOrdersEnabled(state, stored.kind)
   const status = assertEnum(data.status, OPEN_STATUSES, 'data.status')
   if (status === 'no_show' && Date.parse(command.at) < Date.parse(stored.dueAt)) {

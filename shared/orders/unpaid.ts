@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { allowKeys, assertEnum } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { engagementHeld, isClosed, openEngagement, openEngagements } from '../value/orders.ts'
+import { engagementHeld, isClosed, openEngagements, requireOpenEngagement } from '../value/orders.ts'
 import { applyCancellation } from './cancel.ts'
 import type { Engagement } from './rows.ts'
 import { orderSettings, ordersEnabled, policyDeposit } from './settings.ts'
@@ -15,6 +15,7 @@ export const SERVER_ACTOR = 'server:orders'
 export const AUTOCANCEL_CAUSES = ['unpaid'] as const
 const REASON = 'Deposit not paid in time'
 
+/** True if an open order's deposit wasn't paid in time, and the shop cancels such orders. */
 export function unpaidOverdue(state: State, engagement: Engagement, at: string): boolean {
   const { id, depositDueAt, policy, total } = engagement
   if (!depositDueAt || isClosed(engagement) || !orderSettings(state).unpaidCancelHours) return false
@@ -45,7 +46,7 @@ export function autocancelEngagement(state: State, command: Command<UnpaidOrder>
     fail('SERVER_COMMAND', 'engagement.autocancel is emitted by the server only')
   }
   const auto = assertEnum(data.cause, AUTOCANCEL_CAUSES, 'data.cause')
-  const engagement = openEngagement(state, data.id, 'data.id')
+  const engagement = requireOpenEngagement(state, data.id, 'data.id')
   if (!unpaidOverdue(state, engagement, command.at)) {
     fail('ENGAGEMENT_NOT_OVERDUE', `engagement "${engagement.id}" is paid, or its deposit is not due yet`)
   }

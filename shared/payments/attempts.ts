@@ -84,7 +84,10 @@ function applyProviderStatus(state: AttemptState, status: Evidence['status']): T
   return isForward(state, status) ? { state: status, outcome: 'applied' } : ignored
 }
 
-/** Applies a status that the provider or this side reports. */
+/**
+ * Returns the state of an attempt after a status that the provider or this side reports, and whether that changed it or
+ * needs somebody to look at it.
+ */
 export function nextState(state: AttemptState, { source, status }: Evidence): Transition {
   if (source === 'provider') return applyProviderStatus(state, status)
   const next = applyLocalStatus(state, status)
@@ -201,6 +204,7 @@ export function settlementCheck(
   return [...(gross === amount ? [] : ['gross']), ...(net === gross - fee ? [] : ['net'])]
 }
 
+/** Tells what can be done with an attempt now. */
 export function nextActions({ state, exception, allocatedTo }: Partial<PaymentAttempt>) {
   return {
     consult: !isTerminal(state) || Boolean(exception),

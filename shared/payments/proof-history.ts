@@ -78,6 +78,7 @@ function effectiveProof(row: PaymentRow, changes: readonly PaymentProofRow[]): E
   }
 }
 
+/** The current proof of each payment of a receipt, in the order of the payments. */
 export function paymentProofsOf(state: ProofState, sale: ProvenReceipt | undefined): EffectiveProof[] {
   const { payments = [] } = sale ?? {}
   const changes = rowsWith(state.paymentProofs, 'saleId', sale?.id ?? '').sort(compareByTime)
@@ -110,7 +111,7 @@ export function missingProofPhotos(
 
 // ---------- a change ----------
 
-function requireReceipt(state: State, value: unknown): SaleRow | Settlement {
+function requireProvableReceipt(state: State, value: unknown): SaleRow | Settlement {
   const saleId = assertId(value, 'data.saleId')
   const receipt = rowById(state.sales, saleId) ?? settlementById(state, saleId)
   if (!receipt) return fail('UNKNOWN_SALE', `data.saleId references unknown sale "${saleId}"`)
@@ -137,6 +138,7 @@ function parseRemoval(data: PlainObject, { photos, refs }: EffectiveProof): Chan
   return { photos: [], label: null, tags: null, photoRef }
 }
 
+/** Parses new photos, or a change of the label and the tags alone. */
 function parseAddition(
   state: State,
   data: PlainObject,
@@ -175,7 +177,7 @@ type ProofChange = Pick<PaymentProofRow, 'saleId' | 'payment' | 'action'> &
 export function paymentProofCommand(state: State, command: Command<ProofChange>): PaymentProofRow {
   const data = allowKeys(command.data, PROOF_KEYS, 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
-  const receipt = requireReceipt(state, data.saleId)
+  const receipt = requireProvableReceipt(state, data.saleId)
   const payment = assertInteger(data.payment, 'data.payment', { min: 0 })
   const proof = paymentProofsOf(state, receipt)[payment]
   if (!proof) {

@@ -25,8 +25,8 @@ export const PROOF_TAGS_MAX = 10
 export const PROOF_TAG_LENGTH_MAX = 40
 
 /**
- * The attempt that took the money, as it is stored with the payment. Integrated methods need one, and manual ones
- * mustn't have any.
+ * The provider's proof of a payment: the attempt that took the money, as it is stored with the payment. Integrated
+ * methods need one, and manual ones mustn't have any.
  */
 export function paymentProof(
   method: Pick<PaymentMethod, 'name' | 'provider'>,

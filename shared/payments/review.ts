@@ -149,7 +149,7 @@ export function paymentReviewRows(state: ReviewState, { storeId }: { storeId?: s
 /** The day in Bali's time zone, whatever the shop's own. */
 export const proofBusinessDay = (instant: string): string => (instant ? zonedDay(instant, DEFAULT_TIME_ZONE) : '')
 
-/** A transfer that the customer claims to have made, without a photo as proof. */
+/** A transfer that the customer claims to have made, without a photo as proof. Voided ones don't count. */
 export const isUnprovenTransfer = ({ type, missing, status }: ReviewRow): boolean =>
   type === 'transfer' && missing && status !== 'voided'
 
@@ -203,6 +203,7 @@ export const PROOF_EXPORT_COLUMNS = ['proof_photos', 'proof_label', 'proof_tags'
 const saleProofs = (state: ReviewState, sale: ReceiptRow): EffectiveProof[] =>
   sale.type === 'SALE' ? paymentProofsOf(state, sale) : []
 
+/** True if a payment has a photo, a label or a tag, or should have a photo. */
 export const saleHasProof = (state: ReviewState, sale: ReceiptRow): boolean =>
   saleProofs(state, sale).some(({ photos, label, tags, required }) => photos.length || label || tags.length || required)
 

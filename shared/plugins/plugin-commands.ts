@@ -18,7 +18,10 @@ function senderRoles(spec: CommandSpec): readonly RoleBase[] | null {
   return spec.only && spec.only !== 'managers' ? ['owner'] : [...DASHBOARD_BASES, ...staffRoles]
 }
 
-/** A manifest only repeats the command's row: it can't contradict it, or give a role a right that its base excludes. */
+/**
+ * A manifest only repeats the command's row: it can't contradict it, or open the command to staff whose permissions
+ * don't cover it.
+ */
 function assertDeclaration(
   type: string,
   declaration: CommandDeclaration,

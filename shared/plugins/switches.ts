@@ -54,11 +54,14 @@ function storeRow(entry: PluginSettings | null, storeId: string | null): PluginS
   return isPlainObject(row) ? row : null
 }
 
-/** The store's own settings of the plugin. They stay when the plugin is turned on or off there. */
+/**
+ * The part of a store's row with its own settings, or an empty row. It stays when the plugin is turned on or off there.
+ */
 function storeConfigOf(row: PluginStoreRow | null): PluginStoreRow {
   return isPlainObject(row?.config) && Object.keys(row.config).length ? { config: row.config } : {}
 }
 
+/** The part of a store's row that turns the plugin on or off, or an empty row if the store follows the shop. */
 function storeSwitch(row: PluginStoreRow | null): PluginStoreRow {
   return typeof row?.enabled === 'boolean' ? { enabled: row.enabled } : {}
 }
@@ -125,6 +128,7 @@ function keepStoreConfigs(entry: PluginSettings): void {
   rewriteStores(entry, Object.fromEntries(ids.map((id) => [id, storeConfigOf(storeRow(entry, id))])))
 }
 
+/** Turns the plugin on or off for one store. */
 function setStore(entry: PluginSettings, storeId: string, enabled: boolean): void {
   const row = { enabled, ...storeConfigOf(storeRow(entry, storeId)) }
   rewriteStores(entry, { ...entry.stores, [storeId]: row })
@@ -156,14 +160,15 @@ interface Change {
   storeId: string | null
 }
 
-function migrate({ state, plugin, entry }: Change): void {
+/** Brings the plugin's data up to date if an older version has stored it. */
+function migrateData({ state, plugin, entry }: Change): void {
   const { dataVersion } = plugin.manifest
   const fromVersion = Number.isInteger(entry.dataVersion) ? (entry.dataVersion as number) : dataVersion
   if (fromVersion < dataVersion) plugin.engine.migrate?.(state, fromVersion)
   entry.dataVersion = dataVersion
 }
 
-function enable(change: Change): void {
+function enablePlugin(change: Change): void {
   const { state, plugin, entry, storeId } = change
   const missing = Object.keys(plugin.manifest.requires ?? {}).find((id) => !pluginActive(state, id, storeId))
   if (missing) fail('PLUGIN_REQUIRED', `Turn on ${missing} first`)
@@ -176,7 +181,7 @@ function enable(change: Change): void {
     setStore(entry, storeId, true)
   }
   entry.enabled = true
-  migrate(change)
+  migrateData(change)
 }
 
 /** Active plugins that require this one. */
@@ -188,7 +193,7 @@ function dependents(state: State, pluginId: string, storeId: string | null): str
     .map(({ id }) => id)
 }
 
-function disable({ state, plugin, entry, storeId }: Change): void {
+function disablePlugin({ state, plugin, entry, storeId }: Change): void {
   const dependentIds = dependents(state, plugin.id, storeId)
   if (dependentIds.length) fail('PLUGIN_REQUIRED_BY', `${dependentIds.join(', ')} still uses ${plugin.id}`)
   if (storeId === null) {
@@ -216,7 +221,8 @@ function changedConfig({ plugin, storeId }: Change, current: PlainObject, input:
   return values
 }
 
-function configure(change: Change, input: unknown): void {
+/** Changes settings. For a single store, null resets them to those of the shop. */
+function configurePlugin(change: Change, input: unknown): void {
   const { entry, storeId } = change
   if (storeId === null) {
     const config = changedConfig(change, entry.config ?? {}, input)
@@ -258,18 +264,18 @@ interface PluginSetup extends PluginSwitch {
 export const PLUGIN_COMMANDS = {
   'plugins.enable': {
     run: (state, { data }: Command<PluginSwitch>) =>
-      rewriteEntry(state, allowKeys(data, ['id', 'storeId'], 'data'), enable),
+      rewriteEntry(state, allowKeys(data, ['id', 'storeId'], 'data'), enablePlugin),
     ...ownerOnly,
   },
   'plugins.disable': {
     run: (state, { data }: Command<PluginSwitch>) =>
-      rewriteEntry(state, allowKeys(data, ['id', 'storeId'], 'data'), disable),
+      rewriteEntry(state, allowKeys(data, ['id', 'storeId'], 'data'), disablePlugin),
     ...ownerOnly,
   },
   'plugins.configure': {
     run: (state, { data }: Command<PluginSetup>) =>
       rewriteEntry(state, allowKeys(data, ['id', 'storeId', 'config'], 'data'), (change) =>
-        configure(change, data.config),
+        configurePlugin(change, data.config),
       ),
     ...ownerOnly,
     // A store's own settings can't be changed on the tills of other stores. Settings of the whole shop name no store.

@@ -45,7 +45,7 @@ function parseChange(value: unknown, name: 'amount' | 'units', remaining: number
   return change
 }
 
-function parseUnits({ remainingUnits }: PrepaidLot, value: unknown): number {
+function parseUnitChange({ remainingUnits }: PrepaidLot, value: unknown): number {
   if (remainingUnits === undefined) return fail('INVALID_PREPAID', 'data.units is for a punch card')
   return parseChange(value, 'units', remainingUnits, `the punch card holds ${remainingUnits} units`)
 }
@@ -92,7 +92,7 @@ export function adjustLot(state: State, command: Command<LotChange>): PrepaidAdj
   }
   const { remaining } = lot
   const amount = data.amount == null ? 0 : parseChange(data.amount, 'amount', remaining, `the lot holds ${remaining}`)
-  const units = data.units == null ? 0 : parseUnits(lot, data.units)
+  const units = data.units == null ? 0 : parseUnitChange(lot, data.units)
   const expiresAt = data.expiresAt == null ? null : assertISODate(data.expiresAt, 'data.expiresAt')
   return addPiece(state, {
     id,

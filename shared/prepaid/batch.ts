@@ -11,7 +11,7 @@ import type { State } from '../state/model.ts'
 import { requireRow } from '../state/require-row.ts'
 import { commandStore } from '../state/shops.ts'
 import { assertCode, cardAccount } from '../value/cards.ts'
-import { accountNamed } from '../value/named-account.ts'
+import { requireAccount } from '../value/named-account.ts'
 import { isBearerValue } from '../value/value-items.ts'
 import { valueAmount } from '../value/value-lines.ts'
 
@@ -45,7 +45,7 @@ function parseBatchCodes(value: unknown): string[] {
 }
 
 function requireBatchAccount(state: State, value: unknown) {
-  const account = accountNamed(state, value, 'data.accountId')
+  const account = requireAccount(state, value, 'data.accountId')
   if (BATCH_ACCOUNT_KINDS.includes(account.kind)) return account
   const allowed = 'a batch is charged to a customer, folio, agent or company account'
   return fail('INVALID_PREPAID', `data.accountId: ${allowed}, not a ${account.kind}`)
@@ -71,8 +71,9 @@ function chargingMethodId(state: State, methodId: unknown): string {
 }
 
 /**
- * The shift that reports the batch: the shop's only open one, or else the only one of this device, or of this person on
- * it. Undefined if there is no such shift: no money comes in, so none is needed.
+ * The shift that reports the batch: the one that the command names, or else the shop's only open one, the only one of
+ * this device, or the only one of this person on it. Undefined if there is no such shift: no money comes in, so none is
+ * needed.
  */
 function batchShiftId(state: State, data: PlainObject, { deviceId, actor }: Command): unknown {
   if (data.shiftId != null) return data.shiftId
@@ -106,7 +107,7 @@ export function issueBatch(state: State, command: Command<CardBatch>): SaleRow {
   if (existing) return existing
   const methodId = chargingMethodId(state, data.methodId)
   const price = valueAmount(item, data.price, 'data.price')
-  const isFree = item.value?.amountMode === 'free'
+  const hasFreeAmount = item.value?.amountMode === 'free'
   const shiftId = batchShiftId(state, data, command)
   const sale = completeSale(
     state,
@@ -114,7 +115,7 @@ export function issueBatch(state: State, command: Command<CardBatch>): SaleRow {
       command,
       {
         id,
-        lines: codes.map((code) => ({ itemId: item.id, quantity: 1, code, ...(isFree && { price }) })),
+        lines: codes.map((code) => ({ itemId: item.id, quantity: 1, code, ...(hasFreeAmount && { price }) })),
         payments: [{ methodId, amount: price * codes.length, accountId: account.id }],
         ...(account.kind === 'customer' && { customerId: account.customerId }),
         ...(data.storeId != null && { storeId: data.storeId }),

@@ -5,7 +5,7 @@ import { allowKeys, assertId, assertMoney, assertString, optionalText } from '..
 import type { RefundPaymentInput } from '../sale/rows.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { depositNamed } from '../value/deposits.ts'
+import { requireDeposit } from '../value/deposits.ts'
 import { addPiece, type MoneyTaking, pieceCustomer, pieceId, pieceStore, TAKING_KEYS } from '../value/new-piece.ts'
 import { assertEngagementDeposit } from '../value/orders.ts'
 import { PREPAID_METHOD_ID } from '../value/payments.ts'
@@ -63,7 +63,7 @@ interface DepositReturn {
 export function refundDeposit(state: State, command: Command<DepositReturn>): DepositRefund {
   const data = allowKeys(command.data, REFUND_KEYS, 'data')
   const id = pieceId(state, data, command)
-  const deposit = depositNamed(state, data.depositId, 'data.depositId')
+  const deposit = requireDeposit(state, data.depositId, 'data.depositId')
   const remaining = Math.max(0, deposit.remaining)
   const amount = data.amount == null ? remaining : assertMoney(data.amount, 'data.amount', { min: 1 })
   if (amount < 1 || amount > remaining) {

@@ -9,16 +9,17 @@ import type { ExpiredLot, PrepaidExpiry, PrepaidLot } from '../value/rows.ts'
 
 export const VALUE_SERVER_ACTOR = 'server:value'
 
-/** For `prepaid.expire`: the money that an expired lot still holds. */
-function expiryByOwner({ lotId, account, remaining, remainingUnits = 0, expired }: PrepaidLot): ExpiredLot[] {
+/** For `prepaid.expire`: the row of an expired lot that still holds money. */
+function expiredMoney({ lotId, account, remaining, remainingUnits = 0, expired }: PrepaidLot): ExpiredLot[] {
   if (!expired || remaining <= 0) return []
   return [{ lotId, account, amount: remaining, ...(remainingUnits > 0 && { units: remainingUnits }) }]
 }
 
 /**
- * For `value.expire`: also expired uses without a value, and the money that a punch card has left after its last use.
+ * For `value.expire`: also the row of a lot whose expired uses have no value, and of a punch card that has money left
+ * after its last use.
  */
-function expiryByServer({ lotId, account, remaining, remainingUnits, expired }: PrepaidLot): ExpiredLot[] {
+function expiredValue({ lotId, account, remaining, remainingUnits, expired }: PrepaidLot): ExpiredLot[] {
   const [amount, units] = [Math.max(0, remaining), Math.max(0, remainingUnits ?? 0)]
   const isUsedUp = !expired && remainingUnits !== undefined && units === 0
   if (!(expired && (amount || units)) && !(isUsedUp && amount)) return []
@@ -41,7 +42,7 @@ export function expireLots(state: State, command: Command<LotExpiry>): PrepaidEx
     fail('SERVER_COMMAND', 'value.expire is run by the server only')
   }
   const id = pieceId(state, data, command)
-  const lots = prepaidLots(state, { at: command.at }).flatMap(isServer ? expiryByServer : expiryByOwner)
+  const lots = prepaidLots(state, { at: command.at }).flatMap(isServer ? expiredValue : expiredMoney)
   if (!lots.length) fail('PREPAID_NOTHING_TO_EXPIRE', 'no expired lot holds value')
   return addPiece(state, {
     id,

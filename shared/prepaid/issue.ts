@@ -40,10 +40,10 @@ export function assertKnownCard(state: State, code: string): void {
  * A top-up needs an existing card, and any other issue a new one, so that a mistyped code doesn't reach somebody else's
  * card.
  */
-function assertTopUp(state: State, code: unknown, topUp: boolean): void {
+function assertTopUp(state: State, code: unknown, isTopUp: boolean): void {
   if (code == null) {
-    if (topUp) fail('INVALID_PREPAID', 'data.topUp is for a card code')
-  } else if (topUp) assertKnownCard(state, code as string)
+    if (isTopUp) fail('INVALID_PREPAID', 'data.topUp is for a card code')
+  } else if (isTopUp) assertKnownCard(state, code as string)
   else if (cardExists(state, code as string)) fail('CODE_TAKEN', `code ${maskCode(code as string)} is already a card`)
 }
 
@@ -66,9 +66,9 @@ interface PrepaidIssuing extends MoneyTaking {
 export function issuePrepaid(state: State, command: Command<PrepaidIssuing>): PrepaidIssue {
   const data = allowKeys(command.data, ISSUE_KEYS, 'data')
   const id = pieceId(state, data, command)
-  const topUp = data.topUp != null && assertBoolean(data.topUp, 'data.topUp')
+  const isTopUp = data.topUp != null && assertBoolean(data.topUp, 'data.topUp')
   const holder = parseHolder(state, data)
-  assertTopUp(state, data.code, topUp)
+  assertTopUp(state, data.code, isTopUp)
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
   const expiresAt = parseExpiry(data.expiresAt, command.at)
   const store = pieceStore(state, data)

@@ -12,6 +12,7 @@ export interface CardLookup {
   status: 'active' | 'empty' | 'expired'
 }
 
+/** Null if the state has no card with this code, or no lots of it. */
 export function cardLookup(state: State, code: string, at: string): CardLookup | null {
   const account = resolveCard(state, code)
   if (account === null) return null

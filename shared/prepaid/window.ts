@@ -13,6 +13,7 @@ import { givesCredit } from '../value/value-index.ts'
  */
 
 interface WindowOptions {
+  /** Start of the weeks that the device has. */
   from: string
   /** For tills, which only need the balances of old cards. */
   compact?: boolean

@@ -12,7 +12,7 @@ export function storedAmount(value: unknown, label: string): number {
   return value as number
 }
 
-/** The same for amounts that may be negative, such as a rounding. */
+/** Returns 0 if absent. The amount may be negative, such as a rounding. */
 export function storedSignedAmount(value: unknown, label: string): number {
   if (value === undefined || value === null) return 0
   if (!Number.isSafeInteger(value)) fail('INVALID_REPORT_AMOUNT', `${label} must be an integer`)

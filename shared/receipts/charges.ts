@@ -29,6 +29,7 @@ export function itemTaxClass(state: State, item: Classified): string {
   return item.taxClass || findById(state.categories, item.categoryId)?.taxClass || ''
 }
 
+/** True if the prices on display include the service charge and the order's taxes. */
 export function pricesIncluded(store: Pick<Store, 'pricesInclude'> | undefined): boolean {
   return store?.pricesInclude === 'all'
 }
@@ -37,6 +38,7 @@ export function storeServiceRate(store: Pick<Store, 'serviceChargeRate'>): numbe
   return Number.isFinite(store.serviceChargeRate) ? (store.serviceChargeRate ?? 0) : 0
 }
 
+/** True if the item's category has no service charge. */
 export function serviceExempt(state: State, row: Pick<Item, 'categoryId'>): boolean {
   return findById(state.categories, row.categoryId)?.serviceChargeExempt === true
 }

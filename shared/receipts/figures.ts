@@ -62,7 +62,8 @@ export function compTotal(sale: ReceiptRow): number {
 }
 
 /**
- * Only these receipts are split by fiscal class. All others keep the figures that they had before there were classes.
+ * True for receipts with order taxes, or whose prices include all charges. Only these are split by fiscal class: all
+ * others keep the figures that they had before there were classes.
  */
 export function usesFiscalClasses(sale: ReceiptRow): boolean {
   return sale.pricesInclude === 'all' || (sale.lines ?? []).some((line) => (line.taxDetails ?? []).some(isOrderTax))

@@ -30,9 +30,11 @@ export function ticketParts(state: State, ticketId: unknown): TicketPart[] {
   const ticket = findById(state.tickets, ticketId)
   const payments = paymentsOnTicket(state, ticket ?? { id: ticketId })
   const settledIds = [ticket?.settledPart, ...(ticket?.settledJoined ?? [])]
-  const isSettled = (row: TicketPayment, at: number) =>
-    payments.some((last, place) => place >= at && last.ticketId === row.ticketId && settledIds.includes(last.id))
-  const rows = payments.filter((row, at) => !isSettled(row, at))
+  const isSettled = (row: TicketPayment, index: number) =>
+    payments.some(
+      (last, lastIndex) => lastIndex >= index && last.ticketId === row.ticketId && settledIds.includes(last.id),
+    )
+  const rows = payments.filter((row, index) => !isSettled(row, index))
   const refundedIds = refundedPartIds(rows)
   return rows.filter((row): row is TicketPart => row.kind === 'payment' && !refundedIds.has(row.id))
 }
@@ -61,6 +63,7 @@ export function returnedParts(state: State, ticketId: unknown): TicketPart[] {
   return payments.filter((row): row is TicketPart => row.kind === 'payment' && refundedIds.has(row.id))
 }
 
+/** The amount of the shares that count on a ticket. */
 export function ticketPaid(state: State, ticketId: unknown): number {
   return sum(ticketParts(state, ticketId), (part) => part.amount)
 }
@@ -72,7 +75,7 @@ export function heldPart(row: PaymentRow): boolean {
   return Boolean(row.ticketPaymentId)
 }
 
-function heldRow(part: TicketPart, lineShares: LineShare[]): PaymentRow {
+function heldPaymentRow(part: TicketPart, lineShares: LineShare[]): PaymentRow {
   const splitPart = { ...(part.payer && { label: part.payer }), ...(lineShares.length && { lineShares }) }
   return {
     methodId: part.methodId,
@@ -102,7 +105,7 @@ export function heldSettlement(
   rest: SaleSettlement,
   dishesOf: (part: TicketPart) => LineShare[],
 ): SaleSettlement {
-  const payments = [...parts.map((part) => heldRow(part, dishesOf(part))), ...rest.payments]
+  const payments = [...parts.map((part) => heldPaymentRow(part, dishesOf(part))), ...rest.payments]
   return {
     ...rest,
     payments,

@@ -56,6 +56,7 @@ export function effectivePayments(state: State, sale: ReceiptRow): PaymentRow[] 
 
 /** Payments for which no money changes hands: a debt, a deposit, or value that was bought before. */
 export const CREDIT_TYPES: readonly string[] = ['account', 'deposit', 'prepaid']
+/** True if no money changes hands for the payment. */
 export const isCredit = ({ type }: { type?: unknown }): boolean => CREDIT_TYPES.includes(String(type))
 
 /** The money that is handed over or refunded for a payment, with surcharge, rounding and tip. */

@@ -6,6 +6,7 @@ import type { RefundLine, RefundRow } from './rows.ts'
 
 /** The refund status of a sale is never stored, but computed from its refunds. */
 
+/** All refunds of a sale. */
 export function refundedSoFar(state: State, saleId: string): RefundRow[] {
   return rowsWith(state.sales, 'originalSaleId', saleId).filter((row) => row.type === 'REFUND')
 }

@@ -50,7 +50,7 @@ function localClock(timeZone: string): (instant: number) => number {
 const dayTexts = new Map<number, string>()
 const dayText = (day: number) => getOrCreate(dayTexts, day, () => new Date(day * DAY_MS).toISOString().slice(0, 10))
 
-const clock = (minutes: number) =>
+const formatClock = (minutes: number) =>
   [Math.floor(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, '0')).join(':')
 
 function dayStartLookup(state: State, filters: ReportFilters) {
@@ -62,14 +62,14 @@ function dayStartLookup(state: State, filters: ReportFilters) {
 function dayStartFields(state: State, storeId: string | null, startOf: (storeId: string) => number): DayStart {
   if (storeId !== null) {
     const start = startOf(storeId)
-    return start ? { dayStartsAt: clock(start) } : {}
+    return start ? { dayStartsAt: formatClock(start) } : {}
   }
   const starts = new Set(state.stores.map((store) => startOf(store.id)))
   if (![...starts].some(Boolean)) return {}
   return { dayStartsAt: null, dayStartsMixed: starts.size > 1 }
 }
 
-/** Places in `sales` of the receipts that may lie between two instants. */
+/** Indexes in `sales` of the receipts that may lie between two instants. */
 export function placesNear({ sales }: Pick<State, 'sales'>, from: string, to: string): number[] {
   const [first, last] = [dayInUtc(Date.parse(from)), dayInUtc(Date.parse(to))]
   return placesWhere(sales, utcDay, (day) => day === UNKNOWN_DAY || (day >= first && day <= last))
@@ -117,7 +117,7 @@ export function reportScope(state: State, filters: ReportFilters = {}) {
     (from.instant === null || stamp >= from.instant) &&
     (to.instant === null || stamp <= to.instant)
 
-  /** For rows of any kind, not only receipts. */
+  /** True if the report covers this time and store. For rows of any kind, not only receipts. */
   function isInWindow(at: string, store: string | null | undefined): boolean {
     if (storeId !== null && store !== storeId) return false
     // Most rows are older, and local time is slow to compute.
@@ -152,8 +152,8 @@ export function reportScope(state: State, filters: ReportFilters = {}) {
     isInWindow,
     selection: {
       receipts: candidates,
-      nearDay: isNear ?? (() => true),
-      keep: (row) => isInWindow(writtenAt(row), row.storeId),
+      isNearbyDay: isNear ?? (() => true),
+      isSelected: (row) => isInWindow(writtenAt(row), row.storeId),
     } satisfies Selection,
     dayOf: (at: string, store: string | null | undefined) => businessDay(parseStamp(at), store),
     /** Minutes since midnight in local time, regardless of when business days start. */

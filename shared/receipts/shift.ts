@@ -23,7 +23,10 @@ function assertOpenShift(state: State, value: unknown, storeId: string, path: st
 const openShifts = (state: State, storeId: string) =>
   state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === storeId)
 
-/** Finds the shift whose drawer gives or takes the money of a command. */
+/**
+ * Finds the shift whose drawer gives or takes the money of a command: the given one, else the only open one, else that
+ * of the device. Null if none is open, or none was when the command was made, and the shop requires none.
+ */
 export function resolveShift(
   state: State,
   shiftId: unknown,
@@ -74,19 +77,22 @@ export function isDrawerOpen(state: State, { shiftId, at }: Pick<SaleRow, 'shift
   return zonedDay(now, zone) === zonedDay(at, zone)
 }
 
-/** The shift and the member who answers for the money: the one who opened the shift, else the one who moved it. */
+/**
+ * The shift, and the member who answers for the money: the shift's cashier or, without a shift, whoever moved the
+ * money.
+ */
 export const drawerFields = (shift: Shift | null, { actor }: Trace): Pick<DrawerTrace, 'shiftId' | 'staffId'> => ({
   shiftId: shift?.id ?? null,
   staffId: shift?.staffId ?? actor,
 })
 
-/** A void takes the money out of the drawer that it came into. */
+/** Finds the shift whose drawer returns the money: for a void, the one that took it, else the chosen one. */
 export function resolveRefundShift(
   state: State,
   { shiftId, storeId }: { shiftId: string | null; storeId: string },
-  voided: boolean,
+  isVoid: boolean,
   chosenId: unknown,
   deviceId: string,
 ): Shift | null {
-  return resolveShift(state, (voided && shiftId) || chosenId, storeId, deviceId)
+  return resolveShift(state, (isVoid && shiftId) || chosenId, storeId, deviceId)
 }

@@ -24,6 +24,7 @@ export function utcDay(row: ReceiptRow): string {
   return Number.isNaN(stamp) ? UNKNOWN_DAY : new Date(stamp).toISOString().slice(0, 10)
 }
 
+/** The id of the sale that a refund belongs to. */
 export const refundOf = (row: ReceiptRow): string | null => (row.type === 'REFUND' ? row.originalSaleId : null)
 
 /** The id of the sale that a void cancels. */
@@ -36,4 +37,5 @@ export const utcDayOrEmpty = (at: string): string => (at.endsWith('Z') ? at.slic
 /** The day in UTC of a row with an approval. Rows with an empty day match every window. */
 export const approvalDay = ({ approval, at }: AuditRow) => (approval ? utcDayOrEmpty(at) : null)
 
+/** The device that a row of the log came from, as a list. */
 export const sentFrom = ({ deviceId }: AuditRow): readonly string[] => (deviceId ? [deviceId] : [])

@@ -55,8 +55,8 @@ interface WrittenRow {
 }
 
 /**
- * Rows that an approved command wrote. Rows of another time, even about the same receipt or order, have reasons of
- * their own.
+ * Rows that an approved command wrote, and that may have its reason, such as a refund, a void or a cash movement. Rows
+ * of another time, even about the same receipt or order, have reasons of their own.
  */
 function findWrittenRows(state: State, { id, refId, at }: AuditRow, receipt?: ReceiptRow): WrittenRow[] {
   const { voids, ticketPayments, valueReceipts, cashMovements, drawerOpenings, paymentCorrections } = state
@@ -140,11 +140,11 @@ export type ApprovalRow = ReturnType<typeof approvalRow>
 export const approvalPlace = (state: State, row: AuditRow): Pick<ApprovalRow, 'storeId' | 'shiftId'> | null =>
   row.approval ? approvalRow(state, row as ApprovedAuditRow) : null
 
-export function approvalSummary(state: State, { nearDay, keep }: Omit<Selection, 'receipts'>) {
+export function approvalSummary(state: State, { isNearbyDay, isSelected }: Omit<Selection, 'receipts'>) {
   const findShift = createShiftFinder(state)
-  const rows = rowsWhere(state.audit, approvalDay, (day) => day === '' || nearDay(day))
+  const rows = rowsWhere(state.audit, approvalDay, (day) => day === '' || isNearbyDay(day))
     .map((row) => approvalRow(state, row as ApprovedAuditRow, findShift))
-    .filter(keep)
+    .filter(isSelected)
   const countSelfApproved = (group: readonly ApprovalRow[]) => group.filter((row) => row.self).length
   const approvers = [...groupBy(rows, (row) => row.approverId).values()].map((group) => {
     const { approverId: staffId, approverName: staffName } = group[0]

@@ -96,6 +96,7 @@ function buildBreakdown(state: State, filters: ReportFilters) {
     }))
   }
 
+  /** Adds the discounts and comps of a sale. */
   function addGrants(sale: EffectiveSale, employee: EmployeeRow): void {
     for (const grant of grantsOf(sale)) {
       addGrant(state, discounts, employee.staffId, grant)
@@ -104,7 +105,8 @@ function buildBreakdown(state: State, filters: ReportFilters) {
     }
   }
 
-  function countReceipt(sale: Receipt, figures: ReceiptFigures, hour: HourRow): void {
+  /** Adds a receipt to the totals, its employee and its hour, and lists its discounts or the refund. */
+  function addReceipt(sale: Receipt, figures: ReceiptFigures, hour: HourRow): void {
     const { sign, total, serviceCharge } = figures
     const employee = getEmployeeRow(sale.staffId ?? sale.actor ?? 'unknown')
     for (const row of [totals, employee, hour]) addTurnover(row, total, sign)
@@ -128,7 +130,7 @@ function buildBreakdown(state: State, filters: ReportFilters) {
     addCharges(totals, figures)
     addTaxClasses(state, sale, figures, classes)
     addOrderType(types, sale, figures)
-    countReceipt(sale, figures, hours[Math.floor(scope.minuteOf(stamp) / 60)] as HourRow)
+    addReceipt(sale, figures, hours[Math.floor(scope.minuteOf(stamp) / 60)] as HourRow)
     lines.addReceipt(sale, at, sign)
   }
 

@@ -27,8 +27,8 @@ function cashOutRow(state: State, row: CashMovement) {
 /** Cash that was taken out of a drawer. */
 export type CashOutRow = ReturnType<typeof cashOutRow>
 
-export function cashOutSummary(state: State, { keep }: Pick<Selection, 'keep'>) {
-  const cashOuts = state.cashMovements.filter((row) => row.type === 'out' && keep(row))
+export function cashOutSummary(state: State, { isSelected }: Pick<Selection, 'isSelected'>) {
+  const cashOuts = state.cashMovements.filter((row) => row.type === 'out' && isSelected(row))
   const rows = cashOuts.map((row) => cashOutRow(state, row))
   const totalAmount = (group: readonly CashOutRow[]) => sumAmounts(group, (row) => row.amount)
   const figures = (group: readonly CashOutRow[]) => ({ count: group.length, amount: totalAmount(group) })

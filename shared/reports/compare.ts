@@ -27,6 +27,7 @@ export function previousWeek(filters: ReportFilters): ReportFilters {
   return { ...rest, from: shiftDay(from, -7), to: shiftDay(to, -7) }
 }
 
+/** The summary or the totals of a report, if it has them. */
 function reportFigures(report: object): Record<string, unknown> {
   const { summary, totals } = report as { summary?: unknown; totals?: unknown }
   if (isPlainObject(summary)) return summary

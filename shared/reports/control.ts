@@ -111,16 +111,16 @@ const hasVoidOrComp = (row: ReceiptRow) =>
 /** Voided and comped lines of the selected rows, newest first. Voided sales have no comps. */
 export function controlRows(
   state: State,
-  { receipts, keep }: Selection,
+  { receipts, isSelected }: Selection,
   voidedSaleIds: ReadonlySet<string>,
 ): ControlRow[] {
   return newestFirst([
     ...receipts.flatMap((row) => {
-      if (!hasVoidOrComp(row) || !keep(row)) return []
+      if (!hasVoidOrComp(row) || !isSelected(row)) return []
       if (row.type === 'REFUND') return voidedLines(row)
       return voidedSaleIds.has(row.id) || isCancelled(row) ? [] : compedLines(state, row)
     }),
-    ...(state.voids ?? []).filter(keep).flatMap(kitchenVoidLines),
+    ...(state.voids ?? []).filter(isSelected).flatMap(kitchenVoidLines),
   ])
 }
 

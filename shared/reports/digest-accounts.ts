@@ -21,32 +21,32 @@ interface Charge {
   amount: number
 }
 
-/** Unpaid charges of each customer at an instant. Payments settle the oldest charges first. */
+/** Charges that are unpaid at `end`, by customer id. Payments settle the oldest charges first. */
 function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
   const moveCustomerId = ({ accountId }: ReceivableMove) => accountCustomerId(accountId)
   const moves = receivableMoves(state)
     .filter((move) => move.kind !== 'carry' && moveCustomerId(move) !== null && move.at < end)
     .sort((a, b) => compareStrings(a.at, b.at))
-  const queues = new Map<string, Charge[]>()
+  const chargesByCustomer = new Map<string, Charge[]>()
   for (const move of moves) {
     const customerId = moveCustomerId(move) as string
-    const queue = getOrCreate(queues, customerId, () => [])
+    const charges = getOrCreate(chargesByCustomer, customerId, () => [])
     const { at, storeId, amount } = move
-    if (amount > 0) queue.push({ at, dueAt: move.dueAt || at, storeId: storeId ?? MAIN_STORE, amount })
+    if (amount > 0) charges.push({ at, dueAt: move.dueAt || at, storeId: storeId ?? MAIN_STORE, amount })
     let paid = Math.max(0, -amount)
-    while (paid > 0 && queue[0]) {
-      const share = Math.min(paid, queue[0].amount)
-      paid -= share
-      queue[0].amount -= share
-      if (queue[0].amount === 0) queue.shift()
+    while (paid > 0 && charges[0]) {
+      const settledAmount = Math.min(paid, charges[0].amount)
+      paid -= settledAmount
+      charges[0].amount -= settledAmount
+      if (charges[0].amount === 0) charges.shift()
     }
   }
-  return queues
+  return chargesByCustomer
 }
 
 /**
- * Overdue balances of agencies, companies and folios, and guests who left without settling. Customers' tabs aren't
- * included.
+ * Fields of the digest for all accounts but customers' tabs: overdue balances, and guests who left without settling.
+ * Empty fields are left out.
  */
 export function namedAccounts(state: State, storeId: string, end: string) {
   if (!state.accounts) return {}
@@ -71,16 +71,19 @@ export function namedAccounts(state: State, storeId: string, end: string) {
   return { ...(overdue.length && { overdue }), ...(departures.length && { departures }) }
 }
 
-/** Customers of a shop who have owed money for a week or more. They are left out while no charge is due. */
+/**
+ * Customers who have owed money for a week or more, and some of it to this shop. They are left out while no charge is
+ * due. Balances include charges of other shops.
+ */
 export function ageingTabs(state: State, storeId: string, end: number) {
-  const tabs = [...unpaidCharges(state, new Date(end).toISOString())].flatMap(([customerId, queue]) => {
-    const [oldest] = queue
-    if (!oldest || !queue.some((charge) => charge.storeId === storeId)) return []
-    if (!queue.some(({ dueAt }) => Date.parse(dueAt) <= end)) return []
+  const tabs = [...unpaidCharges(state, new Date(end).toISOString())].flatMap(([customerId, charges]) => {
+    const [oldest] = charges
+    if (!oldest || !charges.some((charge) => charge.storeId === storeId)) return []
+    if (!charges.some(({ dueAt }) => Date.parse(dueAt) <= end)) return []
     const days = Math.floor((end - Date.parse(oldest.at)) / DAY_MS)
     if (days < AGEING_DAYS) return []
     const name = rowById(state.customers, customerId)?.name ?? customerId
-    return { customerId, name, balance: sum(queue, (charge) => charge.amount), since: oldest.at, days }
+    return { customerId, name, balance: sum(charges, (charge) => charge.amount), since: oldest.at, days }
   })
   return tabs.sort((a, b) => b.days - a.days || b.balance - a.balance)
 }

@@ -13,7 +13,8 @@ import { approverOf, type Person, personOf, shiftPeople } from './people.ts'
 /** The shop's own words, or the key of a reason that each reader sees in their own language. */
 export type ReasonText = { reason: string; reasonKey?: never } | { reasonKey: SeededReason; reason?: never }
 
-export function reasonText(
+/** The shop's name for a reason, the key of one that every shop has, or else the typed text. */
+export function reasonTextOrKey(
   state: State,
   { reasonId, reason }: { reasonId?: string | null; reason?: string },
   type: ReasonType,
@@ -36,12 +37,13 @@ interface ControlEvent {
   keeper: string
 }
 
-/** Keeper of the shift or, without a shift, whoever did it. */
+/** Staff id of the shift's keeper or, without a shift, of who made the void or comp. */
 function keeperOf(state: State, { ref, shiftId, staffId }: ControlRow): string {
   const keeper = shiftId && (rowById(state.sales, ref)?.staffId ?? rowById(state.shifts, shiftId)?.staffId)
   return keeper || staffId
 }
 
+/** Joins the lines that one person voided or comped on one receipt. */
 export function controlEvents(state: State, { voids }: SalesBreakdown): ControlEvent[] {
   const eventKey = ({ ref, staffId, promisedAt }: ControlRow) => `${ref} ${staffId} ${promisedAt}`
   return [...groupBy(voids.rows, eventKey).values()].map((rows) => {
@@ -53,6 +55,7 @@ export function controlEvents(state: State, { voids }: SalesBreakdown): ControlE
   })
 }
 
+/** Adds up events with the same reason and the same people. */
 export function controlGroups(state: State, events: readonly ControlEvent[]) {
   const groupKey = ({ type, reasonId, reason, doer, approver, keeper }: ControlEvent) =>
     [type, reasonId ?? reason, keeper, doer, approver].join('\n')
@@ -61,7 +64,7 @@ export function controlGroups(state: State, events: readonly ControlEvent[]) {
       const { type, doer, approver, keeper } = group[0]
       return {
         type,
-        ...reasonText(state, group[0], type),
+        ...reasonTextOrKey(state, group[0], type),
         ...shiftPeople(state, keeper, doer, approver),
         count: group.length,
         amount: sumAmounts(group, (event) => event.amount),
@@ -79,7 +82,7 @@ export type WeekRow = Sums<typeof WEEK_SUMS> & { staff: Person }
 export function weekRows(
   state: State,
   events: readonly ControlEvent[],
-  counts: ReadonlyArray<{ staffId: string; difference?: number }>,
+  closedShifts: ReadonlyArray<{ staffId: string; difference?: number }>,
 ): WeekRow[] {
   const rows = new Map<string, WeekRow>()
   const memberRow = (id: string) =>
@@ -88,7 +91,7 @@ export function weekRows(
     if (type === 'comp') addSums(memberRow(doer), { comps: 1, compAmount: amount })
     else addSums(memberRow(doer), { voids: 1, voidAmount: amount })
   }
-  for (const { staffId, difference } of counts) {
+  for (const { staffId, difference } of closedShifts) {
     if (difference) addSums(memberRow(staffId), { differences: 1, differenceAmount: Math.abs(difference) })
   }
   const totalAmount = (row: WeekRow) => row.voidAmount + row.compAmount + row.differenceAmount

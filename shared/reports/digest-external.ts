@@ -43,8 +43,11 @@ export interface ServerFacts {
 /** Includes shares that guests pay on an open ticket. */
 const PAYMENT_COMMANDS = ['sale.complete', 'ticket.pay'] as const
 
-/** Refused sales, each with its author and outcome, and sums of refused refunds, whose amounts are negative. */
-export function refusedOfDay(state: State, rejected: readonly RejectedRow[] | null | undefined) {
+/**
+ * Refused sales, each with its author and outcome, and the totals of refused sales and refunds that nobody has settled
+ * yet. Amounts of refunds are negative.
+ */
+export function refusalSummary(state: State, rejected: readonly RejectedRow[] | null | undefined) {
   const rows: readonly RejectedRow[] | null = Array.isArray(rejected) ? rejected : null
   const refusedOfTypes = (...types: string[]) =>
     (rows ?? []).filter(({ accepted, type = '' }) => accepted !== true && types.includes(type))
@@ -69,7 +72,10 @@ export function refusedOfDay(state: State, rejected: readonly RejectedRow[] | nu
   }
 }
 
-/** Returns the month if `day` is its last one and its taxes are still to close. */
+/**
+ * Returns the month if `day` is its last one and its taxes are still to close. Null otherwise, and in shops without the
+ * tax plugin.
+ */
 export function fiscalReminder(
   state: State,
   storeId: string,
@@ -98,7 +104,7 @@ export function incidentCounts(incidents: ServerFacts['incidents']) {
  * Sections that plugins add; incomplete ones are left out. Plugins receive `report` here instead of importing it, so
  * that a till without digests doesn't download it.
  */
-export function pluginDigestRows(state: State, storeId: string, day: string): DigestSection[] {
+export function pluginDigestSections(state: State, storeId: string, day: string): DigestSection[] {
   const rows: unknown = runHooks<unknown>('digest.section', state, [], { storeId, day, report })
   return (Array.isArray(rows) ? rows : []).flatMap((row: unknown) => {
     if (!isPlainObject(row)) return []

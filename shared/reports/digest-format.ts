@@ -48,6 +48,7 @@ export function digestFormatter(
     number: formatNumber,
     percent: (value: number, base: number) =>
       base ? `${value >= base ? '+' : MINUS}${formatNumber(Math.abs(((value - base) / base) * 100))} %` : NO_VALUE,
+    /** With day and month. */
     time: (at: string | null | undefined) => (at ? timeFormat.format(Date.parse(at)) : NO_VALUE),
     isToday: (day: string) => now !== undefined && localDay(now, timeZone) === day,
     day: (day: string) => dayFormat.format(noonOf(day)),

@@ -18,8 +18,8 @@ export function digestRecipients(store: Pick<Store, 'digestRecipients'>): string
 }
 
 /**
- * Returns the business day whose summary is to be mailed: the same from the store's sending time until midnight, and
- * null before.
+ * Returns the business day whose summary is to be mailed: the same from the store's sending time until midnight. Null
+ * before, and if the store mails no summaries.
  */
 export function digestDue(state: State, store: Store | undefined, now: number): string | null {
   if (!store || store.active === false || store.digestEnabled !== true || !digestRecipients(store).length) return null

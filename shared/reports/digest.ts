@@ -20,13 +20,13 @@ import { stockAlerts } from '../stock/thresholds.ts'
 import { pricedTicket, ticketTotal } from '../tickets/ticket-record.ts'
 import { salesBreakdown } from './breakdown.ts'
 import { ageingTabs, namedAccounts } from './digest-accounts.ts'
-import { controlEvents, controlGroups, reasonText, weekRows } from './digest-controls.ts'
+import { controlEvents, controlGroups, reasonTextOrKey, weekRows } from './digest-controls.ts'
 import {
   fiscalReminder,
   incidentCounts,
   integrationFaults,
-  pluginDigestRows,
-  refusedOfDay,
+  pluginDigestSections,
+  refusalSummary,
   type ServerFacts,
 } from './digest-external.ts'
 import { ordersOfDay } from './digest-orders.ts'
@@ -65,7 +65,10 @@ function dayFigures(state: State, { window, filters }: Calendar, day: string) {
   return { day, net: totalSales, receipts: transactions }
 }
 
-/** Figures of the same weekday in the last four weeks, back to the store's first sale. */
+/**
+ * Figures of the same weekday a week earlier, and the average of the last four such days, back to the store's first
+ * sale.
+ */
 function weekdayComparisons(state: State, store: Store, calendar: Calendar, day: string) {
   const hasSalesBefore = (end: number) =>
     firstNaming(state.sales, storeIn, store.id, (row) => row.type === 'SALE' && Date.parse(row.at) < end) !== undefined
@@ -104,7 +107,7 @@ function shiftDifferences(state: State, store: Store, isInDay: (at: string | und
     .sort((a, b) => compareStrings(a.closedAt, b.closedAt))
 }
 
-/** Cash outs without a note or a photo. Money that guests got back without a receipt needs neither. */
+/** Cash outs that lack a note or a photo. Money that guests got back without a receipt needs neither. */
 function unjustifiedCashOuts(state: State, store: Store, isInDay: (at: string) => boolean) {
   return state.cashMovements
     .filter((row) => row.type === 'out' && storeIdOf(row) === store.id && isInDay(writtenAt(row)))
@@ -114,7 +117,7 @@ function unjustifiedCashOuts(state: State, store: Store, isInDay: (at: string) =
       at: writtenAt(row),
       staff: personOf(state, row.actor),
       amount: row.amount,
-      ...reasonText(state, row, 'cash_out'),
+      ...reasonTextOrKey(state, row, 'cash_out'),
       missingNote: !row.note?.trim(),
       missingPhoto: !row.photos?.length,
     }))
@@ -214,7 +217,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
   const integrations = integrationFaults(options.integrations)
   const fiscal = fiscalReminder(state, store.id, day, options.closedMonths)
   const incidents = incidentCounts(options.incidents)
-  const sections = pluginDigestRows(state, store.id, day)
+  const sections = pluginDigestSections(state, store.id, day)
   const orders = ordersOfDay(state, store.id, { end, next: window(shiftDay(day, 1)) })
   const prepaid = prepaidDigest(state, { storeId: store.id, start: today.start, end: today.end })
 
@@ -260,7 +263,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     cashOuts: unjustifiedCashOuts(state, store, isInDay),
     openTickets: openTickets(state, store, end),
     accounts: ageingTabs(state, store.id, today.end),
-    ...refusedOfDay(state, options.rejected),
+    ...refusalSummary(state, options.rejected),
     lowStock: lowStock(state, store),
     approvals: {
       ...approvals.totals,

@@ -9,6 +9,7 @@ import { staffNameOf } from './people.ts'
 
 type GrantKind = 'ticket' | 'points' | 'promotion' | 'line' | 'comp'
 
+/** A discount or a comp. */
 interface Grant {
   kind: GrantKind
   /** Null for a manual discount without a name. */
@@ -40,6 +41,7 @@ function ticketDiscountKind(sale: EffectiveSale): GrantKind {
   return !sale.ticketDiscountDetail?.name && sale.redeemedPoints > 0 ? 'points' : 'ticket'
 }
 
+/** Discounts and comps of a sale and its lines. */
 export function grantsOf(sale: EffectiveSale): Grant[] {
   const grants: Grant[] = []
   const add = (kind: GrantKind, detail: DiscountDetail | null | undefined, amount: number) => {
@@ -62,6 +64,7 @@ export interface DiscountRow extends Grant {
   count: number
 }
 
+/** Adds up discounts and comps by employee, kind and reason. */
 export function addGrant(state: State, rows: Map<string, DiscountRow>, staffId: string, grant: Grant): void {
   const { amount, ...grantFields } = grant
   const key = [staffId, grant.kind, grant.reasonId ?? grant.reason ?? ''].join('|')

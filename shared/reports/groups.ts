@@ -8,11 +8,11 @@ import type { ReceiptRow } from '../receipts/rows.ts'
 
 /** Selects rows by the time, the shop and the shift in which they were written. */
 export interface Selection {
-  /** Includes all receipts that `keep` accepts, so that the others need not be read. */
+  /** Includes all receipts that `isSelected` accepts, so that the others need not be read. */
   receipts: readonly ReceiptRow[]
   /** Accepts all UTC days on which a selected row may have been written, and few others. */
-  nearDay(day: string): boolean
-  keep(row: { at?: string; storeId?: string | null; shiftId?: string | null }): boolean
+  isNearbyDay(day: string): boolean
+  isSelected(row: { at?: string; storeId?: string | null; shiftId?: string | null }): boolean
 }
 
 /** Returns a row for each group, with its common fields and its figures. */

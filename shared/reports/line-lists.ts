@@ -110,6 +110,7 @@ export function createLineLists(state: State) {
     }
   }
 
+  /** Adds a line to whoever added it to the ticket or, if that is unknown, opened the ticket. */
   function addTaker(
     sale: Receipt,
     original: OrderTakers | undefined,
@@ -142,6 +143,7 @@ export function createLineLists(state: State) {
     }
   }
 
+  /** Null if no receipt says who took its order. */
   function takerRows(): TakerRow[] | null {
     if (![...takers.keys()].some(Boolean)) return null
     return [...takers.values()]

@@ -58,8 +58,8 @@ type LossFigures = ReturnType<typeof lossFigures>
 
 const byCost = (a: LossFigures, b: LossFigures) => b.cost - a.cost || b.amount - a.amount
 
-export function lossSummary(state: State, { receipts, keep }: Selection) {
-  const refunds = receipts.filter(hasLosses).filter(keep)
+export function lossSummary(state: State, { receipts, isSelected }: Selection) {
+  const refunds = receipts.filter(hasLosses).filter(isSelected)
   const rows = refunds.flatMap((row) => lossRows(state, row))
   return {
     totals: lossFigures(rows),

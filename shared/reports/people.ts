@@ -15,8 +15,8 @@ interface AuthoredRow {
 }
 
 /**
- * Staff id of who did it. On money, `staffId` is the keeper of the drawer; on a receipt of an earlier system, its
- * author.
+ * Staff id of who wrote the row. On rows about money, `staffId` is the keeper of the drawer; on a receipt of an earlier
+ * system, its author.
  */
 export const doerOf = ({ actor, staffId, archived }: AuthoredRow): string =>
   (archived ? staffId : (actor ?? staffId)) ?? 'unknown'
@@ -46,10 +46,7 @@ export const shiftPeople = (state: State, keeper: string, doer: string, approver
   ...(approver && { agreed: personOf(state, approver) }),
 })
 
-/**
- * Staff id of who approved it, unless they did it themselves. The audit row is found by the time and the author of what
- * its command wrote.
- */
+/** Returns the staff id of who approved the command that `doer` sent at `at`, or null if nobody else did. */
 export function approverOf(state: State, doer: string, at: string): string | null {
   for (const { actor, at: time, approval } of newestWith(state.audit ?? [], approvalDay, utcDayOrEmpty(at))) {
     if (actor === doer && time === at && approval) return approval.staffId === doer ? null : approval.staffId
@@ -58,8 +55,8 @@ export function approverOf(state: State, doer: string, at: string): string | nul
 }
 
 /**
- * Finds who promised a line of an order at its price, and when. A comp is theirs, and not of whoever later changed the
- * order's day or another line, or handed the order over.
+ * Finds who promised a line of an order at its price, and when: by default, who created the order. A comp is theirs,
+ * and not of whoever later changed the order's day or another line, or handed the order over.
  */
 export function findPromise(
   state: State,

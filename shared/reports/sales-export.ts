@@ -77,7 +77,10 @@ const idAsName: NameLookup = (id) => id ?? ''
 type LegacyDates = { createdAt?: string; date?: string }
 const receiptTime = (row: ReceiptRow) => (row as LegacyDates).createdAt ?? row.at
 
-/** Receipts of a range of calendar days in the shops' time zone, whenever a shop's business day starts. */
+/**
+ * Receipts from the day `from` to the day `to`. Both are calendar days in Bali, whatever time zone and day start a shop
+ * has.
+ */
 export function salesInRange(
   sales: readonly ReceiptRow[],
   { from, to, storeId }: { from?: string; to?: string; storeId?: string },

@@ -16,7 +16,10 @@ interface BillRow {
   at: string
 }
 
-/** Bills that the shift's till printed while the shift was open; null if none. */
+/**
+ * Counts the bills that the shift's till printed while the shift was open, and lists the copies among them. Null if
+ * there are none.
+ */
 export function billSummary(state: State, shift: Shift) {
   const bills = rowsOf<BillRow>(state, 'bills').filter(
     ({ storeId = shift.storeId, deviceId, at }) =>

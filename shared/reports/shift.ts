@@ -88,7 +88,10 @@ function addReceipts(state: State, shift: Shift, money: ShiftMoney, totals: Shif
   }
 }
 
-/** Adds shares paid on tickets. They count in the shift that took them, whichever shift closes the ticket. */
+/**
+ * Adds shares paid on tickets to `money` and `totals`, and returns their own sums. They count in the shift that took
+ * them, whichever shift closes the ticket.
+ */
 function addParts(state: State, shift: Shift, money: ShiftMoney, totals: ShiftTotals) {
   const parts = zeroSums(PART_SUMS)
   for (const part of rowsWith(state.ticketPayments, 'shiftId', shift.id)) {
@@ -127,7 +130,7 @@ function cashMovementRows(state: State, shift: Shift) {
 
 type ShiftCashMovement = ReturnType<typeof cashMovementRows>[number]
 
-function correctionRows(state: State, shift: Shift) {
+function paymentCorrectionRows(state: State, shift: Shift) {
   const methodAmounts = (rows: readonly PaymentRow[]) =>
     rows.map(({ methodId, name, amount }) => ({
       methodId,
@@ -148,7 +151,7 @@ function correctionRows(state: State, shift: Shift) {
     }))
 }
 
-/** Cash count as stored at closing; null while the shift is open. */
+/** Counted cash and its difference, as stored at closing. Both are null while the shift is open. */
 function countedCash(shift: Shift, isClosed: boolean, expectedCash: number) {
   const actualCash = (isClosed && shift.actualCash) ?? null
   const isCounted = typeof actualCash === 'number'
@@ -181,8 +184,8 @@ export function shiftReport(state: State, shiftId: string) {
   const dayOf = (at: string) => businessDay(Date.parse(at), dayStartsAt, shopTimeZone(state))
   const selection: Selection = {
     receipts: rowsWith(state.sales, 'shiftId', id),
-    nearDay: () => true,
-    keep: ({ shiftId: rowShiftId }) => rowShiftId === id,
+    isNearbyDay: () => true,
+    isSelected: ({ shiftId: rowShiftId }) => rowShiftId === id,
   }
   const tips = shiftTips(state, id)
   const bills = billSummary(state, shift)
@@ -212,7 +215,7 @@ export function shiftReport(state: State, shiftId: string) {
     expectedCash,
     ...countedCash(shift, isClosed, expectedCash),
     ticketParts: parts,
-    corrections: correctionRows(state, shift),
+    corrections: paymentCorrectionRows(state, shift),
     cashOuts: cashOutSummary(state, selection),
     ...(outside && { outsideRevenue: outside, outsideMethods: outsideMethods(state, shift) }),
     ...(engagements && { engagements }),

@@ -16,6 +16,7 @@ interface LowStockRow {
   quantity: number
 }
 
+/** Variants that are counted apart, or `[null]` if the item has a single quantity. */
 function stockVariantIds(item: Item, storeId: string): Array<string | null> {
   if (!itemHasVariants(item) || !isPlainObject(item.stockByStore?.[storeId])) return [null]
   return (item.variants ?? []).map((variant) => variant.id)

@@ -28,7 +28,7 @@ export function stockReport(
     return { name: item?.name || itemId, variantName: variantLabel(item, variantId) || variantId || '' }
   }
 
-  /** Lines of an open order. */
+  /** Lines of an open order, with what has arrived and what remains. */
   const orderLines = (order: PurchaseOrder) =>
     purchaseRemaining(order).map((line) => {
       const orderedLine = order.lines.find(

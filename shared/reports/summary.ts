@@ -128,6 +128,7 @@ function addItem(items: Map<string, ItemRow>, line: Receipt['lines'][number], si
   item.margin = item.netSales - item.cost
 }
 
+/** Adds prepaid value that a receipt sold or refunded, and the payments for it. */
 function addPrepaid({ paymentMethods }: State, report: { prepaid?: PrepaidTotals }, sale: Receipt, sign: number): void {
   if (!sale.valueLines?.length) return
   report.prepaid ??= { sold: 0, refunded: 0, payments: [] }

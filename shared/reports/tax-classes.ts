@@ -54,7 +54,7 @@ function addToClass(classes: TaxClasses, amounts: TaxClassRow, sign: number): vo
 
 /**
  * Splits a receipt by the fiscal classes of its lines. The rest is unclassified, so that the classes always add up to
- * the receipt.
+ * the receipt. Ignores receipts that aren't split by class (`usesFiscalClasses`).
  */
 export function addTaxClasses(
   state: State,

@@ -8,6 +8,7 @@ export interface WindowTips extends TipSummary {
   byDay: Array<{ date: string; amount: number }>
 }
 
+/** Tips of the days that a report covers. Null if there are none. */
 export function windowTips(state: State, scope: ReportScope): WindowTips | null {
   const laterTips = (state.tips ?? []).filter((row) => scope.isInWindow(row.at, row.storeId))
   const movements = tipMovements(

@@ -97,7 +97,10 @@ interface LineRules {
   frozen: boolean
 }
 
-/** Refuses lines that can't be sold here, whatever their price. */
+/**
+ * Refuses lines that can't be sold here, whatever their price. Lines of an order that is picked up (`frozen`) were
+ * accepted when it was taken: only their unit is checked.
+ */
 function assertSellable(item: Item, line: BasketLine, { storeId, path, value, frozen }: LineRules): void {
   const isValue = item.kind === 'value'
   if (line.unitId != null && (frozen || isValue || line.redeem != null)) {
@@ -120,14 +123,14 @@ interface LineOptions {
   value: boolean
   engagementId: string | null
   /** The line of a customer's order that the payload's line at this index picks up. */
-  ordered: (index: number) => EngagementLine | null
+  findPickedUpLine: (index: number) => EngagementLine | null
 }
 
 const dishKey = ({ itemId, variantId, choices }: BasketLine) => JSON.stringify([itemId, variantId ?? null, choices])
 
 /**
- * Returns a test for lines whose dishes were ordered already. It compares dishes and not line ids, which a merge
- * changes.
+ * Returns a test for lines whose dishes were ordered already. Each call uses up the quantity of its line. It compares
+ * dishes and not line ids, which a merge changes.
  */
 function orderedDishTest(ordered: readonly BasketLine[]): (line: BasketLine) => boolean {
   const unclaimed = sumsBy(ordered, (line) => [dishKey(line), line.quantity])
@@ -141,11 +144,11 @@ function orderedDishTest(ordered: readonly BasketLine[]): (line: BasketLine) => 
 
 function priceLines(context: PricingContext, entries: readonly unknown[], options: LineOptions): BasketLines {
   const { state, storeId, customerId, valueAt } = context
-  const { path, value, engagementId, ordered } = options
+  const { path, value, engagementId, findPickedUpLine } = options
   const codes = new Set<string>()
   const goods: PricedLine[] = []
   const values: ValueLine[] = []
-  const isOrdered = orderedDishTest(context.ordered)
+  const isOrdered = orderedDishTest(context.orderedLines)
   let contextAtOrder: PricingContext | undefined
   const getContextAtOrder = () => (contextAtOrder ??= { ...context, state: stateForPastOrder(state) })
   for (const [index, entry] of entries.entries()) {
@@ -156,7 +159,7 @@ function priceLines(context: PricingContext, entries: readonly unknown[], option
     const item =
       rowById(lineContext.state.items, itemId) ??
       fail('UNKNOWN_ITEM', `${at}.itemId references unknown item "${itemId}"`)
-    const frozen = ordered(index)
+    const frozen = findPickedUpLine(index)
     if (line.engagementLineId != null && engagementId === null) {
       fail('UNKNOWN_ENGAGEMENT', `${at}.engagementLineId needs ${path}.engagementId`)
     }
@@ -220,12 +223,12 @@ function earnedPoints(state: State, customer: Customer | null, total: number): n
 function pricingContext(
   state: State,
   terms: SaleTerms,
-  { ticket, ordered }: Pick<PricingContext, 'ticket' | 'ordered'>,
+  { ticket, orderedLines }: Pick<PricingContext, 'ticket' | 'orderedLines'>,
   entries: readonly unknown[],
   at: string,
   valueAt: string,
 ): PricingContext {
-  const { store, customer, orderType, ownList, lists } = terms
+  const { store, customer, orderType, typePriceList, lists } = terms
   return {
     state,
     storeId: store.id,
@@ -233,13 +236,13 @@ function pricingContext(
     valueAt,
     customerId: customer?.id ?? null,
     orderType,
-    ownList,
+    typePriceList,
     lists,
     promotions: runningPromotions(state, { at, storeId: store.id }),
     quantities: lists.length ? itemQuantities(entries.filter(isPlainObject) as unknown as BasketLine[]) : new Map(),
     redeemedLots: new Map(),
     ticket,
-    ordered,
+    orderedLines,
   }
 }
 
@@ -269,13 +272,13 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
 
   // Only a till that may have missed a split or a merge can pay dishes of other tickets.
   const tickets = data.changedFrom && allowedKeys === SALE_KEYS ? ticketsWithDishesOf(state, data.ticketId) : [ticket]
-  const ordered = tickets.flatMap((row) => row?.lines ?? [])
-  const context = pricingContext(state, terms, { ticket, ordered }, entries, at, options.at ?? at)
+  const orderedLines = tickets.flatMap((row) => row?.lines ?? [])
+  const context = pricingContext(state, terms, { ticket, orderedLines }, entries, at, options.at ?? at)
   const { goods, values } = priceLines(context, entries, {
     path,
     value,
     engagementId: pickup?.engagement.id ?? null,
-    ordered: (index) => options.frozen?.[index] ?? pickup?.lines[index] ?? null,
+    findPickedUpLine: (index) => options.frozen?.[index] ?? pickup?.lines[index] ?? null,
   })
 
   // A preset discount that was switched off stays valid for the tickets that have it.
@@ -322,13 +325,13 @@ export function calculateSale(state: State, payload: unknown, options: BasketOpt
   const { path = 'data' } = options
   const basket = computeBasket(state, payload, { ...options, value: true })
   const data = payload as SalePayload
-  const automatic = redeemRows(basket)
+  const punchCardRows = redeemRows(basket)
   // Shares that were paid on the ticket reduce what is due. Any surplus is refunded in cash.
-  const paid = data.expectedPaid == null ? 0 : assertMoney(data.expectedPaid, `${path}.expectedPaid`)
-  const sharesBack = surplusOfShares(paid, valueDue(basket, automatic), receivedTotal(data.payments))
+  const sharesPaid = data.expectedPaid == null ? 0 : assertMoney(data.expectedPaid, `${path}.expectedPaid`)
+  const sharesBack = surplusOfShares(sharesPaid, valueDue(basket, punchCardRows), receivedTotal(data.payments))
   const settlement = settlePayments(
     state,
-    valueDue(basket, automatic) - paid + sharesBack,
+    valueDue(basket, punchCardRows) - sharesPaid + sharesBack,
     data.payments ?? [],
     `${path}.payments`,
     storeCashRounding(state, basket.storeId),
@@ -340,8 +343,8 @@ export function calculateSale(state: State, payload: unknown, options: BasketOpt
     id: data.id == null ? null : assertId(data.id, `${path}.id`),
     ...basket,
     ...settlement,
-    payments: [...automatic, ...settlement.payments],
-    paid: settlement.paid + sum(automatic, (row) => row.amount),
+    payments: [...punchCardRows, ...settlement.payments],
+    paid: settlement.paid + sum(punchCardRows, (row) => row.amount),
     ...(sharesBack && { sharesBack }),
   }
 }

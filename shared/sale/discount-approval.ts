@@ -13,34 +13,41 @@ import type { DiscountDetail, PricedBasket } from './rows.ts'
  */
 
 const percentOf = (amount: number, base: number) => Math.round((amount / base) * 10_000) / 100
-const isManual = (detail: DiscountDetail | null): detail is DiscountDetail => Boolean(detail?.amount) && !detail?.redeem
+const isStaffDiscount = (detail: DiscountDetail | null): detail is DiscountDetail =>
+  Boolean(detail?.amount) && !detail?.redeem
 
-/** Discounts that somebody entered, each with its percentage of the price. Comps and loyalty points don't count. */
-function manualDiscounts(basket: PricedBasket, pointsValue: number) {
+/**
+ * Discounts that somebody chose or typed, each with its percentage of the price. Comps don't count, nor does the part
+ * that loyalty points pay.
+ */
+function staffDiscounts(basket: PricedBasket, pointsValue: number) {
   const net = sum(basket.lines, (line) => line.subtotal - line.discount)
   const discounts = [
     ...basket.lines.map((line) => [line.discountDetail, line.subtotal, 0] as const),
     [basket.ticketDiscountDetail, net, basket.redeemedPoints * pointsValue] as const,
   ]
   return discounts.flatMap(([detail, worth, points]) => {
-    if (!isManual(detail) || detail.comp || worth <= 0) return []
+    if (!isStaffDiscount(detail) || detail.comp || worth <= 0) return []
     const amount = Math.max(0, detail.amount - points)
     return { amount, percent: percentOf(amount, worth) }
   })
 }
 
+/** The approvals that the discounts of a sale need. None if it can't be priced: it is refused anyway. */
 export function discountNeeds(state: State, { role, base, data, at }: Parameters<ApprovalRule>[1]): ApprovedNeed[] {
   const lines = objectsIn(data.lines)
   if (!data.discount && !lines.some((line) => line.discount)) return []
   const basket = tryMeasure(() => computeBasket(state, data, { value: true, at }))
   if (!basket) return []
 
-  const details = [...basket.lines.map((line) => line.discountDetail), basket.ticketDiscountDetail].filter(isManual)
+  const details = [...basket.lines.map((line) => line.discountDetail), basket.ticketDiscountDetail].filter(
+    isStaffDiscount,
+  )
   const needs: ApprovedNeed[] = []
   const comp = sum(details, (detail) => (detail.comp ? detail.amount : 0))
   if (comp) needs.push({ action: 'comp', amount: comp })
   const limit = discountLimit(state, role, basket.storeId)
-  const overLimit = manualDiscounts(basket, state.settings.pointsValue ?? 0).filter(
+  const overLimit = staffDiscounts(basket, state.settings.pointsValue ?? 0).filter(
     ({ percent }) => percent > (limit ?? 100),
   )
   if (limit !== null && overLimit.length) {

@@ -84,7 +84,10 @@ export function parseDiscount(spec: unknown, base: number, state: State, path: s
   return { type, value, amount, ...labels }
 }
 
-/** The fiscal class under which a sold line is declared: that of the order tax it paid, else that of its item. */
+/**
+ * The fiscal class under which a sold line is declared: that of the order tax it paid (food and drinks if that has
+ * none), else that of its item.
+ */
 export function lineTaxClass(
   state: State,
   line: Pick<SaleLine, 'itemId' | 'categoryId' | 'taxDetails'>,

@@ -37,9 +37,9 @@ function visibilityTest(state: State, { role, actorId }: SaleQuery): (sale: Sold
 function searchTextReader(state: State): (sale: ReceiptRow) => string {
   const customers = new Map(state.customers.map(({ id, name }) => [id, name]))
   const customerOf = createCustomerLookup(state)
-  const hasRows = Boolean(state.paymentProofs?.length)
+  const hasProofChanges = Boolean(state.paymentProofs?.length)
   const proofText = (sale: ReceiptRow) => {
-    if (!hasRows && !sale.payments?.some((payment) => payment.proof)) return ''
+    if (!hasProofChanges && !sale.payments?.some((payment) => payment.proof)) return ''
     return paymentProofsOf(state, sale)
       .map(({ label, tags }) => [label ?? '', ...tags].join(' '))
       .join(' ')

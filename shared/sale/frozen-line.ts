@@ -34,7 +34,7 @@ export function frozenLine(
   const note = line.note == null ? ordered.note : assertString(line.note, `${path}.note`, { max: 300 })
 
   const options = currentOptions(state, item, ordered.modifierIds, path)
-  const goods = { item, variant, options, menu: null, quantity, units: quantity, inUnit: false }
+  const goods = { item, variant, options, menu: null, quantity, baseUnits: quantity, hasUnit: false }
   const cost = lineCost({ ...context, storeId: null }, goods)
   const subtotal = mulMoney(unitPrice, quantity)
   const discount = (discountDetail?.amount ?? 0) + promotion

@@ -24,11 +24,11 @@ interface FiscalGroup {
   rows: ShownLine[]
 }
 
-function fiscalGroups(state: State, lines: readonly SaleLine[], rate: number): FiscalGroup[] {
+function fiscalGroups(state: State, lines: readonly SaleLine[], serviceChargeRate: number): FiscalGroup[] {
   const groups = new Map<string, FiscalGroup>()
   for (const line of lines) {
     const taxes = line.taxDetails.filter((detail) => detail.included && isOrderTax(detail))
-    const serviceRate = rate > 0 && !serviceExempt(state, line) ? rate : 0
+    const serviceRate = serviceChargeRate > 0 && !serviceExempt(state, line) ? serviceChargeRate : 0
     const key = [serviceRate, ...taxes.map((detail) => detail.taxId)].join(' ')
     const group = groups.get(key) ?? { serviceRate, rows: [] }
     group.rows.push({ line, shown: line.taxable + line.serviceCharge, taxes })
@@ -41,8 +41,13 @@ function fiscalGroups(state: State, lines: readonly SaleLine[], rate: number): F
 type Extraction = (shown: number, service: number, tax: number) => { tax: number; service: number }
 
 /** Splits displayed prices into net amount and charges. Rounding differences go to the net amount. */
-export function extractCharges(state: State, lines: readonly SaleLine[], rate: number, extract: Extraction): void {
-  for (const { serviceRate, rows } of fiscalGroups(state, lines, rate)) {
+export function extractCharges(
+  state: State,
+  lines: readonly SaleLine[],
+  serviceChargeRate: number,
+  extract: Extraction,
+): void {
+  for (const { serviceRate, rows } of fiscalGroups(state, lines, serviceChargeRate)) {
     const rates = rows[0]?.taxes.map((detail) => detail.rate) ?? []
     const weight = (row: ShownLine) => row.shown
     const charges = extract(sum(rows, weight), serviceRate / 100, sum(rates) / 100)
@@ -62,13 +67,16 @@ export function extractCharges(state: State, lines: readonly SaleLine[], rate: n
   }
 }
 
-/** Computes the charges of a store whose prices include them. Each line keeps its displayed total. */
+/**
+ * Computes the charges of a store whose prices include them. Each line keeps its displayed total. Returns the total
+ * service charge.
+ */
 export function applyIncludedCharges(
   state: State,
   store: Store,
   lines: readonly SaleLine[],
   orderTaxes: ReadonlyArray<readonly Tax[]>,
-  rate: number,
+  serviceChargeRate: number,
 ): number {
   const includedLines = lines.filter((line, index) => {
     const taxes = [...new Set(orderTaxes[index])].sort((a, b) => (a.id < b.id ? -1 : 1))
@@ -77,7 +85,7 @@ export function applyIncludedCharges(
     line.pricesInclude = 'all'
     return true
   })
-  extractCharges(state, includedLines, rate, (shown, service, tax) => ({
+  extractCharges(state, includedLines, serviceChargeRate, (shown, service, tax) => ({
     tax: (shown * tax) / (1 + tax),
     service: ((shown / (1 + tax)) * service) / (1 + service),
   }))

@@ -53,7 +53,7 @@ interface SellingContext {
   ordered: readonly BasketLine[]
 }
 
-const opposite = (unit: ItemQuantity): ItemQuantity => ({ ...unit, quantity: -unit.quantity })
+const opposite = (goods: ItemQuantity): ItemQuantity => ({ ...goods, quantity: -goods.quantity })
 
 /** Returns functions that compute the limits of a line, an item or an option next to this basket. */
 export function sellingLimits(state: State, { storeId, at, catalogue, basket, ordered }: SellingContext) {
@@ -71,16 +71,19 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
   }
   const goodsOfLine = (line: BasketLine) => goodsOrNone(() => goodsSold(catalogue, line, storeId))
 
-  /** Rounds fractions below one piece to 0, unless the item is sold by weight. */
-  const wholePieces = (item: Item | undefined, more: number): number =>
+  /** The quantity that can still be sold: 0 if less than one piece is left, unless the item is sold by weight. */
+  const sellableQuantity = (item: Item | undefined, more: number): number =>
     more < 1 && !item?.soldByWeight ? 0 : roundQuantity(more)
 
-  function stockLimits(sold: Item | undefined, goods: readonly SoldGoods[]): SellingLimit[] {
+  function stockLimits(soldItem: Item | undefined, goods: readonly SoldGoods[]): SellingLimit[] {
+    // The shop also sells what isn't in stock.
     if (!isStockShort(state, 0, 1)) return []
     inBasket ??= stockNeeded(state, basket.flatMap(goodsOfLine), storeId)
     return [...stockNeeded(state, goods, storeId)].flatMap(([key, { item, variantId, stock, needed }]) => {
       const left = roundQuantity(stock - (inBasket?.get(key)?.needed ?? 0))
-      return needed > 0 ? { reason: 'stock', more: wholePieces(sold, left / needed), item, variantId, stock, left } : []
+      return needed > 0
+        ? { reason: 'stock', more: sellableQuantity(soldItem, left / needed), item, variantId, stock, left }
+        : []
     })
   }
 
@@ -98,7 +101,7 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
       ...(itemAvailability(item, { storeId }).available ? [] : [limit('store', 0)]),
       ...(outOfHours ? [limit('hours', 0)] : []),
       ...(until ? [limit('paused', 0, { until })] : []),
-      ...(portions ? [limit('portions', wholePieces(item, portions.left / quantity))] : []),
+      ...(portions ? [limit('portions', sellableQuantity(item, portions.left / quantity))] : []),
       ...(ingredient ? [limit('ingredient', moreWithoutIngredient)] : []),
     ]
   }
@@ -128,9 +131,9 @@ export function sellingLimits(state: State, { storeId, at, catalogue, basket, or
     const oneMore = { ...basketLine, quantity: 1 }
     const item = rowById(catalogue.items, basketLine.itemId)
     const dishes = new Map<string, ItemQuantity>()
-    for (const unit of orderedQuantities(catalogue, [oneMore])) {
-      const key = JSON.stringify([unit.itemId, unit.variantId])
-      dishes.set(key, { ...unit, quantity: unit.quantity + (dishes.get(key)?.quantity ?? 0) })
+    for (const dish of orderedQuantities(catalogue, [oneMore])) {
+      const key = JSON.stringify([dish.itemId, dish.variantId])
+      dishes.set(key, { ...dish, quantity: dish.quantity + (dishes.get(key)?.quantity ?? 0) })
     }
     const options = item
       ? (basketLine.modifierIds ?? []).flatMap((id) => findItemOption(catalogue, item, id)?.option ?? [])

@@ -27,8 +27,8 @@ interface CostedLine {
   menu: ResolvedMenu | null
   quantity: number
   /** The quantity in base units. It differs if the line is sold by the carton, for example. */
-  units: number
-  inUnit: boolean
+  baseUnits: number
+  hasUnit: boolean
 }
 
 /** Reduces the state to these ingredients, since searching a long catalogue for each of them is slow. */
@@ -36,9 +36,9 @@ function withIngredients({ state }: CostContext, components: readonly Component[
   return { ...state, items: components.flatMap(({ itemId }) => rowById(state.items, itemId) ?? []) }
 }
 
-function freezeRecipe(context: CostContext, item: Item, units: number): FrozenComponent[] {
+function freezeRecipe(context: CostContext, item: Item, baseUnits: number): FrozenComponent[] {
   if (!item.components?.length) return []
-  return freezeComponents(withIngredients(context, item.components), item, units, context.storeId)
+  return freezeComponents(withIngredients(context, item.components), item, baseUnits, context.storeId)
 }
 
 function freezeOptions(
@@ -71,16 +71,16 @@ export function lineCost(
   context: CostContext,
   line: CostedLine,
 ): Pick<SaleLine, 'costTotal' | 'stockComponents' | 'optionComponents'> {
-  const { item, options, menu, quantity, units, inUnit } = line
-  const recipe = menu ? [] : freezeRecipe(context, item, units)
+  const { item, options, menu, quantity, baseUnits, hasUnit } = line
+  const recipe = menu ? [] : freezeRecipe(context, item, baseUnits)
   const ownOptions = freezeOptions(context, options, quantity)
   const stockComponents = menu?.stockComponents ?? recipe
   const optionComponents = menu ? mergeFrozenComponents([...ownOptions, ...menu.optionComponents]) : ownOptions
 
   const perUnit = goodsCost(context, line, recipe)
   const perOptions = sum(options, (option) => optionCost(option, ownOptions))
-  const costTotal = inUnit
-    ? mulMoney(perUnit, units) + mulMoney(perOptions, quantity)
+  const costTotal = hasUnit
+    ? mulMoney(perUnit, baseUnits) + mulMoney(perOptions, quantity)
     : mulMoney(perUnit + perOptions, quantity)
   return {
     costTotal: stockComponents.length ? assertMoney(costTotal, 'recipe.costTotal') : costTotal,

@@ -7,14 +7,17 @@ import { lineCost } from './line-cost.ts'
 import type { BasketLine } from './rows.ts'
 import type { SoldGoods } from './sold-stock.ts'
 
-/** The goods that a line would take out of stock if it were sold now. Fails if it can't be sold at all. */
+/**
+ * The goods that a line would take out of stock if it were sold now. Null for prepaid value and unknown items. Fails if
+ * a chosen option or dish isn't offered.
+ */
 export function goodsSold(state: State, line: BasketLine, storeId: string): SoldGoods | null {
   const item = rowById(state.items, line.itemId)
   if (!item || item.kind === 'value') return null
   const { quantity } = line
   const variant = findById(item.variants, line.variantId) ?? null
   const unit = findById(item.units, line.unitId)
-  const units = unit ? roundQuantity(quantity * unit.factor) : quantity
+  const baseUnits = unit ? roundQuantity(quantity * unit.factor) : quantity
   const options = resolveModifiers(state, item, line.modifierIds ?? [], 'line.modifierIds')
   // Dishes of an order that is picked up were chosen when it was taken.
   const menu =
@@ -23,7 +26,7 @@ export function goodsSold(state: State, line: BasketLine, storeId: string): Sold
     itemId: item.id,
     variantId: variant?.id ?? null,
     quantity,
-    ...(unit && { baseQuantity: units }),
-    ...lineCost({ state, storeId }, { item, variant, options, menu, quantity, units, inUnit: unit !== undefined }),
+    ...(unit && { baseQuantity: baseUnits }),
+    ...lineCost({ state, storeId }, { item, variant, options, menu, quantity, baseUnits, hasUnit: unit !== undefined }),
   }
 }

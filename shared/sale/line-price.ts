@@ -14,7 +14,7 @@ import type { BasketLine, ListProvenance, SaleLine } from './rows.ts'
 import type { SaleTerms } from './sale-terms.ts'
 
 /** Shared by all lines of one basket. */
-export interface PricingContext extends Pick<SaleTerms, 'orderType' | 'ownList' | 'lists'> {
+export interface PricingContext extends Pick<SaleTerms, 'orderType' | 'typePriceList' | 'lists'> {
   state: State
   storeId: string
   /** The time at which price lists and promotions must be valid. */
@@ -31,7 +31,7 @@ export interface PricingContext extends Pick<SaleTerms, 'orderType' | 'ownList' 
   /** The open ticket that is priced or paid. */
   ticket: Ticket | null
   /** Lines that its guests have ordered already, even if a split or merge moved them to another ticket. */
-  ordered: readonly BasketLine[]
+  orderedLines: readonly BasketLine[]
 }
 
 export interface LinePrice {
@@ -59,8 +59,11 @@ function isPriceAgreed(state: State, line: BasketLine): boolean {
   return isForPastOrder(state) && state.tickets.some(({ lines }) => lines.some(isSamePrice))
 }
 
-function listPrice(context: PricingContext, { item, variant, unit, line, quantity, path }: QuotedLine): LinePrice {
-  const { state, orderType, ownList, lists, quantities, ticket } = context
+function priceBeforeNegotiation(
+  context: PricingContext,
+  { item, variant, unit, line, quantity, path }: QuotedLine,
+): LinePrice {
+  const { state, orderType, typePriceList, lists, quantities, ticket } = context
   const isOrdered = isForPastOrder(state)
   if (line.price != null) {
     if (!item.variablePrice && !isPriceAgreed(state, line)) {
@@ -72,7 +75,7 @@ function listPrice(context: PricingContext, { item, variant, unit, line, quantit
   const isHiddenBy = (list: PriceList) =>
     !item.variablePrice && listUnitPrice(list, item, variant, counts)?.hidden === true
   const isOrderedAsType = isOrdered && (!ticket || ticket.orderTypeId === orderType?.id)
-  if (orderType && ownList && !isOrderedAsType && isHiddenBy(ownList)) {
+  if (orderType && typePriceList && !isOrderedAsType && isHiddenBy(typePriceList)) {
     fail('ITEM_HIDDEN_FOR_ORDER_TYPE', `${path}: "${item.name}" is not sold as ${orderType.name || orderType.id}`)
   }
   // An item that a list hides is also hidden in units with their own price. Guests who ordered it before pay the price
@@ -88,7 +91,7 @@ function listPrice(context: PricingContext, { item, variant, unit, line, quantit
  */
 export function linePrice(context: PricingContext, quoted: QuotedLine): LinePrice {
   const { item, line, path } = quoted
-  const price = listPrice(context, quoted)
+  const price = priceBeforeNegotiation(context, quoted)
   if (line.negotiatedPrice == null) return price
   if (line.price != null) {
     fail('INVALID_LINE', `${path}: a line has a free price or a negotiated price, not both`)

@@ -28,7 +28,10 @@ export function updateLineTotals(line: SaleLine): void {
 type Summed = Pick<SaleLine, 'quantity' | 'subtotal' | 'discount' | 'promotion' | 'ticketDiscount' | 'taxDetails'> &
   Pick<SaleLine, 'taxable' | 'tax' | 'taxExclusive' | 'taxInclusive'>
 
-/** The totals of the lines, including their shares of the order's charges. */
+/**
+ * The lines with their sums, as receipts store them. Taxes include those of the whole order. Its service charge and fee
+ * are summed elsewhere.
+ */
 export function lineTotals<Line extends Summed>(lines: Line[], discount: DiscountDetail | null) {
   const lineDiscount = sum(lines, (line) => line.discount)
   const promotion = sum(lines, (line) => line.promotion)

@@ -165,7 +165,7 @@ export function priceLine(
   const quantity = assertQuantity(line.quantity, `${path}.quantity`, { integer: !item.soldByWeight })
   const variant = lineVariant(item, line, path, isForPastOrder(state))
   const unit = lineUnit(item, line, path)
-  const units = unit ? baseQuantity(item, quantity, unit.factor, `${path}.quantity`) : quantity
+  const baseUnits = unit ? baseQuantity(item, quantity, unit.factor, `${path}.quantity`) : quantity
 
   const price = linePrice(context, { item, variant, unit, line, quantity, path })
   const options = lineOptions(context, item, line, path)
@@ -182,7 +182,7 @@ export function priceLine(
   })
   const unitPrice = assertMoney(adjusted, `${path}.unitPrice`)
 
-  const cost = lineCost(context, { item, variant, options, menu, quantity, units, inUnit: unit !== null })
+  const cost = lineCost(context, { item, variant, options, menu, quantity, baseUnits, hasUnit: unit !== null })
   const subtotal = mulMoney(unitPrice, quantity)
   const reduction = lineReduction(context, { item, line, unit, price, quantity, subtotal, path })
   const discount = (reduction.detail?.amount ?? 0) + reduction.promotion
@@ -198,7 +198,7 @@ export function priceLine(
       categoryId: item.categoryId ?? null,
       quantity,
       unit: item.unit ?? '',
-      ...(unit && { unitId: unit.id, unitName: unit.name, unitFactor: unit.factor, baseQuantity: units }),
+      ...(unit && { unitId: unit.id, unitName: unit.name, unitFactor: unit.factor, baseQuantity: baseUnits }),
       soldByWeight: item.soldByWeight === true,
       variantId: variant?.id ?? null,
       variantName: variant?.name ?? null,

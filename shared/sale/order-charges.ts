@@ -25,7 +25,7 @@ function addCharges(
   state: State,
   lines: readonly SaleLine[],
   orderTaxes: ReadonlyArray<readonly Tax[]>,
-  rate: number,
+  serviceChargeRate: number,
   fee: OrderType['fee'],
 ): void {
   const rows = lines.map((line, index): ChargedLine => {
@@ -33,8 +33,8 @@ function addCharges(
     return { line, taxes: orderTaxes[index] ?? [], net, taxBase: net }
   })
 
-  const serviceBase = ({ line, net }: ChargedLine) => (rate > 0 && !serviceExempt(state, line) ? net : 0)
-  spreadByWeight(percentOf(sum(rows, serviceBase), rate), rows, serviceBase, (row, share) => {
+  const serviceBase = ({ line, net }: ChargedLine) => (serviceChargeRate > 0 && !serviceExempt(state, line) ? net : 0)
+  spreadByWeight(percentOf(sum(rows, serviceBase), serviceChargeRate), rows, serviceBase, (row, share) => {
     row.line.serviceCharge = share
     row.taxBase += share
   })
@@ -100,7 +100,10 @@ interface TaxBaseOptions {
   orderType?: OrderType | null
 }
 
-/** Recomputes the order taxes of priced lines without the service charge in their base, as some regions require. */
+/**
+ * Recomputes the order taxes of priced lines without the service charge in their base, as some regions require. Returns
+ * the total service charge.
+ */
 export function serviceOutOfTaxBase(
   state: State,
   store: Store,

@@ -129,6 +129,7 @@ export function regulatedSurcharges(methods: readonly PaymentMethod[] = []): Pay
   return methods.filter((row) => REGULATED_SURCHARGE_TYPES.includes(row.type) && (row.surchargePercent ?? 0) > 0)
 }
 
+/** What is still due or, if nothing is, the change: its amount and the key of its text. */
 export function dueLine({ remaining, change }: { remaining: number; change: number }) {
   const owed = remaining > 0
   return { key: owed ? 'checkout.remaining' : 'checkout.change', amount: owed ? remaining : change, owed } as const
@@ -147,6 +148,7 @@ export function typeAllowsMethod(
   return !type.paymentMethodIds?.length || type.paymentMethodIds.includes(method.id)
 }
 
+/** True if sales of this type need the order number of the delivery platform. */
 export function typeNeedsRef(type: TypeRules | null | undefined): boolean {
   return type?.kind === 'platform' || Boolean(type?.requires?.includes('externalRef'))
 }
@@ -158,7 +160,7 @@ const carriesMoney = (method: { type: string } | null | undefined): boolean =>
 export const canPayOut = (method: Pick<PaymentMethod, 'type' | 'provider'>): boolean =>
   method.type !== 'qris' && method.type !== 'account' && paymentProvider(method) === 'manual'
 
-/** True for methods without an account, and without a provider who must confirm the payment. */
+/** True for active methods without an account, and without a provider who must confirm the payment. */
 export const isByHand = (method: Pick<PaymentMethod, 'type' | 'active' | 'provider'>): boolean =>
   method.active !== false && method.type !== 'account' && paymentProvider(method) === 'manual'
 
@@ -174,7 +176,10 @@ export interface ShareRow extends PaidShare, Pick<PaymentInput, 'methodId' | 're
   due?: number | undefined
 }
 
-/** Turns the rows into shares of an open ticket until nothing is due. Only cash may exceed its share. */
+/**
+ * The data of the commands that take these rows as shares of an open ticket, until nothing is due. Only cash may exceed
+ * its share: other rows that do are left out.
+ */
 export function partCommands(
   rows: readonly ShareRow[],
   due: number,

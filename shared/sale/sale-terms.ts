@@ -24,7 +24,7 @@ export function saleStore(state: State, data: SalePayload, at: string, path: str
 }
 
 /** The platform owes its orders, not the guest. */
-function settlementCustomer(type: OrderType, data: SalePayload, path: string): string {
+function settlementCustomerId(type: OrderType, data: SalePayload, path: string): string {
   const name = type.name || type.id
   if (!type.settlementCustomerId) {
     return fail('ORDER_TYPE_FIELD_REQUIRED', `${path}.orderTypeId: order type "${name}" has no settlement customer`)
@@ -42,7 +42,7 @@ function saleCustomer(
   path: string,
   isKept: IsKept,
 ): Customer | null {
-  const customerId = type?.kind === 'platform' ? settlementCustomer(type, data, path) : data.customerId
+  const customerId = type?.kind === 'platform' ? settlementCustomerId(type, data, path) : data.customerId
   if (customerId == null) return null
   const customer = requireRow('customer', state.customers, customerId, `${path}.customerId`)
   if (customer.active === false && !isKept('customerId', customer.id)) {
@@ -59,11 +59,11 @@ export function saleTerms(state: State, store: Store, data: SalePayload, at: str
   const customer = saleCustomer(state, orderType, data, path, isKept)
   const customerGroupId = saleGroup(state, data, customer, path)
 
-  const ownList = orderType && orderTypePriceList(state, orderType)
+  const typePriceList = orderType && orderTypePriceList(state, orderType)
   const generalLists = eligibleLists(state, { at, storeId: store.id, groupId: customerGroupId, diningOption })
   const reservedIds = generalLists.length ? typeListIds(state) : null
   const lists = generalLists.filter((list) => !reservedIds?.has(list.id))
-  if (ownList) lists.unshift(ownList)
+  if (typePriceList) lists.unshift(typePriceList)
   return {
     store,
     orderType,
@@ -71,7 +71,7 @@ export function saleTerms(state: State, store: Store, data: SalePayload, at: str
     diningOption,
     customerGroupId,
     /** The price list of the order type. */
-    ownList,
+    typePriceList,
     /** All lists that apply, in order of precedence. */
     lists,
   }
@@ -83,7 +83,10 @@ export type SaleTerms = ReturnType<typeof saleTerms>
 export const PRICED_WINDOW_MS = 30 * 60_000
 const CLOCK_TOLERANCE_MS = 60_000
 
-/** `paidAt` is earlier than the sale if guests paid for all of it in shares before. */
+/**
+ * Refuses prices that are older than a payment screen keeps them. `paidAt` is earlier than the sale if guests paid for
+ * all of it in shares before.
+ */
 export function assertPricedAt(pricedAt: string | undefined, at: string, paidAt = at): void {
   if (!pricedAt) return
   const lag = Date.parse(at) - Date.parse(pricedAt)

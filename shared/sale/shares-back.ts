@@ -14,8 +14,8 @@ import type { PaymentInput, PaymentRow, SalePayload } from './rows.ts'
  */
 
 /**
- * Refunds a share by a method, with its tip. Its surcharge returns only by the same method, its rounding only from cash
- * to cash.
+ * The payment by which a share is refunded, with its tip. Its surcharge returns only by the same method, its rounding
+ * only from cash to cash.
  */
 export function partRefund(part: TicketPart, method: Pick<PaymentRow, 'name' | 'type'> & { id: string }) {
   const { amount, surchargeRate: rate, surcharge, rounding, tip } = part

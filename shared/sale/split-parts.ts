@@ -27,7 +27,7 @@ function lineShare(value: unknown, lines: readonly SoldLine[], taken: Map<number
   return { lineId: line.id, quantity }
 }
 
-function settlePart(value: unknown, lines: readonly SoldLine[], taken: Map<number, number>, path: string): SplitPart {
+function parsePart(value: unknown, lines: readonly SoldLine[], taken: Map<number, number>, path: string): SplitPart {
   const data = allowKeys(value, PART_KEYS, path)
   const label = data.label === undefined ? '' : assertString(data.label, `${path}.label`, { max: 40 }).trim()
   const lineIds = new Set<unknown>()
@@ -54,7 +54,7 @@ export function settleParts(
     if (!isPlainObject(payment) || payment.part === undefined) return null
     const at = `${path}[${index}].part`
     if (!lines) return refuse(`${at}: only a sale payment can settle a part of the bill`)
-    return settlePart(payment.part, lines, taken, at)
+    return parsePart(payment.part, lines, taken, at)
   })
 }
 

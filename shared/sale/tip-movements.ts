@@ -79,6 +79,7 @@ function laterTipMovement(row: TipRow): TipMovement {
   }
 }
 
+/** All tips and their refunds in a shift, or in a store and period. */
 export function tipRows(state: State, scope: TipScope = {}): TipMovement[] {
   const { shiftId, from, to } = scope
   const receipts = shiftId

@@ -79,6 +79,7 @@ export function defaultTipStaff(
   return findById(state.staff, waiter)?.id ?? (staffId || null)
 }
 
+/** The tip of a sale and who gets it, including the tips of shares that were paid before. */
 export function saleTip(
   state: State,
   basket: PricedBasket,
@@ -109,7 +110,7 @@ export function saleTip(
   }
 }
 
-/** Merges the shares of each member into one. */
+/** Adds up the shares of each member. Leaves out members who get nothing. */
 function mergeTipShares(shares: readonly TipShare[]): TipShare[] {
   const sums = sumsBy(shares, ({ staffId, amount }) => [staffId, amount])
   return [...sums].map(([staffId, amount]) => ({ staffId, amount })).filter((share) => share.amount > 0)
@@ -181,7 +182,7 @@ export function refundTip(
   return { tip, tipStaff: saleTipStaff(state, sale) }
 }
 
-function tippableSale(state: State, value: unknown): SaleRow {
+function requireTippableSale(state: State, value: unknown): SaleRow {
   const sale = requireReceipt(state, value)
   if (sale.type !== 'SALE' || sale.archived) return fail('TIP_INVALID', 'a tip is added to a sale receipt of this POS')
   if (refundedSoFar(state, sale.id).some((refund) => refund.void || refund.tip)) {
@@ -191,7 +192,7 @@ function tippableSale(state: State, value: unknown): SaleRow {
   return sale
 }
 
-function tippableMethod(state: State, value: unknown): PaymentMethod {
+function requireTippableMethod(state: State, value: unknown): PaymentMethod {
   const method = requireRow('payment method', state.paymentMethods, value, 'data.methodId')
   if (method.active === false) fail('PAYMENT_METHOD_INACTIVE', `payment method "${method.name}" is inactive`)
   assertTipMethod(method)
@@ -205,8 +206,8 @@ function canManageTips(state: State, actor: string, storeId: string): boolean {
   return runsShop(roleBase(state, staffRole(state, member, storeId)))
 }
 
-/** Finds the shift that a later tip counts in. */
-function tipShift(state: State, sale: SaleRow, cash: boolean, command: Command): string | null {
+/** Finds the id of the shift that a later tip counts in. A tip on a card slip may have none. */
+function findTipShiftId(state: State, sale: SaleRow, isCash: boolean, command: Command): string | null {
   const { shiftId } = command.data
   const isNamed = shiftId !== undefined && shiftId !== null
   const findShift = () => resolveShift(state, shiftId, sale.storeId, command.deviceId)?.id ?? null
@@ -220,7 +221,7 @@ function tipShift(state: State, sale: SaleRow, cash: boolean, command: Command):
   if (!canManageTips(state, command.actor, sale.storeId)) {
     fail('TIP_WINDOW_CLOSED', 'the session of this sale is closed: a manager adds the tip')
   }
-  if (cash || isNamed) return findShift()
+  if (isCash || isNamed) return findShift()
   // A tip on a card slip needs no open shift.
   return nullIfRefused(findShift)
 }
@@ -237,17 +238,17 @@ export function tipCommand(state: State, command: Command<TipTaking>): TipRow {
   const data = allowKeys(command.data, TIP_KEYS, 'data')
   const id = assertId(data.id ?? command.id, 'data.id')
   if (rowById(state.tips, id)) fail('TIP_EXISTS', `data.id: tip "${id}" already exists`)
-  const sale = tippableSale(state, data.saleId)
-  const method = tippableMethod(state, data.methodId)
+  const sale = requireTippableSale(state, data.saleId)
+  const method = requireTippableMethod(state, data.methodId)
   const amount = assertTip(data.amount, 'data.amount')
   if (amount === 0) fail('TIP_INVALID', 'data.amount must be above 0')
   if (saleTipTotal(state, sale) + amount > sale.total) {
     fail('TIP_TOO_HIGH', `the tips of this sale would pass its ${sale.total} total`)
   }
   const note = optionalText(data.note, 'data.note', { max: 300 }).trim()
-  const cash = method.type === 'cash'
-  const shiftId = tipShift(state, sale, cash, command)
-  if (cash && !shiftId) fail('SHIFT_REQUIRED', 'a cash tip goes into an open session')
+  const isCash = method.type === 'cash'
+  const shiftId = findTipShiftId(state, sale, isCash, command)
+  if (isCash && !shiftId) fail('SHIFT_REQUIRED', 'a cash tip goes into an open session')
   const recipient = sale.tipStaff?.length === 1 ? sale.tipStaff[0]?.staffId : (sale.servedBy ?? sale.staffId)
   const staff = parseTipStaff(state, data.staff, amount, 'data.staff', recipient || null)
 

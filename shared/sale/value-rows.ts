@@ -10,12 +10,12 @@ import type { PaymentInput, PaymentRow, PricedBasket, SaleSettlement } from './r
 
 /** Payments with deposits and prepaid value, and payments for prepaid value that is sold. */
 
-/** The amount due after punch cards have paid their lines. */
-export function valueDue(basket: PricedBasket, automatic: readonly PaymentRow[]): number {
-  return basket.total + (basket.valueTotal ?? 0) - sum(automatic, (row) => row.amount)
+/** The amount due for goods and prepaid value, after punch cards have paid their lines. */
+export function valueDue(basket: PricedBasket, punchCardRows: readonly PaymentRow[]): number {
+  return basket.total + (basket.valueTotal ?? 0) - sum(punchCardRows, (row) => row.amount)
 }
 
-/** The amount due for goods and prepaid value, less what punch cards pay. */
+/** Like `valueDue`, for a sale that already lists the payments by punch cards. */
 export const amountToCollect = (sale: PricedBasket & Pick<SaleSettlement, 'payments'>): number =>
   valueDue(
     sale,
@@ -38,7 +38,7 @@ export function assertValueKeys(payment: PaymentInput, method: { id: string; typ
   }
 }
 
-/** Charges deposit and prepaid payments to the customer's deposits and balances. */
+/** Checks deposit and prepaid payments, and writes on each which deposit or lots it uses. */
 export function imputeValueRows(state: State, rows: PaymentRow[], basket: PricedBasket, at: string): void {
   const deposits: TakenValue = new Map()
   const lots: TakenValue = new Map()
@@ -54,7 +54,10 @@ export function imputeValueRows(state: State, rows: PaymentRow[], basket: Priced
   }
 }
 
-/** Writes on each row how much of it paid for prepaid value, which can't be bought with prepaid value or on account. */
+/**
+ * Writes on each row how much of it paid for prepaid value, which can't be bought with prepaid value or on account.
+ * Only a company that buys a batch of cards may charge them to an account.
+ */
 export function freezeValueShares(basket: PricedBasket, rows: PaymentRow[], goodsDue: number, batch: boolean): void {
   if (!basket.valueLines?.length) return
   if (!batch && rows.some((row) => row.type === 'account')) {

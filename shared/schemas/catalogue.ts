@@ -114,6 +114,7 @@ export function oneOfNumbers<const T extends number>(values: readonly T[]): (val
   }
 }
 
+/** Creates a validator for several choices from a closed list, without duplicates. */
 export function uniqueListOf<const T extends string>(values: readonly T[]): (value: unknown, path: string) => T[] {
   return (value, path) => {
     const chosen = assertEach(value, path, { max: values.length }, (entry, entryPath) =>

@@ -32,6 +32,7 @@ function mergeRow(edited: unknown, base: unknown, stored: unknown): unknown {
   return merged
 }
 
+/** Rows that others removed stay out, unless they were edited here. Rows that others added are added at the end. */
 function mergeRows(edited: readonly unknown[], base: readonly unknown[], stored: readonly unknown[]): unknown[] {
   const [baseByKey, storedByKey] = [rowsByKey(base), rowsByKey(stored)]
   const merged = edited.flatMap((row) => {
@@ -44,7 +45,10 @@ function mergeRows(edited: readonly unknown[], base: readonly unknown[], stored:
   return [...merged, ...stored.filter((row) => !baseByKey.has(rowKey(row)) && !editedByKey.has(rowKey(row)))]
 }
 
-/** Merges the lists of a change with the stored ones. Refused if somebody has deleted the row meanwhile. */
+/**
+ * Returns a change with its lists merged with the stored ones, and without `known`. Refused if somebody has deleted the
+ * row meanwhile. A change without `known` is returned as it is.
+ */
 export function mergeConcurrentEdits(data: PlainObject, existing: PlainObject | undefined, path: string): PlainObject {
   const { known: base, ...changes } = data
   if (base === undefined) return data

@@ -7,6 +7,10 @@ import { registeredPlugins } from './hooks.ts'
 /** Plugin data on core records, by plugin id. Core rules copy it and never read it. */
 export type Ext = Record<string, PlainObject>
 
+/**
+ * Creates a validator for plugin data on one kind of record. Keeps the data of plugins that the input leaves out. Null
+ * removes that of a plugin.
+ */
 export function validateExt(target: string): Validator<Ext | undefined> {
   return (value, path, _record, context, existing) => {
     const input = assertPlainObject(value, path)

@@ -84,16 +84,16 @@ export function str(max: number, options: StringOptions = {}): Field<string, 'al
   return { kind: 'string', min: 0, max, default: '', ...options }
 }
 
-export function bool(value: boolean): Field<boolean, 'always'> {
-  return { kind: 'bool', default: value }
+export function bool(defaultValue: boolean): Field<boolean, 'always'> {
+  return { kind: 'bool', default: defaultValue }
 }
 
-export function int(min: number, max: number, value = 0): Field<number, 'always'> {
-  return { kind: 'int', min, max, default: value }
+export function int(min: number, max: number, defaultValue = 0): Field<number, 'always'> {
+  return { kind: 'int', min, max, default: defaultValue }
 }
 
-export function num(min: number, max: number, value = 0): Field<number, 'always'> {
-  return { kind: 'number', min, max, default: value }
+export function num(min: number, max: number, defaultValue = 0): Field<number, 'always'> {
+  return { kind: 'number', min, max, default: defaultValue }
 }
 
 export function money(options: { required?: boolean; default?: number } = {}): Field<number, 'always'> {
@@ -108,8 +108,8 @@ export function date(): Field<string | null, 'always'> {
   return { kind: 'date', default: null }
 }
 
-export function readonly<T>(value: T): Field<T, 'always'> {
-  return { kind: 'readonly', default: value }
+export function readonly<T>(defaultValue: T): Field<T, 'always'> {
+  return { kind: 'readonly', default: defaultValue }
 }
 
 export function custom<T>(

@@ -88,6 +88,7 @@ export function orderTypeList(state: Rows): readonly OrderType[] {
   return stored.length ? stored : DEFAULT_ORDER_TYPES
 }
 
+/** Stores the default order types if the shop has stored none. */
 export function seedOrderTypes(state: { orderTypes?: OrderType[] }): OrderType[] {
   if (!state.orderTypes?.length) state.orderTypes = clone([...DEFAULT_ORDER_TYPES])
   return state.orderTypes
@@ -105,6 +106,10 @@ export function assertFeesFit(types: readonly OrderType[], stores: readonly Stor
   }
 }
 
+/**
+ * Requires a name, except for default types. A delivery platform is paid on account only and, while it's active, needs
+ * a customer who settles its orders.
+ */
 export function finalizeOrderType(
   type: OrderType,
   { path, context }: { path: string; context: { state: Rows } },

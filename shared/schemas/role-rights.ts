@@ -72,21 +72,25 @@ export function seededBase(id: string): RoleBase | null {
   return findById(DEFAULT_ROLES, id)?.base ?? null
 }
 
-/** Includes permissions that are newer than the stored role, if its other permissions imply them. */
+/**
+ * Includes permissions that are newer than the stored role, if its base has them by default and its other permissions
+ * imply them. Some need no other permission.
+ */
 export function rolePermissions(role: Partial<Role>): readonly PermissionId[] {
   const base = role.base
   if (!base || !ROLE_BASES.includes(base)) return []
   if (base === 'owner') return PERMISSION_IDS
   if (!Array.isArray(role.permissions)) return DEFAULT_PERMISSIONS[base]
   const rights = new Set(role.permissions)
-  for (const [id, parents, version] of IMPLIED) {
+  for (const [id, impliedBy, version] of IMPLIED) {
     if ((role.permissionsVersion ?? 0) >= version) continue
-    const isImplied = !parents.length || parents.some((parent) => rights.has(parent))
+    const isImplied = !impliedBy.length || impliedBy.some((right) => rights.has(right))
     if (isImplied && DEFAULT_PERMISSIONS[base].includes(id)) rights.add(id)
   }
   return PERMISSION_IDS.filter((id) => rights.has(id) && BASE_PERMISSIONS[base].includes(id))
 }
 
+/** Permissions that the role may use only with a manager's PIN. */
 export function roleApprovals(role: Partial<Role>): readonly PermissionId[] {
   const { base, approvals } = role
   if (base === 'owner' || !Array.isArray(approvals)) return []
@@ -122,10 +126,12 @@ export function roleCan(state: Rows, id: string | null | undefined, permission: 
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
+/** Ids of the shops that a member is limited to. Empty means no limit. */
 export function staffStoreIds(staff: Pick<Member, 'storeIds'> | null | undefined): string[] {
   return Array.isArray(staff?.storeIds) ? staff.storeIds.filter(isText) : []
 }
 
+/** Shops in which a member has another role than usual, each with that role. */
 export function staffStoreRoles(staff: Pick<Member, 'storeRoles'> | null | undefined): Array<[string, string]> {
   if (!isPlainObject(staff?.storeRoles)) return []
   return Object.entries(staff.storeRoles as Record<string, string>).filter(
@@ -147,6 +153,7 @@ export function staffRole(state: Rows, staff: Member | null | undefined, storeId
 /** Bases that run the shop: they see the dashboard, approve requests, and decide about exceptions. */
 export const DASHBOARD_BASES: readonly RoleBase[] = ['owner', 'manager']
 
+/** True for owners and managers. */
 export const runsShop = (base: string | null | undefined): boolean => DASHBOARD_BASES.includes(base as RoleBase)
 
 /** Ids of the shops that a member sees on the dashboard. Null means all shops. */

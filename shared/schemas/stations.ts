@@ -82,6 +82,7 @@ export function activeStationIds(state: Rows): string[] {
     .map((station) => station.id)
 }
 
+/** Stores the default stations if the shop has stored none. */
 export function seedStations(state: { stations?: Station[] }): Station[] {
   if (!state.stations?.length) state.stations = clone([...DEFAULT_STATIONS])
   return state.stations

@@ -122,7 +122,9 @@ export function validateVariantUnits(value: unknown, path: string): VariantUnit[
 
 type UnitUsage = 'sale' | 'purchase' | 'recipe' | 'count'
 
-/** Refuses an unknown or inactive unit, and one that isn't meant for this `usage`. */
+/**
+ * Returns the item's unit with this id. Refuses an unknown or inactive one, and one that isn't meant for this `usage`.
+ */
 export function findUnit(
   item: { readonly name: string; readonly units?: readonly ItemUnit[] },
   unitId: unknown,

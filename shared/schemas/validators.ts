@@ -67,6 +67,7 @@ export function validateTime(value: unknown, path: string): string {
   return value
 }
 
+/** Also accepts an empty text. */
 export function validateDay(value: unknown, path: string): string {
   if (value !== '' && !isDayString(value)) fail('INVALID_DATE', `${path} must be a YYYY-MM-DD day`)
   return value
@@ -82,6 +83,7 @@ export function validateDays(value: unknown, path: string): number[] {
   return [...assertUnique(days, path, 'day')].sort((a, b) => a - b)
 }
 
+/** Also accepts an empty text. */
 export function validateEmail(value: unknown, path: string): string {
   const email = assertString(value, path, { max: 120 })
   if (email && !EMAIL_PATTERN.test(email)) fail('INVALID_EMAIL', `${path} is not a valid e-mail`)

@@ -21,7 +21,10 @@ import { accountBalance } from '../value/ledger.ts'
 import { customerPrepaid, lotLiability, prepaidLots } from '../value/lots.ts'
 import { COLLECTIONS, deletionBlocker, type FindRow, normalizeEntityUpsert } from './upsert.ts'
 
-/** Returns why a customer can't be deleted: they have a balance, or the shop holds their money. Null if they can. */
+/**
+ * Returns why a customer can't be deleted: they or one of their accounts has a balance, or the shop holds their money.
+ * Null if they can.
+ */
 function customerBlocker(state: State, id: string, at: string): string | null {
   if (accountBalance(state, id) !== 0) return 'the customer account still has a balance'
   const holdsLots = customerPrepaid(state, id, at).lots.some((lot) => lot.remaining > 0)
@@ -29,13 +32,16 @@ function customerBlocker(state: State, id: string, at: string): string | null {
   return customerValueBlocker(state, id)
 }
 
-/** Without the category, remaining prepaid value would pay for nothing, and its commission rule would never apply. */
+/**
+ * Returns why a category can't be deleted, or null. Without it, remaining prepaid value would pay for nothing, and its
+ * commission rule would never apply.
+ */
 function categoryBlocker(state: State, id: string, at: string): string | null {
   const targetsCategory = (targets?: { categoryIds: readonly string[] }) => targets?.categoryIds.includes(id) ?? false
   if (prepaidLots(state, { at }).some((lot) => targetsCategory(lot.eligible) && lotLiability(lot) > 0))
     return 'customers have prepaid value left for this category'
-  const earns = currentRules(state).some((rule) => rule.active && targetsCategory(rule))
-  return earns ? 'a commission is paid for this category' : null
+  const hasCommissionRule = currentRules(state).some((rule) => rule.active && targetsCategory(rule))
+  return hasCommissionRule ? 'a commission is paid for this category' : null
 }
 
 const VALUE_BLOCKERS: Readonly<Record<string, typeof customerBlocker>> = {
@@ -44,8 +50,8 @@ const VALUE_BLOCKERS: Readonly<Record<string, typeof customerBlocker>> = {
 }
 
 /**
- * Creates the list if the shop has none. Call it again for each write: the first write of a seeded collection replaces
- * its list.
+ * Returns the list, and creates it if the shop has none. Call it again for each write: the first write of a seeded
+ * collection replaces its list.
  */
 function ensureRows(state: State, collection: string): EntityRow[] {
   const collections = state as unknown as Record<string, EntityRow[]>

@@ -49,6 +49,7 @@ export function createCommandPlanner(state: State) {
   const idsByCollection = new Map<string, Set<string>>()
   const postponed: PlannedWrite[] = []
 
+  /** Ids of the shop's rows, and of those planned so far. */
   function existingIds(collection: string): Set<string> {
     const ids =
       idsByCollection.get(collection) ?? new Set(currentRows(state, collection as RowArea).map(({ id }) => id))
@@ -79,7 +80,9 @@ export function createCommandPlanner(state: State) {
     return isNew || Object.keys(writable).length > 1 ? writable : null
   }
 
-  /** Plans one command for each row. Items go together, in as few commands as possible. */
+  /**
+   * Plans one command for each row, and as few as possible for all items. Postpones what refers to rows still to come.
+   */
   function planWrites(writes: readonly PlannedWrite[]): void {
     const items: ConfigRow[] = []
     for (const write of writes) {

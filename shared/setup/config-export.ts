@@ -58,7 +58,7 @@ const stripInnerRow = (row: unknown) =>
     ? Object.fromEntries(Object.entries(row).filter(([key]) => !INNER_DROPPED_FIELDS.includes(key)))
     : row
 
-/** Keeps the fields that a file may contain, and fills in the defaults of missing ones. */
+/** Returns a copy with only the fields that a file may contain, and with the defaults of missing ones. */
 export function strip(area: string, row: ConfigRow): ConfigRow {
   const fields = ENTITY_SCHEMAS[area]?.fields ?? {}
   const dropped = [...(DROPPED_FIELDS['*'] ?? []), ...(DROPPED_FIELDS[area] ?? [])]
@@ -117,7 +117,9 @@ function exportPluginConfig(
   }
 }
 
-/** With the defaults that apply today, which a stored role may lack. */
+/**
+ * The permissions, approvals and limits of a role, with the defaults that apply today and that a stored role may lack.
+ */
 export function effectiveRights(role: Role): Omit<PermissionLine, 'role'> {
   return {
     permissions: [...rolePermissions(role)],
@@ -126,7 +128,7 @@ export function effectiveRights(role: Role): Omit<PermissionLine, 'role'> {
   }
 }
 
-/** The setup of the whole shop, or of one store, as a document. */
+/** The setup of the whole shop, or of one store, as a document. It has the items only if `catalogue` is set. */
 export function exportConfig(
   state: State,
   {

@@ -20,6 +20,10 @@ export interface StoreMap {
   targetFor(id: string): string | undefined
 }
 
+/**
+ * For the whole shop, stores keep their ids. A single store gets the values of the file's store with its id, or else of
+ * the first one.
+ */
 export function mapStores(state: State, doc: ConfigDocument, storeId: string | null): StoreMap {
   const stores = doc.stores ?? []
   if (storeId === null) {
@@ -65,7 +69,7 @@ export function incomingRows(state: State, doc: ConfigDocument, storeId: string 
   const isWholeShop = storeId === null
   const ignored: IgnoredEntry[] = []
 
-  function storeRow([source, target]: readonly [string, string]): ConfigRow {
+  function adaptStore([source, target]: readonly [string, string]): ConfigRow {
     const row = { ...findById(doc.stores, source), id: target } as ConfigRow
     if (typeof row.replenishFrom !== 'string') return row
     const { replenishFrom, ...rest } = row
@@ -75,7 +79,8 @@ export function incomingRows(state: State, doc: ConfigDocument, storeId: string 
     return rest
   }
 
-  function itemRow(row: ConfigRow, current: ConfigRow | undefined): ConfigRow | null {
+  /** Maps the stores in which an item is sold. Null if this shop has none of them. */
+  function mapItemStores(row: ConfigRow, current: ConfigRow | undefined): ConfigRow | null {
     if (!isPlainObject(row.availability)) return row
     const currentAvailability = current && ((current.availability ?? {}) as StoreLimited)
     const availability = mapStoreIds(row.availability, currentAvailability, stores, isWholeShop)
@@ -84,8 +89,11 @@ export function incomingRows(state: State, doc: ConfigDocument, storeId: string 
     return Object.keys(availability).length ? { ...row, availability } : rest
   }
 
-  /** Drops a surcharge that has been forbidden since: the engine would refuse it, and stop the whole import. */
-  function methodRow(row: ConfigRow, current: ConfigRow | undefined): ConfigRow {
+  /**
+   * The engine would refuse a surcharge that has been forbidden since, and stop the whole import. It accepts one that
+   * this shop's method already has.
+   */
+  function dropForbiddenSurcharge(row: ConfigRow, current: ConfigRow | undefined): ConfigRow {
     const { surchargePercent, ...rest } = row
     const isForbidden = surchargePercent && REGULATED_SURCHARGE_TYPES.some((type) => type === row.type)
     const isUnchanged = current?.type === row.type && current?.surchargePercent === surchargePercent
@@ -102,18 +110,18 @@ export function incomingRows(state: State, doc: ConfigDocument, storeId: string 
   }
 
   function adaptRows(area: RowArea): ConfigRow[] {
-    if (area === 'stores') return stores.pairs.map((pair) => dropShopFields(area, storeRow(pair)))
+    if (area === 'stores') return stores.pairs.map((pair) => dropShopFields(area, adaptStore(pair)))
     const rows = ((area === 'items' ? doc.catalogue?.items : doc[area]) ?? []).map((row) => dropShopFields(area, row))
     const currentById = new Map(currentRows(state, area).map((row) => [row.id, row]))
     return rows.flatMap((row) => {
       const current = currentById.get(row.id)
-      const adapted = area === 'items' ? itemRow(row, current) : mapStoreIds(row, current, stores, isWholeShop)
+      const adapted = area === 'items' ? mapItemStores(row, current) : mapStoreIds(row, current, stores, isWholeShop)
       if (!adapted) ignored.push({ area, ref: row.id, reason: 'store' })
       // The settlement customer of a delivery platform isn't exported, and without one nothing could be charged to it.
       const isNewPlatform = area === 'orderTypes' && row.kind === 'platform' && !current
       if (adapted && isNewPlatform) ignored.push({ area, ref: row.id, reason: 'customer' })
       if (!adapted || isNewPlatform) return []
-      return [area === 'paymentMethods' ? methodRow(adapted, current) : adapted]
+      return [area === 'paymentMethods' ? dropForbiddenSurcharge(adapted, current) : adapted]
     })
   }
 

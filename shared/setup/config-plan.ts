@@ -179,7 +179,7 @@ function planConfig(state: State, value: unknown, storeId: string | null, overwr
   planRoles('permissions', incomingPermissions(doc))
   const pluginContext = { state, doc, storeId, stores, diff, recordChange, commands: planner.commands }
   planPlugins(pluginContext)
-  planSettings(pluginContext)
+  planPluginSettings(pluginContext)
   planRows('items')
   planner.finish()
   return { diff, held, commands: planner.commands }
@@ -214,7 +214,7 @@ function planPlugins({ state, doc, stores, diff, commands }: PluginPlanContext):
   diff.ignored.push(...unknown.map(({ id }): DiffEntry => ({ area: 'plugin', ref: id, reason: 'unknown' })))
 }
 
-function planSettings({ state, doc, storeId, stores, diff, recordChange, commands }: PluginPlanContext): void {
+function planPluginSettings({ state, doc, storeId, stores, diff, recordChange, commands }: PluginPlanContext): void {
   const sourceStoreId = stores.pairs[0]?.[0]
   for (const [id, entry] of Object.entries(doc.pluginConfig ?? {})) {
     const manifest = findLoadedPlugin(id)?.manifest
@@ -262,7 +262,10 @@ function planSettings({ state, doc, storeId, stores, diff, recordChange, command
   }
 }
 
-/** Compares and plans in one pass. Also accepts a starting profile in place of a configuration, for one store. */
+/**
+ * Compares a configuration with the shop, and plans the commands that apply it. Also accepts a starting profile, for
+ * one store.
+ */
 function walk(state: State, doc: unknown, storeId: string | null, { overwrite, lang }: PlanOptions) {
   if (!isPlainObject(doc) || 'format' in doc || typeof doc.businessType !== 'string') {
     return planConfig(state, doc, storeId, overwrite)

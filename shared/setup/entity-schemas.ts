@@ -26,12 +26,16 @@ interface EntitySchema {
   finalize?: (record: any, options: FinalizeOptions<any>) => PlainObject
 }
 
+/** A store can't begin to include taxes in its prices if one of its order types has a fee. */
 function finalizeStore(store: Store, { id, existing, context }: FinalizeOptions<Store>): Store {
   if (existing?.pricesInclude !== 'all') assertFeesFit(rowsOf(context.state, 'orderTypes'), [{ ...store, id }])
   return store
 }
 
-/** An order tax is computed on top of the whole order: it can be part of a price only through the store's own mode. */
+/**
+ * Refuses an order tax that is included in prices by itself, since only a store's setting can include it. Other taxes
+ * can't have a tax class or be limited to stores.
+ */
 function finalizeTax(tax: Tax): Tax {
   const isOrderTax = tax.kind === 'order' || tax.kind === 'pb1'
   if (isOrderTax && tax.included) {
@@ -58,7 +62,10 @@ function finalizeStation(station: Station, { id, path, context }: FinalizeOption
   return station
 }
 
-/** A card or QRIS rate stored before the rule existed may stay, so that the method can still be edited. */
+/**
+ * Refuses a surcharge on cash, accounts, cards and QRIS. A card or QRIS rate stored before the rule existed may stay,
+ * so that the method can still be edited.
+ */
 function finalizePaymentMethod(method: PaymentMethod, { existing }: FinalizeOptions<PaymentMethod>): PaymentMethod {
   const refuse = (detail: string) =>
     fail('INVALID_SURCHARGE', `data.surchargePercent: ${method.type} payments cannot carry a surcharge${detail}`)

@@ -80,15 +80,21 @@ export interface CellContext {
 }
 
 /** Returns the value to write, or `undefined` to leave the field as it is. */
-type Reader = (cell: string, reading: CellContext, column: string) => unknown
+type Reader = (cell: string, context: CellContext, column: string) => unknown
 
-/** Only digits are certain: 1.000 is a thousand to some and one to others. */
+/**
+ * Refuses everything but digits, unless `usesHints` is set: 1.000 is a thousand to some and one to others. An empty
+ * cell is 0.
+ */
 function readAmount(cell: string, { usesHints }: CellContext, key: string): number {
   const hint = /^\d*$/.test(cell) ? cell : amountHint(cell)
   return hint === cell || (usesHints && hint) ? Number(hint) : refuseCell('csv.amount', key, cell, hint)
 }
 
-/** Reads a switch cell. Throws if the text is neither true nor false. */
+/**
+ * Reads a switch cell: true or false, 1 or 0, oui or non, and with `usesHints` also words such as "ya". Throws for any
+ * other text.
+ */
 export function truthy(cell: string, key: string, usesHints = false): boolean {
   const text = (usesHints && booleanHint(cell)) || cell.toLowerCase()
   if (['true', '1', 'oui'].includes(text)) return true
@@ -138,7 +144,10 @@ function readVariants(cell: string, { row, stored, uid }: CellContext): unknown[
   })
 }
 
-/** Sets the stock of new items only: the shop went on selling while the file was edited. */
+/**
+ * Returns the stock of a new item. An existing one keeps its stock, since the shop went on selling while the file was
+ * edited.
+ */
 function readStock(cell: string, { row, stored, state, countKeptStock }: CellContext): unknown {
   if (!cell) return undefined
   if (stored) return countKeptStock()
@@ -158,6 +167,7 @@ function readStock(cell: string, { row, stored, state, countKeptStock }: CellCon
   return stock
 }
 
+/** Returns the figure as the stock of a new item. An existing one keeps its stock. */
 function readStockFigure(cell: string, { row, stored, storeId, countKeptStock }: CellContext): unknown {
   if (!cell) return undefined
   const quantity = quantityHint(cell) ?? refuseImport('csv.quantity', { value: cell })

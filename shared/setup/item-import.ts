@@ -96,7 +96,10 @@ function createCategoryLookup(state: State, uid: () => string) {
   return { shop, newCategories, findOrCreateCategory }
 }
 
-/** Finds codes that two items would share. Codes that an item already had are accepted. */
+/**
+ * Finds codes that two items would share. Codes that an item already had are accepted. `lineByCode` has the codes of
+ * accepted rows.
+ */
 function createCodeIndex(items: State['items']) {
   const itemIdByCode = new Map<string, string>()
   for (const item of items) {
@@ -104,7 +107,7 @@ function createCodeIndex(items: State['items']) {
   }
   const lineByCode = new Map<string, number>()
 
-  /** Returns the codes of the item. */
+  /** Refuses codes of other items and of earlier rows. Returns all codes of the item. */
   function assertCodesFree(item: Item, stored: Item | undefined): ItemCode[] {
     const storedCodes = stored ? codesOf(stored).map(({ code }) => code) : []
     const codes = codesOf(item)
@@ -121,8 +124,8 @@ function createCodeIndex(items: State['items']) {
 }
 
 /**
- * Throws if the file as a whole is unusable. Faulty rows are listed in `errors` with their row number; the header is
- * row 1.
+ * Reads and validates a file, and changes nothing yet. Throws if the file as a whole is unusable. Faulty rows are
+ * listed in `errors` with their row number; the header is row 1.
  */
 export function itemImport(
   text: string,

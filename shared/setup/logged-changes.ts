@@ -28,9 +28,10 @@ const plainValue = (row: PlainObject, field: string): Value => {
   return typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean' ? value : null
 }
 
-const compareFields = (previous: PlainObject, current: PlainObject, of?: string): LoggedChange[] =>
+/** Switches that were never stored are on, so turning them on is no change. */
+const compareFields = (previous: PlainObject, current: PlainObject, sizeName?: string): LoggedChange[] =>
   LOGGED_FIELDS.map((field) => ({
-    ...(of && { of }),
+    ...(sizeName && { of: sizeName }),
     field,
     from: plainValue(previous, field),
     to: plainValue(current, field),
@@ -50,7 +51,10 @@ function compareRows(previous: NamedRow, current: NamedRow): LoggedChange[] {
   return [...compareFields(previous, current), ...sizes]
 }
 
-/** Null if the command changes no setup, or nothing worth logging. */
+/**
+ * Returns what the audit log stores of a row that a form saved or deleted: its name, and its changed fields. Null for
+ * all other commands, also for imports.
+ */
 export function describeChange(
   previousState: State,
   currentState: State,

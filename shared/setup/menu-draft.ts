@@ -48,7 +48,8 @@ const isAbsent = (value: unknown) => value === undefined || value === null
 const wholeOrZero = (value: unknown, max: number) =>
   Number.isInteger(value) && (value as number) >= 0 && (value as number) <= max ? (value as number) : 0
 
-function readGroup(value: unknown, item: DraftItem, printed: PrintedPrice[]): ParsedGroup | null {
+/** Adds the prices of the options to `printedPrices`. Null for a group without options. */
+function readGroup(value: unknown, item: DraftItem, printedPrices: PrintedPrice[]): ParsedGroup | null {
   if (!isPlainObject(value)) return refuseMenu('An option group must be an object')
   const options = readList(value.options, 'options', IMPORT_LIMITS.options).flatMap((option): DraftOption[] => {
     const { name, price } = isPlainObject(option) ? option : {}
@@ -56,7 +57,7 @@ function readGroup(value: unknown, item: DraftItem, printed: PrintedPrice[]): Pa
     if (!row.name) return []
     const isFree = isAbsent(price) || price === ''
     const parsed: ParsedPrice = isFree ? { ok: true, value: 0, explicit: true } : parsePrice(price)
-    printed.push({ item, parsed, isBase: false, target: row })
+    printedPrices.push({ item, parsed, isBase: false, target: row })
     return [row]
   })
   if (!options.length) return null
@@ -67,12 +68,13 @@ function readGroup(value: unknown, item: DraftItem, printed: PrintedPrice[]): Pa
   return { name: cleanText(value.name, 80) || item.name || '—', selection, min, max, options }
 }
 
-function readSizes(value: unknown, item: DraftItem, printed: PrintedPrice[]): void {
+/** Adds the sizes to the item, and their prices to `printedPrices`. */
+function readSizes(value: unknown, item: DraftItem, printedPrices: PrintedPrice[]): void {
   for (const [index, size] of readList(value, 'sizes', IMPORT_LIMITS.sizes).entries()) {
     const { name, price } = isPlainObject(size) ? size : {}
     const row: DraftSize = { key: `v${index}`, name: cleanText(name, 120) || `#${index + 1}`, price: null }
     item.variants.push(row)
-    printed.push({ item, parsed: parsePrice(price), isBase: true, target: row })
+    printedPrices.push({ item, parsed: parsePrice(price), isBase: true, target: row })
   }
 }
 
@@ -123,11 +125,14 @@ function readLine(
 
 /**
  * Writes the prices into their rows, times a thousand if the menu leaves out the thousands. Returns true if it does.
+ * Marks unreadable and doubtful prices, and leaves out lines in a foreign currency.
  */
-function writePrices(printed: readonly PrintedPrice[]): boolean {
-  const base = printed.flatMap(({ parsed, isBase }) => (isBase && parsed.ok && parsed.value > 0 ? [parsed.value] : []))
+function writePrices(printedPrices: readonly PrintedPrice[]): boolean {
+  const base = printedPrices.flatMap(({ parsed, isBase }) =>
+    isBase && parsed.ok && parsed.value > 0 ? [parsed.value] : [],
+  )
   const scaled = base.length > 0 && base.every((value) => value < THOUSAND)
-  for (const { item, parsed, isBase, target } of printed) {
+  for (const { item, parsed, isBase, target } of printedPrices) {
     if (!parsed.ok) {
       if (parsed.code === 'IMPORT_FOREIGN_CURRENCY') {
         item.error = parsed.code
@@ -181,7 +186,7 @@ function markDuplicates(items: readonly DraftItem[]): void {
 const activeRows = <T extends object>(rows: readonly T[] | undefined): T[] =>
   (rows ?? []).filter((row: { active?: boolean; deleted_at?: unknown }) => row.active !== false && !row.deleted_at)
 
-/** Finds lines that the shop already sells: an import changes only their price. */
+/** Marks lines that the shop already sells: an import changes only their price. */
 function matchCatalogue(items: readonly DraftItem[], catalogue: MenuCatalogue): void {
   const itemByName = new Map<string, Item>()
   for (const item of activeRows(catalogue.items)) {
@@ -245,7 +250,7 @@ export function normalizeMenu(
   const mentions = [...readList(extraction.mentions, 'mentions', MAX_MENTIONS)]
   const categories: DraftCategory[] = []
   const lines: MenuLine[] = []
-  const printed: PrintedPrice[] = []
+  const printedPrices: PrintedPrice[] = []
 
   for (const [index, value] of readList(extraction.categories, 'categories', IMPORT_LIMITS.categories).entries()) {
     if (!isPlainObject(value)) return refuseMenu(`categories[${index}] must be an object`)
@@ -269,12 +274,12 @@ export function normalizeMenu(
       const position = { line: lines.length, categoryKey: category.key, ...(page !== undefined && { page }) }
       const [line, prices] = readLine(entry, position, lowConfidence)
       lines.push(line)
-      printed.push(...prices)
+      printedPrices.push(...prices)
       mentions.push(entry.note)
     }
   }
 
-  const scaled = writePrices(printed)
+  const scaled = writePrices(printedPrices)
   const items = lines.map(({ item }) => item)
   for (const item of items) completeItem(item)
   markDuplicates(items)

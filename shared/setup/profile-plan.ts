@@ -62,7 +62,7 @@ const planPayments: Planner = ({ state, profile, lang }) =>
     return [planUpsert('paymentMethods', { id, ...proof }, 'payment')]
   })
 
-/** Order types apply to all stores: they stay if the shop has stored its own, or has a second store. */
+/** Order types apply to all stores: existing ones stay if the shop has stored its own, or has a second store. */
 const planOrderTypes: Planner = ({ state, profile }) => {
   const isFrozen = Boolean(state.orderTypes?.length) || state.stores.length > 1
   return profile.orderTypes.flatMap((row): Array<PlanCommand | IgnoredEntry> => {

@@ -34,7 +34,7 @@ function expandStock(data: PlainObject): PlainObject {
 /** An indexed search pays off only if thousands of rows are written at once. */
 export type FindRow = (rows: readonly EntityRow[], id: string) => EntityRow | undefined
 
-/** Merges the input into the stored row, and validates the result as a whole. */
+/** Merges the input into the stored row, validates the result as a whole, and returns it. The caller stores it. */
 export function normalizeEntityUpsert(
   state: State,
   collection: string,
@@ -63,7 +63,7 @@ export function normalizeEntityUpsert(
 
 const FINISHED_STATUSES: ReadonlyArray<Task['status']> = ['done', 'completed', 'cancelled']
 
-/** The reason why a row can't be deleted, in words for people, or null. */
+/** The reason why a row can't be deleted, in words for people, or null. Order types and plugins throw theirs. */
 export function deletionBlocker(state: State, collection: string, id: string, at = ''): string | null {
   if (Array.isArray((state as PlainObject)[collection])) SEEDERS[collection]?.(state)
   const record = findById(rowsOf(state, collection), id)

@@ -27,7 +27,7 @@ const areaKey = ({ data }: CountDocument) =>
     ?.join(' ')
 const isCountDocument = (document: StaffDocument): document is CountDocument => document.type === 'inventory_count'
 
-/** Other counts of the same session that a manager approved. */
+/** Other counts of the same session that a manager approved, if less than three days lie between them and this one. */
 function otherAppliedCounts(
   { staffDocuments }: State,
   { id, storeId, data, submittedAt }: CountDocument,
@@ -45,9 +45,9 @@ function otherAppliedCounts(
 }
 
 /**
- * Counts of the same goods in this session, the latest last. Different areas add up, and a new count of an area
- * replaces the earlier one. A count without an area may have been anywhere: it replaces all earlier counts, and any
- * later count replaces it.
+ * All counts of a line in the session of this document, the latest last. `isIncluded` is false if a later one replaces
+ * it: different areas add up, and a new count of an area replaces the earlier one. A count without an area may have
+ * been anywhere: it replaces all earlier counts, and any later count replaces it.
  */
 export function lineCounts(state: State, document: CountDocument, line: CountDocument['lines'][number]) {
   const counts = [...otherAppliedCounts(state, document), document]
@@ -153,7 +153,9 @@ export function countUncounted(state: State, session: CountSession | null | unde
     })
 }
 
-/** Sets the stock to the counted quantities, and that of `uncounted` goods to zero. */
+/**
+ * Sets the stock to the counted quantities, and that of `uncounted` goods to zero. What moved since is added to both.
+ */
 export function applyStaffCount(
   state: State,
   command: Command,

@@ -29,10 +29,14 @@ export function personalTasks({ tasks }: Pick<State, 'tasks'>, actorId: string, 
   return tasks.filter((task) => (!task.storeId || task.storeId === storeId) && isForActor(task) && isOpenTask(task))
 }
 
+/** Counts the open tasks of this person and of the whole team. */
 export const staffPendingCount = (state: Pick<State, 'tasks'>, actorId: string, storeId: string): number =>
   personalTasks(state, actorId, storeId).length
 
-/** Count sessions that this person may join. */
+/**
+ * Count sessions that this person may join: those for them or the whole team, and for managers also those of others.
+ * Leaves out sessions whose task is done and that had no count for days.
+ */
 export function offeredSessions(state: State, actorId: string, storeId: string, now: string): CountSession[] {
   const isManager = isShopManager(state, actorId)
   return state.staffSessions.filter((session) => {
@@ -60,6 +64,7 @@ export const expectedDeliveries = (state: State, storeId: string): ExpectedDeliv
 
 export const destinationOf = ({ destinationStoreId, storeId }: StaffTransfer): string => destinationStoreId || storeId
 
+/** Transfers out of this shop, and into it. */
 export const storeTransfers = ({ staffTransfers }: State, storeId: string): StaffTransfer[] =>
   staffTransfers.filter((transfer) => [transfer.sourceStoreId, destinationOf(transfer)].includes(storeId))
 

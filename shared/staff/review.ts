@@ -28,7 +28,10 @@ function requireReviewable(state: State, value: unknown): Reviewable {
   return document as Reviewable
 }
 
-/** Reads the manager's decision on goods that a full count didn't find: they never become zero by themselves. */
+/**
+ * Reads the manager's decision on goods that a full count left out, and lists them: they never become zero by
+ * themselves. Undefined for other counts, and if the count is rejected.
+ */
 function uncountedDecision(state: State, value: unknown, session: CountSession | undefined, isApproved: boolean) {
   const isFull = session?.mode === 'full'
   if (!isFull && value != null) {
@@ -56,9 +59,15 @@ function moveGoods(state: State, command: Command, document: Reception | Removal
   applyStockChanges(state, changes, command, { refId: id, refType: 'staff_document' })
 }
 
+/** The receipt of an order brings in the goods that were ordered. Only the others are added here. */
 function applyReception(state: State, command: Command, document: Reception): void {
-  const ordered = findOrderedDelivery(state, document)
-  moveGoods(state, command, document, ordered ? receiveOrder(state, command, document, ordered) : document.lines)
+  const orderedDelivery = findOrderedDelivery(state, document)
+  moveGoods(
+    state,
+    command,
+    document,
+    orderedDelivery ? receiveOrder(state, command, document, orderedDelivery) : document.lines,
+  )
 }
 
 interface Reviewing {

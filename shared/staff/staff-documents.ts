@@ -29,9 +29,9 @@ export function requireManager(state: State, command: Command): Author {
   return runsShop(author.role) ? author : fail('STAFF_MANAGER_REQUIRED', 'Manager access required')
 }
 
-export function requireStore(state: State, value: unknown, { closed = false } = {}): Store {
+export function requireStore(state: State, value: unknown, { allowClosed = false } = {}): Store {
   const store = findById(state.stores, assertId(value, 'storeId'))
-  return store && (closed || store.active !== false) ? store : fail('UNKNOWN_STORE', 'Unknown or inactive store')
+  return store && (allowClosed || store.active !== false) ? store : fail('UNKNOWN_STORE', 'Unknown or inactive store')
 }
 
 export function requireFeature({ staffConfig }: State, flag: Flag): void {
@@ -98,7 +98,7 @@ export function writeDocument<Type extends StaffDocument['type']>(
   const { id, type, status = 'submitted', storeId, data } = fields
   const { lines = [], photos = [], note = '', taskId = null, stockApplied = false } = fields
   const author = requireAuthor(state, command)
-  const store = requireStore(state, storeId, { closed: true })
+  const store = requireStore(state, storeId, { allowClosed: true })
   const document = {
     id,
     type,

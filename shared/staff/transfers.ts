@@ -177,24 +177,25 @@ function moveGoods(
   state: State,
   command: Command,
   { id, shippedCosts }: StaffTransfer,
-  move: { storeId: string; lines: readonly StaffLine[]; type: string; refId: string; leaves?: boolean },
+  move: { storeId: string; lines: readonly StaffLine[]; type: string; refId: string; isOutgoing?: boolean },
 ): void {
-  const { storeId, lines, type, refId, leaves = false } = move
+  const { storeId, lines, type, refId, isOutgoing = false } = move
   const reason = `${type === 'staff_transfer_cancelled' ? 'cancel transfer' : 'transfer'} ${id}`
   const movedLines = lines.filter(({ quantity }) => quantity > 0)
   const changes = movedLines.map((line): StockChange => {
     const { itemId, quantity } = line
     const item = findById(state.items, itemId)
-    const variantId = item && !leaves ? arrivalVariant({ item, variantId: line.variantId }, storeId) : line.variantId
+    const variantId =
+      item && !isOutgoing ? arrivalVariant({ item, variantId: line.variantId }, storeId) : line.variantId
     const unitCost = shippedCosts?.[lineKey(line)] ?? 0
     const hasKnownCost = type === 'staff_transfer_received' && unitCost > 0
-    const goods = { itemId, variantId, storeId, delta: leaves ? -quantity : quantity, type, reason }
+    const goods = { itemId, variantId, storeId, delta: isOutgoing ? -quantity : quantity, type, reason }
     return { ...goods, ...(hasKnownCost && { unitCost, valued: true }) }
   })
   const apply = () => {
     applyStockChanges(state, changes, command, { refId, refType: 'staff_document' })
   }
-  if (leaves) apply()
+  if (isOutgoing) apply()
   else
     withTrackedStock(
       state,
@@ -203,6 +204,7 @@ function moveGoods(
     )
 }
 
+/** Returns the command's id. Fails if a document has it already. */
 function newDocumentId({ staffDocuments }: State, { id }: Command, documentName: string): string {
   return findById(staffDocuments, id) ? fail('STAFF_DOCUMENT_EXISTS', `${documentName} document already exists`) : id
 }
@@ -230,7 +232,7 @@ export function shipTransfer(state: State, command: Command<Shipping>): void {
   const id = newDocumentId(state, command, 'Shipment')
   const goods = lines.map((line) => ({ ...line, item: findById(state.items, line.itemId) as Item }))
   const shippedCosts = originCosts(state, storeId, goods)
-  moveGoods(state, command, transfer, { storeId, lines, type: 'staff_transfer_shipped', refId: id, leaves: true })
+  moveGoods(state, command, transfer, { storeId, lines, type: 'staff_transfer_shipped', refId: id, isOutgoing: true })
   updateTransfer(state, transfer, {
     status: 'shipped',
     shippedAt: command.at,
@@ -280,7 +282,7 @@ export function receiveTransfer(state: State, command: Command<Receiving>): void
   if (data.storeId !== storeId) {
     fail('TRANSFER_OTHER_STORE', 'Only the destination shop can receive this transfer')
   }
-  requireStore(state, storeId, { closed: true })
+  requireStore(state, storeId, { allowClosed: true })
   const photos = parseProofPhotos(data.photos, 'photos', { required: state.staffConfig.receptionPhotoRequired })
   const anomalies = parseDeliveryProblems(state, data.anomalies)
   // Items whose stock tracking was turned off after shipping can still be received.

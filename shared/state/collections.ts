@@ -93,7 +93,7 @@ export function collectionNames(kind: 'writable' | 'history' | 'catalog'): strin
   return COLLECTION_REGISTRY.filter((entry) => entry[kind]).map((entry) => entry.name)
 }
 
-/** The reason why a row can't be deleted, or null. */
+/** The reason why a row can't be deleted, or null. Order types throw theirs. */
 export function removalBlocker(
   state: State,
   collection: string,

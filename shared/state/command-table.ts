@@ -149,7 +149,10 @@ function findContradiction({ needs, givesBack, ...modes }: CommandSpec): string 
   return 'lets a cashier return money: `givesBack` tells how much, so that a manager approves it'
 }
 
-/** Merges the command tables of the engine and its plugins. Throws if a type is registered twice. */
+/**
+ * Merges the command tables of the engine and its plugins. Throws if a type is registered twice, or if a row
+ * contradicts itself.
+ */
 export function defineCommands(...tables: ReadonlyArray<CommandTable | PluginCommands>): CommandRegistry {
   const registry = new Map<string, CommandEntry>()
   for (const table of tables) {

@@ -212,6 +212,7 @@ export function rowsReferringTo(
 
 type ListTreatments = Omit<ListRow<never>, 'tills'>
 
+/** Names of the lists with a treatment, such as those that are `emptied` in `training`. */
 export function listsWhere(
   context: keyof ListTreatments,
   treatment: NonNullable<ListTreatments[keyof ListTreatments]>,

@@ -24,7 +24,7 @@ export function reasonsOf(state: State, type: ReasonType): Reason[] {
 
 /**
  * Validates the reason of a command. An id that the list no longer has is accepted, since the till may have had an
- * older list: the stored text is enough.
+ * older list: the stored text is enough. `note` allows a note beside the reason.
  */
 export function parseReason(
   state: State,

@@ -20,8 +20,10 @@ export function ingredientsIn({ lines }: ReceiptRow): readonly string[] {
 export const unitsIn = ({ lines }: ReceiptRow): readonly string[] =>
   lines.flatMap(({ itemId, unitId }) => (unitId ? [itemPartKey(itemId, unitId)] : []))
 
+/** The store of a receipt, as an index key. */
 export const storeIn = ({ storeId }: ReceiptRow): readonly string[] => [storeId]
 
+/** The order type of a receipt, if any, as an index key. */
 export const orderTypeIn = ({ orderTypeId }: ReceiptRow): readonly string[] => (orderTypeId ? [orderTypeId] : [])
 
 /** Also finds choices in set menus. */

@@ -61,8 +61,8 @@ const categoryRule: RemovalRule = ({ state, id }) => {
   if (state.items.some((item) => item.categoryId === id)) return 'items still belong to this category'
   if (promotionList(state).some((row) => includesId(row.categoryIds, id)))
     return 'a promotion still targets this category'
-  const isPaid = state.items.some(({ value }) => includesId(value?.targets?.categoryIds, id))
-  return isPaid ? 'a prepaid card that is sold still pays for this category' : null
+  const isPaidByCard = state.items.some(({ value }) => includesId(value?.targets?.categoryIds, id))
+  return isPaidByCard ? 'a prepaid card that is sold still pays for this category' : null
 }
 
 function wasIngredient(state: State, id: string): boolean {
@@ -146,8 +146,8 @@ const priceListRule: RemovalRule = ({ state, id }) =>
 const customerGroupRule: RemovalRule = ({ state, id }) => {
   if (state.customers.some((customer) => customer.groupId === id)) return 'customers still belong to this group'
   if (state.tickets.some((ticket) => ticket.customerGroupId === id)) return 'open tickets are priced for this group'
-  const isNamed = state.priceLists?.some((list) => includesId(list.customerGroupIds, id))
-  return isNamed ? 'a price list is limited to this group' : null
+  const hasPriceList = state.priceLists?.some((list) => includesId(list.customerGroupIds, id))
+  return hasPriceList ? 'a price list is limited to this group' : null
 }
 
 /** Refuses with a code of its own, whose text tells the owner to deactivate the order type instead. */

@@ -18,7 +18,7 @@ interface ShopRow {
 const findRowShop = (state: Rows, collection: string, id: unknown): string | undefined =>
   findById(rowsOf<ShopRow>(state, collection), id)?.storeId
 
-/** The shop that the data of a command names. */
+/** The shop that the data of a command names, or else the main one. */
 export const commandStore = ({ storeId }: PlainObject): string =>
   typeof storeId === 'string' && storeId ? storeId : MAIN_STORE
 
@@ -37,7 +37,10 @@ export const shopInDataAndRow =
   (collection: string, key = 'id'): ShopsOf =>
   (data, state) => [commandStore(data), findRowShop(state, collection, data[key])]
 
-/** Uses the id index, since there are many receipts. */
+/**
+ * The shop of a sale, a refund, a settlement or a receipt for prepaid value, or undefined if there is none with this
+ * id. Uses the id index, since there are many receipts.
+ */
 export function receiptShop(state: Rows, id: unknown): string | undefined {
   const lists = ['sales', 'accountPayments', 'valueReceipts'].map((name) => rowById(rowsOf<ShopRow>(state, name), id))
   const receipt = lists.find((row) => row !== undefined)

@@ -52,6 +52,7 @@ function omitKeys(row: PlainObject, keys: readonly string[]): PlainObject {
 /** Frozen copies by item. Rows are replaced and never edited, so all catalogues share the copy of an unchanged item. */
 const frozenItems = new WeakMap<object, PlainObject>()
 
+/** The item as snapshots store it: without stock, pictures and times of changes. */
 function freezeItem(item: Item): PlainObject {
   const cached = frozenItems.get(item)
   if (cached) return cached
@@ -230,7 +231,7 @@ function lineItemIds(record: PlainObject): unknown[] {
   return Array.isArray(lines) ? lines.filter(isPlainObject).map((line) => line.itemId) : []
 }
 
-function assertFrozen(catalog: CatalogSnapshot, itemIds: readonly unknown[]): void {
+function assertItemsInCatalog(catalog: CatalogSnapshot, itemIds: readonly unknown[]): void {
   if (itemIds.every((id) => rowById(catalog.items, id))) return
   // The code stands beside this message, not in it.
   const message = 'An item is missing from the sale catalogue snapshot'
@@ -238,10 +239,10 @@ function assertFrozen(catalog: CatalogSnapshot, itemIds: readonly unknown[]): vo
 }
 
 /** Ids of all items whose stock a sale may have changed: those sold, and their ingredients. */
-function movedItemIds(sold: State, itemIds: readonly unknown[]): Set<unknown> {
+function movedItemIds(stateAfter: State, itemIds: readonly unknown[]): Set<unknown> {
   const moved = new Set(itemIds)
   const add = (component: FrozenComponent) => component.tracked && moved.add(component.itemId)
-  for (const line of sold.sales.at(-1)?.lines ?? []) {
+  for (const line of stateAfter.sales.at(-1)?.lines ?? []) {
     line.stockComponents?.forEach(add)
     line.optionComponents?.forEach(add)
   }
@@ -264,9 +265,14 @@ function restoreSoldVariants(item: Item, { variants: frozen = [] }: Item): Item 
 }
 
 /** Replaces the frozen catalogue by the live one in the state after a command, and keeps the new stock. */
-function restoreCatalog(live: State, pricedItems: readonly Item[], sold: State, movedIds: ReadonlySet<unknown>): State {
+function restoreCatalog(
+  live: State,
+  pricedItems: readonly Item[],
+  stateAfter: State,
+  movedIds: ReadonlySet<unknown>,
+): State {
   const items = copyRows(live.items)
-  for (const row of sold.items.filter((item, index) => item !== pricedItems[index])) {
+  for (const row of stateAfter.items.filter((item, index) => item !== pricedItems[index])) {
     const item = rowById(items, row.id)
     const hasStockChange = item && stockKeys.some((key) => item[key] !== row[key])
     if (hasStockChange) items[items.indexOf(item)] = restoreSoldVariants(carryStock(item, row), row)
@@ -274,9 +280,9 @@ function restoreCatalog(live: State, pricedItems: readonly Item[], sold: State, 
   // Items deleted since the basket was started are added back as inactive, so that stock movements have their item.
   const removedIds = [...movedIds].filter((id) => !rowById(items, id))
   if (removedIds.length)
-    for (const row of sold.items) if (removedIds.includes(row.id)) items.push({ ...row, active: false })
+    for (const row of stateAfter.items) if (removedIds.includes(row.id)) items.push({ ...row, active: false })
 
-  const next: PlainObject = { ...sold, items }
+  const next: PlainObject = { ...stateAfter, items }
   for (const name of [...CATALOG, 'settings']) {
     const current = (live as PlainObject)[name]
     if (current === undefined) delete next[name]
@@ -299,7 +305,7 @@ export function applyWithCatalog(
   const record = omitKeys(command, CLIENT_KEYS)
   if (!freezesPrices(record.type)) return apply(live, record)
   const itemIds = lineItemIds(record)
-  assertFrozen(snapshot ?? live, itemIds)
+  assertItemsInCatalog(snapshot ?? live, itemIds)
   // Without a snapshot, the live catalogue is used, and there is nothing to restore.
   if (!snapshot) return apply(live, record)
   const priced = pricingState(live, snapshot)

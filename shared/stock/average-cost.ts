@@ -10,7 +10,7 @@ export const UNIT_COST_DECIMALS = 4
 const COST_SCALE = 10 ** UNIT_COST_DECIMALS
 const POOLED_SLOT = '_'
 
-/** If false, sales are costed at the cost typed in the catalogue. */
+/** True if sales are costed at the average cost of their goods. If not, the cost in the catalogue is used. */
 export function averageCosting(state: State): boolean {
   return state.settings.costing === 'average'
 }
@@ -108,7 +108,10 @@ export interface PlannedChange {
   count?: StockMovement
 }
 
-/** Values a change at its slot's cost. If goods come in at a cost of their own, also saves the new average. */
+/**
+ * Returns the value of a change, at its slot's cost. If goods come in at a cost of their own, saves the slot's new
+ * average. Empty if the slot has no average and the shop doesn't use them.
+ */
 export function valuation(state: State, change: PlannedChange): MovementValuation {
   const { item, storeId, variantId, quantity } = change
   const average = recordedCost(state, item.id, storeId, variantId)

@@ -42,7 +42,10 @@ export function liveUnitCost(
   return recordedCost(state, item.id, storeId, variantId) ?? reference
 }
 
-/** Under average costing, refunded goods return at the cost at which they were sold. */
+/**
+ * Adds the cost at which refunded goods were sold, since they return to the stock at it. Without average costing, adds
+ * nothing.
+ */
 export function costRefundChanges(state: State, changes: readonly StockChange[], line: RefundedCost): StockChange[] {
   if (!averageCosting(state)) return [...changes]
   const options = line.optionComponents ?? []
@@ -78,6 +81,7 @@ export function transferArrivalCost(
 
 const PRICED_DOCUMENTS: readonly string[] = ['reception', 'purchase']
 
+/** Cost at which a received line enters the stock. Empty if it has no price, or the shop doesn't use average costs. */
 export function receptionLineCost(state: State, type: string, line: { cost?: unknown }): ValuedEntry {
   if (!averageCosting(state) || !PRICED_DOCUMENTS.includes(type)) return {}
   return typeof line.cost === 'number' && line.cost > 0 ? { unitCost: roundUnitCost(line.cost), valued: true } : {}

@@ -51,6 +51,7 @@ export function lineCountTimes(lines: readonly CheckedLine[], stored: SimpleDocu
   return Object.fromEntries(lines.map((line) => [line.key, lineTime(line)]))
 }
 
+/** Movements of a slot since its count, without zeros that a full count set because nobody had counted it. */
 function movementsSince(state: State, storeId: string, { item, variantId, at }: Omit<SlotCount, 'quantity'>) {
   const countInstant = parseInstant(at)
   const isPooled = pooledAt(item, storeId)
@@ -67,8 +68,8 @@ function movementsSince(state: State, storeId: string, { item, variantId, at }: 
 export const OPENING_REASON = 'Opening physical inventory'
 
 /**
- * The current stock according to an opening count. Includes later sales and deliveries, but not the differences that
- * other counts recorded.
+ * The current stock according to an opening count, but at least 0. Includes later sales and deliveries, but not the
+ * differences that other counts recorded.
  */
 export function openingStock(state: State, storeId: string, count: SlotCount): number {
   const movements = movementsSince(state, storeId, count).filter(

@@ -94,17 +94,23 @@ export function stockAt(
   return { stock: stock ?? movements.at(-1)?.row.after ?? currentStock, cursor: next }
 }
 
-const exitTypes = (store: Store) => (isWarehouse(store) ? EXIT_TYPES : SALE_TYPES)
+const demandTypes = (store: Store) => (isWarehouse(store) ? EXIT_TYPES : SALE_TYPES)
 
-/** Goods that arrive and sell out on the same day were in stock that day. */
+/**
+ * True if a shop sold the goods, or a warehouse sent them to another shop. Then they were in stock that day, even if
+ * they arrived and sold out on it.
+ */
 export function hasSalesBetween(store: Store, movements: readonly TimedMovement[], from: number, to: number): boolean {
-  const types = exitTypes(store)
+  const types = demandTypes(store)
   return movements.some(({ at, row }) => at >= from && at < to && row.quantity < 0 && types.includes(row.type))
 }
 
-/** Returns a function that sums the demand in a slot's movements. Create it once per report. */
+/**
+ * Returns a function that sums the demand in a slot's movements: what a shop sold, without voided and free goods, or
+ * what other shops took from a warehouse. Create it once per report.
+ */
 export function demandReader(state: State, store: Store) {
-  const types = exitTypes(store)
+  const types = demandTypes(store)
   const voidedIds = new Set([...voidedSaleIds(state), ...(state.history?.voided ?? [])])
   /** Includes `from`, but not `to`. */
   return (movements: readonly TimedMovement[], from: number, to: number): number => {
@@ -122,7 +128,7 @@ export function demandReader(state: State, store: Store) {
   }
 }
 
-/** Returns a function that calculates the demand of a slot over the last `days` business days before `at`. */
+/** Returns a function that calculates the demand of a slot over the last `days` business days, without that of `at`. */
 export function demandWindow(state: State, store: Store, at: number, days: number = REPLENISH_DEFAULTS.days) {
   const { minDays, maxDays } = REPLENISH_DEFAULTS
   assertDays(days, 'days', minDays, maxDays)
@@ -180,7 +186,7 @@ interface DemandOptions {
   at: string | number
 }
 
-/** @public */
+/** Demand for an item, or one of its variants, over the last `days` business days. @public */
 export function demandOf(
   state: State,
   { storeId, itemId, variantId = null, days, at }: DemandOptions & { itemId: string; variantId?: string | null },

@@ -4,7 +4,7 @@ import { DAY_MS, parseInstant, previousDayInUtc } from '../core/time.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { costOf, stockValue } from './average-cost.ts'
-import { isReceipt, isSale, laterTime, pastSlots } from './past-stock.ts'
+import { isGoodsReceipt, isSale, laterTime, pastSlots } from './past-stock.ts'
 import { assertDays, assertInstant, REPLENISH_DEFAULTS, requireStore, storeSlots } from './replenish.ts'
 import type { StockMovement } from './rows.ts'
 import { slotPrice } from './slots.ts'
@@ -23,6 +23,7 @@ function findBestStore(sales: readonly StockMovement[]) {
   return best ? { storeId: best[0], sold: best[1] } : null
 }
 
+/** Goods in stock that haven't sold in this store for `days` days, the most valuable first. */
 export function dormant(
   state: State,
   { storeId, days = REPLENISH_DEFAULTS.dormantDays, at: time }: { storeId: string; days?: number; at: string | number },
@@ -58,7 +59,7 @@ export function dormant(
         value: stockValue(stock, unitCost),
         priceValue: stockValue(stock, slotPrice(item, variantId)),
         lastSale,
-        lastReceipt: lastTime(slotMovements.filter(isReceipt), pastSlot?.lastReceipt),
+        lastReceipt: lastTime(slotMovements.filter(isGoodsReceipt), pastSlot?.lastReceipt),
         bestStore: findBestStore(otherStoreSales),
       },
     ]

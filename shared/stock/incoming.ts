@@ -34,7 +34,7 @@ const OPEN_LEGACY_PURCHASE: readonly string[] = ['submitted', 'ordered', 'sent',
 /** Quantity of a slot in stock units. A pooled slot includes the lines of every variant. */
 type SlotQuantity = (itemId: string, variantId: string | null) => number
 
-function slotQuantities(lines: readonly ArrivingLine[]): SlotQuantity {
+function createQuantityLookup(lines: readonly ArrivingLine[]): SlotQuantity {
   const byItem = groupBy(lines, ({ itemId }) => itemId)
   return (itemId, variantId) => {
     const itemLines = byItem.get(itemId) ?? []
@@ -78,7 +78,7 @@ function transitLines(state: State, storeId: string): ArrivingLine[] {
 
 /** Returns a lookup of incoming goods by slot. Create it once per report. */
 export function incomingAt(state: State, storeId: string): SlotQuantity {
-  return slotQuantities([...orderedLines(state, storeId), ...transitLines(state, storeId)])
+  return createQuantityLookup([...orderedLines(state, storeId), ...transitLines(state, storeId)])
 }
 
 /** Returns a lookup of the goods that other stores were asked for and haven't sent yet. */
@@ -86,7 +86,7 @@ export function pendingAt(state: State, storeId: string, createdAfter: string | 
   const pending = transfersTo(state, storeId).filter(
     ({ createdAt }) => createdAfter === null || Date.parse(createdAt) > Date.parse(createdAfter),
   )
-  return slotQuantities(
+  return createQuantityLookup(
     pending.flatMap((transfer) => {
       if (transfer.status === 'approved') return transfer.approvedLines
       return transfer.status === 'requested' ? transfer.requestedLines : []
@@ -94,17 +94,17 @@ export function pendingAt(state: State, storeId: string, createdAfter: string | 
   )
 }
 
-/** @public */
+/** Quantity of an item that suppliers still have to deliver. @public */
 export function orderedOf(state: State, storeId: string, itemId: string, variantId: string | null = null): number {
-  return slotQuantities(orderedLines(state, storeId))(itemId, variantId)
+  return createQuantityLookup(orderedLines(state, storeId))(itemId, variantId)
 }
 
-/** @public */
+/** Quantity of an item that other stores have sent, and that hasn't arrived. @public */
 export function inTransitOf(state: State, storeId: string, itemId: string, variantId: string | null = null): number {
-  return slotQuantities(transitLines(state, storeId))(itemId, variantId)
+  return createQuantityLookup(transitLines(state, storeId))(itemId, variantId)
 }
 
-/** @public */
+/** Quantity of an item that is on its way, from suppliers and from other stores. @public */
 export function incomingOf(state: State, storeId: string, itemId: string, variantId: string | null = null): number {
   return incomingAt(state, storeId)(itemId, variantId)
 }

@@ -36,7 +36,7 @@ export function labelData(
 /** Missing texts are empty. */
 export type Label = NonNullable<ReturnType<typeof labelData>>
 
-/** A label for each piece in stock, and at least one. */
+/** A label for each piece in stock, and at least one. Goods sold by weight or without tracked stock get one. */
 export function catalogEntries(state: State, itemIds: readonly string[], storeId: string): LabelEntry[] {
   return itemIds.flatMap((itemId): LabelEntry[] => {
     const item = findById(state.items, itemId)

@@ -25,7 +25,8 @@ export const movedAt = ({ at, countedAt }: StockMovement): number => parseInstan
 const CLOCK_TOLERANCE_MS = 60_000
 
 /**
- * Lines have count times of their own, since the shop goes on selling during a count. Returns `at` if a line has none.
+ * Lines have count times of their own, since the shop goes on selling during a count. Returns `at` if a line has none,
+ * and refuses a time that is more than a minute after it.
  */
 export function parseCountTime(value: unknown, at: string): string {
   if (value == null) return at

@@ -53,7 +53,10 @@ export function requireVariant(item: Item, variantId: string): string {
   return variantId
 }
 
-/** Without a variant, the stock of all variants. A pooled slot has the same stock for each variant. */
+/**
+ * Stock of a variant, or of all of them if none is named. If the store has one quantity for all variants, returns that
+ * for each.
+ */
 export function stockOf(item: Item, storeId = MAIN_STORE, variantId?: string | null): number {
   const entry = storeEntry(item, storeId)
   if (variantId && isPlainObject(entry)) return hasOwn(entry, variantId) ? (entry[variantId] ?? 0) : 0

@@ -63,6 +63,7 @@ interface SuggestionOptions {
 
 const MAX_HORIZON = 365
 
+/** Number of units in a purchase pack; 1 if the item comes in no packs. */
 export function packOf({ packSize }: Pick<Item, 'packSize'>): number {
   return packSize !== undefined && Number.isFinite(packSize) && packSize > 0 ? packSize : 1
 }
@@ -83,7 +84,7 @@ function lastPurchaseCost(
   return pastPrice(state, item.id, variantId, pricesOf) ?? costOf(state, item, storeId, variantId).unitCost
 }
 
-export function leadTimeOf(state: State, supplierId: string | null | undefined): number {
+export function supplierLeadDays(state: State, supplierId: string | null | undefined): number {
   return findById(state.suppliers, supplierId)?.leadTimeDays ?? REPLENISH_DEFAULTS.leadTimeDays
 }
 
@@ -102,7 +103,10 @@ export function orderSuggestions(state: State, options: SuggestionOptions) {
   /** Slots that were in stock for too few days to suggest a quantity. */
   const insufficient: InsufficientRow[] = []
 
-  /** The quantity that a slot should hold; null if nothing is suggested for it. */
+  /**
+   * The quantity that a slot should hold; null if nothing is suggested for it. Slots that were in stock for too few
+   * days go to `insufficient`, unless they have stock and sold none.
+   */
   const targetLevel = (slot: StoreSlot, incoming: number): Pick<SuggestedLine, 'target' | 'velocity'> | null => {
     const { item, variantId, stock, names } = slot
     const { min, max } = reorderRule(item, store.id, variantId) ?? {}
@@ -110,7 +114,8 @@ export function orderSuggestions(state: State, options: SuggestionOptions) {
       return min !== undefined && roundQuantity(stock + incoming) > min ? null : { target: max, velocity: null }
     }
     const { velocity, sold, usableDays, ...demand } = slotDemand(item, variantId)
-    if (!demand.insufficient) return { target: velocity * (leadTimeOf(state, item.supplierId) + horizon), velocity }
+    if (!demand.insufficient)
+      return { target: velocity * (supplierLeadDays(state, item.supplierId) + horizon), velocity }
     if (sold > 0 || stock <= 0) insufficient.push({ ...names, sold, usableDays })
     return null
   }
@@ -118,7 +123,7 @@ export function orderSuggestions(state: State, options: SuggestionOptions) {
   const groups = new Map<string | null, SupplierSuggestion>()
   const newGroup = (supplierId: string | null): SupplierSuggestion => {
     const { name = '', orderNote = '' } = findById(state.suppliers, supplierId) ?? {}
-    const leadTimeDays = leadTimeOf(state, supplierId)
+    const leadTimeDays = supplierLeadDays(state, supplierId)
     return { supplierId, supplierName: name, leadTimeDays, orderNote, lines: [], total: 0 }
   }
 

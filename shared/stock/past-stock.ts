@@ -11,7 +11,7 @@ import type { CompedGoods, PastSlot, StockMovement } from './rows.ts'
 /** Summaries of movements and receipts that a till no longer has, for restocking. */
 
 export const isSale = (row: StockMovement) => row.quantity < 0 && SALE_TYPES.includes(row.type)
-export const isReceipt = (row: StockMovement) => row.quantity > 0 && RECEIPT_TYPES.includes(row.type)
+export const isGoodsReceipt = (row: StockMovement) => row.quantity > 0 && RECEIPT_TYPES.includes(row.type)
 
 /** Price of one unit as the supplier charged it, without the freight that is part of its stock value. */
 export function supplierPrice(state: State, { refId, itemId, variantId, unitCost = 0 }: StockMovement): number {
@@ -36,7 +36,7 @@ export function withMovement(state: State, slots: readonly PastSlot[], row: Stoc
   const price = PURCHASE_TYPES.includes(row.type) && isLatest(existing?.bought?.at) ? supplierPrice(state, row) : 0
   const changes = {
     ...(isSale(row) && isLatest(existing?.lastSale) && { lastSale: at }),
-    ...(isReceipt(row) && isLatest(existing?.lastReceipt) && { lastReceipt: at }),
+    ...(isGoodsReceipt(row) && isLatest(existing?.lastReceipt) && { lastReceipt: at }),
     ...(price > 0 && { bought: { at, price } }),
   }
   if (!Object.keys(changes).length) return [...slots]

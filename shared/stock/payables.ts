@@ -60,6 +60,7 @@ function parseReceipts(
   })
 }
 
+/** Returns the cancelled invoice. Refuses any other change of an approved one, and all once something is paid. */
 function cancelApproved(stored: SupplierInvoice, status: string, at: string): SupplierInvoice {
   if (status !== 'cancelled') fail('INVOICE_LOCKED', 'An approved invoice cannot be edited: cancel it while unpaid')
   if (stored.paid > 0) fail('INVOICE_HAS_PAYMENTS', 'A paid invoice cannot be cancelled')
@@ -116,7 +117,10 @@ export function supplierInvoice(
   }
 }
 
-/** Pays all or part of an invoice. Money from the drawer is a cash movement instead. */
+/**
+ * Subtracts a payment from what is owed on its invoice, and returns the payment's record to store. Money from the
+ * drawer is a cash movement instead.
+ */
 export function supplierPayment(
   state: State,
   command: Command,

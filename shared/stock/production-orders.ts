@@ -18,6 +18,7 @@ import { baseQuantity } from './units.ts'
 export const PRODUCTION_STATUSES = ['draft', 'applied', 'cancelled'] as const
 const MAX_INPUTS = 100
 
+/** Validates the ingredients that a production order uses up. */
 export function productionInputs(state: State, value: unknown): ProductionInput[] {
   const inputs = assertEach(value, 'data.inputs', { min: 1, max: MAX_INPUTS }, (entry, path): ProductionInput => {
     const data = allowKeys(entry, ['itemId', 'variantId', 'quantity'], path)
@@ -56,6 +57,7 @@ function valuedInput(state: State, input: ProductionInput, storeId: string) {
   return { ...input, unitCost, costSource: source, value: stockValue(input.quantity, unitCost) }
 }
 
+/** Returns the record of a production order to store. If it is applied, also changes the stock. */
 export function productionOrderCommand(
   state: State,
   command: Command,

@@ -34,6 +34,10 @@ export function requirePurchaseOrder(state: State, purchaseId: unknown): Purchas
   return order?.type === 'purchase_order' ? order : fail('UNKNOWN_PURCHASE', 'Unknown purchase order')
 }
 
+/**
+ * Returns the order of a delivery, or null if it has none. Refuses an order that awaits no goods, and one of another
+ * store or supplier.
+ */
 function findReceivableOrder(
   state: State,
   { merged, status, storeId }: DocumentDraft<PurchaseReceipt>,
@@ -66,6 +70,7 @@ function parseCharges(value: unknown): DocumentCharge[] {
   })
 }
 
+/** Allows up to 150 % of the ordered quantity, all deliveries together. */
 function assertWithinOrder(
   order: PurchaseOrder,
   orderLine: OrderLine,
@@ -151,7 +156,10 @@ function addDelivery(
   Object.assign(updatedOrder, { status: 'received', receivedAt: at, stockApplied: true, final: true })
 }
 
-/** Saves a delivery, with or without an order. No other purchase document changes the stock. */
+/**
+ * Returns the record of a delivery to store. If it was received, also adds the goods to the stock, and the delivery to
+ * its order, if it has one. No other purchase document changes the stock.
+ */
 export function purchaseReceipt(
   state: State,
   command: Command,

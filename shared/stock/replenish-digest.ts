@@ -7,7 +7,7 @@ import { MAIN_STORE } from '../state/shops.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { stockValue } from './average-cost.ts'
 import { demandWindow, hasMoved, hasSalesBetween, movementReader, stockAt } from './demand.ts'
-import { leadTimeOf } from './order-suggestions.ts'
+import { supplierLeadDays } from './order-suggestions.ts'
 import { awaitsGoods } from './purchase-orders.ts'
 import { reorderRule } from './reorder-rules.ts'
 import { assertInstant, requireStore, storeSlots } from './replenish.ts'
@@ -22,7 +22,7 @@ export function latePurchases(state: State, { storeId, at: time }: { storeId: st
       if (order.type !== 'purchase_order' || !awaitsGoods(order) || !order.orderedAt) return []
       if ((order.storeId ?? MAIN_STORE) !== storeId) return []
       const supplierId = order.supplierId ?? null
-      const dueInstant = Date.parse(order.orderedAt) + leadTimeOf(state, supplierId) * DAY_MS
+      const dueInstant = Date.parse(order.orderedAt) + supplierLeadDays(state, supplierId) * DAY_MS
       if (dueInstant >= at) return []
       return [
         {
@@ -38,7 +38,10 @@ export function latePurchases(state: State, { storeId, at: time }: { storeId: st
     .sort((a, b) => (a.dueAt < b.dueAt ? -1 : Number(a.dueAt > b.dueAt)))
 }
 
-/** Owners get restocking figures only if their shop uses restocking. */
+/**
+ * True if the shop uses restocking: its kind or source is set, it has a reorder rule, or a supplier has a lead time.
+ * Only then do owners get restocking figures.
+ */
 export function replenishActive(state: State, storeId: string): boolean {
   const store = findById(state.stores, storeId)
   if (!store) return false

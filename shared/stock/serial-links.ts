@@ -79,6 +79,7 @@ function mayHaveArrived(state: State, unit: SerialUnit, storeId: string): boolea
   )
 }
 
+/** Marks a unit as sold. An unknown one is added, unless the item is tracked by serial numbers. */
 function sellUnit(state: State, serial: string, line: LinkedLine, link: LinkContext, isTracked: boolean): void {
   const { id: saleId, storeId } = link.receipt
   const lineId = line.receiptLines[0]?.id ?? null

@@ -19,7 +19,7 @@ export function findSerial(state: State, itemId: string, serial: string): Serial
   return rowsWith(state.serials, 'itemId', itemId).find((row) => row.serial === serial) ?? null
 }
 
-/** Once an item has a unit with a serial number, all further units need one. */
+/** True if the item has had a unit with a serial number: then all further units need one. */
 export function serialTracked(state: State, itemId: string): boolean {
   if (rowsWith(state.serials, 'itemId', itemId).length) return true
   return state.history?.serials?.some((row) => row.itemId === itemId) ?? false
@@ -47,7 +47,10 @@ export function parseSerials(value: unknown, path: string, min = 0): string[] {
   return texts
 }
 
-/** Serial numbers of a document line: one for each unit, or none if the item isn't tracked by them. */
+/**
+ * Parses the serial numbers of a document line: one for each unit. Only an item that isn't tracked by them may have
+ * none.
+ */
 export function lineSerials(state: State, item: Item, value: unknown, quantity: number, path: string): string[] {
   const units = Number.isInteger(quantity) ? quantity : 0
   if (value == null) {

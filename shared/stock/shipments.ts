@@ -49,6 +49,7 @@ export function arrivalVariant(
   return item.variants?.find(isActive)?.id ?? null
 }
 
+/** Returns the record of a shipment to store, and moves the goods that were sent, received or brought back. */
 export function shipmentCommand(state: State, command: Command, draft: DocumentDraft<Shipment>): Shipment {
   const { id, stored, merged, status } = draft
   const origin = draft.storeId

@@ -27,7 +27,7 @@ export interface SlotFilter {
   variantId?: string | null
 }
 
-/** Every slot of the shop, in the order in which its items and their stock are stored. */
+/** The slots that match the filter, in the order in which items and their stock are stored. */
 export function keptSlots(state: State, { storeId, itemId, variantId }: SlotFilter = {}): KeptSlot[] {
   return state.items.flatMap((item) => {
     if ((itemId && item.id !== itemId) || !keepsStock(item)) return []

@@ -60,6 +60,7 @@ export function documentNumber(
   return valueById(history?.numbers, refId) ?? rowById(documents, refId)?.reference
 }
 
+/** Returns a test for movements with the searched text in their reason, or in the number of their document. */
 function reasonMatcher(state: State, { reason, reasonTypes, reasonPaper }: StockCardFilter) {
   const query = reason?.trim().toLowerCase() ?? ''
   const kinds = parseTypes(reasonTypes)

@@ -12,6 +12,7 @@ export const transferShops = ({ fromStoreId, toStoreId }: PlainObject) => [fromS
 
 const originStore = ({ storeId, fromStoreId }: PlainObject) => (storeId ?? fromStoreId ?? MAIN_STORE) as string
 
+/** The shops that a member must belong to in order to save the document like this. */
 export function documentShops(data: PlainObject, state: Rows): Array<string | undefined> {
   const stored = rowById(rowsOf<StockDocument>(state, 'documents'), data.id) as OpaqueRow | undefined
   const { type, toStoreId, status, saleId }: PlainObject = { ...stored, ...data }

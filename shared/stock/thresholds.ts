@@ -54,6 +54,7 @@ export function statusOf(quantity: number | null, threshold: number): StockStatu
   return threshold > 0 && quantity <= threshold ? 'low' : 'ok'
 }
 
+/** True if the stock is low or out. */
 export function alerting(status: StockStatus | null): boolean {
   return status === 'low' || status === 'out'
 }
@@ -97,6 +98,7 @@ export function stockStatus(
   return WORST_FIRST.find((status) => slots.some((slot) => slot.status === status)) ?? null
 }
 
+/** The item's slots that are low or out of stock. None if the shop doesn't keep the item. */
 export function stockAlerts(state: State, item: Item | null | undefined, storeId = MAIN_STORE): StockSlot[] {
   const alerts = stockSlots(state, item, storeId).filter((slot) => alerting(slot.status))
   return item && alerts.length && isKeptIn(state, item, storeId) ? alerts : []

@@ -58,7 +58,7 @@ export function baseQuantity(
   return rounded
 }
 
-/** Once a unit has been used, its conversion can't change. */
+/** True if the unit has been used: then its conversion can't change. */
 export function unitInUse(state: State, itemId: string, unit: ItemUnit): boolean {
   const usesUnit = (line: { itemId?: unknown; unitId?: unknown }) => line.itemId === itemId && line.unitId === unit.id
   const isEntryInUnit = (entry: unknown) => isPlainObject(entry) && entry.unitId === unit.id

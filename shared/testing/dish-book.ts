@@ -30,24 +30,24 @@ export function createDishBook() {
   const baselines = new Map<string, State>()
 
   /**
-   * Records an accepted command of a till that had the state `seen`. Guests may cancel a dish, unless a station already
-   * had it: then it's void.
+   * Records an accepted command of a till that had the state `seen`, and checks its void dishes. Guests may cancel a
+   * dish, unless a station already had it: then it's void.
    */
   function recordCommand(seen: State, { type, data }: Command, before: State, after: State): void {
     const id = String(data.ticketId ?? data.id)
-    const find = ({ tickets }: State) => tickets.find((ticket) => ticket.id === id)
+    const findTicket = ({ tickets }: State) => tickets.find((ticket) => ticket.id === id)
     // A slip that only cancels doesn't count: a dish that is ordered again takes the place of a void one.
     const ordersDishes = after.kitchenOrders.at(-1)?.lines.some(({ quantity }) => quantity > 0)
-    if (type === 'kitchen.send' && ordersDishes) sentVersions.set(id, find(after)?.version)
+    if (type === 'kitchen.send' && ordersDishes) sentVersions.set(id, findTicket(after)?.version)
     if (type === 'ticket.split') baselines.set(String(data.newId), after)
     if (['ticket.split', 'sale.complete'].includes(type)) baselines.set(id, after)
     if (type === 'ticket.merge') for (const ticketId of data.ids as string[]) baselines.set(ticketId, after)
     if (type === 'ticket.lines.add') addDishes(ordered, data.lines as BasketLine[])
     if (type !== 'ticket.save' && type !== 'sale.complete') return
 
-    const seenTicket = find(seen)
+    const seenTicket = findTicket(seen)
     const voided = countDishes(after.voids.slice(before.voids.length))
-    if (type === 'sale.complete' && seenTicket?.version !== find(before)?.version) {
+    if (type === 'sale.complete' && seenTicket?.version !== findTicket(before)?.version) {
       // Dishes that this till didn't know of stay open, and so do those that it left out.
       expect(sortedCounts(voided)).toEqual([])
       return

@@ -38,7 +38,7 @@ export function createMoneyBooks() {
   /** New rows of a list that aren't booked yet: rows of other tills may have been booked when they were made. */
   const newRows = <Row extends { id: string }>(after: readonly Row[] = [], before: readonly Row[] = []) =>
     after.slice(before.length).filter(({ id }) => !moves.has(id))
-  const book = (id: string, shiftId: string | null, rows: ReadonlyArray<Omit<Move, 'shiftId'>>) =>
+  const bookMoves = (id: string, shiftId: string | null, rows: ReadonlyArray<Omit<Move, 'shiftId'>>) =>
     moves.set(
       id,
       rows.map((row) => ({ ...row, shiftId })),
@@ -47,24 +47,24 @@ export function createMoneyBooks() {
   function recordCommand(record: Command, before: State, after: State): void {
     const inputs = paymentInputs(record)
     for (const row of newRows<ReceiptRow>(after.sales, before.sales)) {
-      book(row.id, row.shiftId, row.type === 'SALE' ? takenAmounts(inputs, row) : signedAmounts(row.payments, -1))
+      bookMoves(row.id, row.shiftId, row.type === 'SALE' ? takenAmounts(inputs, row) : signedAmounts(row.payments, -1))
     }
     for (const { saleId, shiftId, to, change } of newRows(after.paymentCorrections, before.paymentCorrections)) {
-      book(saleId, shiftId, takenAmounts(inputs, { payments: to, change }))
+      bookMoves(saleId, shiftId, takenAmounts(inputs, { payments: to, change }))
     }
     for (const row of newRows(after.ticketPayments, before.ticketPayments)) {
-      book(row.id, row.shiftId, signedAmounts([row], row.kind === 'refund' ? -1 : 1))
+      bookMoves(row.id, row.shiftId, signedAmounts([row], row.kind === 'refund' ? -1 : 1))
     }
-    for (const row of newRows(after.tips, before.tips)) book(row.id, row.shiftId, signedAmounts([row], 1))
+    for (const row of newRows(after.tips, before.tips)) bookMoves(row.id, row.shiftId, signedAmounts([row], 1))
     for (const row of newRows(after.accountPayments, before.accountPayments))
-      book(row.id, row.shiftId, takenAmounts(inputs, row))
+      bookMoves(row.id, row.shiftId, takenAmounts(inputs, row))
     for (const row of newRows(after.valueReceipts, before.valueReceipts)) {
-      if (row.type === 'DEPOSIT') book(row.id, row.shiftId, takenAmounts(inputs, row))
+      if (row.type === 'DEPOSIT') bookMoves(row.id, row.shiftId, takenAmounts(inputs, row))
       if (row.type === 'DEPOSIT_REFUND' || row.type === 'SETTLEMENT_REFUND')
-        book(row.id, row.shiftId, signedAmounts(row.payments, -1))
+        bookMoves(row.id, row.shiftId, signedAmounts(row.payments, -1))
     }
     for (const { id, shiftId, type, amount } of newRows(after.cashMovements, before.cashMovements)) {
-      book(id, shiftId, [{ methodId: CASH, amount: type === 'in' ? amount : -amount }])
+      bookMoves(id, shiftId, [{ methodId: CASH, amount: type === 'in' ? amount : -amount }])
     }
   }
 

@@ -118,7 +118,7 @@ function drawMixedPayments(state: State, payload: SalePayload, draw: Dice, at: s
 }
 
 const GOODS = ['coffee', 'cake', 'water', 'coffee']
-const goodsLine = ({ below, chance, pick }: Dice): BasketLine => ({
+const drawGoodsLine = ({ below, chance, pick }: Dice): BasketLine => ({
   itemId: pick(GOODS),
   quantity: 1 + below(3),
   ...(chance(0.2) && { discount: { type: 'percent' as const, value: 7.5, name: 'Regular' } }),
@@ -126,7 +126,7 @@ const goodsLine = ({ below, chance, pick }: Dice): BasketLine => ({
 
 const mixedSale: Action = (state, draw, at) => {
   const customerId = draw.pick([null, ...CUSTOMERS, ...CUSTOMERS])
-  const lines: BasketLine[] = Array.from({ length: draw.below(4) }, () => goodsLine(draw))
+  const lines: BasketLine[] = Array.from({ length: draw.below(4) }, () => drawGoodsLine(draw))
   if (customerId && draw.chance(0.3)) lines.push({ itemId: 'coffee', quantity: 1 + draw.below(2), redeem: {} })
   if (customerId && draw.chance(0.3)) lines.push({ itemId: draw.pick(['pass', 'balance']), quantity: 1 })
   if (draw.chance(0.3)) {
@@ -199,7 +199,7 @@ const cancelOrder: Action = (state, draw) => {
 }
 
 const openTable: Action = (_state, draw, at) => {
-  const lines = Array.from({ length: 1 + draw.below(4) }, () => goodsLine(draw))
+  const lines = Array.from({ length: 1 + draw.below(4) }, () => drawGoodsLine(draw))
   const customerId = draw.pick([null, ...CUSTOMERS])
   return ['ticket.save', { id: `t${at.slice(11, 16)}`, name: at, storeId: 'main', customerId, lines }]
 }
@@ -240,7 +240,7 @@ const mergeTables = onRandomTicket((state, { id }, draw) => {
   return other === id ? null : ['ticket.merge', { ids: [id, other], targetId: id }]
 })
 
-const collect = onRandomTicket((state, ticket, draw, at) => {
+const payTicket = onRandomTicket((state, ticket, draw, at) => {
   const { id, ...basket } = pricedTicket(ticket)
   const held = ticketDue(state, id, at)?.paid ?? 0
   const payload = { ...basket, ticketId: id, expectedPaid: held } as SalePayload
@@ -340,8 +340,8 @@ export const ACTIONS: readonly Action[] = [
     returnPart,
     splitTable,
     mergeTables,
-    collect,
-    collect,
+    payTicket,
+    payTicket,
     refundSale,
     refundSale,
     refundSale,

@@ -29,7 +29,7 @@ export function prepaidMonths(seed: number): { server: State; books: Books } {
   let server = run(studio())
   const tills = ['one', 'two', 'three'].map((deviceId) => ({ deviceId, state: server, queue: [] as DrawnCommand[] }))
   const books: Books = new Map()
-  const paid: Array<{ id: string; back: DrawnCommand['expected'] }> = []
+  const paidSales: Array<{ id: string; refunded: DrawnCommand['expected'] }> = []
   const valueSales: string[] = []
   let clock = Date.parse('2026-01-01T02:00:00Z')
   const now = () => new Date(clock).toISOString()
@@ -55,19 +55,19 @@ export function prepaidMonths(seed: number): { server: State; books: Books } {
         expected: [[cardAccountId, amount * 4]],
       }
     if (kind < 0.26) return { command: sell(['pass'], 95_000, options), expected: [[`${customerAccount} uses`, 10]] }
-    const [sale, valueSale] = [pick(paid), pick(valueSales)]
+    const [sale, valueSale] = [pick(paidSales), pick(valueSales)]
     if (kind < 0.29 && valueSale) {
       return { command: { ...refundLines(valueSale, [[1, 1]], { id }), at: now(), deviceId }, expected: [] }
     }
     if (kind < 0.4 && sale) {
-      return { command: { ...refundLines(sale.id, [[1, 1]], { id }), at: now(), deviceId }, expected: sale.back }
+      return { command: { ...refundLines(sale.id, [[1, 1]], { id }), at: now(), deviceId }, expected: sale.refunded }
     }
     // The till chooses the lot from its own state: another till may have used it up.
     const lotId = prepaidLots(tills.find((till) => till.deviceId === deviceId)?.state ?? server, {
       account: customerAccount,
     }).find(({ remainingUnits = 0 }) => remainingUnits > 0)?.lotId
     if (kind < 0.65 && lotId) {
-      paid.push({ id, back: [[`${customerAccount} uses`, 1]] })
+      paidSales.push({ id, refunded: [[`${customerAccount} uses`, 1]] })
       return {
         command: sell([passLine('class', { redeem: { lotId } })], [], options),
         expected: [[`${customerAccount} uses`, -1]],
@@ -77,7 +77,7 @@ export function prepaidMonths(seed: number): { server: State; books: Books } {
       kind < 0.8 ? [cardAccountId, balancePayment(amount, { code })] : [customerAccount, balancePayment(amount)]
     const rest = CLASS_PRICE - amount
     const payments = [payment, ...(rest ? [{ methodId: 'cash', amount: rest }] : [])]
-    paid.push({ id, back: [[account, amount]] })
+    paidSales.push({ id, refunded: [[account, amount]] })
     return { command: sell(['class'], payments, options), expected: [[account, -amount]] }
   }
 

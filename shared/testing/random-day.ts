@@ -175,7 +175,7 @@ const WARES: ReadonlyArray<(draw: Dice) => BasketLine> = [
   ({ below, pick }) => ({ itemId: 'shirt', quantity: 1 + below(4), variantId: pick(['s', 'm']) }),
 ]
 
-function basketLine(draw: Dice): BasketLine {
+function drawBasketLine(draw: Dice): BasketLine {
   const line = draw.pick(WARES)(draw)
   if (!draw.chance(0.25)) return line
   const comp = { type: 'percent' as const, value: 100, name: 'On the house', comp: true }
@@ -221,7 +221,7 @@ function sale(state: State, draw: Dice, at: string): Command {
   const storeId = draw.pick(['main', 'annex'])
   const customerId = draw.pick([null, 'budi', 'citra'])
   const orderTypeId = draw.pick(storeId === 'main' ? ['table', 'box', 'rider'] : ['table', 'rider'])
-  const lines = Array.from({ length: 1 + draw.below(5) }, () => basketLine(draw))
+  const lines = Array.from({ length: 1 + draw.below(5) }, () => drawBasketLine(draw))
   if (draw.chance(0.1)) return platformSale(state, { storeId, orderTypeId: 'app', externalRef: at, lines }, at)
   const payload: SalePayload = { storeId, customerId, orderTypeId, lines }
   const worth = computeBasket(state, payload, { at }).total

@@ -44,6 +44,7 @@ export const stockRoom = (overrides: Partial<State> = {}): State =>
 /** A photo as a data URL. Different letters give different photos. */
 export const photo = (letter = 'A'): string => `data:image/jpeg;base64,${letter.repeat(40)}`
 
+/** The time `value` minutes after 01:00 UTC. */
 export const minute = (value: number): string => new Date(Date.UTC(2026, 2, 2, 1, value)).toISOString()
 
 /** A command by a staff member. `at` is in minutes after 01:00 UTC. */

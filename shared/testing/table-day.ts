@@ -127,7 +127,7 @@ const returnPart: Step = (till, draw, at) => {
 }
 
 /** Pays what is due on a ticket as this till knows it. Dishes that others added since stay open. */
-export function collect(till: Till, ticket: Ticket, lines: BasketLine[], draw: Dice, at: string): Command {
+export function payTicket(till: Till, ticket: Ticket, lines: BasketLine[], draw: Dice, at: string): Command {
   const { id, ...basket } = pricedTicket(ticket)
   const expectedPaid = ticketDue(till.seen, id, at)?.paid ?? 0
   const sale = { ...basket, lines, ticketId: id, expectedVersion: ticket.version, expectedPaid }
@@ -142,9 +142,9 @@ export function collect(till: Till, ticket: Ticket, lines: BasketLine[], draw: D
 }
 
 /** Some guests return a dish when they pay. */
-const collectTable = onRandomTicket((till, ticket, draw, at) => {
+const payTable = onRandomTicket((till, ticket, draw, at) => {
   const { lines } = ticket
-  return collect(till, ticket, lines.length > 1 && draw.chance(0.2) ? lines.slice(1) : lines, draw, at)
+  return payTicket(till, ticket, lines.length > 1 && draw.chance(0.2) ? lines.slice(1) : lines, draw, at)
 })
 
 /** Deactivates or activates an item, as if the kitchen ran out of it or has it again. */
@@ -191,7 +191,7 @@ const STEPS: readonly Step[] = [
   ...[openTable, openTable, openTable, addLines, addLines, changeTable, changeTable, changeTable],
   ...[splitTable, splitTable, mergeTables, mergeTables, claimTable, deleteTable],
   ...[sendToKitchen, sendToKitchen, sendToKitchen, payPart, payPart, payPart, returnPart],
-  ...[collectTable, collectTable, collectTable, collectTable, refund, moveCash],
+  ...[payTable, payTable, payTable, payTable, refund, moveCash],
   ...[openShift, openShift, closeShift],
 ]
 

@@ -43,7 +43,10 @@ export function billStatus(state: Billed, ticketId: string): BillStatus | null {
 
 type BillNumber = Pick<BillRow, 'version' | 'copyIndex'>
 
-/** Reprinting a revision keeps its version and counts the copies; a new revision gets the next version. */
+/**
+ * The version and copy number of the next print. Reprinting a revision keeps its version and counts the copies; a new
+ * revision gets the next version.
+ */
 export function billNumber(bills: readonly BillRow[], revision: number): BillNumber {
   const prints = bills.filter((bill) => bill.revision === revision)
   const version = prints[0]?.version ?? new Set(bills.map((bill) => bill.revision)).size + 1
@@ -52,12 +55,13 @@ export function billNumber(bills: readonly BillRow[], revision: number): BillNum
 
 export type NextBill = Pick<BillRow, 'ticketId' | 'revision' | 'version' | 'copyIndex'>
 
+/** The revision, version and copy number that a bill would have if it was printed now. */
 export function nextBill(state: Pick<State, 'tickets' | 'bills'>, ticketId: string): NextBill {
   const revision = findById(state.tickets, ticketId)?.revision ?? 0
   return { ticketId, revision, ...billNumber(ticketBills(state, ticketId), revision) }
 }
 
-/** @public */
+/** True if this revision of the ticket was printed before. @public */
 export function isBillCopy(state: Pick<State, 'bills'>, { ticketId, revision }: PlainObject): boolean {
   return typeof ticketId === 'string' && ticketBills(state, ticketId).some((bill) => bill.revision === revision)
 }

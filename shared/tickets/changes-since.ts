@@ -45,6 +45,10 @@ export const isSameValue = (a: unknown, b: unknown): boolean => isEqualJson(a ||
  */
 const MERGE_DEPTH: Readonly<Record<string, number>> = { ext: 2 }
 
+/**
+ * Applies the change from `before` to `after` to the current value, `now`. Members are merged one by one down to
+ * `depth`.
+ */
 function rebaseValue(before: unknown, after: unknown, now: unknown, depth: number): unknown {
   if (isSameValue(after, now)) return after
   if (isSameValue(before, after)) return now
@@ -65,8 +69,8 @@ const rebaseRow = (before: object | undefined, after: object | undefined, now: o
 
 type Lines = ReadonlyMap<string, BasketLine>
 
-const linesByFirstId = (lines: readonly BasketLine[], names: Pick<Ticket, 'firstIds'>): Lines =>
-  new Map(lines.map((line, index) => [firstId(names, ticketLineKey(line, index)), line]))
+const linesByFirstId = (lines: readonly BasketLine[], ticketOrCopy: Pick<Ticket, 'firstIds'>): Lines =>
+  new Map(lines.map((line, index) => [firstId(ticketOrCopy, ticketLineKey(line, index)), line]))
 const isSameDish = (a: BasketLine, b: BasketLine) => dishKey(a) === dishKey(b)
 
 function failConflict({ id }: Ticket, { itemId }: BasketLine): never {
@@ -111,12 +115,12 @@ export function assertLines<Line>(value: unknown, path: string): Line[] {
   return lines as Line[]
 }
 
-function parseLines(data: PlainObject, path: string, names: PlainObject = data): Lines {
+function parseLines(data: PlainObject, path: string, ticketOrCopy: PlainObject = data): Lines {
   const lines = assertLines<BasketLine>(data.lines, `${path}.lines`)
   const isNamed = ({ id, itemId, variantId, unitId }: BasketLine) =>
     [id, itemId, variantId, unitId].every((name) => typeof (name ?? '') === 'string')
   if (!lines.every(isNamed)) fail('INVALID_LINE', `${path}.lines: an id is text`)
-  return linesByFirstId(lines, names)
+  return linesByFirstId(lines, ticketOrCopy)
 }
 
 /** Lines that others have added since a till took the copy that it deletes. */
@@ -170,8 +174,8 @@ export function rebaseSave<Data extends PlainObject>(state: State, ticket: Ticke
   const { firstIds: _names, ...before } = copy
   assertArray(sent.lines, 'data.lines', { min: 1 })
   // Older tills don't know these fields: a missing one is unchanged.
-  const unknown = ['ext', 'orderTypeId'].filter((key) => sent[key] === undefined)
-  const known = Object.fromEntries(unknown.map((key) => [key, before[key]]))
+  const omittedKeys = ['ext', 'orderTypeId'].filter((key) => sent[key] === undefined)
+  const unchangedValues = Object.fromEntries(omittedKeys.map((key) => [key, before[key]]))
   const lines = rebaseLines(state, ticket, parseLines(copy, 'data.changedFrom'), parseLines(sent, 'data', copy))
-  return { ...rebaseRow(before, { ...sent, ...known }, copyOf(ticket)), lines } as unknown as Data
+  return { ...rebaseRow(before, { ...sent, ...unchangedValues }, copyOf(ticket)), lines } as unknown as Data
 }

@@ -12,9 +12,9 @@ import { busyShop, dice } from '../testing/random-day.ts'
 import { NOON, run } from '../testing/shop.ts'
 import {
   closeTillShift,
-  collect,
   type Drawer,
   nextStep,
+  payTicket,
   TABLE_FLOAT,
   type Till,
   toggleItem,
@@ -202,7 +202,7 @@ it.each([
   const [last] = tills as [DayTill]
   for (const ticket of state.tickets) {
     synchronize(last)
-    work(last, collect(last, ticket, ticket.lines, draw, closing))
+    work(last, payTicket(last, ticket, ticket.lines, draw, closing))
   }
   for (const till of tills) {
     synchronize(till)

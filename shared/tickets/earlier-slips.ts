@@ -34,7 +34,10 @@ interface SlipsClearing {
   stationId?: string
 }
 
-/** Kitchens that work from paper never mark slips as served, and a station with open slips can't be deleted. */
+/**
+ * Marks open slips of earlier days as served. Kitchens that work from paper never do, and a station with open slips
+ * can't be deleted.
+ */
 export function clearSlips(state: State, command: Command<SlipsClearing>): void {
   const data = allowKeys(command.data, ['storeId', 'stationId'], 'data')
   const storeId = assertId(data.storeId, 'data.storeId')

@@ -6,7 +6,7 @@ import type { BasketLine } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { lineSent } from './kitchen-data.ts'
-import { servedAt } from './places.ts'
+import { slipTicketName } from './places.ts'
 import type { KitchenOrder, LeftDish, SlipLine, SlipStatus, Ticket } from './rows.ts'
 import { lastAllergy } from './slip-now.ts'
 import { dishKey, dishOfKey, slipDishes } from './slips.ts'
@@ -31,15 +31,21 @@ type Destination = Omit<LeftDish, 'key' | 'quantity' | 'told'>
 /** Returns how many of a dish to move, at most `limit`. */
 type Take = (stationId: string, key: string, limit: number) => number
 
-function moveOnSlips(state: State, from: string, destination: Destination, take: Take): void {
+/** Notes on a ticket's slips which of its dishes went to `destination`. `take` says how many of each. */
+function recordLeftDishes(state: State, ticketId: string, destination: Destination, take: Take): void {
   if (!state.kitchenOrders?.length) return
-  const latest = new Map(slipsOf(state, from).map((slip) => [slip.stationId, slip]))
-  changeSlips(state, slipsConcerning(state, from), (slip) => {
+  const latest = new Map(slipsOf(state, ticketId).map((slip) => [slip.stationId, slip]))
+  changeSlips(state, slipsConcerning(state, ticketId), (slip) => {
     const { ticketName, ...target } = destination
-    const hasMoved = ticketName !== undefined && ticketName !== slip.ticketName
-    const leftDish = (key: string, quantity: number) => ({ key, quantity, ...target, ...(hasMoved && { ticketName }) })
+    const hasOtherName = ticketName !== undefined && ticketName !== slip.ticketName
+    const leftDish = (key: string, quantity: number) => ({
+      key,
+      quantity,
+      ...target,
+      ...(hasOtherName && { ticketName }),
+    })
     const isLatest = latest.get(slip.stationId) === slip
-    const isInTransit = (row: LeftDish) => row.to === from && !row.told
+    const isInTransit = (row: LeftDish) => row.to === ticketId && !row.told
     if (!isLatest && !slip.left?.some(isInTransit)) return slip
     const inTransit = (slip.left ?? []).flatMap((row): LeftDish[] => {
       const going = isInTransit(row) ? take(slip.stationId, row.key, row.quantity) : 0
@@ -55,22 +61,22 @@ function moveOnSlips(state: State, from: string, destination: Destination, take:
   })
 }
 
-const dueKey = (stationId: string, key: string): string => `${stationId} ${key}`
+const stationDishKey = (stationId: string, key: string): string => `${stationId} ${key}`
 
-/** Spends the budget of each dish over the slips, in their order. */
+/** Returns a `Take` that spends the budget of each dish over the slips, in their order. */
 function takeWithin(budget: Map<string, number>): Take {
   return (stationId, key, limit) => {
-    const row = dueKey(stationId, key)
-    const left = budget.get(row) ?? 0
-    const taking = Math.min(limit, left)
-    budget.set(row, roundQuantity(left - taking))
+    const row = stationDishKey(stationId, key)
+    const remaining = budget.get(row) ?? 0
+    const taking = Math.min(limit, remaining)
+    budget.set(row, roundQuantity(remaining - taking))
     return taking
   }
 }
 
 /**
- * Takes as many of each dish as `asked` returns. Stations that make a dish together each give all of it; if the grill
- * made one coffee and the bar another, two are taken one from each.
+ * Returns a `Take` for as many of each dish as `asked` says. Stations that make a dish together each give all of it; if
+ * the grill made one coffee and the bar another, two are taken one from each.
  */
 function takeAsked(received: readonly SentDish[], asked: (key: string, stationId: string) => number): Take {
   const due = new Map<string, number>()
@@ -79,7 +85,7 @@ function takeAsked(received: readonly SentDish[], asked: (key: string, stationId
     for (const group of groupMadeTogether(received.filter(({ line }) => line.key === key))) {
       const going = group.map(({ stationId, line }) => {
         const quantity = Math.min(line.quantity, Math.max(0, roundQuantity(asked(key, stationId) - taken)))
-        due.set(dueKey(stationId, key), quantity)
+        due.set(stationDishKey(stationId, key), quantity)
         return quantity
       })
       taken = roundQuantity(taken + Math.max(...going))
@@ -88,7 +94,10 @@ function takeAsked(received: readonly SentDish[], asked: (key: string, stationId
   return takeWithin(due)
 }
 
-/** Returns how many of a dish these lines ask for. Options that another station prepares count like their dish. */
+/**
+ * Returns a lookup by slip line key: how many of a dish these lines ask for. Options that another station prepares
+ * count like their dish.
+ */
 function countOrdered(state: State, lines: readonly BasketLine[]) {
   const dishes = new Map(slipDishes(state, lines).map(({ key, quantity }) => [key, quantity]))
   return (key: string): number => dishes.get(dishOfKey(key)) ?? 0
@@ -100,9 +109,9 @@ interface Division {
 }
 
 /**
- * Counts the dishes that leave a ticket, in the words of their slips. A coffee that was sent may have got "no sugar"
- * since, so that no line asks for the one on the slip: it then leaves with the changed line. If either side may own it,
- * it stays: guests who pay for a new dish don't take along what was cooked for the others.
+ * Returns a lookup by slip line key: how many of a dish leave the ticket. A coffee that was sent may have got "no
+ * sugar" since, so that no line asks for the one on the slip: it then leaves with the changed line. If either side may
+ * own it, it stays: guests who pay for a new dish don't take along what was cooked for the others.
  */
 function countLeaving(state: State, received: readonly SentDish[], { gone, kept }: Division): (key: string) => number {
   const sent = countSent(received, ({ key }) => dishOfKey(key))
@@ -124,12 +133,12 @@ function countLeaving(state: State, received: readonly SentDish[], { gone, kept 
     let unsent = dish.quantity - (sent.get(dish.key) ?? 0)
     for (const [key, quantity] of sent) {
       if (kinds.get(key) !== kind || unsent <= 0) continue
-      const known = leaving.get(key) ?? 0
-      const spare = Math.max(0, roundQuantity(quantity - known - stillAsked(key)))
+      const alreadyLeaving = leaving.get(key) ?? 0
+      const spare = Math.max(0, roundQuantity(quantity - alreadyLeaving - stillAsked(key)))
       const reserved = Math.min(spare, claimed.get(kind) ?? 0)
       claimed.set(kind, (claimed.get(kind) ?? 0) - reserved)
       const changed = Math.min(unsent, spare - reserved)
-      leaving.set(key, roundQuantity(known + changed))
+      leaving.set(key, roundQuantity(alreadyLeaving + changed))
       unsent -= changed
     }
   }
@@ -154,11 +163,14 @@ export function moveSentDishes(state: State, source: Ticket, newId: string, line
   const stillAsked = countOrdered(state, lines.kept)
   const sent = lines.gone.flatMap((line) => lineSent(line)?.parts ?? [])
   const leavingAsSent = (key: string, stationId: string): number => {
-    const own = sum(sent, (part) => (part.key === key && part.stationIds.includes(stationId) ? part.quantity : 0))
-    const had = received.find((dish) => dish.stationId === stationId && dish.line.key === key)?.line.quantity ?? 0
-    return Math.min(leaving(key), Math.max(own, had - stillAsked(key)))
+    const sentQuantity = sum(sent, (part) =>
+      part.key === key && part.stationIds.includes(stationId) ? part.quantity : 0,
+    )
+    const stationQuantity =
+      received.find((dish) => dish.stationId === stationId && dish.line.key === key)?.line.quantity ?? 0
+    return Math.min(leaving(key), Math.max(sentQuantity, stationQuantity - stillAsked(key)))
   }
-  moveOnSlips(
+  recordLeftDishes(
     state,
     source.id,
     { to: newId },
@@ -166,14 +178,16 @@ export function moveSentDishes(state: State, source: Ticket, newId: string, line
   )
 }
 
-/** Paid dishes must not be cancelled at their stations. */
-export function releasePaidDishes(state: State, ticket: Ticket, saleId: string, lines: Division): void {
+/**
+ * Notes on the slips that the dishes of the `gone` lines were paid, so that they aren't cancelled at their stations.
+ */
+export function recordPaidDishes(state: State, ticket: Ticket, saleId: string, lines: Division): void {
   const received = sentDishes(state, ticket.id)
   if (!received.length) return
-  const ticketName = servedAt(state, ticket)
+  const ticketName = slipTicketName(state, ticket)
   const allergy = ticketAllergy(ticket) ?? lastAllergy(state, ticket.id)
   const destination = { saleId, ticketName, ...(allergy && { allergy }) }
-  moveOnSlips(
+  recordLeftDishes(
     state,
     ticket.id,
     destination,
@@ -181,12 +195,13 @@ export function releasePaidDishes(state: State, ticket: Ticket, saleId: string, 
   )
 }
 
+/** Notes on the slips of the merged tickets that all their dishes are for the target now. */
 export function joinSentDishes(state: State, targetId: string, tickets: readonly Ticket[]): void {
   for (const { id } of tickets)
-    if (id !== targetId) moveOnSlips(state, id, { to: targetId }, (_station, _key, limit) => limit)
+    if (id !== targetId) recordLeftDishes(state, id, { to: targetId }, (_station, _key, limit) => limit)
 }
 
-/** The new slips of these stations list the dishes that arrived from other tickets. */
+/** Notes that the new slips of these stations list the dishes that arrived from other tickets. */
 export function markArrivalsListed(state: State, ticketId: string, stationIds: readonly string[]): void {
   changeSlips(state, slipsMovedTo(state, ticketId), (slip) => {
     if (!stationIds.includes(slip.stationId) || !slip.left) return slip
@@ -209,7 +224,10 @@ export function setSlipStatus(slip: KitchenOrder, status: SlipStatus, { at, acto
 export const cancelSlip = (slip: KitchenOrder, command: Stamp): KitchenOrder =>
   setSlipStatus(slip, 'cancelled', command)
 
-/** Stations were switched off: dishes that they hadn't begun can be sent elsewhere, and their slips are cancelled. */
+/**
+ * Takes back the dishes that switched-off stations haven't begun, so that they can be sent elsewhere, and cancels slips
+ * that weren't begun.
+ */
 export function releaseWaitingDishes(
   state: State,
   command: Command,
@@ -218,8 +236,10 @@ export function releaseWaitingDishes(
 ): void {
   if (!stationIds.length) return
   const received = sentDishes(state, ticketId).filter(({ stationId }) => stationIds.includes(stationId))
-  const waitingCounts = new Map(received.map(({ stationId, line, waiting }) => [dueKey(stationId, line.key), waiting]))
-  moveOnSlips(state, ticketId, {}, takeWithin(waitingCounts))
+  const waitingCounts = new Map(
+    received.map(({ stationId, line, waiting }) => [stationDishKey(stationId, line.key), waiting]),
+  )
+  recordLeftDishes(state, ticketId, {}, takeWithin(waitingCounts))
   changeSlips(state, slipsOf(state, ticketId), (slip) => {
     const isReleased = stationIds.includes(slip.stationId) && isWaiting(state, slip)
     if (!isReleased) return slip

@@ -22,6 +22,7 @@ function writeProduction(row: { ext?: Ext | null }, production: PlainObject): vo
   else delete row.ext
 }
 
+/** Changes these members of a row's kitchen data. A member that is undefined is removed; all others stay. */
 export const setProduction = (row: { ext?: Ext | null }, values: PlainObject): void =>
   writeProduction(row, { ...productionData(row), ...values })
 
@@ -30,9 +31,9 @@ export const setProduction = (row: { ext?: Ext | null }, values: PlainObject): v
  * allergies and waiting courses.
  */
 export function withKitchenData<Data extends Pick<Ticket, 'ext' | 'lines'>>(stored: Ticket, data: Data): Data {
-  const known = new Map(stored.lines.map((line, index) => [ticketLineKey(line, index), line]))
+  const storedLines = new Map(stored.lines.map((line, index) => [ticketLineKey(line, index), line]))
   const lines = data.lines.map((line, index) => {
-    const storedLine = known.get(ticketLineKey(line, index))
+    const storedLine = storedLines.get(ticketLineKey(line, index))
     if (!storedLine) return line
     const next = { ...line }
     writeProduction(next, productionData(storedLine))
@@ -56,10 +57,10 @@ export function joinNotes(notes: ReadonlyArray<string | undefined>, max = Number
 
 /** The allergies of all guests who share a table or a slip. */
 export function combineAllergies(allergies: ReadonlyArray<Allergy | null>): Allergy | null {
-  const known = allergies.filter((allergy) => allergy !== null)
-  if (known.length < 2) return known[0] ?? null
-  const allergens = ALLERGENS.filter((tag) => known.some((allergy) => allergy.allergens.includes(tag)))
-  return { allergens, note: joinNotes(known.map(({ note }) => note)) }
+  const notedAllergies = allergies.filter((allergy) => allergy !== null)
+  if (notedAllergies.length < 2) return notedAllergies[0] ?? null
+  const allergens = ALLERGENS.filter((tag) => notedAllergies.some((allergy) => allergy.allergens.includes(tag)))
+  return { allergens, note: joinNotes(notedAllergies.map(({ note }) => note)) }
 }
 
 export function joinAllergies(target: Ticket, tickets: readonly Ticket[]): void {
@@ -82,6 +83,7 @@ export interface SentCounter {
   parts: SentPart[]
 }
 
+/** The counter of what was sent of a line, if it has one. */
 export function lineSent(line: { ext?: unknown }): SentCounter | null {
   const { sent } = productionData(line)
   return isPlainObject(sent) && Array.isArray(sent.parts) ? (sent as unknown as SentCounter) : null
@@ -94,8 +96,8 @@ export function splitSentCounter(kept: BasketLine, moved: BasketLine): void {
   const staying = Math.min(sent.quantity, kept.quantity)
   const share = staying / sent.quantity
   const keptParts = sent.parts.map((part) => ({ ...part, quantity: roundQuantity(part.quantity * share) }))
-  const movedParts = sent.parts.map((part, at) => {
-    return { ...part, quantity: roundQuantity(part.quantity - (keptParts[at]?.quantity ?? 0)) }
+  const movedParts = sent.parts.map((part, index) => {
+    return { ...part, quantity: roundQuantity(part.quantity - (keptParts[index]?.quantity ?? 0)) }
   })
   setProduction(kept, { sent: { ...sent, quantity: staying, parts: keptParts } })
   setProduction(moved, { sent: { ...sent, quantity: roundQuantity(sent.quantity - staying), parts: movedParts } })

@@ -9,11 +9,11 @@ import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { cancelSlip, markArrivalsListed, setSlipStatus } from './hand-over.ts'
 import { stationCancelledAll } from './not-made.ts'
-import { servedAt } from './places.ts'
+import { slipTicketName } from './places.ts'
 import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
 import {
-  assertChosen,
-  assertPrepared,
+  assertNewDishesComplete,
+  assertNewDishesOnSale,
   freezeTicketLines,
   latestSlip,
   newSlip,
@@ -21,7 +21,7 @@ import {
   ticketDiningOption,
 } from './slips.ts'
 import { stationDishes } from './station-picture.ts'
-import { slipNamed, slipsOf } from './ticket-slips.ts'
+import { requireSlip, slipsOf } from './ticket-slips.ts'
 
 const NEXT_STATUSES: Readonly<Record<SlipStatus, readonly SlipStatus[]>> = {
   new: ['preparing', 'ready', 'cancelled'],
@@ -49,14 +49,14 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
   const { lines: before, from: movedFrom } = stationDishes(state, ticket.id, stationId)
   const lines = freezeTicketLines(state, ticket.lines)
   const snapshot = runHooks('kitchen.route', state, lines, { storeId, stationId, ticket, command })
-  const ticketName = servedAt(state, ticket)
+  const ticketName = slipTicketName(state, ticket)
   const note = ticket.note ? assertString(ticket.note, 'ticket.note', { max: 1000 }) : ''
   const diningOption = ticketDiningOption(ticket)
 
   const delta = slipDelta(before, snapshot)
   const shop = stateForOrderAt(state, command.at)
-  assertPrepared(shop, delta)
-  assertChosen(shop, ticket.lines, delta)
+  assertNewDishesOnSale(shop, delta)
+  assertNewDishesComplete(shop, ticket.lines, delta)
   const hasSameHeader =
     previous?.note === note && previous.diningOption === diningOption && previous.ticketName === ticketName
   // Dishes that moved here from another ticket need a new slip, even if nothing else changed.
@@ -83,7 +83,7 @@ interface SlipStep {
 
 export function changeKitchenStatus(state: State, command: Command<SlipStep>): KitchenOrder {
   const data = allowKeys(command.data, ['id', 'status'], 'data')
-  const slip = slipNamed(state, data.id)
+  const slip = requireSlip(state, data.id)
   const status = assertEnum(data.status, SLIP_STATUSES, 'data.status')
   if (!NEXT_STATUSES[slip.status]?.includes(status)) {
     fail('KITCHEN_TRANSITION_INVALID', 'this slip status change is not allowed')

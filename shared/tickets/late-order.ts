@@ -28,7 +28,7 @@ export const guestFields = ({ name, ext, diningOption, orderTypeId }: Partial<Ti
   ...(orderTypeId && { orderTypeId }),
 })
 
-/** Adds lines to a ticket without changing its guests. */
+/** The data of a command that adds lines to a ticket without changing its guests. */
 export const linesData = (
   { id, storeId }: { id?: unknown; storeId?: unknown },
   lines: readonly BasketLine[],
@@ -38,7 +38,10 @@ export const linesData = (
   lines,
 })
 
-/** The table was paid before this order arrived: its new dishes open the table's next order, or join it. */
+/**
+ * If the table was paid before this order arrived, its new dishes open the table's next order, or join it. Returns the
+ * command unchanged if somebody has to decide.
+ */
 function toNextOrder(state: State, command: ClientCommand): ClientCommand {
   const { tickets } = state
   const { type, data } = command
@@ -79,8 +82,8 @@ function addToOpenTicket(state: State, command: ClientCommand): ClientCommand {
   return withData({ ...command, type: 'ticket.save' }, merged)
 }
 
-export function adaptOrder(state: State, command: ClientCommand, code: string): ClientCommand {
-  if (code === 'TICKET_CLOSED' && !findById(state.tickets, command.data.id)) return toNextOrder(state, command)
+export function adaptOrder(state: State, command: ClientCommand, refusalCode: string): ClientCommand {
+  if (refusalCode === 'TICKET_CLOSED' && !findById(state.tickets, command.data.id)) return toNextOrder(state, command)
   return addToOpenTicket(state, command)
 }
 
@@ -90,21 +93,21 @@ export function adaptOrder(state: State, command: ClientCommand, code: string): 
  */
 export function refusedDishes(command: ClientCommand, isAccepted: (command: ClientCommand) => boolean): BasketLine[] {
   if (!ORDER_COMMANDS.includes(command.type) || isAccepted(command)) return []
-  const known = linesOf((command.data.changedFrom ?? {}) as CommandData)
-  const added = linesOf(command.data).filter((line) => !lineById(known, line.id))
-  const refused = added.filter((line) => !isAccepted(withData(command, { lines: [...known, line] })))
-  return refused.length < added.length || known.length ? refused : []
+  const previousLines = linesOf((command.data.changedFrom ?? {}) as CommandData)
+  const added = linesOf(command.data).filter((line) => !lineById(previousLines, line.id))
+  const refused = added.filter((line) => !isAccepted(withData(command, { lines: [...previousLines, line] })))
+  return refused.length < added.length || previousLines.length ? refused : []
 }
 
 /** Repeats a move or a merge on the current revisions. If the table is occupied, both parties keep their bills. */
-export function adaptMove({ tickets }: State, command: ClientCommand, code: string): ClientCommand {
+export function adaptMove({ tickets }: State, command: ClientCommand, refusalCode: string): ClientCommand {
   const { id, targetId, expectedRevision, expectedRevisions, expectedVersion } = command.data
   const expectedMarksOf = (ticketId: unknown) => expectedMarks(findById(tickets, ticketId) ?? {})
   const revisions = [id, targetId].map((ticketId) => [ticketId, expectedMarksOf(ticketId).expectedRevision])
   return withData(command, {
     ...(expectedRevision !== undefined && { expectedRevision: expectedMarksOf(id).expectedRevision }),
     ...(expectedVersion !== undefined && expectedMarksOf(id)),
-    ...(code === 'TABLE_OCCUPIED' && { keep: true }),
+    ...(refusalCode === 'TABLE_OCCUPIED' && { keep: true }),
     ...(expectedRevisions !== undefined && { expectedRevisions: Object.fromEntries(revisions) }),
   })
 }

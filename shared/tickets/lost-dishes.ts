@@ -63,6 +63,7 @@ export function voidLines(
   })
 }
 
+/** All dishes of a ticket as void lines, with what they are worth. */
 export const dishLines = (state: State, { lines }: Ticket): VoidLine[] => voidLines(state, lines, dishQuantities(lines))
 
 /** The set menus on these lines, after a `null` for dishes ordered alone. */
@@ -125,7 +126,7 @@ function lostWorth(
     }
     const prices = [...receivedHere.map(({ line }) => line), ...before, ...after].map((line) => unitPrice(state, line))
     const steps = [...new Set(prices)].sort((a, b) => a - b)
-    const worth = steps.map((price, at) => (price - (steps[at - 1] ?? 0)) * lostAtLeast(price))
+    const worth = steps.map((price, index) => (price - (steps[index - 1] ?? 0)) * lostAtLeast(price))
     const amount = roundMoney(sum(worth))
     const quantity = lostDishes(receivedHere, before, after).get(dish) ?? 0
     return quantity > 0 || amount > 0 ? voidLine(state, first, quantity, amount) : []

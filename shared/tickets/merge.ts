@@ -21,7 +21,7 @@ import {
   ticketLineKey,
   ticketTotal,
 } from './ticket-record.ts'
-import { newLines, quantityIn, unsentFields } from './unsent-lines.ts'
+import { quantityIn, unsentFields, unsentLines } from './unsent-lines.ts'
 
 const MAX_NOTE = 1000
 
@@ -63,7 +63,7 @@ export function mergeTickets(state: State, command: Command<TicketMerge>): void 
   assertMergeable(state, tickets, target, command)
 
   const merged = tickets.flatMap((ticket) => {
-    const added = newLines(state, ticket)
+    const added = unsentLines(state, ticket)
     return ticket.lines.map((line, index) => {
       const key = ticketLineKey(line, index)
       const unsent = quantityIn(added, line)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { State } from '../state/model.ts'
 import { command, item, NOON, refusal, run, shop } from '../testing/shop.ts'
 import { dishesNotMade } from './not-made.ts'
-import { strikeOut } from './struck-out.ts'
+import { findStruckOut } from './struck-out.ts'
 
 const voidReason = { reason: 'Sold out' }
 const coffee = (quantity: number, id = 'a') => ({ id, itemId: 'coffee', quantity, modifierIds: [] })
@@ -69,7 +69,7 @@ test.each([
   const slips = kitchenOrders.filter(({ status }) => status === 'new')
   const made = slips.flatMap(({ lines }) => lines.filter(({ name }) => name === 'coffee'))
   expect(made.map(({ quantity }) => quantity)).toEqual([count])
-  expect(strikeOut(kitchenOrders).quantityOf(made[0] as never)).toBe(0)
+  expect(findStruckOut(kitchenOrders).quantityOf(made[0] as never)).toBe(0)
   expect(read({ ...state, kitchenOrders })).toEqual([])
 })
 

@@ -9,7 +9,7 @@ import type { KitchenOrder, SlipLine } from './rows.ts'
 import { type Party, waitingParties } from './slip-now.ts'
 import { dishOfKey, slipDishes } from './slips.ts'
 import { stationDishes, ticketSlips } from './station-picture.ts'
-import { stationCancelled, strikeOut } from './struck-out.ts'
+import { findStruckOut, stationCancelled } from './struck-out.ts'
 
 /** Dishes that a station cancelled while guests are waiting for them, until somebody deals with it. */
 
@@ -21,7 +21,10 @@ export interface DishesNotMade extends Party {
 /** After this, guests have left: a station that cancels an older slip is only clearing its screen. */
 export const MAX_WAIT_MS = 90 * 60_000
 
-/** Excludes the pass (`expo`), which only hands out what others make. */
+/**
+ * True if the station cancelled the slip within `MAX_WAIT_MS` and nobody has dealt with it. Excludes the pass (`expo`),
+ * which only hands out what others make.
+ */
 const isUnanswered = ({ status, answered, kind, lines, createdAt, closedAt = createdAt }: KitchenOrder): boolean =>
   status === 'cancelled' &&
   !answered &&
@@ -32,7 +35,7 @@ const isUnanswered = ({ status, answered, kind, lines, createdAt, closedAt = cre
 /** True if a slip only removes dishes that its station had cancelled itself. */
 export function stationCancelledAll(state: State, slip: KitchenOrder): boolean {
   if (!slip.ticketId || !slip.lines.length) return false
-  const struck = strikeOut([...ticketSlips(state, slip.ticketId), slip])
+  const struck = findStruckOut([...ticketSlips(state, slip.ticketId), slip])
   return slip.lines.every((line) => stationCancelled(struck, line))
 }
 
@@ -56,18 +59,25 @@ function refundedQuantityOf(state: State, saleId: string, itemId: string): numbe
   return sum(sale.lines, (line) => perLine(line) * refundedQuantity(refundsOfLine(refunds, line.id)))
 }
 
+/** Dishes of a shop that their station cancelled, and that guests still wait for. */
 export function dishesNotMade(state: State, storeId: string, at: string): DishesNotMade[] {
   const slips = state.kitchenOrders.filter((slip) => slip.storeId === storeId)
   return dishesNotMadeOn(state, slips, at)
 }
 
-/** `slips` must be in the order in which they were written. */
+/**
+ * Dishes on these slips that their station cancelled, and that guests still wait for. `slips` must be in the order in
+ * which they were written.
+ */
 export function dishesNotMadeOn(state: State, slips: readonly KitchenOrder[], at: string): DishesNotMade[] {
   const cancelled = slips.filter(isUnanswered)
   if (!cancelled.length) return []
-  const struck = strikeOut(slips)
+  const struck = findStruckOut(slips)
   const removedOrRefunded = new Map<string, number>()
-  /** Subtracts what was removed or refunded, once over all slips. */
+  /**
+   * Returns how many dishes of a line the guests still want. Subtracts what was removed or refunded, once over all
+   * slips.
+   */
   function countWanted({ guestsId, hasPaid }: Party, stationId: string, { key, itemId, quantity }: SlipLine): number {
     const dish = hasPaid ? `${guestsId} ${itemId}` : `${guestsId} ${stationId} ${key}`
     const gone =

@@ -11,10 +11,10 @@ import { ancestors, pricedTicket, ticketKeys } from './ticket-record.ts'
 /** Sales accept prices up to `PRICED_WINDOW_MS` old. This leaves guests time to pay before theirs expire. */
 const TIME_TO_PAY_MS = 5 * 60_000
 
-const oldestAt = (now: string) => new Date(Date.parse(now) - PRICED_WINDOW_MS + TIME_TO_PAY_MS).toISOString()
+const oldestPriceTime = (now: string) => new Date(Date.parse(now) - PRICED_WINDOW_MS + TIME_TO_PAY_MS).toISOString()
 
-const isPriceCurrentAt = (now: string) => {
-  const oldest = Date.parse(oldestAt(now))
+const currentPriceTest = (now: string) => {
+  const oldest = Date.parse(oldestPriceTime(now))
   return ({ at }: { at: string }) => Date.parse(at) > oldest
 }
 
@@ -34,13 +34,17 @@ function billedTicketIds(state: State, ticket: Ticket): string[] {
 const currentBills = (state: State, ticket: Ticket, now: string) =>
   billedTicketIds(state, ticket).flatMap((id) => {
     const last = latestBill(state, id)
-    if (!last || !isPriceCurrentAt(now)(last)) return []
+    if (!last || !currentPriceTest(now)(last)) return []
     const same = ticketBills(state, id).filter(({ total }) => total === last.total)
-    return { total: last.total, times: same.map((bill) => (isPriceCurrentAt(now)(bill) ? bill.at : oldestAt(now))) }
+    return {
+      total: last.total,
+      times: same.map((bill) => (currentPriceTest(now)(bill) ? bill.at : oldestPriceTime(now))),
+    }
   })
 
+/** The first share since the ticket's last change whose prices a sale still accepts. */
 const firstShare = (state: State, { id, updatedAt = '' }: Ticket, at: string): TicketPart | undefined =>
-  ticketParts(state, id).find((share) => share.at >= updatedAt && isPriceCurrentAt(at)(share))
+  ticketParts(state, id).find((share) => share.at >= updatedAt && currentPriceTest(at)(share))
 
 type TotalAt = (at: string) => number
 

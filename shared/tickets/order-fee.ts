@@ -5,7 +5,8 @@ import type { Ticket } from './rows.ts'
 
 /** A split order pays its fee once: `feeWith` of the other tickets names the one that has it. */
 
-export function feeOfSplit(state: State, source: Ticket): Pick<Ticket, 'feeWith'> {
+/** The `feeWith` of a ticket that is split off from this one. */
+export function splitFeeFields(state: State, source: Ticket): Pick<Ticket, 'feeWith'> {
   if (source.feeWith) return { feeWith: source.feeWith }
   return findById(state.orderTypes, source.orderTypeId)?.fee ? { feeWith: source.id } : {}
 }
@@ -18,6 +19,7 @@ export function passFeeOn(state: State, { id }: Pick<Ticket, 'id'>): void {
   for (const other of others) editRow(state.tickets, other).feeWith = nextBill.id
 }
 
+/** Removes a ticket that nobody paid, and passes the fee of its order on. */
 export function closeUnpaid(state: State, ticket: Ticket): void {
   state.tickets = state.tickets.filter((row) => row !== ticket)
   passFeeOn(state, ticket)

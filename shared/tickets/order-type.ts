@@ -10,8 +10,8 @@ import type { Ticket } from './rows.ts'
 const SEEDED_TYPE = 'dine_in'
 
 /**
- * Finds the type for a dining option. Orders from before the shop changed its types get none, so that guests pay what
- * they were told.
+ * Finds the type for the dining option of an order that names no type. Orders from before the shop changed its types
+ * get none, so that guests pay what they were told.
  */
 export function defaultOrderType(
   { orderTypes = [] }: State,
@@ -23,6 +23,9 @@ export function defaultOrderType(
   return type ? { orderTypeId: type.id } : {}
 }
 
+/**
+ * Id of the ticket's order type or, on older tickets, of the one that their dining option names. Defaults to dine-in.
+ */
 export function ticketOrderType(state: State, ticket: Ticket): string {
   if (ticket.orderTypeId) return ticket.orderTypeId
   const option = ticket.diningOption
@@ -30,6 +33,6 @@ export function ticketOrderType(state: State, ticket: Ticket): string {
   return type ? type.id : SEEDED_TYPE
 }
 
-/** False if neither ticket names a type. */
+/** True if the tickets have different order types. False if neither names one. */
 export const orderTypeMismatch = (state: State, a: Ticket, b: Ticket): boolean =>
   Boolean(a.orderTypeId || b.orderTypeId) && ticketOrderType(state, a) !== ticketOrderType(state, b)

@@ -34,7 +34,7 @@ export function pendingOrders(ticket: Ticket, commands: readonly ClientCommand[]
   })
 }
 
-/** Uses first ids, as on the original ticket. */
+/** The dishes on tickets that were split off from this one, with their first ids, as on the original. */
 export const dishesOnSplitBills = ({ id }: Ticket, tickets: readonly Ticket[]): Dish[] =>
   tickets
     .filter((bill) => bill.id !== id && bill.cameFrom?.includes(id))

@@ -27,7 +27,10 @@ const isSameDish = (a: Omit<Dish, 'quantity'>, b: Omit<Dish, 'quantity'>) =>
 const paidQuantity = (state: State, sale: SaleRow, line: SaleLine): number =>
   line.quantity - refundedQuantity(refundsOfLine(refundedSoFar(state, sale.id), line.id))
 
-/** The removed dishes that this receipt charges. `wanted` dishes are charged rightly. */
+/**
+ * The removed dishes that this receipt charges. Doesn't count as many as are still `wanted`, since they are charged
+ * rightly.
+ */
 function findPaidDishes(
   state: State,
   sale: SaleRow,
@@ -75,8 +78,11 @@ export function nameOfTable(state: State, ticketId: string, at: string): string 
   return (closing?.data?.ticketName as string | undefined) ?? deletion?.ticketName
 }
 
-/** Ignores receipts of closed shifts: their guests have left. */
-function findReceipt(
+/**
+ * The latest receipt of the table that charges removed dishes. Ignores receipts of closed shifts: their guests have
+ * left.
+ */
+function findReceiptCharging(
   state: State,
   table: { id: unknown; at: string; except?: unknown },
   removed: readonly Dish[],
@@ -96,7 +102,7 @@ export function findPaidRemoval(state: State, command: ClientCommand): PaidRemov
   const { type, data, at } = command
   const { removed } = lineChanges(command)
   if (!['ticket.save', 'ticket.delete'].includes(type) || !removed.length) return null
-  return findReceipt(state, { id: data.id, at }, removed, linesOf(data))
+  return findReceiptCharging(state, { id: data.id, at }, removed, linesOf(data))
 }
 
 /** The receipt that already charges all dishes of a refused sale. */
@@ -106,7 +112,7 @@ export function findDuplicateReceipt(
 ): SaleRow | null {
   const dishes = linesOf(data)
   if (type !== 'sale.complete' || !data.ticketId || !dishes.length) return null
-  const paid = findReceipt(state, { id: data.ticketId, at, except: data.id }, dishes)
+  const paid = findReceiptCharging(state, { id: data.ticketId, at, except: data.id }, dishes)
   const quantity = (rows: readonly Dish[]) => sum(rows, (dish) => dish.quantity)
   return paid && quantity(paid.dishes) >= quantity(dishes) ? paid.sale : null
 }

@@ -28,11 +28,14 @@ export function withoutFixedDiscount<Row extends { discount?: DiscountSpec | nul
  * till may have merged tables while it was offline.
  */
 export function ticketsOfSale(state: State, sale: SalePayload): Ticket[] {
-  const own = ticketsWithDishesOf(state, sale.ticketId)
+  const tableTickets = ticketsWithDishesOf(state, sale.ticketId)
   // Old lines without an id are called "1", "2" on every ticket.
   const copyNames = copyLineNames(sale).filter((name) => !/^\d*$/.test(name))
   const holds = (ticket: Ticket) => ticket.lines.some(({ id }) => id && isLineOrPart(firstId(ticket, id), copyNames))
-  return [...own, ...state.tickets.filter((ticket) => !own.includes(ticket) && copyNames.length && holds(ticket))]
+  return [
+    ...tableTickets,
+    ...state.tickets.filter((ticket) => !tableTickets.includes(ticket) && copyNames.length && holds(ticket)),
+  ]
 }
 
 /** A line of the sale or of a ticket, with the keys to compare them by. */
@@ -43,9 +46,9 @@ interface MatchableLine {
   detail: string
 }
 
-function matchableLine(line: BasketLine, names: Parameters<typeof firstId>[0]): MatchableLine {
+function matchableLine(line: BasketLine, ticketOrCopy: Parameters<typeof firstId>[0]): MatchableLine {
   const { id, quantity: _quantity, ...detail } = line
-  return { line, name: firstId(names, idText(id)), dish: dishKey(line), detail: JSON.stringify(detail) }
+  return { line, name: firstId(ticketOrCopy, idText(id)), dish: dishKey(line), detail: JSON.stringify(detail) }
 }
 
 /** Quantities of the paid copy by line id; null if the sale has no copy. */
@@ -96,6 +99,7 @@ const isEqualLine: Matches = (row, sold) => row.detail === sold.detail
 /** Another line with the same dish. */
 const isSameDish: Matches = (row, sold) => row.dish === sold.dish
 
+/** Subtracts dishes that match from both: from the lines of tickets (`rows`) and from what is still `due`. */
 function payMatching(matches: Matches, rows: readonly MatchableLine[], due: readonly MatchableLine[]): void {
   for (const sold of due) {
     for (const row of rows) {
@@ -135,7 +139,7 @@ function onOwnTable(matches: Matches): Step {
   }
 }
 
-/** Subtracts from `due` what is missing for a known reason, and returns it. */
+/** Subtracts from `due` the dishes that `missing` has an explanation for, and returns them. */
 export const subtractKnown = <Line extends Dish>(
   due: ReadonlyArray<{ name: string; line: Line }>,
   missing: (name: string) => Dish,

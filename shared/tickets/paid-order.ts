@@ -27,7 +27,10 @@ export function paidOrder(state: State, id = '', at: string): PaidOrder {
   }
 }
 
-/** The ticket, or the one that it joined, and what was split off since. */
+/**
+ * The ticket, or the one that it joined, and those that were split off from it, except those in `apart`, whose guests
+ * pay apart.
+ */
 export const owedTickets = (state: State, id: string | undefined, apart: readonly string[] = []): Ticket[] =>
   ticketsWithDishesOf(state, id).filter((ticket) => ticket === findOpenTicket(state, id) || !apart.includes(ticket.id))
 

@@ -66,6 +66,7 @@ function highestTotal(state: State, ticket: Ticket, now: string): number {
   return Math.max(totalAt(now), totalAt(pricingTime(state, ticket, now, totalAt)))
 }
 
+/** The total of an open ticket, with what is paid and what is due. Null if the ticket isn't open. */
 export function ticketDue(state: State, ticketId: string, at = new Date().toISOString()) {
   const ticket = findById(state.tickets, ticketId)
   if (!ticket) return null
@@ -77,7 +78,7 @@ export function ticketDue(state: State, ticketId: string, at = new Date().toISOS
 /** Id of the part of a share that the ticket doesn't owe: if 72.000 were paid for a due of 41.000, that is 31.000. */
 export const surplusId = (shareId: string): string => `${shareId}:over`
 
-/** Makes a share of that surplus. Tip and rounding stay with the original. */
+/** Turns a share into one for its surplus. Tip and rounding stay with the original. */
 export function surplusShare<Share extends { id: string; clears?: unknown; heldTip?: unknown; tipStaff?: unknown }>(
   share: Share,
   amount: number,
@@ -88,7 +89,7 @@ export function surplusShare<Share extends { id: string; clears?: unknown; heldT
 
 /** Id of what guests are owed because their table was closed without counting their share. */
 export const owedShareId = (shareId: string): string => `${shareId}:owed`
-export const shareOfOwedId = (id = ''): string | undefined => /^(.+):owed$/.exec(id)?.[1]
+export const shareIdFromOwedId = (id = ''): string | undefined => /^(.+):owed$/.exec(id)?.[1]
 
 /** No other payment or receipt may have the id: money sent twice is refused. */
 function assertNewPaymentId(state: State, command: Command): string {
@@ -99,7 +100,7 @@ function assertNewPaymentId(state: State, command: Command): string {
   return id
 }
 
-function payableTicket(state: State, value: unknown, store: unknown): Ticket & { storeId: string } {
+function requirePayableTicket(state: State, value: unknown, store: unknown): Ticket & { storeId: string } {
   const id = assertId(value, 'data.ticketId')
   const ticket = findOpenTicket(state, id)
   if (!ticket) return fail(wasSaved(state, id) ? 'TICKET_CLOSED' : 'UNKNOWN_TICKET', `Ticket "${id}" is not open`)
@@ -110,7 +111,7 @@ function payableTicket(state: State, value: unknown, store: unknown): Ticket & {
   return { ...ticket, storeId }
 }
 
-function partMethod(state: State, value: unknown): PaymentMethod {
+function requireShareMethod(state: State, value: unknown): PaymentMethod {
   const method = requireRow('payment method', state.paymentMethods, value, 'data.methodId')
   if (method.active === false) fail('PAYMENT_METHOD_INACTIVE', `payment method "${method.name}" is inactive`)
   if (method.type === 'account') {
@@ -141,7 +142,7 @@ function partNotes(method: PaymentMethod, data: PlainObject) {
   }
 }
 
-function append<T extends TicketPayment>(state: State, row: T): T {
+function storePayment<T extends TicketPayment>(state: State, row: T): T {
   state.ticketPayments ??= []
   state.ticketPayments.push(row)
   return row
@@ -192,9 +193,9 @@ function partTip(
 export function payTicket(state: State, command: Command<TicketPaying>): TicketPart {
   const data = allowKeys(command.data, TICKET_PAY_KEYS, 'data')
   const id = assertNewPaymentId(state, command)
-  const ticket = payableTicket(state, data.ticketId, data.storeId)
+  const ticket = requirePayableTicket(state, data.ticketId, data.storeId)
   const { storeId } = ticket
-  const method = partMethod(state, data.methodId)
+  const method = requireShareMethod(state, data.methodId)
   const amount = assertMoney(data.amount, 'data.amount', { min: 1 })
   const total = highestTotal(state, ticket, command.at)
   const due = Math.max(0, total - ticketPaid(state, ticket.id))
@@ -233,10 +234,11 @@ export function payTicket(state: State, command: Command<TicketPaying>): TicketP
     payment: data,
     path: 'data',
   })
-  return append(state, { ...row, ...partTip(state, data, method, { ticket, total, ...trace }), ...trace })
+  return storePayment(state, { ...row, ...partTip(state, data, method, { ticket, total, ...trace }), ...trace })
 }
 
-function assertReturnablePart(state: State, value: unknown, isOrphaned = (_part: TicketPart) => false): TicketPart {
+/** Fails if the share was returned before. If its ticket is closed, also fails unless the share `isOrphaned`. */
+function requireReturnableShare(state: State, value: unknown, isOrphaned = (_part: TicketPart) => false): TicketPart {
   const id = assertId(value, 'data.paymentId')
   const rows = state.ticketPayments ?? []
   const part = rows.find((row): row is TicketPart => row.id === id && row.kind === 'payment')
@@ -251,7 +253,7 @@ function assertReturnablePart(state: State, value: unknown, isOrphaned = (_part:
   return part
 }
 
-function assertReturnMethod(state: State, value: unknown): PaymentMethod {
+function requireReturnMethod(state: State, value: unknown): PaymentMethod {
   const method = requireRow('payment method', state.paymentMethods, value, 'data.methodId')
   if (method.type === 'qris') {
     const detail = `data.methodId "${method.id}" is a QRIS method, which cannot return money`
@@ -279,13 +281,13 @@ type PartUndoing = Pick<PartReturn, 'paymentId' | 'reason' | 'shiftId' | 'storeI
  */
 export function unseeTicketPayment(state: State, command: Command<PartUndoing>): TicketPartRefund {
   const data = allowKeys(command.data, ['paymentId', 'reason', 'shiftId', 'storeId'], 'data')
-  const part = assertReturnablePart(state, data.paymentId, (share) => isOrphanedShare(state, share))
+  const part = requireReturnableShare(state, data.paymentId, (share) => isOrphanedShare(state, share))
   if (!isConfirmedByCashier(part))
     fail('REFUND_METHOD_NOT_REFUNDABLE', `part "${part.id}" stands on nobody's word alone`)
   // The share is subtracted from the shift that counted it, whoever corrects the mistake.
   const isUncounted = isDrawerOpen(state, part, command.at)
   const shift = resolveRefundShift(state, part, isUncounted, data.shiftId, command.deviceId)
-  return append(state, {
+  return storePayment(state, {
     id: assertNewPaymentId(state, { ...command, data: {} }),
     kind: 'refund',
     refundOf: part.id,
@@ -302,9 +304,9 @@ export function unseeTicketPayment(state: State, command: Command<PartUndoing>):
 export function refundTicketPayment(state: State, command: Command<PartReturn>): TicketPartRefund {
   const data = allowKeys(command.data, REFUND_KEYS, 'data')
   const id = assertNewPaymentId(state, command)
-  const part = assertReturnablePart(state, data.paymentId)
-  const method = assertReturnMethod(state, data.methodId ?? part.methodId)
-  return append(state, {
+  const part = requireReturnableShare(state, data.paymentId)
+  const method = requireReturnMethod(state, data.methodId ?? part.methodId)
+  return storePayment(state, {
     id,
     kind: 'refund',
     refundOf: part.id,

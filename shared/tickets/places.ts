@@ -11,17 +11,17 @@ export const placeNames = (state: State, storeId: string): readonly string[] =>
 
 export const ticketKey = (name: string | null | undefined): string => (name ?? '').trim().toLowerCase()
 
-/** The table and name for a slip: an order may be named after its guest and still be seated. */
-export function servedAt({ restaurantTables }: State, ticket: Pick<Ticket, 'name' | 'ext'>): string {
+/** The ticket's table and name, as its slips show them: an order may be named after its guest and still be seated. */
+export function slipTicketName({ restaurantTables }: State, ticket: Pick<Ticket, 'name' | 'ext'>): string {
   const { name = '' } = ticket
   const table = findById(restaurantTables, tableOf(ticket))?.name
   if (!table || `${ticketKey(name)} `.startsWith(`${ticketKey(table)} `)) return name
   return name ? `${table} · ${name}` : table
 }
 
-/** Groups tickets by place, including those without a name if `unnamed`. */
-export const ticketsByKey = (tickets: readonly Ticket[], unnamed = false): Map<string, Ticket[]> =>
-  groupBy(tickets, ({ name }) => ticketKey(name) || (unnamed ? '' : null))
+/** Groups tickets by place. Those without a name are left out, or are one group if `includesUnnamed`. */
+export const ticketsByKey = (tickets: readonly Ticket[], includesUnnamed = false): Map<string, Ticket[]> =>
+  groupBy(tickets, ({ name }) => ticketKey(name) || (includesUnnamed ? '' : null))
 
 const { compare } = new Intl.Collator('en', { numeric: true })
 
@@ -29,7 +29,7 @@ const { compare } = new Intl.Collator('en', { numeric: true })
 export const byName = (a: string, b: string): number => compare(a, b)
 
 /** Sorts by the shop's list of places, then by name. */
-export function inPlaceOrder(tickets: readonly Ticket[], names: readonly string[]): Ticket[] {
+export function sortTicketsByPlace(tickets: readonly Ticket[], names: readonly string[]): Ticket[] {
   const ranks = new Map(names.map((name, at) => [ticketKey(name), at]))
   const rank = (key: string) => ranks.get(key) ?? names.length
   return tickets.toSorted((a, b) => {

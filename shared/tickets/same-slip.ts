@@ -68,12 +68,17 @@ export function similarSlip(state: State, command: PaymentCommand): (SimilarSlip
     booked.filter((row) => row.methodId === methodId).map((row) => ({ here, row })),
   )
   // Prefer the payment with the same number.
-  const like = pairs.find(({ here, row }) => here === row.reference) ?? pairs[0]
-  if (!like) return null
-  const { at, methodId, reference: there, number } = like.row
+  const closestPair = pairs.find(({ here, row }) => here === row.reference) ?? pairs[0]
+  if (!closestPair) return null
+  const { at, methodId, reference: there, number } = closestPair.row
   return {
     at,
-    ...omitEmpty({ here: like.here, there, number, booked: { methodId, amount: amountWithExtras(like.row) } }),
+    ...omitEmpty({
+      here: closestPair.here,
+      there,
+      number,
+      booked: { methodId, amount: amountWithExtras(closestPair.row) },
+    }),
   }
 }
 
@@ -83,11 +88,13 @@ export const isSlipNumber = (reference = ''): boolean => /(?!(\d)\1+$)\d{6}/.tes
 const isSameSlip = (a: Slip, b: Slip): boolean =>
   isSlipNumber(a.reference) && a.reference === b.reference && a.methodId === b.methodId
 
-/** Two equal payments at one till are two guests. */
+/** Excludes the till of the command: two equal payments there are two guests. */
 const paymentsAtOtherTills = (state: State, command: PaymentCommand): BookedSlip[] =>
   otherPayments(state, command).filter(({ deviceId }) => deviceId !== command.deviceId)
 
-/** Ignores the amount, since the table may have owed less there. */
+/**
+ * True if another till has booked a slip of this payment. Ignores the amount, since the table may have owed less there.
+ */
 export const isSlipAtOtherTill = (state: State, command: PaymentCommand): boolean =>
   paymentsAtOtherTills(state, command).some((row) => paymentSlips(command).some((slip) => isSameSlip(row, slip)))
 

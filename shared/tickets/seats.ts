@@ -14,6 +14,7 @@ export function seatOf(ticket: Seated): PlainObject | null {
   return isPlainObject(seat) ? seat : null
 }
 
+/** Id of the ticket's table. */
 export function tableOf(ticket: Seated): string | null {
   const id = seatOf(ticket)?.tableId
   return typeof id === 'string' && id ? id : null
@@ -26,16 +27,16 @@ export function setSeat(ticket: Seated, change: { tableId?: string; covers?: num
   ticket.ext = { ...ticket.ext, restaurant }
 }
 
-/** After a split, all guests stay counted on the original ticket. */
-export function countNoGuests(ticket: Seated): void {
+/** Sets the number of guests to 0. After a split, all guests stay counted on the original ticket. */
+export function clearCovers(ticket: Seated): void {
   if (coversOf(ticket)) setSeat(ticket, { covers: 0 })
 }
 
-/** Adds up the guests. The target keeps its table, or takes the first that another ticket has. */
+/** Adds up the guests. The target keeps its table, or takes the first that another ticket has, and its name. */
 export function joinGuests({ restaurantTables }: State, target: Ticket, tickets: readonly Ticket[]): void {
   const covers = Math.min(MAX_COVERS, sum(tickets, coversOf))
-  const host = tableOf(target) ? null : tickets.find(tableOf)
-  const tableId = tableOf(host ?? target) ?? ''
-  if (host) target.name = findById(restaurantTables, tableId)?.name ?? host.name ?? ''
-  if (host || covers) setSeat(target, { tableId, covers })
+  const seatedTicket = tableOf(target) ? null : tickets.find(tableOf)
+  const tableId = tableOf(seatedTicket ?? target) ?? ''
+  if (seatedTicket) target.name = findById(restaurantTables, tableId)?.name ?? seatedTicket.name ?? ''
+  if (seatedTicket || covers) setSeat(target, { tableId, covers })
 }

@@ -3,7 +3,7 @@ import { rowsWith } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { combineAllergies } from './kitchen-data.ts'
-import { servedAt } from './places.ts'
+import { slipTicketName } from './places.ts'
 import type { KitchenOrder, LeftDish, SlipLine, Ticket } from './rows.ts'
 import { latestSlip } from './slips.ts'
 import { remainingDishes } from './station-picture.ts'
@@ -31,7 +31,10 @@ function findGuests(state: State, left: readonly LeftDish[], matches: (row: Left
   return paid && { paid }
 }
 
-/** Guests who paid keep the table of their slip unless another was recorded. */
+/**
+ * Dishes on the ticket's slips that moved to other tickets or were paid. Guests who paid keep the table of their slip
+ * unless another was recorded.
+ */
 const leftDishes = (state: State, ticketId: string): LeftDish[] =>
   rowsWith(state.kitchenOrders, 'ticketId', ticketId).flatMap(({ left = [], ticketName }) =>
     left.map((row) => (row.saleId ? { ticketName, ...row } : row)),
@@ -44,10 +47,10 @@ function waitingGuests(state: State, { ticketId, refTicketId }: KitchenOrder): G
   return ticket ? { ticket } : findGuests(state, leftDishes(state, id), () => true)
 }
 
-/** Undefined once they have paid. */
+/** The open ticket of the guests who wait for the slip, also after a move. Undefined once they have paid. */
 export const ticketOfSlip = (state: State, slip: KitchenOrder): Ticket | undefined => waitingGuests(state, slip)?.ticket
 
-/** From the latest slip that has one: a till may have saved the ticket without it. */
+/** The allergy on the latest slip that has one: a till may have saved the ticket without it. */
 export const lastAllergy = (state: State, ticketId: string): Allergy | null =>
   rowsWith(state.kitchenOrders, 'ticketId', ticketId).findLast((slip) => slip.allergy !== undefined)?.allergy ?? null
 
@@ -81,24 +84,26 @@ export interface Party {
   hasPaid: boolean
 }
 
+/** The lines of a slip with the guests who wait for them. A line with dishes for two parties is listed for each. */
 export function waitingParties(state: State, slip: KitchenOrder): Array<Party & { line: SlipLine }> {
   const ticketGuests = waitingGuests(state, slip)
   return linesWithGuests(state, slip, ticketGuests).flatMap(({ line, quantity, guests }) => {
-    const shares = [
-      { of: ticketGuests, quantity: roundQuantity(line.quantity - quantity) },
-      { of: guests, quantity },
+    const parties = [
+      { party: ticketGuests, quantity: roundQuantity(line.quantity - quantity) },
+      { party: guests, quantity },
     ]
-    return shares.flatMap(({ of, quantity: share }) => {
-      const id = of?.ticket?.id ?? of?.paid?.saleId ?? slip.saleId
-      return id && share > 0 ? { line: { ...line, quantity: share }, guestsId: id, hasPaid: !of?.ticket } : []
+    return parties.flatMap(({ party, quantity: count }) => {
+      const id = party?.ticket?.id ?? party?.paid?.saleId ?? slip.saleId
+      return id && count > 0 ? { line: { ...line, quantity: count }, guestsId: id, hasPaid: !party?.ticket } : []
     })
   })
 }
 
+/** Returns the slip with the tables and allergies that its guests have by now. */
 export function withCurrentGuests(state: State, slip: KitchenOrder): KitchenOrder {
   const ticketGuests = waitingGuests(state, slip)
   const nameOf = (guests: Guests | undefined) =>
-    guests?.ticket ? servedAt(state, guests.ticket) : (guests?.paid?.ticketName ?? slip.ticketName)
+    guests?.ticket ? slipTicketName(state, guests.ticket) : (guests?.paid?.ticketName ?? slip.ticketName)
   const allergyOf = (guests: Guests | undefined): Allergy | null => {
     if (guests?.ticket)
       return ticketAllergy(guests.ticket) ?? lastAllergy(state, guests.ticket.id) ?? slip.allergy ?? null

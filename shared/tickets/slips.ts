@@ -45,6 +45,7 @@ function lineKey(
 export const variantLabel = (...parts: ReadonlyArray<{ name: string } | undefined | null>): string | null =>
   parts.flatMap((part) => part?.name ?? []).join(' · ') || null
 
+/** Fails if the variant no longer exists. Null if the item has none, or the line names none. */
 function variantOf(item: Item, line: BasketLine) {
   if (!item.variants?.length || line.variantId == null) return null
   const variant = findById(item.variants, assertId(line.variantId, 'ticket.variantId'))
@@ -73,16 +74,21 @@ function newDishes(changes: readonly SlipLine[]): SlipLine[] {
 }
 
 /** New dishes must be available, unless the order was made offline: then the cook decides. */
-export function assertPrepared(state: State, changes: readonly SlipLine[]): void {
+export function assertNewDishesOnSale(state: State, changes: readonly SlipLine[]): void {
   if (isForPastOrder(state)) return
   for (const line of newDishes(changes)) assertOnSale(state, line)
 }
 
-export const soldOut = (state: State, changes: readonly SlipLine[]): SlipLine[] =>
-  newDishes(changes).filter((line) => nullIfRefused(() => assertPrepared(state, [line])) === null)
+/** The lines with new dishes that aren't on sale. */
+export const findSoldOut = (state: State, changes: readonly SlipLine[]): SlipLine[] =>
+  newDishes(changes).filter((line) => nullIfRefused(() => assertNewDishesOnSale(state, [line])) === null)
 
 /** New dishes must have their required options, such as how well done. Earlier ones followed the menu of their time. */
-export function assertChosen(state: State, lines: readonly BasketLine[], changes: readonly SlipLine[]): void {
+export function assertNewDishesComplete(
+  state: State,
+  lines: readonly BasketLine[],
+  changes: readonly SlipLine[],
+): void {
   const due = new Set(newDishes(changes).map(({ key }) => dishOfKey(key)))
   const isDue = (line: BasketLine) => slipDishes(state, [line]).some(({ key }) => due.has(key))
   assertModifierRules(state, lines, 'ticket.lines', isDue)
@@ -131,7 +137,7 @@ export function joinEqualLines<Line extends Pick<SlipLine, 'key' | 'quantity'>>(
 
 /** The part of a line key that identifies the dish; options for another station follow it. */
 export const dishOfKey = (key: string): string => key.slice(0, key.lastIndexOf(']') + 1)
-/** Empty for the dish itself. */
+/** The part of a line key that names options for another station. Empty for the dish itself. */
 export const optionsOfKey = (key: string): string => key.slice(dishOfKey(key).length)
 
 type Dish = Pick<BasketLine, 'itemId' | 'variantId' | 'unitId'>
@@ -152,6 +158,9 @@ export function dishQuantities(lines: ReadonlyArray<Dish & Pick<BasketLine, 'qua
 
 type SlipDish = Pick<SlipLine, 'key' | 'itemId' | 'variantId' | 'unitId' | 'quantity' | 'note'>
 
+/**
+ * Ticket lines by the keys that they have on slips. Unlike `freezeTicketLines`, accepts dishes that no longer exist.
+ */
 export function slipDishes(state: State, lines: readonly BasketLine[]): SlipDish[] {
   const dishes = expandMenuLines(state, lines).map((line) => {
     const { itemId, variantId = null, unitId, quantity, note = '' } = line

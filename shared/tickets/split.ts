@@ -22,9 +22,9 @@ import type { State } from '../state/model.ts'
 import { findSplitDishes } from './changes-since.ts'
 import { moveSentDishes } from './hand-over.ts'
 import { splitSentCounter } from './kitchen-data.ts'
-import { closeUnpaid, feeOfSplit } from './order-fee.ts'
+import { closeUnpaid, splitFeeFields } from './order-fee.ts'
 import type { Ticket } from './rows.ts'
-import { countNoGuests } from './seats.ts'
+import { clearCovers } from './seats.ts'
 import { assertNotClaimed } from './ticket-claim.ts'
 import { assertCoversParts, assertExpectedRevision, assertNotBilled, wasSaved } from './ticket-guards.ts'
 import {
@@ -78,15 +78,15 @@ function splitWholeLines(ticket: Ticket, value: unknown): SplitLines {
   return { moved, kept: ticket.lines.filter((line, index) => !isMoved(line, index)), partial: false }
 }
 
-function namedQuantities(ticket: Ticket, value: unknown): Map<string, number> {
-  const known = new Set(ticket.lines.map(ticketLineKey))
+function parseMovedQuantities(ticket: Ticket, value: unknown): Map<string, number> {
+  const lineKeys = new Set(ticket.lines.map(ticketLineKey))
   const wanted = new Map<string, number>()
   for (const [index, entry] of assertArray(value, 'data.lines', { min: 1 }).entries()) {
     const path = `data.lines[${index}]`
     const row = allowKeys(entry, ['lineId', 'quantity'], path)
     const key = idText(row.lineId)
     // Known ids may be longer than new ones may be, after earlier splits.
-    if (!known.has(key)) assertId(key, `${path}.lineId`)
+    if (!lineKeys.has(key)) assertId(key, `${path}.lineId`)
     if (wanted.has(key)) fail('INVALID_SPLIT', `${path}.lineId is listed twice`)
     wanted.set(key, assertQuantity(row.quantity, `${path}.quantity`))
   }
@@ -94,7 +94,7 @@ function namedQuantities(ticket: Ticket, value: unknown): Map<string, number> {
 }
 
 function splitQuantities(state: State, ticket: Ticket, value: unknown, newId: string): SplitLines {
-  const wanted = namedQuantities(ticket, value)
+  const wanted = parseMovedQuantities(ticket, value)
   const moved: BasketLine[] = []
   const kept: BasketLine[] = []
   for (const [index, line] of ticket.lines.entries()) {
@@ -176,8 +176,15 @@ export function splitTicket(state: State, command: Command<TicketSplit>): void {
   }
   const name = data.name === undefined ? source.name : assertString(data.name, 'data.name', { max: MAX_TICKET_NAME })
 
-  const remembered = splitUnsent(source, kept, newId)
-  const { claim: _claim, externalRef: _ref, lineAuthors: _authors, settledPart, joined = [], ...shared } = remembered
+  const sourceWithUnsent = splitUnsent(source, kept, newId)
+  const {
+    claim: _claim,
+    externalRef: _ref,
+    lineAuthors: _authors,
+    settledPart,
+    joined = [],
+    ...shared
+  } = sourceWithUnsent
   const ticket: Ticket = {
     ...clone(shared),
     id: newId,
@@ -185,11 +192,11 @@ export function splitTicket(state: State, command: Command<TicketSplit>): void {
     lines: clone(moved),
     cameFrom: ancestors([source]),
     ...(movesAll && { joined: [source.id, ...joined], ...(settledPart && { settledPart }) }),
-    ...feeOfSplit(state, source),
+    ...splitFeeFields(state, source),
     createdAt: command.at,
     ...ticketStamp(null, command, [source]),
   }
-  if (!movesAll) countNoGuests(ticket)
+  if (!movesAll) clearCovers(ticket)
   moveSentDishes(state, source, newId, { gone: moved, kept })
   const remaining = editRow(state.tickets, source)
   const prefix = `${newId}:`

@@ -11,8 +11,8 @@ import type { KitchenOrder, SlipLine, Ticket } from './rows.ts'
 import { withCurrentGuests } from './slip-now.ts'
 import { latestSlip, newSlip, slipDishes } from './slips.ts'
 import { remainingDishes, ticketSlips } from './station-picture.ts'
-import { strikeOut } from './struck-out.ts'
-import { slipNamed, slipsOfGuests } from './ticket-slips.ts'
+import { findStruckOut } from './struck-out.ts'
+import { requireSlip, slipsOfGuests } from './ticket-slips.ts'
 
 /** Stations cancel dishes that they can't make. The guests may order them again. */
 
@@ -45,12 +45,12 @@ const MAX_KEY = 1000
 /** `kitchen.cancel`: moves the cancelled dishes to a slip of their own. */
 export function cancelDishes(state: State, command: Command<DishesCancelled>): void {
   const data = allowKeys(command.data, ['id', 'keys'], 'data')
-  const slip = slipNamed(state, data.id)
-  const keys = assertEach(data.keys, 'data.keys', { min: 1, max: MAX_LINES }, (key, at) =>
-    assertString(key, at, { max: MAX_KEY }),
+  const slip = requireSlip(state, data.id)
+  const keys = assertEach(data.keys, 'data.keys', { min: 1, max: MAX_LINES }, (key, path) =>
+    assertString(key, path, { max: MAX_KEY }),
   )
   if (slip.closedAt) fail('KITCHEN_TRANSITION_INVALID', 'this slip is done')
-  const struck = strikeOut(slipsOfGuests(state, slip))
+  const struck = findStruckOut(slipsOfGuests(state, slip))
   const waiting = linesWithout(slip.lines, struck.quantityOf)
   const cancelled = waiting.filter(({ key }) => keys.includes(key))
   if (!cancelled.length) return
@@ -71,8 +71,8 @@ export function cancelDishes(state: State, command: Command<DishesCancelled>): v
 }
 
 /**
- * The guests remove a soup that its station had cancelled. The station is told, or it would take the next soup for the
- * cancelled one.
+ * If the guests remove a soup that its station had cancelled, adds a slip that strikes it out. Otherwise the station
+ * would take the next soup for the cancelled one.
  */
 export function strikeCancelledDishes(
   state: State,
@@ -86,18 +86,18 @@ export function strikeCancelledDishes(
   if (!cancelled.length) return
   const removed = slipDishes(state, removedLines(ticket.lines, lines))
   const struckSoFar = new Map<string, number>()
-  for (const [at, { slip, lines: dishes }] of cancelled.entries()) {
+  for (const [index, { slip, lines: dishes }] of cancelled.entries()) {
     const struck = dishes.flatMap((line) => {
-      const name = `${slip.stationId} ${line.key}`
-      const already = struckSoFar.get(name) ?? 0
-      const due = (removed.find(({ key }) => key === line.key)?.quantity ?? 0) - already
-      const quantity = roundQuantity(Math.min(line.quantity, due))
-      struckSoFar.set(name, already + Math.max(0, quantity))
+      const stationDish = `${slip.stationId} ${line.key}`
+      const alreadyStruck = struckSoFar.get(stationDish) ?? 0
+      const remaining = (removed.find(({ key }) => key === line.key)?.quantity ?? 0) - alreadyStruck
+      const quantity = roundQuantity(Math.min(line.quantity, remaining))
+      struckSoFar.set(stationDish, alreadyStruck + Math.max(0, quantity))
       return quantity > 0 ? { ...line, quantity } : []
     })
     if (!struck.length) continue
     const negative = struck.map((line) => ({ ...line, quantity: -line.quantity }))
-    const next = followUpSlip(state, { ...command, id: `${command.id}:${at}` }, slip, negative)
+    const next = followUpSlip(state, { ...command, id: `${command.id}:${index}` }, slip, negative)
     const snapshot = linesWithout(next.snapshot, ({ key }) => struck.find((line) => line.key === key)?.quantity ?? 0)
     state.kitchenOrders.push(cancelSlip({ ...next, snapshot }, command))
   }

@@ -38,6 +38,7 @@ interface StationDishes {
   from: string | null
 }
 
+/** The dishes of a ticket that one station has. */
 export function stationDishes(state: State, ticketId: string, stationId: string): StationDishes {
   const slip = latestSlip(state, ticketId, stationId)
   const arrived = arrivals(state, ticketId, stationId)
@@ -47,11 +48,11 @@ export function stationDishes(state: State, ticketId: string, stationId: string)
   return { lines, from }
 }
 
-/** Includes slips whose dishes moved to the ticket. */
+/** True for slips of the ticket, and for those whose dishes moved to it. */
 export const isAboutTicket = (slip: KitchenOrder, ticketId: string): boolean =>
   slip.ticketId === ticketId || slip.left?.some(({ to }) => to === ticketId) === true
 
-/** Includes slips of all tickets that its dishes came from. */
+/** The slips of a ticket, and of all tickets that its dishes came from. */
 export function ticketSlips(state: State, ticketId: string): KitchenOrder[] {
   const tickets = new Set([ticketId])
   // Also visits the tickets added in the loop.
@@ -62,13 +63,16 @@ export function ticketSlips(state: State, ticketId: string): KitchenOrder[] {
 }
 
 /** True if dishes on this station's slips have moved to another ticket or from one, or were paid. */
-export const sharesSlips = (state: State, ticketId: string, stationId: string): boolean =>
+export const hasMovedDishes = (state: State, ticketId: string, stationId: string): boolean =>
   ticketSlips(state, ticketId).some((slip) => slip.stationId === stationId && slip.left?.length)
 
 /** A slip that wasn't touched for so long is at a station that works from paper, which has begun it. */
 const ON_PAPER_MS = 30 * 60_000
 
-/** True if the slip wasn't begun when its ticket last changed. Printed slips count as begun. */
+/**
+ * True if the station hasn't begun the slip. Printed slips count as begun, and so do those that were `ON_PAPER_MS` old
+ * when their ticket last changed.
+ */
 export function isWaiting(state: State, { status, printStatus, ticketId, createdAt }: KitchenOrder): boolean {
   if (status !== 'new' || printStatus === 'printed') return false
   const changedAt = findById(state.tickets, ticketId)?.updatedAt ?? createdAt
@@ -76,8 +80,8 @@ export function isWaiting(state: State, { status, printStatus, ticketId, created
 }
 
 /**
- * Counts dishes that the station hasn't begun. Removed dishes are taken from these first, moved ones from the begun
- * ones.
+ * Returns a lookup by line key: how many dishes of the ticket a station hasn't begun. Removed dishes are taken from
+ * these first, moved ones from the begun ones.
  */
 function countNotBegun(state: State, slips: readonly KitchenOrder[], ticketId: string): (key: string) => number {
   const counts = new Map<string, { begun: number; waiting: number }>()
@@ -118,6 +122,7 @@ export interface SentDish {
   together: readonly string[] | null
 }
 
+/** The dishes of a ticket that were sent, by station. */
 export function sentDishes(state: State, ticketId: string): SentDish[] {
   const kitchenOrders = ticketSlips(state, ticketId)
   return [...new Set(kitchenOrders.map((slip) => slip.stationId))].flatMap((stationId) => {
@@ -160,9 +165,9 @@ function countByName(received: readonly SentDish[], nameOf: NameOf): Map<string,
   for (const { stationId, line, together } of received) {
     const name = nameOf(line)
     const stations = dishes.get(name) ?? new Map()
-    const before = stations.get(stationId)
-    const stationIds = before?.together && together ? [...before.together, ...together] : together
-    stations.set(stationId, { stationId, together: stationIds, quantity: (before?.quantity ?? 0) + line.quantity })
+    const previous = stations.get(stationId)
+    const stationIds = previous?.together && together ? [...previous.together, ...together] : together
+    stations.set(stationId, { stationId, together: stationIds, quantity: (previous?.quantity ?? 0) + line.quantity })
     dishes.set(name, stations)
   }
   return new Map(
@@ -186,10 +191,12 @@ export function countSent(received: readonly SentDish[], nameOf: NameOf): Map<st
   return dishes
 }
 
+/** True if a station has this dish for the ticket, with the same options and note. */
 export function wasSent(state: State, ticketId: string, line: BasketLine): boolean {
   const sent = sentDishes(state, ticketId).map((dish) => dishOfKey(dish.line.key))
   return slipDishes(state, [line]).some(({ key }) => sent.includes(key))
 }
 
+/** Quantities that were sent, by `dishKey`. */
 export const sentQuantities = (state: State, ticketId: string): Map<string, number> =>
   countSent(sentDishes(state, ticketId), dishKey)

@@ -33,7 +33,10 @@ const isBegun = ({ statusHistory }: KitchenOrder, at: string): boolean =>
 const wasCancelled = ({ status, closedAt = '', answered }: KitchenOrder, at: string): boolean =>
   status === 'cancelled' && closedAt <= at && !(answered?.again && answered.at <= at)
 
-/** In this order: slips that the station cancelled, slips not begun, others. */
+/**
+ * The slips that may have a dish removed `at` that time, the likeliest first: those that the station had cancelled,
+ * those not begun, then the others. Leaves out slips that were done by then.
+ */
 function likeliestFirst(slips: readonly KitchenOrder[], at: string): KitchenOrder[] {
   const latest = slips.toReversed()
   const open = latest.filter(({ closedAt }) => !closedAt || closedAt > at)
@@ -44,8 +47,8 @@ function likeliestFirst(slips: readonly KitchenOrder[], at: string): KitchenOrde
   ]
 }
 
-/** `slips` must be in the order in which they were written. */
-export function strikeOut(slips: readonly KitchenOrder[]): StruckOut {
+/** Finds the lines on which removed dishes are struck out. `slips` must be in the order in which they were written. */
+export function findStruckOut(slips: readonly KitchenOrder[]): StruckOut {
   // Kitchen screens call this often, and usually nothing is cancelled.
   if (!slips.some(({ lines }) => lines.some(({ quantity }) => quantity < 0)))
     return { quantityOf: () => 0, slipsOf: () => [] }

@@ -10,7 +10,7 @@ import { firstId, isLineOrPart } from './ticket-record.ts'
 
 /** Reads from a command which ticket and which dishes it concerns. */
 
-export const SEND_COMMANDS: readonly string[] = ['production.send', 'production.release', 'kitchen.send']
+export const KITCHEN_COMMANDS: readonly string[] = ['production.send', 'production.release', 'kitchen.send']
 export const PAY_COMMANDS: readonly string[] = ['sale.complete', 'ticket.pay']
 export const ORDER_COMMANDS: readonly string[] = ['ticket.save', 'ticket.lines.add']
 
@@ -26,15 +26,16 @@ export const UNAVAILABLE_CODES: readonly string[] = [
 
 export type CommandData = ClientCommand['data']
 
-/** The ticket that a command adds dishes to, or sends to the kitchen. */
-export function ticketOrderedFor(command: ClientCommand): unknown {
-  if (SEND_COMMANDS.includes(command.type)) return command.data.ticketId
+/** Id of the ticket that a command adds dishes to, or sends to the kitchen. */
+export function orderedTicketId(command: ClientCommand): unknown {
+  if (KITCHEN_COMMANDS.includes(command.type)) return command.data.ticketId
   return command.type === 'ticket.split' || ORDER_COMMANDS.includes(command.type) ? createdId(command) : undefined
 }
 
 export const linesOf = ({ lines }: CommandData): BasketLine[] => (Array.isArray(lines) ? lines : [])
 
 export const lineById = (lines: readonly BasketLine[], id: unknown) => lines.find((line) => line.id === id)
+/** True if the line is among these, with at least its quantity. */
 export const includesLine = (lines: readonly BasketLine[], { id, quantity }: BasketLine) =>
   lines.some((line) => line.id === id && line.quantity >= quantity)
 
@@ -46,18 +47,21 @@ export const withData = (command: ClientCommand, data: object): ClientCommand =>
 /** Open tickets with some of these dishes, after any split or merge. The ticket itself comes first. */
 export const ticketsHolding = (state: State, ticketId: unknown, dishes: readonly BasketLine[]): Ticket[] =>
   [...new Set([...ticketsWithDishesOf(state, ticketId), ...state.tickets])].filter((bill) =>
-    bill.lines.some((line) => dishes.some(isSameDishAs(bill, line))),
+    bill.lines.some((line) => dishes.some(sameDishTest(bill, line))),
   )
 
-/** Compares by first id, since a split or a merge may have renamed the line. */
-export const isSameDishAs = (bill: Ticket, line: BasketLine) => (dish: BasketLine) =>
+/**
+ * Returns a test for the dish of a ticket's line. It compares first ids, since a split or a merge may have renamed the
+ * line.
+ */
+export const sameDishTest = (bill: Ticket, line: BasketLine) => (dish: BasketLine) =>
   dish.itemId === line.itemId && isLineOrPart(firstId(bill, line.id ?? ''), [dish.id ?? ''])
 
 /** Undoes the line ids of a refused split: `b5:c` is `c` again. */
 export function withUnsplitIds(state: State, billId: unknown, dishes: readonly BasketLine[]): BasketLine[] {
-  const own = `${billId}:`
+  const prefix = `${billId}:`
   if (wasOpen(state, String(billId))) return [...dishes]
-  return dishes.map((dish) => (dish.id?.startsWith(own) ? { ...dish, id: dish.id.slice(own.length) } : dish))
+  return dishes.map((dish) => (dish.id?.startsWith(prefix) ? { ...dish, id: dish.id.slice(prefix.length) } : dish))
 }
 
 interface Changes {
@@ -67,7 +71,7 @@ interface Changes {
   touched: BasketLine[]
 }
 
-/** Without a copy, a save doesn't tell which of its dishes are new. */
+/** True for a save of an existing ticket that brings no copy: it doesn't tell which of its dishes are new. */
 export const lacksCopy = ({ changedFrom, expectedRevision }: CommandData): boolean =>
   !changedFrom && expectedRevision != null
 
@@ -76,12 +80,12 @@ export const withFirstIds = ({ changedFrom }: CommandData, lines: readonly Baske
 
 /** The paid dishes by first id, without those added during the payment. */
 export function paidLines(data: CommandData): BasketLine[] {
-  const known = linesOf((data.changedFrom ?? data) as CommandData)
-  const paid = linesOf(data).filter((line) => lineById(known, line.id))
+  const copyLines = linesOf((data.changedFrom ?? data) as CommandData)
+  const paid = linesOf(data).filter((line) => lineById(copyLines, line.id))
   return withFirstIds(data, paid)
 }
 
-/** By first id; empty if the split has no copy. */
+/** The dishes that a split moves, by first id. Empty if the split has no copy. */
 export const movedLines = (data: CommandData): BasketLine[] => {
   const ids = Array.isArray(data.lineIds)
     ? data.lineIds
@@ -103,4 +107,5 @@ export function lineChanges({ data }: ClientCommand): Changes {
   }
 }
 
+/** Id of the ticket that a command saves or, for a split, of the new one. */
 export const createdId = ({ type, data }: ClientCommand): unknown => (type === 'ticket.split' ? data.newId : data.id)

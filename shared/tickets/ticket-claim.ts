@@ -9,7 +9,7 @@ import { wasSaved } from './ticket-guards.ts'
 export const CLAIM_DEFAULT_MINUTES = 10
 
 const MAX_CLAIM_MINUTES = 240
-const MINUTE = 60_000
+const MINUTE_MS = 60_000
 
 /** The claim that holds at a time; null once it has expired. */
 export function ticketClaim(ticket: Pick<Ticket, 'claim'> | null | undefined, at: string): TicketClaim | null {
@@ -51,6 +51,6 @@ export function claimTicket(state: State, command: Command<Claiming>): void {
     data.minutes === undefined
       ? CLAIM_DEFAULT_MINUTES
       : assertInteger(data.minutes, 'data.minutes', { min: 1, max: MAX_CLAIM_MINUTES })
-  const until = new Date(Date.parse(command.at) + minutes * MINUTE).toISOString()
+  const until = new Date(Date.parse(command.at) + minutes * MINUTE_MS).toISOString()
   editRow(state.tickets, ticket).claim = { by: command.actor, deviceId: command.deviceId, at: command.at, until }
 }

@@ -51,7 +51,10 @@ export function deleteTicket(state: State, command: Command<TicketDeletion>): vo
   closeTicket(state, ticket, added, command)
 }
 
-/** Moves a ticket to an order for another day. Dishes that were sent already stay, to be paid or voided. */
+/**
+ * Closes a ticket whose dishes became an order for another day. Dishes that were sent already stay, to be paid or
+ * voided, and so do those that others have added.
+ */
 export function postponeTicket(state: State, storeId: string, command: Command): void {
   const { ticketId, ticketCopy } = command.data
   const ticket = findById(state.tickets, ticketId)

@@ -24,7 +24,10 @@ export function wasSaved(state: State, ticketId: string): boolean {
   )
 }
 
-/** Includes all split tickets. An offline till may reopen one for new dishes after it was paid. */
+/**
+ * True if a ticket was ever open, including all split ones. An offline till may reopen one for new dishes after it was
+ * paid.
+ */
 export function wasOpen(state: State, ticketId: string): boolean {
   return (
     wasSaved(state, ticketId) || rowsWith(state.audit, 'refId', ticketId).some(({ type }) => type === 'ticket.split')
@@ -39,8 +42,8 @@ export function assertNeverClosed(state: State, ticketId: string): void {
 
 const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
 
-/** True if the till or an older ticket has no version. */
-export function isVersion(ticket: Ticket, expected: unknown): boolean {
+/** Also true if the till expects no version, or if the ticket is too old to have one. */
+export function hasExpectedVersion(ticket: Ticket, expected: unknown): boolean {
   return typeof expected !== 'string' || ticket.version === undefined || ticket.version === expected
 }
 
@@ -61,7 +64,7 @@ export function assertTicketRevision(
       'TICKET_REVISION_CONFLICT',
       `Ticket "${id}" changed on another till: now ${last}, this save was built on ${base}`,
     )
-  if (expectedVersion !== undefined && !isVersion(ticket, expectedVersion)) conflict('another version of it')
+  if (expectedVersion !== undefined && !hasExpectedVersion(ticket, expectedVersion)) conflict('another version of it')
   if (expected === undefined || expected === null) {
     if (updatedAt && Date.parse(command.at) < Date.parse(updatedAt)) conflict('an earlier one')
     if (current === 1 || (updatedDeviceId && updatedDeviceId === command.deviceId)) return
@@ -77,7 +80,7 @@ export function assertExpectedRevision(ticket: Ticket, expected: unknown, versio
   if (expected === undefined || expected === null) return
   if (!isRevision(expected)) fail('INVALID_TYPE', 'expectedRevision must be a whole number')
   const { id, revision: current = 0 } = ticket
-  if (expected === current && isVersion(ticket, version)) return
+  if (expected === current && hasExpectedVersion(ticket, version)) return
   const base = expected === current ? 'another version of it' : `revision ${expected}`
   fail(
     'TICKET_REVISION_CONFLICT',

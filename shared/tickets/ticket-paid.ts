@@ -6,13 +6,13 @@ import type { BasketLine, SalePayload } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { releasePaidDishes } from './hand-over.ts'
+import { recordPaidDishes } from './hand-over.ts'
 import { wasDeletedWith } from './late-order.ts'
 import { linesAfterSale } from './lost-dishes.ts'
 import { recordSettledDishes, unreceivedDishes } from './orders-under-way.ts'
 import { copyQuantities, findDishes, subtractKnown, ticketsOfSale, withoutFixedDiscount } from './paid-dishes.ts'
 import type { Ticket } from './rows.ts'
-import { assertCoversParts, assertNoParts, isVersion } from './ticket-guards.ts'
+import { assertCoversParts, assertNoParts, hasExpectedVersion } from './ticket-guards.ts'
 import {
   addAuditRow,
   ancestors,
@@ -37,15 +37,18 @@ const withoutUsedTerms = (state: State, { redeemedPoints: _spent, ...ticket }: T
   ...(sale.orderFee && { feeWith: sale.id }),
 })
 
-/** Shares on this receipt pay nothing of what is still open. */
+/** Marks the shares on this receipt as settled: they pay nothing of what is still open. */
 function settleShares(state: State, data: SalePayload): void {
-  const known = settledTicketIds(data)
+  const settledIds = settledTicketIds(data)
   for (const bill of state.tickets) {
     const { id, joined = [] } = bill
-    const left = joined.filter((table) => (known ? !known.includes(table) : id !== data.ticketId))
-    const last = id === data.ticketId ? rowsWith(state.ticketPayments, 'ticketId', id).at(-1) : undefined
-    if (left.length === joined.length && !last) continue
-    Object.assign(editRow(state.tickets, bill), { joined: left, ...(last && { settledPart: last.id }) })
+    const stillJoined = joined.filter((table) => (settledIds ? !settledIds.includes(table) : id !== data.ticketId))
+    const lastPayment = id === data.ticketId ? rowsWith(state.ticketPayments, 'ticketId', id).at(-1) : undefined
+    if (stillJoined.length === joined.length && !lastPayment) continue
+    Object.assign(editRow(state.tickets, bill), {
+      joined: stillJoined,
+      ...(lastPayment && { settledPart: lastPayment.id }),
+    })
   }
 }
 
@@ -67,7 +70,10 @@ function recordPaidRemovals(state: State, sale: SaleRow, command: Command, remov
   if (removed.length) addAuditRow(state, command, 'off', sale.id, { takenOff })
 }
 
-/** Lets a till that removed a dish find the receipt that charged it, and names the table of money that came late. */
+/**
+ * The tables that a sale paid, for its row in the log. With these, a till that removed a dish finds the receipt that
+ * charged it, and money that came late gets the name of its table.
+ */
 export function tablesPaid(state: State, { type, data }: Command): { tables: string[]; ticketName?: string } | null {
   if (type !== 'sale.complete' || typeof data.ticketId !== 'string') return null
   const ticket = findOpenTicket(state, data.ticketId)
@@ -87,12 +93,15 @@ function payFromOlderCopy(state: State, sale: SaleRow, command: Command, tickets
     if (!isOwn && !gone.length) continue
     if (kept.length) assertCoversParts(state, ticket, { ...pricedTicket(ticket), lines: kept }, command)
     else assertNoParts(state, ticket)
-    releasePaidDishes(state, ticket, sale.id, { gone, kept })
+    recordPaidDishes(state, ticket, sale.id, { gone, kept })
     keepUnpaidLines(state, isOwn ? withoutUsedTerms(state, ticket, sale) : ticket, kept, command)
   }
 }
 
-/** Dishes that were sent and that the sale lacks are recorded as voided. */
+/**
+ * Closes the ticket that a sale pays or, if the sale was made from an older copy, removes only what it paid. Sent
+ * dishes that the sale lacks are recorded as voided.
+ */
 export function payOpenTicket(state: State, sale: SaleRow, command: Command): void {
   const data = command.data as unknown as SalePayload
   const { ticketId, lines, voidReason, expectedVersion, changedFrom } = data
@@ -114,7 +123,7 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   const tickets = findTickets()
   const ticket = tickets.find(({ id }) => id === ticketId)
   if (!tickets.length) fail('UNKNOWN_TICKET', 'Original ticket is unavailable')
-  if (!ticket || !isVersion(ticket, expectedVersion)) {
+  if (!ticket || !hasExpectedVersion(ticket, expectedVersion)) {
     const bill = findOpenTicket(state, ticketId)
     if (bill) ticketLineVoid(state, command, bill, linesAfterSale(state, bill, data), voidReason)
     settleShares(state, data)
@@ -130,6 +139,6 @@ export function payOpenTicket(state: State, sale: SaleRow, command: Command): vo
   recordSettledDishes(state, command, missing)
   ticketLineVoid(state, command, ticket, lines, voidReason)
   // Dishes that the sale lacks are still to be cancelled at their stations.
-  releasePaidDishes(state, ticket, sale.id, { gone: lines, kept: [] })
+  recordPaidDishes(state, ticket, sale.id, { gone: lines, kept: [] })
   state.tickets = state.tickets.filter((row) => row !== ticket)
 }

@@ -69,12 +69,19 @@ export function ticketTotal(state: State, payload: object, at: string): number {
 
 type Marked = Pick<Ticket, 'revision' | 'version'>
 
-/** `revision` counts changes; `version` is a hash of them, which differs if two tills each made a third change. */
-export function ticketStamp(ticket: Marked | null, command: Command, from: ReadonlyArray<Marked | null> = [ticket]) {
-  const past = from.map((row) => row?.version ?? `r${row?.revision ?? 0}`)
+/**
+ * `revision` counts changes; `version` is a hash of them, which differs if two tills each made a third change.
+ * `previousTickets` are those that the new version was made from.
+ */
+export function ticketStamp(
+  ticket: Marked | null,
+  command: Command,
+  previousTickets: ReadonlyArray<Marked | null> = [ticket],
+) {
+  const previousVersions = previousTickets.map((row) => row?.version ?? `r${row?.revision ?? 0}`)
   return {
     revision: (ticket?.revision ?? 0) + 1,
-    version: longFingerprint(JSON.stringify([command.id, ...past])),
+    version: longFingerprint(JSON.stringify([command.id, ...previousVersions])),
     updatedBy: command.actor,
     updatedDeviceId: command.deviceId,
     updatedAt: command.at,
@@ -87,13 +94,14 @@ export const expectedMarks = ({ revision = 0, version }: Marked) => ({
   ...(version && { expectedVersion: version }),
 })
 
+/** True if the ticket is as the command expects. What the command or the ticket leaves out counts as equal. */
 export function hasExpectedMarks(ticket: Marked, { expectedRevision, expectedVersion }: PlainObject): boolean {
   const { revision = 0, version = expectedVersion } = ticket
   return (expectedRevision ?? revision) === revision && (expectedVersion ?? version) === version
 }
 
-export function stampTicket(ticket: Ticket, command: Command, from?: readonly Ticket[]): void {
-  Object.assign(ticket, ticketStamp(ticket, command, from))
+export function stampTicket(ticket: Ticket, command: Command, previousTickets?: readonly Ticket[]): void {
+  Object.assign(ticket, ticketStamp(ticket, command, previousTickets))
 }
 
 /** The ids of these tickets and of all that their dishes came from. */
@@ -112,7 +120,10 @@ export const keptFirstIds = (ticket: Ticket | undefined, lines: readonly BasketL
     ? { firstIds: Object.fromEntries(lines.flatMap(({ id }) => (id ? [[id, firstId(ticket, id)]] : []))) }
     : {}
 
-/** Adds removed quantities to `takenOff`. Dishes that only moved to another line don't count. */
+/**
+ * Returns the ticket's `takenOff` with the quantities that `lines` lacks. Dishes that only moved to another line don't
+ * count.
+ */
 export function takenOffWith(ticket: Ticket | undefined, lines: readonly BasketLine[]): Pick<Ticket, 'takenOff'> {
   const countOf = (rows: readonly BasketLine[], dish: string) =>
     sum(rows, (row) => (dishKey(row) === dish ? row.quantity : 0))
@@ -130,7 +141,7 @@ export function takenOffWith(ticket: Ticket | undefined, lines: readonly BasketL
   return Object.keys(takenOff).length ? { takenOff } : {}
 }
 
-/** True if the line is one of these or was split from one: `b5:c` is a part of `c`. */
+/** True if the line is one of these, or if one was split from the other: `b5:c` is a part of `c`. */
 export const isLineOrPart = (lineId: string, ids: readonly string[]): boolean =>
   ids.some((id) => id === lineId || lineId.endsWith(`:${id}`) || id.endsWith(`:${lineId}`))
 

@@ -113,9 +113,9 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
     if (ticketPaid(state, id) > 0) fail('ORDER_TYPE_PAID', `Ticket "${id}" holds money paid as another order type`)
   }
   const kept = ticket ? keptFields(ticket, data) : defaultOrderType(state, data, command.at)
-  const given = { ...data, ...kept, id, storeId: (data.storeId ?? MAIN_STORE) as string }
-  ticketTotal(state, given, command.at)
-  const checked = given as TicketData
+  const content = { ...data, ...kept, id, storeId: (data.storeId ?? MAIN_STORE) as string }
+  ticketTotal(state, content, command.at)
+  const checked = content as TicketData
   const fields = ticket ? keepKitchenData(state, ticket, checked, command) : checked
   if (ticket) assertCoversParts(state, ticket, fields, command)
   assertSaleReasons(data)
@@ -125,7 +125,7 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
     strikeCancelledDishes(state, command, ticket, lines)
   }
 
-  const named = withLineIds(id, lines)
+  const linesWithIds = withLineIds(id, lines)
   const authorOf = (key: string) => {
     const author = ticket && lineAuthor(ticket, key)
     return author === undefined ? command.actor : author
@@ -134,16 +134,16 @@ export function saveTicket(state: State, command: Command<TicketSaving>): void {
   const changesOrderType = (fields.orderTypeId ?? null) !== (ticket?.orderTypeId ?? null)
   storeTicket(state, {
     ...fields,
-    lines: named,
+    lines: linesWithIds,
     name: assertString(data.name ?? '', 'data.name', { max: MAX_TICKET_NAME }),
     createdAt: ticket?.createdAt ?? command.at,
     ...stamp,
     ...(ticket?.createdBy !== undefined && { createdBy: ticket.createdBy }),
-    ...(ticket?.lineAuthors && { lineAuthors: lineAuthors(named, authorOf) }),
+    ...(ticket?.lineAuthors && { lineAuthors: lineAuthors(linesWithIds, authorOf) }),
     ...(ticket && omitEmpty(pick(ticket, ['claim', 'settledPart', 'settledJoined', 'cameFrom', 'joined']))),
     ...keptFirstIds(ticket, lines),
     ...takenOffWith(ticket, lines),
-    ...(ticket && unsentAfter(state, ticket, named)),
+    ...(ticket && unsentAfter(state, ticket, linesWithIds)),
     ...(ticket?.feeWith && !changesOrderType && { feeWith: ticket.feeWith }),
   })
   if (ticket && changesOrderType) passFeeOn(state, ticket)

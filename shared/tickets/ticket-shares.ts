@@ -48,12 +48,12 @@ export function partShares(
       return fail('SPLIT_PART_INVALID', `${path}.lineId is not a line of this ticket, or is listed twice`)
     }
     const quantity = assertQuantity(row.quantity, `${path}.quantity`)
-    const before = taken.get(lineId) ?? 0
-    const total = roundQuantity(before + quantity)
+    const alreadyPaid = taken.get(lineId) ?? 0
+    const total = roundQuantity(alreadyPaid + quantity)
     if (!asSeen && total > (available ?? 0)) {
       fail('SPLIT_PART_INVALID', `${path}: the parts take ${total} of line ${lineId}, which holds ${available}`)
     }
-    const part = Math.min(quantity, roundQuantity((available ?? 0) - before))
+    const part = Math.min(quantity, roundQuantity((available ?? 0) - alreadyPaid))
     if (part <= 0 || listed.has(lineId)) return []
     listed.add(lineId)
     return { lineId: firstId(ticket, lineId), quantity: part }
@@ -61,7 +61,7 @@ export function partShares(
 }
 
 /** Ticket line keys by sale line id. Prepaid value in the basket has no ticket line. */
-export function namesOfLines(
+export function lineKeysBySaleLine(
   basket: readonly BasketLine[],
   lines: readonly Pick<SaleLine, 'id' | 'itemId'>[],
 ): Map<number, string> {
@@ -73,13 +73,13 @@ export function namesOfLines(
   return names
 }
 
-/** Maps the dishes of a share to the lines of the sale that closes the ticket. */
+/** Returns a function that maps the dishes of a share to the lines of the sale that closes the ticket. */
 export function shareToSaleLines(
   ticket: Ticket | undefined,
   basket: readonly BasketLine[],
   lines: readonly Pick<SaleLine, 'id' | 'itemId'>[],
 ): (part: TicketPart) => LineShare[] {
-  const sold = new Map([...namesOfLines(basket, lines)].map(([id, key]) => [firstId(ticket ?? {}, key), id]))
+  const sold = new Map([...lineKeysBySaleLine(basket, lines)].map(([id, key]) => [firstId(ticket ?? {}, key), id]))
   return ({ lineShares = [] }) =>
     lineShares.flatMap(({ lineId, quantity }) => {
       const id = sold.get(lineId)
@@ -96,9 +96,9 @@ export function paidSoFar(
 ): { held: number; paidShares: LineShare[] } {
   const ticket = state.tickets.find(({ id }) => id === ticketId)
   const paid = ticket ? paidQuantities(state, ticket) : new Map<string, number>()
-  const names = namesOfLines(basket, lines)
+  const keysBySaleLine = lineKeysBySaleLine(basket, lines)
   const paidShares = lines.flatMap(({ id, quantity }) => {
-    const part = Math.min(quantity, paid.get(names.get(id) ?? '') ?? 0)
+    const part = Math.min(quantity, paid.get(keysBySaleLine.get(id) ?? '') ?? 0)
     return part > 0 ? [{ lineId: id, quantity: part }] : []
   })
   return { held: ticketPaid(state, ticketId), paidShares }

@@ -16,11 +16,11 @@ export const slipsOf = ({ kitchenOrders }: Slips, ticketId: string): KitchenOrde
 export const slipsMovedTo = ({ kitchenOrders }: Slips, ticketId: string): KitchenOrder[] =>
   rowsNaming(kitchenOrders, wentTo, ticketId)
 
-/** Own slips and those with moved dishes, in the order in which they were written. */
+/** Slips of a ticket and those with dishes that moved to it, in the order in which they were written. */
 export const slipsConcerning = (state: Slips, ticketId: string): KitchenOrder[] =>
   inListOrder(state.kitchenOrders ?? [], [...slipsOf(state, ticketId), ...slipsMovedTo(state, ticketId)])
 
-/** Includes slips of tickets that its dishes moved to. */
+/** All slips of the ticket or sale that this one is for, and those of tickets that its dishes moved to. */
 export function slipsOfGuests(state: Slips, slip: KitchenOrder): KitchenOrder[] {
   if (!slip.ticketId) return rowsWith(state.kitchenOrders, 'saleId', slip.saleId ?? '')
   const tickets = new Set([slip.ticketId])
@@ -30,7 +30,7 @@ export function slipsOfGuests(state: Slips, slip: KitchenOrder): KitchenOrder[] 
   return inListOrder(state.kitchenOrders, slips)
 }
 
-export const slipNamed = ({ kitchenOrders }: Slips, id: unknown, path = 'data.id'): KitchenOrder =>
+export const requireSlip = ({ kitchenOrders }: Slips, id: unknown, path = 'data.id'): KitchenOrder =>
   rowById(kitchenOrders, assertId(id, path, { command: true })) ??
   fail('UNKNOWN_KITCHEN_ORDER', 'unknown preparation slip')
 

@@ -26,23 +26,29 @@ export const quantityIn = (lines: readonly Counted[], { id }: Counted): number =
 const subtractLines = (lines: readonly BasketLine[], others: readonly Counted[]): BasketLine[] =>
   linesWithout(lines, (line) => quantityIn(others, line))
 
-/** All lines count as sent if the ticket has no record. */
-export function sentLines(state: State, { id, unsent, lines }: Ticket, among: readonly BasketLine[] = lines) {
+/**
+ * The part of these lines that was sent. All count as sent if the ticket has slips, but no record of what is new since
+ * the last one.
+ */
+export function sentLines(state: State, { id, unsent, lines }: Ticket, candidates: readonly BasketLine[] = lines) {
   if (!slipsConcerning(state, id).length) return []
-  return unsent && unsent.slipId === lastOrderSlipId(state, id) ? subtractLines(among, unsent.lines) : among
+  return unsent && unsent.slipId === lastOrderSlipId(state, id) ? subtractLines(candidates, unsent.lines) : candidates
 }
 
-export const newLines = (state: State, ticket: Ticket): BasketLine[] =>
+export const unsentLines = (state: State, ticket: Ticket): BasketLine[] =>
   subtractLines(ticket.lines, sentLines(state, ticket))
 
-/** Empty if nothing of the ticket was ever sent. */
+/** The record of lines that were added since the last slip. Empty if nothing of the ticket was ever sent. */
 export function unsentFields(state: State, ticketId: string, added: readonly Counted[]): Unsent {
   const lines = added.flatMap(({ id, quantity }) => (id && quantity > 0 ? { id, quantity } : []))
   if (!lines.length || !slipsConcerning(state, ticketId).length) return {}
   return { unsent: { slipId: lastOrderSlipId(state, ticketId), lines } }
 }
 
-/** The record for the lines that move to `newId`. If 1 of 2 coffees was sent and 1 moves, the unsent one stays. */
+/**
+ * Returns the ticket with the record for the lines that move to `newId`. If 1 of 2 coffees was sent and 1 moves, the
+ * unsent one stays.
+ */
 export function splitUnsent(ticket: Ticket, kept: readonly BasketLine[], newId = ''): Ticket {
   const { unsent } = ticket
   if (!unsent) return ticket

@@ -8,16 +8,19 @@ import type { ApprovalRule } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
 import { rebaseSave } from './changes-since.ts'
 import { dishLines, kitchenVoids, linesAfterSale } from './lost-dishes.ts'
-import { isVersion } from './ticket-guards.ts'
+import { hasExpectedVersion } from './ticket-guards.ts'
 
 /** Removing dishes that were sent may need a manager's approval. */
 
-/** A sale from an older copy removes nothing, since added dishes stay open. It may only make dishes cheaper. */
+/**
+ * The approval that a save or a sale needs to remove sent dishes, or to make them cheaper. A sale from an older copy
+ * removes nothing, since added dishes stay open.
+ */
 export function voidNeeds(state: State, ticketId: unknown, data: PlainObject): ApprovedNeed[] {
   const ticket = findOpenTicket(state, ticketId)
   if (!ticket || !Array.isArray(data.lines)) return []
   const sold = data as unknown as SalePayload
-  const isCurrent = ticket.id === ticketId && isVersion(ticket, data.expectedVersion)
+  const isCurrent = ticket.id === ticketId && hasExpectedVersion(ticket, data.expectedVersion)
   const lost = tryMeasure(() =>
     kitchenVoids(state, ticket, isCurrent ? sold.lines : linesAfterSale(state, ticket, sold)),
   )

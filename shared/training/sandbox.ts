@@ -32,7 +32,10 @@ export function isTrainingState(state: State | null | undefined): state is State
   return isPlainObject(state?.training) && typeof state.training.sessionId === 'string'
 }
 
-/** Refuses commands that aren't allowed in training, before anything is queued or charged. */
+/**
+ * Refuses commands that aren't allowed in training, and payments by a connected terminal, before anything is queued or
+ * charged.
+ */
 export function trainingGuard(sandbox: State, type: string, data: PlainObject): void {
   if (!hasCommandTrait(type, 'practised')) fail('TRAINING_BLOCKED', `${type} is not available in training mode`)
   if (type !== 'sale.complete' && type !== 'sale.refund') return

@@ -28,11 +28,11 @@ function configureTraining(state: State, { data, actor, at }: Command<ConfigureD
   allowKeys(data, ['storeId', 'enabled', 'printKitchen'], 'data')
   const storeId = requireAnyStore(state, data.storeId).id
   const previous = trainingOptions(state, storeId)
-  const chooseOption = (name: 'enabled' | 'printKitchen') => {
+  const readOption = (name: 'enabled' | 'printKitchen') => {
     const value = data[name] ?? undefined
     return value === undefined ? previous[name] : assertBoolean(value, `data.${name}`)
   }
-  const options = { enabled: chooseOption('enabled'), printKitchen: chooseOption('printKitchen'), by: actor, at }
+  const options = { enabled: readOption('enabled'), printKitchen: readOption('printKitchen'), by: actor, at }
   state.trainingStores = { ...state.trainingStores, [storeId]: options }
 }
 

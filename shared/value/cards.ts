@@ -80,12 +80,14 @@ export function normalizeCardCode(text: string): string | null {
 /** Groups of four, as printed on cards. */
 export const groupCode = (code: string | null | undefined): string => (code ?? '').replace(/(.{4})(?=.)/g, '$1-')
 
+/** Accepts a code or its fingerprint. */
 export function assertCode(value: unknown, path: string): string {
   if (isCardCode(value) || isCardRef(value)) return value
   return fail('INVALID_CODE', `${path} must be 6-16 capital letters or digits`)
 }
 
 export const cardAccount = (code: string): string => CARD_PREFIX + code
+/** The code or the fingerprint of the card that has this account. Null for other accounts. */
 export const accountCode = (account: unknown): string | null =>
   typeof account === 'string' && account.startsWith(CARD_PREFIX) ? account.slice(CARD_PREFIX.length) : null
 
@@ -141,7 +143,7 @@ function compactAccounts({ cards }: HistoryWindow = {}): ReadonlySet<string> {
  */
 const MARK_LENGTH = 6
 
-/** Marks a used-up card whose records are no longer on the device. */
+/** The part of a fingerprint by which `usedCards` lists a used-up card whose records are no longer on the device. */
 export const usedCardMark = (ref: string): string => ref.slice(1, MARK_LENGTH + 1)
 
 function isUsedUp({ usedCards = '' }: HistoryWindow = {}, code: string): boolean {
@@ -163,7 +165,9 @@ export function cardExists(state: State, code: string): boolean {
   )
 }
 
-/** Finds an older card, stored by its code, from the fingerprint: tills need not send the code. */
+/**
+ * Finds the account of an older card, which is stored by its code, from the fingerprint: tills need not send the code.
+ */
 function findOlderCard(state: State, ref: string): string | null {
   const hasRef = (code: string | null) => isCardCode(code) && code.endsWith(cardTail(ref)) && cardRef(code) === ref
   const pieces = (state.valueReceipts ?? []) as ReadonlyArray<{ account?: string }>
@@ -182,25 +186,25 @@ export function resolveCard(state: State, code: unknown): string | null {
 export const cardCodeFor = (state: State, code: string): string =>
   isCardCode(code) && cardExists(state, code) ? code : cardRef(code)
 
-const namedCode = (row: unknown, path: string): Array<[string, unknown]> =>
+const codeWithPath = (row: unknown, path: string): Array<[string, unknown]> =>
   isPlainObject(row) ? [[`${path}.code`, row.code]] : []
-const namedCodes = (rows: unknown, path: string) =>
-  Array.isArray(rows) ? rows.flatMap((row, index) => namedCode(row, `${path}[${index}]`)) : []
+const codesWithPaths = (rows: unknown, path: string) =>
+  Array.isArray(rows) ? rows.flatMap((row, index) => codeWithPath(row, `${path}[${index}]`)) : []
 
 /** Card codes in the data of each command. */
 const NAMED_CODES: Readonly<Record<string, (data: Command['data']) => Array<[path: string, code: unknown]>>> = {
-  'prepaid.issue': (data) => namedCode(data, 'data'),
-  'prepaid.adjust': (data) => namedCode(data, 'data'),
-  'value.adjust': (data) => namedCode(data, 'data'),
-  'sale.refund': ({ payments }) => namedCodes(payments, 'data.payments'),
+  'prepaid.issue': (data) => codeWithPath(data, 'data'),
+  'prepaid.adjust': (data) => codeWithPath(data, 'data'),
+  'value.adjust': (data) => codeWithPath(data, 'data'),
+  'sale.refund': ({ payments }) => codesWithPaths(payments, 'data.payments'),
   'prepaid.batch': ({ codes }) =>
     Array.isArray(codes) ? codes.map((code, index): [string, unknown] => [`data.codes[${index}]`, code]) : [],
   'sale.complete': ({ lines, payments }) => [
-    ...namedCodes(lines, 'data.lines'),
+    ...codesWithPaths(lines, 'data.lines'),
     ...(Array.isArray(lines) ? lines : []).flatMap((line, index) =>
-      namedCode(line?.redeem, `data.lines[${index}].redeem`),
+      codeWithPath(line?.redeem, `data.lines[${index}].redeem`),
     ),
-    ...namedCodes(payments, 'data.payments'),
+    ...codesWithPaths(payments, 'data.payments'),
   ],
 }
 

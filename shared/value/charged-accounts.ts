@@ -11,7 +11,9 @@ const NONE: readonly string[] = []
 /** True for payments on account and for overdrafts. */
 const isCharge = ({ type, overdraft }: PaymentRow) => type === 'account' || overdraft !== undefined
 
+/** True for receipts that charge an account. */
 export const charged = (row: ReceiptRow) => row.payments?.some(isCharge) || null
+/** True for corrections after which a receipt charges an account. */
 export const chargedAfterwards = (row: PaymentCorrection) => row.to.some(isCharge) || null
 
 /** Accounts that a receipt may have charged, before corrections. */

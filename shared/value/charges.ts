@@ -39,7 +39,10 @@ function assertChargeable(state: State, row: PaymentRow, sale: ChargedSale, path
   return account
 }
 
-/** Exceeding a credit limit needs an owner, or a manager other than the one who makes the charge. */
+/**
+ * Exceeding a credit limit needs an owner, or a manager other than the one who makes the charge. Returns who approved
+ * it.
+ */
 export function assertOverride(state: State, command: Command): string {
   if (approvesByKey(state, command.approval?.staffId, command.actor)) return command.actor
   const approver = findById(state.staff, command.approval?.staffId)
@@ -135,7 +138,10 @@ function refundableByAccount(state: State, sale: EffectiveSale): Map<string, num
   return room
 }
 
-/** Refunds the accounts that a sale charged. Returns false if the sale named no account. */
+/**
+ * Names the account on each refund to an account, and refuses more than was charged to it. Returns false if the sale
+ * named no account: nothing was checked then.
+ */
 export function refundAccountRows(state: State, sale: EffectiveSale, rows: readonly PaymentRow[]): boolean {
   const accountRows = rows.filter((row) => row.type === 'account')
   const chargedId = sale.payments.find((row) => row.type === 'account' && row.accountId)?.accountId

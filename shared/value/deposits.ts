@@ -23,7 +23,10 @@ const refundParts = ({ deposits, depositId, amount }: DepositRefund) => deposits
 const refundedDeposits = (row: ValueReceipt) =>
   row.type === 'DEPOSIT_REFUND' ? refundParts(row).map(({ depositId }) => depositId) : []
 
-/** Refunds of a deposit outside sales. With `only`, the part that became store credit. */
+/**
+ * The amount of a deposit that was refunded outside sales, from `since` on. With `only`, the part that became store
+ * credit.
+ */
 export function refundedSince(state: State, id: string, since = '', only?: 'credit'): number {
   const refunds = (rowsNaming(state.valueReceipts, refundedDeposits, id) as DepositRefund[]).filter(
     ({ at }) => at >= since,
@@ -62,7 +65,7 @@ export const freeDeposits = (state: State, customerId: string): HeldDeposit[] =>
     .filter((row) => row.remaining > 0 && !row.engagementId)
     .sort((a, b) => compareStrings(a.at, b.at))
 
-export function depositNamed(state: State, value: unknown, path: string): HeldDeposit {
+export function requireDeposit(state: State, value: unknown, path: string): HeldDeposit {
   const id = assertId(value, path)
   return findDeposit(state, id) ?? fail('UNKNOWN_DEPOSIT', `${path} references unknown deposit "${id}"`)
 }
@@ -80,7 +83,7 @@ export function imputeDeposit(
   used: TakenValue,
 ): void {
   if (payment.code !== undefined) fail('INVALID_PAYMENT', `${path}.code is for a prepaid payment`)
-  const { id, customerId, engagementId, remaining } = depositNamed(state, payment.depositId, `${path}.depositId`)
+  const { id, customerId, engagementId, remaining } = requireDeposit(state, payment.depositId, `${path}.depositId`)
   if (customerId !== basket.customerId) {
     fail('DEPOSIT_CUSTOMER_MISMATCH', `${path}: deposit "${id}" belongs to another customer`)
   }
@@ -109,7 +112,7 @@ export function overdraftLeft(
   return sumOverdrafts(sale.payments, type) - sumOverdrafts(returned, type) - sumOverdrafts(refund, type)
 }
 
-/** In the order in which the deposits paid. */
+/** What can still return to each deposit, in the order in which they paid. */
 function refundableByDeposit(state: State, sale: EffectiveSale): Map<string, number> {
   const pool = new Map<string, number>()
   for (const { type, depositId, amount, overdraft = 0 } of sale.payments) {

@@ -8,7 +8,7 @@ import type { Item, Variant } from '../schemas/items.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
-import { findEngagement, openEngagement } from './orders.ts'
+import { findEngagement, requireOpenEngagement } from './orders.ts'
 
 type FrozenPrice = Pick<SaleLine, 'basePrice' | 'unitPrice' | 'promotion' | 'promotions' | 'priceList'>
 
@@ -24,7 +24,7 @@ export function pickupLines(
   { engagementId, lines, storeId, customerId }: SalePayload,
   path: string,
 ): { engagement: Engagement; lines: Array<EngagementLine | null> } {
-  const engagement = openEngagement(state, engagementId, `${path}.engagementId`)
+  const engagement = requireOpenEngagement(state, engagementId, `${path}.engagementId`)
   if ((storeId ?? MAIN_STORE) !== engagement.storeId || (customerId ?? null) !== engagement.customerId) {
     const owner = `store "${engagement.storeId}" and customer "${engagement.customerId}"`
     fail('ENGAGEMENT_MISMATCH', `${path}: engagement "${engagement.id}" belongs to ${owner}`)
@@ -54,7 +54,7 @@ export function withOrderAsSold(state: State, { engagementId, lines = [] }: Part
   return { ...state, engagements: [{ ...order, status: 'ready', lines: sold }] }
 }
 
-/** Throws unless the line is picked up as it was ordered. */
+/** The price data that a line keeps from its order. Throws unless the line is picked up as it was ordered. */
 export function frozenDraft(
   _state: State,
   item: Item,
@@ -99,10 +99,11 @@ export function closeEngagement(
   return closed
 }
 
+/** Closes the order that a sale has handed over, if there is one. */
 export function pickupComplete(state: State, { id: saleId, engagementId }: SaleRow, command: Command): void {
   if (!engagementId) return
   const { at, actor, deviceId } = command
-  const engagement = openEngagement(state, engagementId, 'data.engagementId')
+  const engagement = requireOpenEngagement(state, engagementId, 'data.engagementId')
   const event = { status: 'picked_up', at, actor, deviceId, saleId } as const
   closeEngagement(state, engagement, { status: 'picked_up', saleId }, event)
 }

@@ -56,7 +56,7 @@ type SettlementPayer = Pick<AccountSettlement, 'customerId'> & { accountId?: str
 export const settledAccount = ({ accountId, customerId }: SettlementPayer) =>
   accountId || (customerId ? customerAccountId(customerId) : null)
 
-/** Settlements by customer name no account. */
+/** The same as a list, for indexes. Empty if nobody is named. */
 function settledAccounts(row: SettlementPayer): readonly string[] {
   const account = settledAccount(row)
   return account ? [account] : NONE
@@ -76,7 +76,9 @@ const rowsOfAccount = <T extends object>(
 ) =>
   accountId === null ? (rows ?? []).filter((row) => accounts(row).length > 0) : rowsNaming(rows, accounts, accountId)
 
-/** Settlements by customer that the shop server copied to `valueReceipts` count once. */
+/**
+ * True for a copy of a settlement by customer, which the shop server wrote to `valueReceipts`. It must not count again.
+ */
 const isMigrated = (state: Pick<State, 'accountPayments'>, row: { id: string }) =>
   rowById(state.accountPayments, row.id) !== undefined
 
@@ -89,7 +91,7 @@ export function settlementPieces(state: Pick<State, 'accountPayments' | 'valueRe
 export const settlementRefunds = ({ valueReceipts }: Pick<State, 'valueReceipts'>): SettlementRefund[] =>
   rowsWith(valueReceipts, 'type', 'SETTLEMENT_REFUND') as SettlementRefund[]
 
-/** Changes whenever a payment or transfer is reversed, so that settled charges may be open again. */
+/** A number that changes whenever a payment or transfer is reversed: settled charges may then be open again. */
 export const countUndoneMoves = (state: Pick<State, 'valueReceipts' | 'valueEntries'>): number =>
   settlementRefunds(state).length + (state.valueEntries ?? []).filter((row) => row.undoes !== undefined).length
 
@@ -167,7 +169,7 @@ function movesOfReceipt(sale: ChargedReceipt): ReceivableMove[] {
 /** Cached, since stored receipts never change and the list of all debts reads years of them. */
 const movesByReceipt = new WeakMap<ReceiptRow, readonly ReceivableMove[]>()
 
-function writtenMoves(row: ReceiptRow): readonly ReceivableMove[] {
+function uncorrectedMoves(row: ReceiptRow): readonly ReceivableMove[] {
   const cached = movesByReceipt.get(row)
   if (cached) return cached
   const moves = movesOfReceipt(row)
@@ -181,7 +183,7 @@ function saleMoves(state: State, accountId: string | null): ReceivableMove[] {
   )
   const matching: ReceivableMove[] = []
   for (const row of chargedReceipts(state, accountId)) {
-    const moves = correctedIds.has(row.id) ? movesOfReceipt(effectiveSale(state, row)) : writtenMoves(row)
+    const moves = correctedIds.has(row.id) ? movesOfReceipt(effectiveSale(state, row)) : uncorrectedMoves(row)
     for (const move of moves)
       if (accountId === null || move.accountId === accountId) matching.push(withStayDueDate(state, move))
   }

@@ -66,6 +66,7 @@ function compactLot(row: CompactLot, index: number): OpenedLot {
 }
 
 const NONE: readonly string[] = []
+/** The account for which the row opens a lot, as a list for indexes. */
 const openedAccounts = (row: ValueReceipt): readonly string[] => {
   const lot = pieceLot(row)
   return lot ? [lot.account] : NONE
@@ -91,16 +92,16 @@ function openedLots(state: State, account: string | undefined): OpenedLot[] {
   return [...lots.values()]
 }
 
-const expiredLots = (row: ValueReceipt) => (row.type === 'PREPAID_EXPIRE' ? row.lots.map(({ lotId }) => lotId) : [])
-const adjustedLot = (row: ValueReceipt) => (row.type === 'PREPAID_ADJUST' ? [row.lotId] : [])
+const expiredLotIds = (row: ValueReceipt) => (row.type === 'PREPAID_EXPIRE' ? row.lots.map(({ lotId }) => lotId) : [])
+const adjustedLotIds = (row: ValueReceipt) => (row.type === 'PREPAID_ADJUST' ? [row.lotId] : [])
 
 /** Applies everything that happened to a lot since it was opened. */
 function withRemaining(state: State, lot: OpenedLot, at: string | undefined): PrepaidLot {
   const { lotId, ...opened } = lot
   const { units } = opened
   const moves = valueMovesOf(state, lotId)
-  const adjustments = rowsNaming(state.valueReceipts, adjustedLot, lotId) as PrepaidAdjustment[]
-  const expiries = rowsNaming(state.valueReceipts, expiredLots, lotId) as PrepaidExpiry[]
+  const adjustments = rowsNaming(state.valueReceipts, adjustedLotIds, lotId) as PrepaidAdjustment[]
+  const expiries = rowsNaming(state.valueReceipts, expiredLotIds, lotId) as PrepaidExpiry[]
   const expired = expiries.flatMap((row) => row.lots).filter((entry) => entry.lotId === lotId)
   const refunds = moves.flatMap(({ paidBack }) => paidBack ?? [])
   const remainingOf = (initial: number, figure: 'amount' | 'units') =>

@@ -72,6 +72,7 @@ export function findMovedDebts(
   const debts: MovedDebt[] = []
   const claimed = new Map<string, number>()
 
+  /** Counts the holder's open debt as this charge, up to `limit`. Returns the amount. */
   function claim(holder: string, outs: readonly string[], limit: number): number {
     const claimedBefore = claimed.get(holder) ?? 0
     const share = Math.min(limit, Math.max(0, chargesOf(holder).owed - claimedBefore))

@@ -7,7 +7,7 @@ import { type Account, findAccount } from './account.ts'
 
 const MAX_REASON = 300
 
-export function accountNamed(state: State, value: unknown, path: string): Account {
+export function requireAccount(state: State, value: unknown, path: string): Account {
   const id = assertId(value, path)
   return findAccount(state, id) ?? fail('UNKNOWN_ACCOUNT', `${path} references unknown account "${id}"`)
 }

@@ -24,7 +24,9 @@ export interface MoneyTaking {
 
 export const TAKING_KEYS = ['id', 'amount', 'payments', 'storeId', 'shiftId', 'note'] as const
 
-/** Ids must be unique across receipts, settlements and pieces, since they are looked up together. */
+/**
+ * True if a receipt, settlement or piece has this id already. They are looked up together, so no two may have the same.
+ */
 export const isReceiptId = (state: State, id: string): boolean =>
   [state.valueReceipts, state.sales, state.accountPayments].some((rows) => rowById<{ id: string }>(rows, id))
 

@@ -26,7 +26,7 @@ export const isClosed = ({ status }: Pick<Engagement, 'status'>): boolean =>
 export const wasToMake = (engagement: Engagement | null): boolean =>
   engagement?.log.findLast(({ status }) => (OPEN_STATUSES as readonly string[]).includes(status))?.status === 'to_make'
 
-export function openEngagement(state: State, value: unknown, path: string): Engagement {
+export function requireOpenEngagement(state: State, value: unknown, path: string): Engagement {
   const id = assertId(value, path)
   const engagement = findEngagement(state, id)
   if (!engagement) return fail('UNKNOWN_ENGAGEMENT', `${path} references unknown engagement "${id}"`)
@@ -61,7 +61,7 @@ export const depositLiability = (state: State): number => sum(deposits(state), r
 
 /** A deposit must belong to the order's customer, and all deposits together may not exceed its total. */
 export function assertEngagementDeposit(state: State, engagementId: string, customerId: string, amount: number): void {
-  const { total, ...engagement } = openEngagement(state, engagementId, 'data.engagementId')
+  const { total, ...engagement } = requireOpenEngagement(state, engagementId, 'data.engagementId')
   if (engagement.customerId !== customerId) {
     fail('DEPOSIT_CUSTOMER_MISMATCH', `data.engagementId: engagement "${engagementId}" belongs to another customer`)
   }

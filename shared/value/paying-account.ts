@@ -5,7 +5,10 @@ import { customerAccountId } from './account.ts'
 import { accountCode, assertCode, cardAccount, cardExists, maskCode } from './cards.ts'
 import { accountMembers } from './lots.ts'
 
-/** A card by its code, an account that the customer is a member of, or their own. */
+/**
+ * Returns the account whose prepaid value pays: a card by its code, an account that the customer is a member of, or
+ * their own.
+ */
 export function payingAccount(
   state: State,
   spec: { code?: unknown; accountId?: unknown },

@@ -66,7 +66,7 @@ interface OutsideMethod {
   surcharge: number
 }
 
-/** Settlements are reported separately. */
+/** Money that a shift received or paid out beside its sales, by method. Settlements are reported separately. */
 export function outsideMethods(state: State, shift: { id: string }): OutsideMethod[] {
   const methods = new Map<string, OutsideMethod>()
   for (const { type, payments = [] } of piecesBesideSettlements(state, shift.id)) {
@@ -85,7 +85,10 @@ interface OutsideRevenue {
   types: Partial<Record<DrawerType, { count: number; amount: number }>>
 }
 
-/** For the report of a shift, which lists settlements separately. */
+/**
+ * Money that a shift received or paid out beside its sales, by type, for its report. Null if there was none.
+ * Settlements are listed separately there.
+ */
 export function outsideRevenue(state: State, shift: { id: string }): OutsideRevenue | null {
   const pieces = piecesBesideSettlements(state, shift.id)
   if (!pieces.length) return null

@@ -140,7 +140,7 @@ function refundableUses(sale: EffectiveSale, refunds: readonly RefundRow[], line
   }
 }
 
-function returnAccount(sale: EffectiveSale, { account, code }: PaymentRow): string {
+function accountToRefund(sale: EffectiveSale, { account, code }: PaymentRow): string {
   if (account) return account
   if (code !== undefined) return cardAccount(assertCode(code, 'data.payments.code'))
   const paid = sale.payments.find((row) => row.type === 'prepaid')?.account
@@ -149,7 +149,7 @@ function returnAccount(sale: EffectiveSale, { account, code }: PaymentRow): stri
   return fail('PREPAID_ACCOUNT_REQUIRED', 'a refund to prepaid value needs the customer of the sale or a card code')
 }
 
-/** Expired lots get nothing back. */
+/** Returns an amount to the lots that had paid, each at most what was taken from it. Expired lots get nothing back. */
 function returnToLots(
   uses: Map<string, LotUse>,
   lots: readonly PrepaidLot[],
@@ -192,7 +192,7 @@ export function returnPrepaid(
   const cards = refundableUses(sale, refunds, lines)
   const newCards = new Set<string>()
   for (const [index, row] of prepaidRows.entries()) {
-    const account = returnAccount(sale, row)
+    const account = accountToRefund(sale, row)
     const code = accountCode(account)
     const lotId = `${refundId}:${index + 1}`
     delete row.code

@@ -59,6 +59,10 @@ function takeUses(cards: readonly PrepaidLot[], count: number, used: TakenUses) 
   return { lots: [...taken.values()], missing }
 }
 
+/**
+ * Takes a use of a punch card for each unit of the line. If another till has used up the customer's card in the
+ * meantime, they owe the missing ones.
+ */
 export function redeemUnits(state: State, item: Item, line: BasketLine, options: RedeemOptions): RedeemedUnits {
   const { at, path, customerId, used } = options
   if (!isPlainObject(line.redeem)) return fail('INVALID_LINE', `${path}.redeem must be an object`)

@@ -5,7 +5,7 @@ import { allowKeys, assertArray, assertEach, assertId, findById, isPlainObject }
 import type { AccountRoute, PaymentRow, PricedBasket, SaleLine } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { rowAccount } from './ledger.ts'
-import { accountNamed, assertOpen } from './named-account.ts'
+import { assertOpen, requireAccount } from './named-account.ts'
 
 /** Routes: an account may pass charges of a category on to another, such as the room to the agency. */
 
@@ -25,7 +25,7 @@ export function routeRules(state: State, value: unknown, ownId: string): Account
       fail('UNKNOWN_REFERENCE', `${at}.categoryId references unknown category "${categoryId}"`)
     }
     if (routes.some((route) => route.categoryId === categoryId)) fail('DUPLICATE', `${at}.categoryId is routed twice`)
-    const target = accountNamed(state, data.accountId, `${at}.accountId`)
+    const target = requireAccount(state, data.accountId, `${at}.accountId`)
     if (target.id === ownId) fail('ACCOUNT_TRANSFER_SAME', `${at}: an account routes to another account`)
     assertOpen(target)
     routes.push({ categoryId, accountId: target.id })

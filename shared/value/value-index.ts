@@ -24,7 +24,10 @@ export function paymentMoves({ type, amount, overdraft = 0, depositId, deposits,
 
 const NONE: readonly string[] = []
 
-/** Few receipts have any. Corrections can only remove some, so the original payments suffice. */
+/**
+ * Ids of the deposits and lots that a receipt changes. Few receipts have any. Corrections can only remove some, so the
+ * original payments suffice.
+ */
 export function namedValue({ payments, ...row }: ReceiptRow): readonly string[] {
   const hasValuePayment = payments?.some(({ type }) => type === 'deposit' || type === 'prepaid')
   const refundedLines = row.type === 'REFUND' ? row.valueLines : undefined

@@ -4,6 +4,7 @@
 export const ENROLL_CODE = /^[2-9A-HJKMNP-Z]{10}$/
 const GROUP_LENGTH = 5
 
+/** Normalizes a typed code: upper case, without blanks and hyphens. */
 export const enrollCode = (text: string): string => text.toUpperCase().replace(/[\s-]/g, '')
 
 export const groupedCode = (code: string): string =>

@@ -46,6 +46,7 @@ export interface PushAnswer {
   error: string
 }
 
+/** Other servers list accepted commands in other ways. */
 function acceptedIds(body: PlainObject): unknown[] {
   const list = body.accepted ?? body.acceptedIds
   if (Array.isArray(list)) return list.map((entry) => (isPlainObject(entry) ? entry.id : entry))
@@ -54,6 +55,7 @@ function acceptedIds(body: PlainObject): unknown[] {
     .map((row) => row.id)
 }
 
+/** Ignores answers about commands that weren't sent. */
 export function readPush(answer: unknown, sent: readonly ClientCommand[]): PushAnswer {
   const body: PlainObject = isPlainObject(answer) ? answer : {}
   const ids = new Set<unknown>(sent.map((command) => command.id))
@@ -102,6 +104,7 @@ function readShopId({ shop, etag }: PlainObject): string | undefined {
   return name && nonEmptyText(etag)?.startsWith(`${name}.`) ? name : undefined
 }
 
+/** `last` is needed if the server sent only changes. The `state` is null if there is none, or it is invalid. */
 export function readPull(answer: unknown, last: PulledState | null = null): PullAnswer {
   const body: PlainObject = isPlainObject(answer) ? answer : {}
   const state = readState(body, last)

@@ -54,7 +54,10 @@ export const firstText = (...values: unknown[]) =>
 type PaidSale = { payments?: readonly PaymentRow[]; sharesBack?: number }
 type OtherPayment = { amount: number; payments: unknown }
 
-/** The cash that a sale added to the drawer. Shares paid earlier are already in it, and returned ones have left it. */
+/**
+ * The cash that a sale added to the drawer, with tips. Shares paid earlier were already in it, and returned ones are
+ * subtracted.
+ */
 export function cashShare({ payments = [], sharesBack = 0 }: PaidSale): number {
   const cash = payments.filter((row) => row.type === 'cash' && !heldPart(row))
   return sum(cash, (row) => row.amount + (row.rounding ?? 0) + (row.tip ?? 0)) - sharesBack
@@ -66,7 +69,10 @@ export function providerPayments({ data }: Pick<ClientCommand, 'data'>): Payment
   return rows.filter(({ attemptId }) => attemptId)
 }
 
-/** Amounts other than cash by payment method, with fees and tips. Any drawer may return them to the guest. */
+/**
+ * Amounts other than cash by payment method, with fees and tips. Any drawer may return them to the guest. Excludes
+ * payments by a provider or on account. Empty for refunds.
+ */
 export function cashlessAmounts({ paymentMethods }: State, { type, data }: ClientCommand): MethodAmount[] {
   if (accessSpec(type)?.needs === 'sale.refund') return []
   const { payments = [data] } = (isPlainObject(data.deposit) ? data.deposit : data) as { payments?: unknown }
@@ -81,19 +87,29 @@ export function cashlessAmounts({ paymentMethods }: State, { type, data }: Clien
   return [...sumsBy(amounts, (row) => row)].map(([methodId, amount]) => ({ methodId, amount }))
 }
 
-/** Adds the cash in the drawer, or a negative amount if it was already returned. */
-export function withCashAmount({ paymentMethods }: State, came: readonly MethodAmount[], cash: number): MethodAmount[] {
+/** Adds `cash` as an amount of its own. It is negative if the guest already has it. */
+export function withCashAmount(
+  { paymentMethods }: State,
+  amounts: readonly MethodAmount[],
+  cash: number,
+): MethodAmount[] {
   const cashMethod = paymentMethods.find((method) => method.type === 'cash')
-  return cash && cashMethod ? [...came, { methodId: cashMethod.id, amount: cash }] : [...came]
+  return cash && cashMethod ? [...amounts, { methodId: cashMethod.id, amount: cash }] : [...amounts]
 }
 
-/** Money taken at the counter, with fees, but without shares paid earlier. */
+/**
+ * Money taken at the counter, with fees and tips. Excludes shares paid earlier, and payments by a provider or on
+ * account.
+ */
 function takenAtCounter({ payments = [], sharesBack = 0 }: PaidSale): number {
   const rows = payments.filter((row) => !heldPart(row) && !isCredit(row) && !row.attemptId)
   return sum(rows, amountWithExtras) - sharesBack
 }
 
-/** Facts of a payment on an open ticket. Negative for a refund. */
+/**
+ * The money of a share that was paid, or returned: then it is negative. Null for other commands. A provider's payment
+ * counts as 0, since it is listed apart.
+ */
 export function partFacts(state: State, command: ClientCommand): PartFacts | null {
   const { type: kind, data } = command
   const isRefund = kind === 'ticket.refundPayment'
@@ -128,7 +144,10 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
   }
 }
 
-/** Negative amounts. Ignores refunds of the same receipt that other tills have made since. */
+/**
+ * The money of a refund, as negative amounts. Null for other commands. Ignores refunds of the same receipt that other
+ * tills have made since.
+ */
 export function refundFacts(state: State, { id, type, data, at }: ClientCommand): SaleFacts | null {
   if (type !== 'sale.refund') return null
   const booked = findById(state.sales, data.id ?? id)
@@ -164,7 +183,7 @@ function drawerFacts(state: State, { id, type, data }: ClientCommand): SaleFacts
   return { total, cash: cashShare({ payments: to }) - cashShare({ payments: from }), storeId, shiftId }
 }
 
-/** Money beside sales, such as settlements and deposits. Negative if it was returned. */
+/** Money beside sales, such as settlements and deposits. Negative if it was returned, and null if there was none. */
 export function otherMoneyFacts({ paymentMethods }: State, { type, data }: ClientCommand): SaleFacts | null {
   // Orders include their deposit.
   const source = isPlainObject(data.deposit) ? data.deposit : data
@@ -187,8 +206,8 @@ export function otherMoneyFacts({ paymentMethods }: State, { type, data }: Clien
 }
 
 /**
- * The money that a refused command took. If the till no longer has the sale, it is priced again with the catalogue of
- * its basket.
+ * The money that a refused command took or gave back, with a sale or otherwise. Null if there was none. If the till no
+ * longer has the sale, it is priced again with the catalogue of its basket.
  */
 export function saleFacts(state: State, command: ClientCommand, snapshot?: CatalogSnapshot): MoneyFacts | null {
   const ticketPayment = partFacts(state, command)

@@ -56,15 +56,15 @@ const withPlainRows = (data: PlainObject, list: string, ownNames: readonly strin
 }
 
 /** Other servers take change and cash tips from the last payment only, so earlier ones are moved there. */
-function moveNotesLast(data: PlainObject): PlainObject {
+function moveChangeLast(data: PlainObject): PlainObject {
   const payments = (Array.isArray(data.payments) ? data.payments : []) as PaymentInput[]
-  const [earlierNotes, last] = [payments.slice(0, -1).filter(({ tendered }) => tendered), payments.at(-1)]
-  if (!last || !earlierNotes.length) return data
-  const amount = last.amount + sum(earlierNotes, ({ tendered = 0, amount }) => tendered - amount)
-  const tip = sum([...earlierNotes, last], (row) => row.tip)
+  const [paidWithChange, last] = [payments.slice(0, -1).filter(({ tendered }) => tendered), payments.at(-1)]
+  if (!last || !paidWithChange.length) return data
+  const amount = last.amount + sum(paidWithChange, ({ tendered = 0, amount }) => tendered - amount)
+  const tip = sum([...paidWithChange, last], (row) => row.tip)
   const otherPayments = payments
     .slice(0, -1)
-    .map((row) => (earlierNotes.includes(row) ? omitMembers(row, ['tip']) : row))
+    .map((row) => (paidWithChange.includes(row) ? omitMembers(row, ['tip']) : row))
   return { ...data, payments: [...otherPayments, { ...last, amount, ...(tip && { tip }) }] }
 }
 
@@ -81,7 +81,7 @@ export const payoutsFor = ({ cashMovements }: Pick<State, 'cashMovements'>, mone
 /** Converts a command for servers other than ours. */
 export function toPlainCommand({ unheard: _unheard, catalogVersion, ...command }: ClientCommand): ClientCommand {
   const commonData = omitMembers(command.data, ownMembers[command.type] ?? [])
-  const plainData = withPlainRows(moveNotesLast(commonData), 'payments', OWN_MONEY)
+  const plainData = withPlainRows(moveChangeLast(commonData), 'payments', OWN_MONEY)
   const data = command.type.startsWith('document.') ? withPlainRows(plainData, 'lines', OWN_COUNTS) : plainData
   if (command.data.moneyId) data.id = `${command.data.moneyId}${PAYOUT_MARK}${command.id.slice(-8)}`
   // Orders include their deposit.

@@ -33,6 +33,7 @@ type InviteClient = Pick<Client, 'envelope' | 'state' | 'page' | 'role' | 'reque
 
 export function createAccountInvites(client: InviteClient) {
   const { get, post, toastFailure, loadForSheet } = createAccountCalls(client)
+  /** True if the user may invite others. */
   const invitable = () => client.role() === 'owner' && !client.envelope?.demo
 
   function inviteRow(): Content {

@@ -127,10 +127,10 @@ export function createAccountPage({ root, token, post, signInUrl }: AccountPageD
   function showRetry(error: unknown): void {
     const retryButton = html`<button type="button" class="ghost">${t('boot.retry')}</button>`
     showCard(pageText('title'), html`${errorBox(failText(error))}${retryButton}${signInLink()}`)
-    root.querySelector('button')?.addEventListener('click', () => void start(), { once: true })
+    root.querySelector('button')?.addEventListener('click', () => void showFormIfLinkValid(), { once: true })
   }
 
-  async function start(): Promise<void> {
+  async function showFormIfLinkValid(): Promise<void> {
     try {
       // Report an invalid link before a password is typed. The check doesn't use up the link: mail scanners open it,
       // too.
@@ -148,7 +148,7 @@ export function createAccountPage({ root, token, post, signInUrl }: AccountPageD
       void submit(event.target as HTMLFormElement)
     })
     if (kind !== 'forgot' && !token) showInvalidLink()
-    else await start()
+    else await showFormIfLinkValid()
   }
 
   return { open }

@@ -66,7 +66,7 @@ export function createAccountSecurity(client: SecurityClient) {
     return listRow({ leading: uiIcon('lock'), title, subtitle, action: 'account-security' })
   }
 
-  /** `lastRow` is an action for all sessions. */
+  /** `staffId` is missing for the user's own sessions. `lastRow` is an action for all of them. */
   function sessionList(sessions: readonly OpenSession[], staffId?: string, lastRow?: Content): Content {
     if (!sessions.length) return t('security.noSessions')
     const rows = sessions.map(({ id, agent, ip, lastSeenAt, current }) =>
@@ -173,7 +173,7 @@ export function createAccountSecurity(client: SecurityClient) {
     recoveryCodes: string[]
   }
 
-  function confirmSetup({ secret, uri }: { secret: string; uri: string }): void {
+  function askSetupCode({ secret, uri }: { secret: string; uri: string }): void {
     const submit = async (form: HTMLFormElement) => {
       const { recoveryCodes } = await post<RecoveryCodes>('2fa/confirm', { code: readCode(form) })
       showCodes(recoveryCodes)
@@ -182,11 +182,11 @@ export function createAccountSecurity(client: SecurityClient) {
     client.showModal(t('security.turnOn'), setupBody(secret, uri), submit, codeSheetOptions('two-factor-setup'))
   }
 
-  function turnOnTwoFactor(): void {
+  function askTurnOnTwoFactor(): void {
     const body = html`<p>${t('security.passwordFirst')}</p>${currentPasswordField()}`
     const submit = async (form: HTMLFormElement) => {
       const { currentPassword } = formValues(form)
-      confirmSetup(await post('2fa/setup', { currentPassword }))
+      askSetupCode(await post('2fa/setup', { currentPassword }))
     }
     client.showModal(t('security.turnOn'), body, submit, {
       submit: t('security.continue'),
@@ -194,7 +194,7 @@ export function createAccountSecurity(client: SecurityClient) {
     })
   }
 
-  function renewCodes(): void {
+  function askRenewCodes(): void {
     const submit = async (form: HTMLFormElement) =>
       showCodes((await post<RecoveryCodes>('2fa/recovery', { code: readCode(form) })).recoveryCodes)
     const body = html`<p>${t('security.newCodesIntro')}</p>${codeField()}`
@@ -202,7 +202,7 @@ export function createAccountSecurity(client: SecurityClient) {
     client.showModal(t('security.newCodes'), body, submit, options)
   }
 
-  function turnOffTwoFactor(): void {
+  function askTurnOffTwoFactor(): void {
     const submit = async (form: HTMLFormElement) => {
       const code = readCode(form)
       await post('2fa/disable', { currentPassword: formValues(form).currentPassword, code })
@@ -216,7 +216,8 @@ export function createAccountSecurity(client: SecurityClient) {
   }
 
   /**
-   * Runs an action without confirmation, then reopens the sheet to show the current state, even if the server refused.
+   * Runs an action without confirmation, and shows the message that it returns. Then reopens the sheet to show the
+   * current state, even if the server refused, unless the user has moved on.
    */
   async function runAndReopen(work: () => Promise<string>, openSheet: () => Promise<void>): Promise<void> {
     const hasMovedOn = watchPresses(client.page)
@@ -230,17 +231,20 @@ export function createAccountSecurity(client: SecurityClient) {
     await openSheet()
   }
 
-  const doneText = (request: Promise<unknown>, doneKey: TextKey) => request.then(() => t(doneKey))
+  const textWhenDone = (request: Promise<unknown>, doneKey: TextKey) => request.then(() => t(doneKey))
   const endedCountText = ({ ended }: { ended: number }) => t('security.endedCount', { count: ended })
   const endOtherSessions = async () => endedCountText(await post('sessions/revoke', { scope: 'others' }))
 
   function endSession({ dataset: { id, staff } }: HTMLElement): Promise<void> {
-    const work = () => doneText(post('sessions/revoke', { id, ...(staff && { staffId: staff }) }), 'security.ended')
+    const work = () => textWhenDone(post('sessions/revoke', { id, ...(staff && { staffId: staff }) }), 'security.ended')
     return runAndReopen(work, staff ? () => memberSheet(staff) : securitySheet)
   }
 
   const setPolicy = ({ dataset }: HTMLElement): Promise<void> =>
-    runAndReopen(() => doneText(post('2fa/policy', { required: dataset.id }), 'security.policySaved'), securitySheet)
+    runAndReopen(
+      () => textWhenDone(post('2fa/policy', { required: dataset.id }), 'security.policySaved'),
+      securitySheet,
+    )
 
   /** Opens the sheet for the account of another member. @public */
   async function memberSheet(staffId: string): Promise<void> {
@@ -264,8 +268,9 @@ export function createAccountSecurity(client: SecurityClient) {
     client.showModal(name, body, null, { footer: false, name: 'account-security-member' })
   }
 
-  function confirmForMember(
-    name: string,
+  /** Asks before `work` runs. Then shows the message that it returns, and reopens the sheet of the member. */
+  function askForMember(
+    dialogName: string,
     title: string,
     text: string,
     staffId: string,
@@ -277,30 +282,35 @@ export function createAccountSecurity(client: SecurityClient) {
       client.closeModal()
       await memberSheet(staffId)
     }
-    client.showModal(title, html`<p>${text}</p>`, submit, { kind: 'dialog', danger: true, submit: title, name })
+    client.showModal(title, html`<p>${text}</p>`, submit, {
+      kind: 'dialog',
+      danger: true,
+      submit: title,
+      name: dialogName,
+    })
   }
 
-  function signOutMember({ dataset: { id = '' } }: HTMLElement): void {
+  function askSignOutMember({ dataset: { id = '' } }: HTMLElement): void {
     const work = async () => endedCountText(await post('sessions/revoke', { staffId: id, scope: 'all' }))
-    confirmForMember('security-member-signout', t('security.signOutAll'), t('security.signOutAllConfirm'), id, work)
+    askForMember('security-member-signout', t('security.signOutAll'), t('security.signOutAllConfirm'), id, work)
   }
 
-  function resetMemberTwoFactor({ dataset: { id = '' } }: HTMLElement): void {
-    const work = () => doneText(post('2fa/reset', { staffId: id }), 'security.resetDone')
-    confirmForMember('security-member-reset', t('security.reset'), t('security.resetConfirm'), id, work)
+  function askResetMemberTwoFactor({ dataset: { id = '' } }: HTMLElement): void {
+    const work = () => textWhenDone(post('2fa/reset', { staffId: id }), 'security.resetDone')
+    askForMember('security-member-reset', t('security.reset'), t('security.resetConfirm'), id, work)
   }
 
   const actions: ActionTable = {
     'account-security': securitySheet,
-    'security-2fa-on': turnOnTwoFactor,
-    'security-2fa-recovery': renewCodes,
-    'security-2fa-off': turnOffTwoFactor,
+    'security-2fa-on': askTurnOnTwoFactor,
+    'security-2fa-recovery': askRenewCodes,
+    'security-2fa-off': askTurnOffTwoFactor,
     'security-session-end': endSession,
     'security-sessions-others': () => runAndReopen(endOtherSessions, securitySheet),
     'security-policy': setPolicy,
     'security-member': ({ dataset }) => memberSheet(dataset.id ?? ''),
-    'security-member-signout': signOutMember,
-    'security-member-reset': resetMemberTwoFactor,
+    'security-member-signout': askSignOutMember,
+    'security-member-reset': askResetMemberTwoFactor,
   }
-  return { securityRow, securitySheet, memberSheet, turnOn: turnOnTwoFactor, actions }
+  return { securityRow, securitySheet, memberSheet, turnOn: askTurnOnTwoFactor, actions }
 }

@@ -58,6 +58,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
     endReason = null
   }
   const signedInMember = () => findById(client.envelope?.state.staff, client.envelope?.principal?.staffId)
+  /** Email address or id of the signed-in member. */
   const identifier = (): string => signedInMember()?.email || signedInMember()?.id || ''
 
   function signInForm(): Markup {
@@ -81,6 +82,7 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
     hostedServer(deps.serverUrl, PORTAL_URL) &&
     html`<br><a href="${signupUrl(PORTAL_URL, 'console')}" target="_blank" rel="noopener">${t('consoleLogin.signup')}</a>`
 
+  /** Keeps the workspace of this device, and syncs it. */
   async function resume(principal: Principal): Promise<void> {
     await client.persist((envelope) => ({ ...envelope, principal: { ...envelope.principal, ...principal } }))
     client.render()
@@ -166,8 +168,8 @@ export function createConsoleLogin(client: AccountClient, deps: AccountDeps) {
   }
 
   /**
-   * Records that the server has ended the account's session. True if the sign-in must now be shown. The first reason is
-   * kept.
+   * If the error means that the server has ended the account's session, remembers the reason and returns true: the
+   * sign-in must be shown. Returns false for later errors.
    */
   function noteFailure(error: unknown): boolean {
     const { status, code = '' } = error as ServerError

@@ -135,7 +135,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
       <details class="launch-advanced" ${showsAdvanced() && html`open`}><summary>${t('signin.advanced')}</summary><p class="muted">${t('signin.advancedHelp')}</p>${ownerKeyForm}</details>`
   }
 
-  function togglePassword(button: HTMLElement): void {
+  function togglePasswordVisibility(button: HTMLElement): void {
     const password = findPasswordInput(findForm())
     if (!password) return
     const shouldShow = password.type === 'password'
@@ -174,11 +174,11 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
     }
   }
 
-  const invalidAccount = () => failure('error.ACCOUNT_INVALID')
+  const invalidAccountError = () => failure('error.ACCOUNT_INVALID')
 
   function continueSignIn(entry: Candidate): void {
     if (entry.twoFactor) askCode(entry)
-    else chooseStore(entry)
+    else askStore(entry)
   }
 
   async function signIn(form: HTMLFormElement): Promise<void> {
@@ -193,7 +193,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
       const choices = parseCandidates(answer)
       flow = { email, deviceId, choices, storeId: '', tillName: '' }
       const [firstEntry] = choices
-      if (!firstEntry) throw invalidAccount()
+      if (!firstEntry) throw invalidAccountError()
       if (choices.length > 1) showWorkspaces(choices)
       else continueSignIn(firstEntry)
     } catch (error) {
@@ -237,14 +237,14 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
         const entries = parseCandidates(answer).filter((entry) => entry.ticket)
         const signedInEntry =
           entries.length > 1 ? entries.find((candidate) => candidate.workspace.slug === workspace.slug) : entries[0]
-        if (!signedInEntry) throw invalidAccount()
+        if (!signedInEntry) throw invalidAccountError()
         const { slug, name, apiUrl } = signedInEntry.workspace
         const completeWorkspace = {
           slug: slug || workspace.slug,
           name: name || workspace.name,
           apiUrl: apiUrl || workspace.apiUrl,
         }
-        chooseStore({ ...signedInEntry, workspace: completeWorkspace })
+        askStore({ ...signedInEntry, workspace: completeWorkspace })
       } catch (error) {
         clearField(form, 'twoFactorCode')
         throw error
@@ -255,7 +255,8 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
     client.showModal(t('twoFactor.stepTitle'), body, submit, codeSheetOptions('app-signin-2fa'))
   }
 
-  function chooseStore(entry: Candidate): void {
+  /** Asks nothing if there is only one store. */
+  function askStore(entry: Candidate): void {
     const { stores, workspace } = entry
     const [firstStore] = stores
     if (!firstStore) throw failure('error.NO_ENROLLABLE_STORE')
@@ -285,7 +286,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
       const tillName = formText(form, 'tillName')
       if (!tillName) throw failure('signin.tillRequired')
       if (flow) flow.tillName = tillName
-      if (entry.hasPin) await enrol()
+      if (entry.hasPin) await enrollAndConnect()
       else askNewPin(entry)
     }
     client.showModal(t('signin.tillTitle'), html`<p>${intro}</p>${name}`, submit, {
@@ -307,7 +308,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
         clearField(form, 'signinPinConfirm')
         throw failure(errorKey)
       }
-      await enrol(pin)
+      await enrollAndConnect(pin)
     }
     client.showModal(t('signin.pinTitle'), body, submit, {
       submit: t('enrollCode.submit'),
@@ -342,7 +343,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
     }
   }
 
-  async function enrol(pin?: string): Promise<void> {
+  async function enrollAndConnect(pin?: string): Promise<void> {
     const currentFlow = flow
     const entry = currentFlow?.entry
     if (!currentFlow || !entry) return
@@ -365,11 +366,11 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
   const openLink = (link: HTMLElement) => page.defaultView?.location.assign((link as HTMLAnchorElement).href)
 
   const actions: ActionTable = {
-    'app-signin-reveal': togglePassword,
+    'app-signin-reveal': togglePasswordVisibility,
     'app-signin-workspace': selectWorkspace,
     'app-signin-store': ({ dataset }) => askTillName(dataset.id ?? ''),
     'app-signup': openLink,
     'app-signin-forgot': openLink,
   }
-  return { form: signInForm, more: otherSignIns, actions, forms: { [FORM_ID]: signIn } }
+  return { form: signInForm, otherSignIns, actions, forms: { [FORM_ID]: signIn } }
 }

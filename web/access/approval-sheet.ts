@@ -36,7 +36,10 @@ interface ApprovalDeps extends Pick<StaffGrants, 'verifyStaffPin' | 'hasSealedGr
 export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
   const { askPin, close } = createPinLayer(client, deps.page)
 
-  /** Members who may approve in the active store. Managers can't approve their own actions, but owners can. */
+  /**
+   * Members who may approve what `author` does in the active store. Managers can't approve their own actions, but
+   * owners can.
+   */
   function approvers(author = client.actor()): Staff[] {
     const { state, page: memory } = client
     return state.staff.filter((member) => {
@@ -106,7 +109,8 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
     })
 
   /**
-   * Asks for the approval that a command needs. Throws if nobody gives it. `author` made the command, perhaps earlier.
+   * Asks for the approval that a command needs. Throws if nobody gives it. Owners approve their own commands without
+   * being asked. `author` made the command, perhaps earlier.
    */
   async function requestApproval(
     needs: readonly ApprovalNeed[],

@@ -73,7 +73,8 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     }
   }
 
-  async function enrol(form: HTMLFormElement): Promise<void> {
+  /** Makes this device a till. One that already is a till gets a new key. */
+  async function submitSetupCode(form: HTMLFormElement): Promise<void> {
     const values = formValues(form)
     const code = enrollCode(String(values.code ?? ''))
     if (!ENROLL_CODE.test(code)) throw failure('error.ENROLL_CODE_INVALID')
@@ -105,6 +106,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     client.toast(t('enrollCode.done', { store }))
   }
 
+  /** Opens the sheet for a setup code. */
   function enrollWithCode(apiUrl = '', code = ''): void {
     const codeField = field('code', t('enrollCode.code'), groupedCode(code), 'text', {
       required: true,
@@ -121,7 +123,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     client.showModal(
       t(isTill ? 'reconnect.till' : 'enrollCode.enterTitle'),
       html`${notice(t(isTill ? 'reconnect.tillNotice' : 'enrollCode.enterNotice'))}${access.addressField(apiUrl || undefined)}${codeField}${extraFields}`,
-      enrol,
+      submitSetupCode,
       {
         submit: t(isTill ? 'reconnect.till' : 'enrollCode.submit'),
         cta: true,
@@ -151,8 +153,8 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
   }
 
   /**
-   * The code of the enrolment link that opened this page, or empty if the link has no valid one. Read only once, and
-   * removed from the address, so that a reload doesn't bring a used code back. @public
+   * The code of the enrolment link that opened this page: empty if the link has no valid one, undefined without a link.
+   * Read only once, and removed from the address, so that a reload doesn't bring a used code back. @public
    */
   function enrollLinkCode(): string | undefined {
     const view = page.defaultView
@@ -195,6 +197,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     } else await restoreAccess(token, apiUrl)
   }
 
+  /** Opens the sheet for a new key. */
   function reconnect(): void {
     client.showModal(
       t('reconnect.title'),

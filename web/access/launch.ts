@@ -18,7 +18,7 @@ export interface LaunchDeps {
   /** The account sign-in of a browser. */
   account: { blocked(): boolean; section(): Content; ownerKeyTitle(): Content; signupLink(): Content }
   /** The account sign-in of the Android app, and the alternatives below its form. */
-  appSignin: { form(): Markup; more(ownerKeyForm: Markup): Markup }
+  appSignin: { form(): Markup; otherSignIns(ownerKeyForm: Markup): Markup }
 }
 
 export const brand = (subtitle: Content): Markup =>
@@ -39,6 +39,7 @@ export function createLaunch(deps: LaunchDeps) {
     </form>`
   }
 
+  /** The button for a setup code, above the form for a key. */
   const enrollLaunch = (): Markup =>
     html`<div class="stack">${ghost(t('enrollCode.enter'), 'enroll-code-entry', { icon: 'keypad' })}<p class="launch-or">${t('enrollCode.orKey')}</p></div>`
 
@@ -50,7 +51,7 @@ export function createLaunch(deps: LaunchDeps) {
 
   function appPage(): Markup {
     return html`<main class="launch launch-app" data-screen="app">${heading(t('signin.title'), t('login.intro'))}
-      <section class="launch-forms">${languagePicker()}${appSignin.form()}${appSignin.more(ownerKeyForm())}</section>${finePrint()}</main>`
+      <section class="launch-forms">${languagePicker()}${appSignin.form()}${appSignin.otherSignIns(ownerKeyForm())}</section>${finePrint()}</main>`
   }
 
   /** In reading order. The style sheet puts the demo beside the forms if there is room. */

@@ -8,6 +8,7 @@ import type { Envelope } from '../device/envelope.ts'
 /** The shop's real workspace, even during training. */
 const realEnvelope = (envelope: Envelope | null) => envelope?.trainingOf ?? envelope
 
+/** True if the device was signed in with the owner key. */
 export function isOwnersDevice(envelope: Envelope | null): boolean {
   const real = realEnvelope(envelope)
   return real?.principal?.kind === 'owner' && real.demo !== true

@@ -1,4 +1,4 @@
-import { passwordFits } from '../../shared/wire/password-rule.ts'
+import { isLengthAllowed } from '../../shared/wire/password-rule.ts'
 import { failure } from '../device/failure.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -35,7 +35,7 @@ export const newPasswordFields = (): Markup[] => [
 export function readNewPassword(form: HTMLFormElement): { password: string; currentPassword?: string } {
   const { newPassword, confirmPassword, currentPassword } = formValues(form)
   const password = String(newPassword ?? '')
-  if (!passwordFits(password)) throw failure('error.ACCOUNT_PASSWORD_WEAK')
+  if (!isLengthAllowed(password)) throw failure('error.ACCOUNT_PASSWORD_WEAK')
   if (password !== confirmPassword) throw failure('staff.password.mismatch')
   return { password, ...(currentPassword !== undefined && { currentPassword: String(currentPassword) }) }
 }

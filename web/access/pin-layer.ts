@@ -1,7 +1,7 @@
 import type { Staff } from '../../shared/schemas/people.ts'
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
-import { hideFormError, showInForm } from '../shell/form-check.ts'
+import { hideFormError, showErrorInForm } from '../shell/form-check.ts'
 import { blockAllBut } from '../shell/page-block.ts'
 import { roleName } from '../shell/role-name.ts'
 import { formValues } from '../ui/forms.ts'
@@ -104,7 +104,7 @@ export function createPinLayer(client: Pick<Client, 'state' | 'errorText'>, page
         } catch (error) {
           confirm.disabled = false
           resetPinEntry(form, error)
-          showInForm(form, client.errorText(error))
+          showErrorInForm(form, client.errorText(error))
         }
       }
 

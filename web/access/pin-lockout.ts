@@ -77,7 +77,7 @@ function applyOperation(previous: LockoutRecord, nowMs: number, operation: Opera
   return { failCount, lockedUntil, lastSeen: nowMs }
 }
 
-const unavailable = (key: TextKey) => failure(key, { code: 'PIN_LOCKOUT_UNAVAILABLE' })
+const lockoutFailure = (key: TextKey) => failure(key, { code: 'PIN_LOCKOUT_UNAVAILABLE' })
 
 export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
   const turns = createTurns()
@@ -94,23 +94,23 @@ export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
       return withRemaining(record, Math.max(0, record.lockedUntil - record.lastSeen))
     } catch {
       // An unreadable record must not be reset, since that would end the lock.
-      throw unavailable('pin.lockSaveFailed')
+      throw lockoutFailure('pin.lockSaveFailed')
     }
   }
 
   function updateInApp(operation: Operation): PinLock {
     const name = APP_CALLS[operation]
-    if (!bridge.offers(name)) throw unavailable('pin.updateApp')
+    if (!bridge.offers(name)) throw lockoutFailure('pin.updateApp')
     let answer: unknown
     try {
       answer = bridge.bridgeCall(name)
     } catch {
-      throw unavailable('pin.lockUnavailable')
+      throw lockoutFailure('pin.lockUnavailable')
     }
-    if (!answer || typeof answer === 'string') throw unavailable('pin.lockUnavailable')
+    if (!answer || typeof answer === 'string') throw lockoutFailure('pin.lockUnavailable')
     const { ok, error, remainingMs } = answer as { ok?: unknown; error?: unknown; remainingMs?: unknown }
     if (ok === false) {
-      const refusal = unavailable('pin.lockUnavailable')
+      const refusal = lockoutFailure('pin.lockUnavailable')
       if (error) refusal.message = String(error)
       throw refusal
     }
@@ -119,10 +119,11 @@ export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
       if (!isCount(remainingMs)) throw new Error('Invalid remaining time')
       return withRemaining(record, remainingMs)
     } catch {
-      throw unavailable('pin.lockInvalid')
+      throw lockoutFailure('pin.lockInvalid')
     }
   }
 
+  /** Returns the longer lock: that of the device or that of the member. */
   function updateLocks(operation: Operation, staffId: string): PinLock {
     const deviceLock = bridge.native() ? updateInApp(operation) : updateInBrowser(operation, RECORD_KEY)
     const memberLock = staffId ? updateInBrowser(operation, `${RECORD_KEY}.${staffId}`) : deviceLock
@@ -135,7 +136,7 @@ export function createPinLockout({ now, storage, bridge, locks }: LockoutDeps) {
     const work = async () => updateLocks(operation, staffId)
     const run = () => (locks ? (locks.request(RECORD_KEY, work) as Promise<PinLock>) : work())
     return turns.inTurn(run).catch((error) => {
-      throw codeOf(error) === 'PIN_LOCKOUT_UNAVAILABLE' ? error : unavailable('pin.lockInvalid')
+      throw codeOf(error) === 'PIN_LOCKOUT_UNAVAILABLE' ? error : lockoutFailure('pin.lockInvalid')
     })
   }
 

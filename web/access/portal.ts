@@ -9,6 +9,7 @@ export const PORTAL_URL = 'https://tobrena.example'
 const LAST_SIGN_IN_KEY = 'tobrena-app-signin'
 const HTTP_URL = /^https?:\/\/[^/]/
 
+/** The address of the portal: the configured one, if it is valid. */
 export function portalBase({ portalUrl }: AppConfig): string {
   const configuredUrl = normalizeUrl(portalUrl)
   return HTTP_URL.test(configuredUrl) ? configuredUrl : PORTAL_URL

@@ -74,7 +74,7 @@ export function createRolesUI(client: RolesClient) {
     return html`${notice(t('roles.hint'))}${listGroup(rows)}`
   }
 
-  function chooseSource(): void {
+  function askSourceRole(): void {
     const rows = roles()
       .filter((role) => role.active !== false && role.base !== 'owner')
       .map((role) => roleRow(role, baseName(role), 'duplicate-role'))
@@ -189,9 +189,10 @@ export function createRolesUI(client: RolesClient) {
   function edit(id?: string): void {
     const role = findById(roles(), id)
     if (role) showEditor(role, false)
-    else chooseSource()
+    else askSourceRole()
   }
 
+  /** Opens the editor with an unsaved copy. The owner's role can't be copied. */
   function duplicate(id: string): void {
     const source = findById(roles(), id)
     if (!source || source.base === 'owner') return

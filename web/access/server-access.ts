@@ -31,7 +31,7 @@ export function parseEnrollAnswer(answer: unknown): EnrollAnswer {
 export type AppBridge = Pick<Bridge, 'native' | 'offers' | 'bridgeCall' | 'config'>
 
 export function createServerAccess(client: Pick<Client, 'request'>, bridge: AppBridge) {
-  /** The Android app stores the address and key itself. */
+  /** Changes the server of the Android app, which stores the address and key itself. */
   function configure(settings: { apiUrl?: string; token?: string }): void {
     const answer = bridge.bridgeCall('configure', JSON.stringify(settings)) as { error?: unknown } | null
     if (answer?.error) throw new Error(String(answer.error))
@@ -43,6 +43,7 @@ export function createServerAccess(client: Pick<Client, 'request'>, bridge: AppB
     else await client.request('POST', '/api/session', { token })
   }
 
+  /** Signs out. */
   async function close(): Promise<void> {
     if (bridge.native()) configure({ token: '' })
     else await client.request('DELETE', '/api/session')

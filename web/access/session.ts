@@ -62,6 +62,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     enterWorkspace(page, state, operator)
   }
 
+  /** Signs in with the key first, unless the server has just signed a member in. */
   async function fetchWorkspace({ token = '', apiUrl, signedIn }: Connection): Promise<PullAnswer & { state: State }> {
     if (!signedIn) await access.open(token, apiUrl)
     await clearMediaCache()
@@ -149,6 +150,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     resetPage()
   }
 
+  /** Throws if there are unsent commands, or refused ones that no backup has. */
   function assertErasable({ demo, outbox, rejected = [] }: Envelope): void {
     if (demo) return
     if (outbox.length) throw failure('logout.syncFirst')
@@ -156,6 +158,7 @@ export function createSession(client: SessionClient, deps: SessionDeps) {
     if (count) throw failure('logout.rejectedFirst', {}, { count })
   }
 
+  /** Asks before it removes the workspace from this device. */
   async function logout(): Promise<void> {
     if (!identity.mayDisconnect()) throw failure('auth.ownerOnly')
     await saveDrafts(deps.watchers())

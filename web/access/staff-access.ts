@@ -38,7 +38,10 @@ export function createStaffAccess(client: AccessClient) {
   const mainRoleBase = (member: Staff) => roleBase(client.state, member.role)
   const findMember = (id: string | undefined) => findById(client.state.staff, id)
 
-  /** True for owners, and for the owner key except on a till. */
+  /**
+   * True for owners, and for the owner key except on a till. False if the member is an owner, whose role is the same in
+   * all shops.
+   */
   function canAssignRoles(member: Staff): boolean {
     if (!findMember(member.id) || mainRoleBase(member) === 'owner') return false
     const { state, envelope, page } = client
@@ -48,8 +51,8 @@ export function createStaffAccess(client: AccessClient) {
   }
 
   /**
-   * `self` for members who change their own password, and must enter the current one. `owner` for owners, who may set
-   * anybody's. Null if the user may not set it.
+   * As whom the user may set the member's password: `self` for their own, for which they must enter the current one, or
+   * `owner` for anybody's. Null if they may not.
    */
   function passwordViewer(member: Staff): 'owner' | 'self' | null {
     const { envelope, state } = client
@@ -62,6 +65,7 @@ export function createStaffAccess(client: AccessClient) {
     return roleBase(state, viewer?.role) === 'owner' ? 'owner' : null
   }
 
+  /** The member's assigned shops. Without any, all open ones, and closed ones where they have a role of their own. */
   function memberShops(member: Staff): Store[] {
     const assignedIds = staffStoreIds(member)
     const roleStoreIds = staffStoreRoles(member).map(([storeId]) => storeId)

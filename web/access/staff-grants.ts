@@ -9,13 +9,13 @@ import { DEMO_PIN } from '../../shared/setup/demo.ts'
 import type { Client } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
 import { markServerUnreachable } from '../client/network.ts'
-import { openOperatorMenu } from '../client/on-screen.ts'
+import { setOperatorMenuOpen } from '../client/on-screen.ts'
 import { lockTill, type StaffGrant, signInAs } from '../client/signed-in.ts'
 import { clockFailure } from '../device/clock.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { codeOf, type Failure, failure } from '../device/failure.ts'
 import {
-  grantExpired,
+  isGrantExpired,
   openGrant,
   payloadOf,
   type SealedGrant,
@@ -89,7 +89,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     return member
   }
 
-  /** Counts a wrong PIN. The error that it throws tells the attempts left, or the time of the lock. */
+  /** Counts a wrong PIN, and throws an error that tells the attempts left, or the time of the lock. */
   async function wrongPin(staffId: string): Promise<never> {
     const { remainingMs, remainingSeconds: seconds, failCount } = await lockout.recordPinFailure(staffId)
     if (remainingMs) throw failure('pin.wrongLocked', { code: 'INVALID_PIN' }, { seconds })
@@ -123,7 +123,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
   async function openOfflineGrant(staffId: string, pin: string): Promise<StaffGrant> {
     const sealed = sealedGrants(client.envelope)[staffId]
     if (!sealed?.encrypted) throw failure('pin.firstOnline')
-    if (grantExpired(sealed, now())) throw failure('pin.renewOnline')
+    if (isGrantExpired(sealed, now())) throw failure('pin.renewOnline')
     const member = requireMember(staffId)
     if (member.pinHash && member.pinSalt && !(await verifyPin(pin, member))) return wrongPin(staffId)
     const grant = await openGrant(pin, sealed, now()).catch(() => wrongPin(staffId))
@@ -148,9 +148,10 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     }
   }
 
+  /** Opens the grant that is stored on this device if the server can't be reached. */
   async function openStaffGrant(staffId: string, pin: string): Promise<StaffGrant> {
     if (!deps.online()) return openOfflineGrant(staffId, pin)
-    const canOpenOffline = !grantExpired(sealedGrants(client.envelope)[staffId] ?? {}, now())
+    const canOpenOffline = !isGrantExpired(sealedGrants(client.envelope)[staffId] ?? {}, now())
     try {
       const onlineGrant = openOnlineGrant(staffId, pin)
       return await (canOpenOffline ? withTimeout(onlineGrant) : onlineGrant)
@@ -191,22 +192,22 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
   const OFFLINE_FAILURES: ReadonlyArray<string | undefined> = ['pin.firstOnline', 'pin.renewOnline', 'pin.unreachable']
 
   /**
-   * On their own device, owners need only their PIN and no grant, even offline, to take it back from others who worked
-   * there. Throws `error` for anybody else.
+   * While offline, owners need no grant to take their own device back from others who worked there, but only their PIN.
+   * For anybody else, and for other errors, throws `grantError`.
    */
-  async function verifyOwnerPin(staffId: string, pin: string, error: Failure): Promise<StaffGrant> {
+  async function verifyOwnerPin(staffId: string, pin: string, grantError: Failure): Promise<StaffGrant> {
     const member = requireMember(staffId)
     const isOwner = isOwnersDevice(client.envelope) && roleBase(client.state, member.role) === 'owner'
-    if (!isOwner || !member.pinHash) throw error
-    if (!OFFLINE_FAILURES.includes(error.key)) throw error
+    if (!isOwner || !member.pinHash) throw grantError
+    if (!OFFLINE_FAILURES.includes(grantError.key)) throw grantError
     if (!(await verifyPin(pin, member))) return wrongPin(staffId)
     await lockout.recordPinSuccess(staffId)
     return { staffId, grant: '', expiresAt: Number.POSITIVE_INFINITY, rightsVersion: '' }
   }
 
   /**
-   * Makes the member the operator of this device, in their own language. On a slow network, somebody may close the pad
-   * or lock the till before the answer: then `isAwaited` is false, and a right PIN opens nothing.
+   * Makes the member the operator of this device, in their own language, and returns true. On a slow network, somebody
+   * may close the pad or lock the till before the answer: then `isAwaited` is false, and a right PIN opens nothing.
    */
   async function authenticateStaff(staffId: string, pin: string, isAwaited: () => boolean): Promise<boolean> {
     const isOwner = roleBase(client.state, requireMember(staffId).role) === 'owner'
@@ -224,7 +225,10 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     return true
   }
 
-  /** Removes the grants of members whose rights were changed. Call it after each sync. */
+  /**
+   * Removes the grants of members whose rights were changed, and locks the till if the operator is one of them. Call it
+   * after each sync.
+   */
   async function revokeStaleGrants(): Promise<void> {
     const { envelope, page } = client
     if (!envelope?.state || envelope.demo) return
@@ -236,7 +240,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     const { currentGrant } = page
     if (currentGrant && isStale(currentGrant.staffId, currentGrant.rightsVersion || undefined)) {
       lockTill(page)
-      openOperatorMenu(page, false)
+      setOperatorMenuOpen(page, false)
       deps.cancelApproval()
       client.closeModal()
       client.toast(t('error.GRANT_REVOKED'))
@@ -256,7 +260,7 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     if (!envelope?.shop || !deps.online() || page.serverUnreachable) return
     const allGrants = [...Object.values(sealedGrants(envelope)), page.currentGrant].flatMap((grant) => grant ?? [])
     const expiring = allGrants.filter(
-      (grant) => !grantExpired(grant, now()) && grant.expiresAt - now() <= RENEW_WITHIN_MS,
+      (grant) => !isGrantExpired(grant, now()) && grant.expiresAt - now() <= RENEW_WITHIN_MS,
     )
     const payloads = new Set(
       expiring.map((grant) => ('grant' in grant ? payloadOf(grant.grant) : grant.payload)).filter(Boolean),

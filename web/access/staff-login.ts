@@ -68,6 +68,7 @@ export function createStaffLogin(client: LoginClient, { authenticateStaff }: Pic
     }
   }
 
+  /** Opens the sheet in which another member takes over. */
   function switchStaff(): void {
     const submit = async (form: HTMLFormElement) => {
       if (!(await authenticateForm(form))) return

@@ -29,7 +29,7 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
   const { page } = client
   const storeName = (id: string) => nameOfStore(client.state, id)
 
-  async function enrol(name: string): Promise<void> {
+  async function bindToStore(name: string): Promise<void> {
     const { envelope } = client
     if (!envelope) return
     if (envelope.outbox.length) throw failure('enroll.syncFirst')
@@ -52,6 +52,7 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
     client.render()
   }
 
+  /** Opens the sheet that makes this device a till of the active store. */
   function enrollDevice(): void {
     if (client.envelope?.demo) throw failure('enroll.demo')
     if (!client.state.staff.some((member) => member.pinHash)) throw failure('enroll.needStaff')
@@ -60,12 +61,12 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
     client.showModal(
       t('enroll.title'),
       html`${notice(t('enroll.notice'), 'warn')}${notice(storeNote, 'info', { icon: 'store' })}${name}`,
-      (form) => enrol(formText(form, 'name')),
+      (form) => bindToStore(formText(form, 'name')),
       { submit: t('enroll.submit'), cta: true, name: 'enroll-device' },
     )
   }
 
-  /** @public */
+  /** Opens the sheet to switch to another store. @public */
   function selectStore(): void {
     const boundStoreId = identity.boundStore()
     if (boundStoreId) throw failure('store.boundTo', {}, { name: storeName(boundStoreId) })

@@ -59,6 +59,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, onChange
     id: string | null
   }
 
+  /** Opens a sheet that sends one command. */
   function openEditor<T extends CommandType>({ title, body, type, data, done, id, ...options }: Editor<T>): void {
     async function submit(form: HTMLFormElement): Promise<void> {
       await client.command(type, data(form))
@@ -71,6 +72,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, onChange
 
   // ---------- name and terms ----------
 
+  /** Opens the form of an account, or of a new one if `id` is null. */
   function accountEditor(id: string | null): void {
     const account = id === null ? null : findAccount(client.state, id)
     if (id !== null && !account) return
@@ -134,6 +136,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, onChange
 
   const amountData = (amount: number | null) => (amount === null ? {} : { amount })
 
+  /** Opens the sheet to move a debt to another account. */
   const transferEditor = (id: string) =>
     openEditor({
       title: t('accounts.transfer'),
@@ -151,7 +154,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, onChange
       name: 'account-transfer',
     })
 
-  /** Closes the account, and moves its balance to another one. */
+  /** Opens the sheet to close the account and move its balance to another one. */
   function carryEditor(id: string): void {
     const dueField = field('dueAt', t('accounts.dueAt'), '', 'date', { full: true, help: t('accounts.dueAtHelp') })
     openEditor({
@@ -170,6 +173,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, onChange
     })
   }
 
+  /** Opens the sheet to give up a debt. */
   function writeoffEditor(id: string): void {
     if (!isOwner()) throw new Error(t('auth.ownerOnly'))
     openEditor({
@@ -189,6 +193,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, onChange
     })
   }
 
+  /** Opens the sheet to reopen a closed account. */
   const reopenEditor = (id: string) =>
     openEditor({
       title: t('accounts.reopen'),
@@ -200,6 +205,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, onChange
       name: 'account-reopen',
     })
 
+  /** Asks whether to close the account. */
   const closeEditor = (id: string) =>
     openEditor({
       title: t('accounts.close'),
@@ -214,6 +220,7 @@ export function createAccountEditors(client: EditorClient, { openSheet, onChange
 
   // ---------- default terms of the shop ----------
 
+  /** Opens the form of the shop's default terms. */
   function settingsEditor(): void {
     const store = findById(client.state.stores, storeId())
     if (!isOwner() || !store) throw new Error(t('auth.ownerOnly'))

@@ -1,4 +1,4 @@
-import { knowsName, matchesAccount, type OpenFolio, openRows } from '../../shared/accounts/folios.ts'
+import { isNameVerified, matchesAccount, type OpenFolio, openRows } from '../../shared/accounts/folios.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { searchCustomers } from '../../shared/customers/search.ts'
 import { type Account, customerAccountId, findAccount, termsOf } from '../../shared/value/account.ts'
@@ -42,7 +42,7 @@ export function createAccountPicker(client: PickerClient, document: Document) {
   let layer: Layer | null = null
   let options: PickerOptions | null = null
   let query = ''
-  let selected = ''
+  let selectedId = ''
   let creating = false
 
   /** True if the shop checks the holder's name before it charges an account. */
@@ -50,7 +50,7 @@ export function createAccountPicker(client: PickerClient, document: Document) {
   const findElement = <E extends HTMLElement>(selector: string) => layer?.root.querySelector<E>(selector) ?? null
 
   function accountRow(id: string, label: string, balance: number, details: Content): Markup {
-    const isSelected = id === selected
+    const isSelected = id === selectedId
     return listRow({
       title: label,
       subtitle: details,
@@ -115,7 +115,7 @@ export function createAccountPicker(client: PickerClient, document: Document) {
 
   function paintFooter(isWrongName = false): void {
     const footer = findElement('.modal-footer')
-    const account = selected ? findAccount(client.state, selected) : null
+    const account = selectedId ? findAccount(client.state, selectedId) : null
     if (!footer) return
     footer.hidden = !creating && !account
     fill(footer, creating ? newFolioFooter() : account ? confirmFooter(account, isWrongName) : html``)
@@ -144,7 +144,7 @@ export function createAccountPicker(client: PickerClient, document: Document) {
     options = newOptions
     // A ticket may be named after something else, such as a number plate: searching for that would hide all accounts.
     query = newOptions.query && hasMatches(newOptions.query) ? newOptions.query : ''
-    selected = ''
+    selectedId = ''
     creating = false
     const title = t('folios.pick.title')
     const bar = appBar({
@@ -158,14 +158,14 @@ export function createAccountPicker(client: PickerClient, document: Document) {
       const input = target as HTMLInputElement
       if (input.id !== 'account-search') return
       query = input.value
-      selected = ''
+      selectedId = ''
       paint()
     })
     layer.root.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter' || !(event.target instanceof HTMLInputElement)) return
       event.preventDefault()
       // Enter chooses the first result, and confirms it the second time.
-      const isConfirming = selected || event.target.id !== 'account-search'
+      const isConfirming = selectedId || event.target.id !== 'account-search'
       findElement(isConfirming ? '.modal-footer .primary' : '.list-row')?.click()
     })
   }
@@ -176,7 +176,7 @@ export function createAccountPicker(client: PickerClient, document: Document) {
     const id = folioId(client.uid())
     await client.command('account.open', { id, kind: 'folio', label })
     creating = false
-    selected = id
+    selectedId = id
     query = label
     const search = findElement<HTMLInputElement>('#account-search')
     if (search) search.value = label
@@ -185,10 +185,10 @@ export function createAccountPicker(client: PickerClient, document: Document) {
 
   function confirm(): void {
     const { state } = client
-    const account = findAccount(state, selected)
+    const account = findAccount(state, selectedId)
     if (!account) return
     const typedName = findElement<HTMLInputElement>('[name="verifyName"]')?.value ?? ''
-    if (verifyName() && !knowsName(state, account, typedName)) {
+    if (verifyName() && !isNameVerified(state, account, typedName)) {
       paintFooter(true)
       return
     }
@@ -199,12 +199,12 @@ export function createAccountPicker(client: PickerClient, document: Document) {
 
   const actions: ActionTable = {
     'pick-account': ({ dataset }) => {
-      selected = dataset.id ?? ''
+      selectedId = dataset.id ?? ''
       creating = false
       paint()
     },
     'pick-new': () => {
-      selected = ''
+      selectedId = ''
       creating = true
       paint()
       findElement<HTMLInputElement>('[name="newFolioLabel"]')?.focus()

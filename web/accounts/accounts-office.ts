@@ -17,7 +17,7 @@ import type { ActionTable, Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { watchPresses } from '../client/watch-presses.ts'
 import { t } from '../i18n.ts'
-import { accountantFile } from '../shell/accountant-file.ts'
+import { downloadAccountantFile } from '../shell/accountant-file.ts'
 import { columnTable } from '../ui/column-table.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
@@ -217,7 +217,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     },
     'folio-open': ({ dataset }) => openSheet(dataset.id ?? ''),
     'folio-csv': ({ dataset: { id = '' } }) =>
-      accountantFile(client, deps.document, {
+      downloadAccountantFile(client, deps.document, {
         name: `account-${id}`,
         query: { kind: 'account-entries', accountId: id, storeId: client.page.activeStore },
         createLocalTable: () => BYTE_ORDER_MARK + entriesCsv(client.state, id),

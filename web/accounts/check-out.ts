@@ -82,7 +82,7 @@ export function createCheckOut(
     showMoneySheet(client, title, { name: 'folio-departure', side, next, main })
   }
 
-  /** Moves the unpaid rest to another account; proposes the guest's own. */
+  /** Opens the sheet to close the folio and move the unpaid rest to another account. Proposes the guest's own. */
   function carrySheet(id: string): void {
     const { state } = client
     const folio = findAccount(state, id)

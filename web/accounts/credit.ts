@@ -70,7 +70,7 @@ export function createCredit(client: CreditClient, { payOut, continueCheckOut }:
     })
   }
 
-  function strikeOff(id: string): void {
+  function askStrikeOff(id: string): void {
     const [amount, charge] = [creditAmount(id), createCharge(id)]
     const reason = reasonField(t('accounts.reason'), { longest: MAX_REASON })
     async function submit(form: HTMLFormElement): Promise<void> {
@@ -90,7 +90,7 @@ export function createCredit(client: CreditClient, { payOut, continueCheckOut }:
 
   const actions: ActionTable = {
     'tf-credit-pay': ({ dataset }) => payOutCredit(dataset.id ?? ''),
-    'tf-credit-strike': ({ dataset }) => strikeOff(dataset.id ?? ''),
+    'tf-credit-strike': ({ dataset }) => askStrikeOff(dataset.id ?? ''),
   }
   return { creditRows, actions }
 }

@@ -58,6 +58,7 @@ export function createFoliosPage(client: FoliosClient, openSheet: (id: string) =
 
   // ---------- new folio ----------
 
+  /** Opens the form of a new folio. */
   function createSheet(): void {
     const kinds = FOLIO_KINDS.map((kind) => radioChip('kind', kind, t(`folios.kind.${kind}`), kind === 'folio'))
     const name = folioNameField('label', '', true)

@@ -11,7 +11,7 @@ import { chips, ghost, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
 import { longTable } from '../ui/long-table.ts'
 import { headlineAmount } from '../ui/money-sheet.ts'
-import { reportStores, shopChips } from '../ui/report-stores.ts'
+import { reportStoreAccess, shopChips } from '../ui/report-stores.ts'
 import { empty, notice, showMore, skeleton } from '../ui/states.ts'
 import { actionsHeader, pageHeading } from '../ui/tables.ts'
 import { kindAndTerms } from './account-words.ts'
@@ -59,7 +59,7 @@ export function createReceivables(client: ReceivablesClient, { document, served,
   let loaded = { key: '', at: 0 }
 
   /** Without “all shops”, if the user may only see some of them. */
-  const shopOptions = () => reportStores(client.state.stores, storeAllowed, '').options(store)
+  const shopOptions = () => reportStoreAccess(client.state.stores, storeAllowed, '').options(store)
   const selectedShop = () => store || (shopOptions()[0]?.id ?? '')
   const key = () => `${selectedShop()}|${kind}`
   const nowMs = () => Date.parse(client.now())
@@ -88,7 +88,10 @@ export function createReceivables(client: ReceivablesClient, { document, served,
     if (client.page.view === 'receivables') client.render()
   }
 
-  /** A failed load isn't repeated by itself. */
+  /**
+   * Loads the report if its filters have changed, or if it is older than a minute. A failed load isn't repeated by
+   * itself.
+   */
   function loadIfDue(): void {
     if (pending || (error && loaded.key === key())) return
     if (!report || loaded.key !== key() || nowMs() - loaded.at > RELOAD_MS) void load()

@@ -8,7 +8,7 @@ import {
 } from '../../shared/accounts/statement.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import type { Client } from '../client/client.ts'
-import { isServerUpToDate, type ReportReader } from '../device/report-access.ts'
+import { bringServerUpToDate, type ReportReader } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 
 /** Figures of accounts: from the shop server, which knows their whole history, or else from this device. */
@@ -28,8 +28,9 @@ export function createServedAccounts(client: ServedClient) {
   const localStatement = (accountId: string): AccountStatement =>
     accountStatement(client.state, accountId, statementPeriod())
 
+  /** From the shop server or, if that can't answer, from this device's data. */
   async function statementOf(accountId: string): Promise<AccountStatement> {
-    if (await isServerUpToDate(client)) {
+    if (await bringServerUpToDate(client)) {
       try {
         // Managers of one shop may only ask for that shop. The account's statement is the same in all.
         const { activeStore: storeId } = client.page
@@ -44,8 +45,9 @@ export function createServedAccounts(client: ServedClient) {
     return localStatement(accountId)
   }
 
+  /** Uses this device's data only if the server can't be asked. Fails if the request fails. */
   async function receivables(filters: ReceivablesFilters): Promise<ReceivablesReport> {
-    if (!(await isServerUpToDate(client))) return receivablesReport(client.state, filters)
+    if (!(await bringServerUpToDate(client))) return receivablesReport(client.state, filters)
     const answer = await client.request('GET', withParams(PATH, { kind: 'receivables', ...filters }))
     return answer as ReceivablesReport
   }

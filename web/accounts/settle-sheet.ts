@@ -253,6 +253,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     if (!findById(valueReceipts, id)) throw new Error(t('error.SETTLEMENT_EXISTS'))
   }
 
+  /** Opens the sheet to take money for an account's debt. */
   function settleAccount(accountId: string, onSettled: (id: string, amount: number) => unknown): void {
     const { state } = client
     const account = findAccount(state, accountId)
@@ -277,6 +278,7 @@ export function createSettleSheet(client: SettleClient, document: Document) {
     })
   }
 
+  /** Opens the sheet to take money for the debt of a customer's own account. */
   function settleCustomer(customerId: string, showReceipt: (id: string) => unknown): void {
     const { state } = client
     const customer = findById(state.customers, customerId)

@@ -57,7 +57,10 @@ export function createSignatureScreen(
   const { money } = client
   let signing: Signing | null = null
 
-  /** @public */
+  /**
+   * Shows the account's statement, and asks for a signature below it, here and on the customer display. It is saved
+   * under `key`. @public
+   */
   async function signatureScreen(accountId: string, key: string): Promise<void> {
     if (!findAccount(client.state, accountId)) return
     const hasMovedOn = watchPresses(client.page)

@@ -85,6 +85,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     return dispatch({ kind, id, label, payload: { text, html: markup.text, css: PAPER_CSS } })
   }
 
+  /** Opens the sheet to send a text by WhatsApp. */
   function previewMessage(id: string, text: string, onOpened: () => void): void {
     const account = findAccount(client.state, id)
     chatSheet({
@@ -115,6 +116,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     )
   }
 
+  /** Shows a statement, with buttons to print and send it. */
   function statementSheet(id: string, statement: AccountStatement, month = ''): void {
     const model = buildModel(id, statement, month)
     const button = (icon: string, label: string, action: string) =>
@@ -131,7 +133,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     })
   }
 
-  function emailSheet(id: string, month: string): void {
+  function openEmailSheet(id: string, month: string): void {
     const account = findAccount(client.state, id)
     if (!account) return
     const body = field('to', t('receipt.emailTo'), accountHolder(client.state, account)?.email ?? '', 'email', {
@@ -155,6 +157,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
     })
   }
 
+  /** Opens the message that reminds of a debt. */
   function remind(id: string, model: StatementDocument): void {
     const overdue = sum(model.dues, (due) => (due.overdueDays > 0 ? due.remaining : 0))
     const { t: word, money, day } = receiptWords(client.state.settings)
@@ -175,7 +178,7 @@ export function createStatements(client: StatementClient, { dispatch, chatSheet,
       withStatement(id, (statement) =>
         previewMessage(id, chatText(buildModel(id, statement, month)), () => statementSheet(id, statement, month)),
       ),
-    'tf-email': ({ dataset }) => emailSheet(dataset.id ?? '', dataset.month ?? ''),
+    'tf-email': ({ dataset }) => openEmailSheet(dataset.id ?? '', dataset.month ?? ''),
     'tf-remind': ({ dataset: { id = '' } }) => withStatement(id, (statement) => remind(id, buildModel(id, statement))),
   }
   return { buildModel, loadModel, modelText, printText, previewMessage, actions }

@@ -24,7 +24,7 @@ function localDay(instant: string): string {
 export const noonOnDay = (day: string): string => new Date(`${day}T12:00`).toISOString()
 
 export function createStayFields(client: Pick<Client, 'state' | 'now'>, document: Document) {
-  /** Searches all customers, as at the till. */
+  /** Offers customers as the account's holder. Searches all of them, as at the till. */
   function holderChips(query: string, chosen: string): Markup {
     const { rows } = searchCustomers(client.state.customers, query, { limit: MAX_HOLDERS })
     const chosenCustomer = client.state.customers.filter(

@@ -1,6 +1,6 @@
 import { openSettlements, settlementRemaining } from '../../shared/accounts/open-settlements.ts'
 import type { Client } from '../client/client.ts'
-import { otherShop } from '../client/other-shop.ts'
+import { otherShopName } from '../client/other-shop.ts'
 import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import type { Content } from '../ui/html.ts'
@@ -20,10 +20,10 @@ export const unsettleButton = (client: ButtonClient, { id }: { id: string }): Co
 
 export function unsettleRow(client: ButtonClient, accountId: string): Content {
   const payments = canUnsettle(client) ? openSettlements(client.state, accountId) : []
-  const ownPayment = payments.find((row) => !otherShop(client, row))
+  const ownPayment = payments.find((row) => !otherShopName(client, row))
   const [last] = payments
   if (!last) return false
-  const shop = !ownPayment && otherShop(client, last)
+  const shop = !ownPayment && otherShopName(client, last)
   return listRow({
     title: t('unsettle.title'),
     subtitle: shop ? t('receipt.otherShop', { shop }) : t('unsettle.help'),

@@ -5,7 +5,7 @@ import { receivableBalance, type Settlement, settledAccount, settlementById } fr
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { requireOpenShift } from '../client/money-shift.ts'
-import { otherShop } from '../client/other-shop.ts'
+import { otherShopName } from '../client/other-shop.ts'
 import { type SyncingClient, syncBriefly } from '../client/sync-briefly.ts'
 import { formatDate, t } from '../i18n.ts'
 import { FieldError, requiredText } from '../shell/form-check.ts'
@@ -35,7 +35,7 @@ export function createUnsettleSheet(
   const { money } = client
   const remainingAmount = ({ id }: Settlement) => settlementRemaining(client.state, id)
 
-  const paymentName = (row: Settlement): string => {
+  const paymentLabel = (row: Settlement): string => {
     const methods = [...new Set(row.payments.map((payment) => methodName(client.state, payment)))]
     return [money(remainingAmount(row)), formatDate(row.at), methods.join(' + ')].join(' · ')
   }
@@ -108,7 +108,7 @@ export function createUnsettleSheet(
       await showReceipt(row.id)
     }
 
-    const options = payments.map((row) => ({ id: row.id, name: paymentName(row) }))
+    const options = payments.map((row) => ({ id: row.id, name: paymentLabel(row) }))
     const paymentField =
       payments.length > 1
         ? field('saleId', t('unsettle.which'), first.id, 'select', { full: true, options })
@@ -135,7 +135,7 @@ export function createUnsettleSheet(
       openSheet(row && remainingAmount(row) > 0 ? [row] : [])
     },
     'unsettle-account': ({ dataset }) =>
-      openSheet(openSettlements(client.state, dataset.id ?? '').filter((row) => !otherShop(client, row))),
+      openSheet(openSettlements(client.state, dataset.id ?? '').filter((row) => !otherShopName(client, row))),
     'unsettle-whole': enterFullAmount,
   }
   return { actions }

@@ -35,9 +35,9 @@ export function createAccess(core: Core, loadShop: SessionDeps['loadShop']) {
   extensions.add('banner', () =>
     clockBanner(platform.transport.clockError(), nowMs(), client.envelope?.state.sales ?? []),
   )
-  const unknownAddress = () => addressBanner(platform.transport.unknownAddress())
-  extensions.add('banner', unknownAddress)
-  extensions.add('lock', unknownAddress)
+  const unknownAddressBanner = () => addressBanner(platform.transport.unknownAddress())
+  extensions.add('banner', unknownAddressBanner)
+  extensions.add('lock', unknownAddressBanner)
   const grants = createStaffGrants(client, {
     watchers,
     lockout,
@@ -66,14 +66,14 @@ export function createAccess(core: Core, loadShop: SessionDeps['loadShop']) {
     ...grants,
     ...login,
     signOn: createSignOn(client, grants, approval),
-    askApproval: (needs: unknown, ...args: [author?: string, word?: string]) =>
+    askApproval: (needs: unknown, ...args: [author?: string, warning?: string]) =>
       approval.ask(needs as readonly ApprovalNeed[], ...args),
     closeAll() {
       approval.close()
       client.closeModal()
     },
-    signInBlocked: account.blocked,
-    sessionEnded: account.noteFailure,
+    isSessionEnded: account.blocked,
+    noteSessionEnd: account.noteFailure,
     forms: {
       'login-form': session.login,
       'account-login-form': account.signIn,

@@ -39,7 +39,7 @@ async function twoWindows({ otherAsks = offline, deaf = false }: { otherAsks?: A
       afterSync: vi.fn(),
       queued: vi.fn(),
       render: vi.fn(),
-      sessionEnded: () => false,
+      noteSessionEnd: () => false,
     }
     const platform = {
       page: { getElementById: () => null, documentElement: { dataset: {} } },

@@ -8,7 +8,7 @@ import type { Client } from '../client/client.ts'
 import { createErrorText } from '../client/error-text.ts'
 import { createIdentity } from '../client/identity.ts'
 import { markServerReachable, markServerUnreachable, setSyncStatus } from '../client/network.ts'
-import { openMenu } from '../client/on-screen.ts'
+import { setMenuOpen } from '../client/on-screen.ts'
 import { createPageMemory, enterWorkspace, type PageMemory } from '../client/page-memory.ts'
 import { createSlotRegistry } from '../client/slots.ts'
 import type { Apply } from '../device/engine-rules.ts'
@@ -56,12 +56,12 @@ export interface LateParts {
   apply: Apply
   render(): void
   navigate(view: string, tab?: string): void
-  askApproval(needs: unknown, author?: string, word?: string): Promise<Approval>
+  askApproval(needs: unknown, author?: string, warning?: string): Promise<Approval>
   signOn(): Promise<void>
   /** True if the page has a screen. */
   shows(page: string): boolean
-  /** True if the error means that the session has ended and the sign-in must be shown. */
-  sessionEnded(error: unknown): boolean
+  /** If the error means that the session has ended, remembers that and returns true: the sign-in must be shown. */
+  noteSessionEnd(error: unknown): boolean
   /** Called after each sync, even a failed one, and after writes by another window. */
   afterSync(): void
   /** Called after a command was stored and queued. */
@@ -83,7 +83,7 @@ export function createCore(platform: Platform, late: LateParts) {
   const envelope = () => workspace
   const extensions = createExtensions((plugin) => pluginActive(workspace?.state ?? {}, plugin, page.activeStore))
   const hidden: Client['hidden'] = (kind, id) => extensions.at('hides').some((hides) => hides(kind, id))
-  /** False if a replacement is shown in the till's place. */
+  /** True if the till's page is open, and no replacement is shown in its place. */
   const tillShown = () =>
     page.view === 'pos' && !extensions.at('page').some(({ key, isShown }) => key === 'pos' && isShown())
   const motion = createMotion(platform.page)
@@ -114,7 +114,7 @@ export function createCore(platform: Platform, late: LateParts) {
   /** Closes a phone's menu first, because it covers the whole screen. */
   const showModal: Client['showModal'] = (...sheet) => {
     if (page.navOpen) {
-      openMenu(page, false)
+      setMenuOpen(page, false)
       late.render()
       motion.navOut()
     }
@@ -132,7 +132,7 @@ export function createCore(platform: Platform, late: LateParts) {
       const isNewlySignedOut = !page.signedOut && status === 401
       if (status === undefined) markServerUnreachable(page)
       else markServerReachable(page, page.signedOut || isNewlySignedOut)
-      if (late.sessionEnded(error) || (isNewlySignedOut && identity.locked())) setTimeout(late.render)
+      if (late.noteSessionEnd(error) || (isNewlySignedOut && identity.locked())) setTimeout(late.render)
       throw error
     }
   }
@@ -174,6 +174,7 @@ export function createCore(platform: Platform, late: LateParts) {
     cart.freeze(false)
   }
 
+  /** Clears what belongs to the previous workspace. */
   function leaveWorkspace(next?: State): void {
     startNewBasket()
     enterWorkspace(page, next)

@@ -9,8 +9,8 @@ import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { hasCommandTrait } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
 import { freezesPrices } from '../../shared/state/snapshot.ts'
-import { SEND_COMMANDS } from '../../shared/tickets/table-work.ts'
-import { isVersion } from '../../shared/tickets/ticket-guards.ts'
+import { KITCHEN_COMMANDS } from '../../shared/tickets/table-work.ts'
+import { hasExpectedVersion } from '../../shared/tickets/ticket-guards.ts'
 import { isTrainingState, trainingGuard } from '../../shared/training/sandbox.ts'
 import { isOwnCommand } from '../../shared/wire/own-words.ts'
 import type { CommandOptions } from '../client/client.ts'
@@ -18,10 +18,10 @@ import type { Identity } from '../client/identity.ts'
 import { keepSheetOpen } from '../client/on-screen.ts'
 import type { PageMemory } from '../client/page-memory.ts'
 import { clockFailure, isClockWrong } from '../device/clock.ts'
-import { drawerRules } from '../device/drawers.ts'
+import { stateWithShiftRule } from '../device/drawers.ts'
 import type { Apply } from '../device/engine-rules.ts'
 import { type Envelope, isOwnServer } from '../device/envelope.ts'
-import { approvalFor } from '../device/pin-crypto.ts'
+import { approvalWithProof } from '../device/pin-crypto.ts'
 import { applyCommand, takesBasket } from '../device/sync/enqueue.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync/sync.ts'
 import { type TextKey, t } from '../i18n.ts'
@@ -48,7 +48,7 @@ interface DispatchDeps {
   keepRefused: SyncEngine['keepRefused']
   apply: Apply
   /** Asks for a manager's PIN if the operator's limits are exceeded. */
-  askApproval(needs: unknown, author?: string, word?: string): Promise<Approval>
+  askApproval(needs: unknown, author?: string, warning?: string): Promise<Approval>
   /** Asks for the operator's PIN after their access has expired. */
   signOn(): Promise<void>
   /** Prevents saving the basket while a command that ends it runs. */
@@ -70,7 +70,7 @@ interface DispatchDeps {
  */
 function withOpenedTicket(state: State, { currentTicket, ticketLines, ticketVersion }: PageMemory): State {
   const ticket = findById(state.tickets, currentTicket)
-  if (!ticket || !ticketLines || !ticketVersion || isVersion(ticket, ticketVersion)) return state
+  if (!ticket || !ticketLines || !ticketVersion || hasExpectedVersion(ticket, ticketVersion)) return state
   const openedTicket = { ...ticket, lines: [...ticketLines], version: ticketVersion }
   return { ...state, tickets: state.tickets.map((row) => (row === ticket ? openedTicket : row)) }
 }
@@ -87,7 +87,12 @@ export function createDispatcher(deps: DispatchDeps) {
     const { state, deviceId } = envelope
     const role = (as && staffRole(state, findById(state.staff, as.staffId), page.activeStore)) ?? identity.roleId()
     const input = { role, type, entity, data, actorId: as?.staffId ?? identity.actor() }
-    const decision = decide({ ...input, deviceId, boundStoreId: identity.boundStore(), state: drawerRules(envelope) })
+    const decision = decide({
+      ...input,
+      deviceId,
+      boundStoreId: identity.boundStore(),
+      state: stateWithShiftRule(envelope),
+    })
     if (!decision.ok) throw new Refusal(decision.key)
     const profileVerdict = profileDecision(identity.profile(), { type, entity, data, state })
     if (!profileVerdict.ok) throw new Refusal('error.DEVICE_PROFILE_FORBIDDEN', profileVerdict.code)
@@ -102,6 +107,7 @@ export function createDispatcher(deps: DispatchDeps) {
     if (!verdict.ok) throw new Refusal(verdict.key, verdict.code, verdict.needs)
   }
 
+  /** The grant of `as` or of the operator. Null if they have none. */
   function signingGrant(options: CommandOptions) {
     if (options.as) return options.as.grant ? options.as : null
     return page.currentGrant?.staffId === identity.actor() ? page.currentGrant : null
@@ -111,7 +117,10 @@ export function createDispatcher(deps: DispatchDeps) {
   const applyToCopy = (record: ClientCommand) =>
     void applyCommand(deps.envelope() as Envelope, record, page.basketCatalog, deps.apply)
 
-  /** Throws if the operator lacks a permission. If only a limit is exceeded, asks a manager. */
+  /**
+   * Throws if the operator lacks a permission. If only a limit is exceeded, asks a manager, and adds the approval to
+   * the record.
+   */
   async function authorize(record: ClientCommand, options: CommandOptions): Promise<void> {
     try {
       assertAllowed(record, options)
@@ -128,7 +137,8 @@ export function createDispatcher(deps: DispatchDeps) {
     }
   }
 
-  function hasExpired(options: CommandOptions): boolean {
+  /** True if the signing grant has expired. Then throws if the clock is wrong, or if nobody can be asked for a PIN. */
+  function mustSignOnAgain(options: CommandOptions): boolean {
     const grant = signingGrant(options)
     const now = Date.parse(deps.now())
     // Grants without an expiry belong to a manager who has just entered their PIN.
@@ -154,7 +164,7 @@ export function createDispatcher(deps: DispatchDeps) {
       deviceId: envelope.deviceId,
       at: deps.now(),
       ...(freezesPrices(type) && catalogVersion && { catalogVersion }),
-      ...(SEND_COMMANDS.includes(type) && deps.alone() && { unheard: true }),
+      ...(KITCHEN_COMMANDS.includes(type) && deps.alone() && { unheard: true }),
     }
     const grant = signingGrant(options)
     if (grant?.grant) record.grant = grant.grant
@@ -162,9 +172,10 @@ export function createDispatcher(deps: DispatchDeps) {
     return record
   }
 
-  async function send(type: string, data: object, options: CommandOptions): Promise<ClientCommand> {
+  /** Checks a command, puts it into the queue and starts a sync. With `rehearse`, only checks it. */
+  async function processCommand(type: string, data: object, options: CommandOptions): Promise<ClientCommand> {
     // Ask for the PIN right here, so that a payment isn't interrupted.
-    if (hasExpired(options)) await deps.signOn()
+    if (mustSignOnAgain(options)) await deps.signOn()
     const envelope = deps.envelope()
     if (!envelope) return refuse('app.pinRequired')
     if (isOwnCommand(type) && !isOwnServer(envelope)) refuse('app.notThere')
@@ -177,7 +188,7 @@ export function createDispatcher(deps: DispatchDeps) {
       applyToCopy(record)
       return record
     }
-    if (record.approval) record.approval = await approvalFor(record, record.approval)
+    if (record.approval) record.approval = await approvalWithProof(record, record.approval)
     if (utf8Size(record) > MAX_COMMAND_BYTES) refuse('app.tooLarge')
     if (options.refused) {
       await deps.keepRefused(record, options.refused)
@@ -203,13 +214,13 @@ export function createDispatcher(deps: DispatchDeps) {
 
   /** Runs one command at a time. Nothing is written if it is refused. */
   async function command(type: string, data: object, options: CommandOptions = {}): Promise<ClientCommand> {
-    if (options.background) return send(type, data, options)
+    if (options.background) return processCommand(type, data, options)
     if (page.busy) refuse('app.busy')
     // Commands about other tickets don't end this basket.
     const endsBasket = !options.rehearse && hasCommandTrait(type, 'endsBasket') && takesBasket(type, data, page)
     if (endsBasket) deps.freezeCart(true)
     try {
-      return await keepSheetOpen(page, () => send(type, data, options))
+      return await keepSheetOpen(page, () => processCommand(type, data, options))
     } catch (error) {
       if (endsBasket) deps.freezeCart(false)
       throw error

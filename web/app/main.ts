@@ -20,7 +20,7 @@ async function loadProgram(): Promise<typeof import('./program.ts')> {
   }
 }
 
-const documentParsed = () =>
+const waitForDocument = () =>
   new Promise<unknown>((resolve) => {
     if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', resolve)
     else resolve(null)
@@ -30,7 +30,7 @@ async function open(): Promise<void> {
   // If all files are cached, load the font before the first text, to avoid a second layout.
   if (navigator.serviceWorker?.controller) document.fonts.load('1rem "Plus Jakarta Sans Variable"').catch(console.error)
   const rows = await readLockRows().catch(() => null)
-  await documentParsed()
+  await waitForDocument()
   // The program reports damaged data.
   const replayInput = rows && (await showFirstLock(document, rows).catch(() => null))
   // Starting the program blocks the page, so let the lock screen be painted first.

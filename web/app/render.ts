@@ -1,6 +1,6 @@
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
-import { openMenu, openOperatorMenu, openPage, withTapRender } from '../client/on-screen.ts'
+import { openPage, setMenuOpen, setOperatorMenuOpen, withTapRender } from '../client/on-screen.ts'
 import type { PageMemory } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
 import { disabledPlugin, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
@@ -23,9 +23,9 @@ interface RenderParts {
   /** Marks training mode clearly. */
   markTraining(): void
   /** Shows the sign-in page, even over a workspace whose session has ended. */
-  signIn(): void
-  signInBlocked(): boolean
-  deviceLock(): void
+  renderSignIn(): void
+  isSessionEnded(): boolean
+  renderDeviceLock(): void
   /** Closes all sheets. */
   closeAll(): void
   /** Call before the redraw. Returns a function that restores scroll positions. */
@@ -54,15 +54,16 @@ export function createRender(core: Core, parts: RenderParts) {
   let isPartial = false
 
   /** The address of the office, and the reason if it can't be opened. */
-  function dashboard(): { address: string; reason: string } {
+  function officeAccess(): { address: string; reason: string } {
     const base = platform.apiUrl().replace(/\/$/, '')
     const address = /^https?:\/\//.test(base) ? `${base}${CONSOLE}` : ''
     if (client.networkDown()) return { address, reason: t('surface.offline') }
     return { address, reason: address ? '' : t('surface.noServer') }
   }
 
+  /** In the app, replaces pages that open only in a browser. */
   function browserCard(): Markup {
-    const { address, reason } = dashboard()
+    const { address, reason } = officeAccess()
     const open = html`${t('surface.open')} ↗`
     const link = reason
       ? html`<button type="button" class="primary" data-dashboard-open disabled aria-describedby="dashboard-reason">${open}</button>`
@@ -72,6 +73,7 @@ export function createRender(core: Core, parts: RenderParts) {
     return html`<main class="main"><section class="panel">${row}${link}${why}</section></main>`
   }
 
+  /** For members who may open no page of the office. */
   function noConsolePage(): Markup {
     const row = listRow({
       leading: uiIcon('globe'),
@@ -105,7 +107,7 @@ export function createRender(core: Core, parts: RenderParts) {
 
   /** The app opens external addresses in the system's browser. */
   function dashboardLink(): Markup {
-    const { address, reason } = dashboard()
+    const { address, reason } = officeAccess()
     const label = html`${uiIcon('globe')}<span>${t('surface.nav')}${EXTERNAL_MARK}</span>`
     if (!reason) {
       return html`<a class="nav-button" data-dashboard-open href="${address}" title="${t('surface.browser')}">${label}</a>`
@@ -124,7 +126,7 @@ export function createRender(core: Core, parts: RenderParts) {
     return html`<a class="nav-button" data-console-open href="${CONSOLE}">${uiIcon('globe')}<span>${t('surface.nav')}${EXTERNAL_MARK}</span></a>`
   }
 
-  /** Explains why the page is gone if its plugin was switched off. */
+  /** Opens another page. If the plugin of this one was switched off, says so. */
   function leavePage(): void {
     const plugin = disabledPlugin(client.state, client.page.view, client.page.activeStore)
     openPage(client.page, identity.fallbackView())
@@ -184,18 +186,18 @@ export function createRender(core: Core, parts: RenderParts) {
     const isTapRender = hasOnlyBasketChanged()
     if (!isTapRender) parts.applyLanguage()
     parts.markTraining()
-    if (!client.envelope || parts.signInBlocked()) {
-      parts.signIn()
+    if (!client.envelope || parts.isSessionEnded()) {
+      parts.renderSignIn()
       return
     }
     identity.applyBoundStore()
     if (identity.locked()) {
-      openMenu(client.page, false)
-      openOperatorMenu(client.page, false)
+      setMenuOpen(client.page, false)
+      setOperatorMenuOpen(client.page, false)
       // Another window may have locked the device: close everything here.
       if (frame) parts.closeAll()
       frame = undefined
-      parts.deviceLock()
+      parts.renderDeviceLock()
       return
     }
     const mayStay = bridge.native() ? identity.mayOpen(client.page.view) : identity.canView(client.page.view)

@@ -30,7 +30,7 @@ function device() {
 test('a burst of taps is written once, and a page that opens again has the basket and its ticket', async () => {
   const { page, saver, writes, envelope } = device()
   page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })
-  saver.schedule()
+  saver.scheduleSave()
   Object.assign(page, {
     currentTicket: 't1',
     ticketRevision: 4,
@@ -38,9 +38,9 @@ test('a burst of taps is written once, and a page that opens again has the baske
     ticketLines: [{ id: 'l0', itemId: 'tea', quantity: 1 }],
     basketExt: { restaurant: { tableId: 'T4', covers: 2 } },
   })
-  saver.schedule()
+  saver.scheduleSave()
   await vi.runAllTimersAsync()
-  saver.schedule()
+  saver.scheduleSave()
   await vi.runAllTimersAsync()
   expect(writes).toEqual(['coffee'])
 
@@ -77,10 +77,10 @@ test('a till whose guest chose nothing shows the new prices, also where it opens
 test('a page that opens again after a basket was cleared begins as after a sale', async () => {
   const { page, saver, envelope } = device()
   page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })
-  saver.schedule()
+  saver.scheduleSave()
   await vi.runAllTimersAsync()
   resetBasket(page)
-  saver.schedule()
+  saver.scheduleSave()
   await vi.runAllTimersAsync()
   const reopened = createPageMemory()
   restoreCart(reopened, envelope())
@@ -90,14 +90,14 @@ test('a page that opens again after a basket was cleared begins as after a sale'
 test('a save that was due when the sale was queued does not bring the basket back', async () => {
   const { page, saver, writes } = device()
   page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })
-  saver.schedule()
+  saver.scheduleSave()
   saver.freeze(true)
   await vi.runAllTimersAsync()
-  saver.schedule()
+  saver.scheduleSave()
   await vi.runAllTimersAsync()
   resetBasket(page)
   saver.freeze(false)
-  saver.schedule()
+  saver.scheduleSave()
   await vi.runAllTimersAsync()
   expect(writes).toEqual([])
 })

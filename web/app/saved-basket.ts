@@ -51,12 +51,12 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
     }
   }
 
-  function schedule(): void {
+  function scheduleSave(): void {
     clearTimeout(timer)
     if (envelope() && !frozen) timer = setTimeout(save, SAVE_DELAY_MS)
   }
 
-  /** Saving during a sale would restore its basket. */
+  /** Stops saving, or allows it again. Saving during a sale would restore its basket. */
   function freeze(isFrozen: boolean): void {
     clearTimeout(timer)
     frozen = isFrozen
@@ -72,7 +72,7 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
       !findById(customers, page.customerId)
     if (isDeleted) {
       attachCustomer(page, '')
-      schedule()
+      scheduleSave()
     }
     if (frozen || String(next.endedLines ?? '') === String(previous.endedLines ?? '')) return
     const revision = ({ state }: Envelope) => findById(state.tickets, page.currentTicket)?.revision
@@ -85,11 +85,11 @@ export function createCartSaver({ page, envelope, persist, showError, toast }: C
     else if (hasTicketChanged) startNewOrder(page, remaining, page.pendingTicketName)
     else replaceBasket(page, remaining)
     toast(t('sync.basketEnded'))
-    schedule()
+    scheduleSave()
   }
 
   /** False if another window has stored its own basket. */
   const isStored = () => !cartChanged(envelope()?.cart, cartSnapshot(page))
 
-  return { schedule, freeze, followWorkspace, isStored }
+  return { scheduleSave, freeze, followWorkspace, isStored }
 }

@@ -22,11 +22,12 @@ type FieldEvent = 'input' | 'change' | 'focus'
 const pagePanel = (content: Markup): Markup =>
   html`<main class="main"><section class="panel">${content}</section></main>`
 
+/** The plugin that the screen names, or else that of its pages. */
 function findPlugin({ plugin, pages = {} }: Screen): PluginId | undefined {
   const keys = Object.keys(pages)
-  const [ofPages, ...otherPlugins] = new Set(keys.map((key) => pageEntry(key)?.plugin))
+  const [pagePlugin, ...otherPlugins] = new Set(keys.map((key) => pageEntry(key)?.plugin))
   if (otherPlugins.length) throw new Error(`One screen draws pages of different plugins: ${keys}`)
-  return plugin ?? ofPages
+  return plugin ?? pagePlugin
 }
 
 /** Throws if a late screen extends other pages: that would be missing until the screen is loaded. */
@@ -64,9 +65,9 @@ export function createScreens(
     pages.set(key, draw)
   }
 
-  function add(screen: Screen, outer?: PluginId): void {
+  function add(screen: Screen, parentPlugin?: PluginId): void {
     const { pages = {}, actions = {}, forms = {}, parts = [] } = screen
-    const plugin = findPlugin(screen) ?? outer
+    const plugin = findPlugin(screen) ?? parentPlugin
     for (const [key, draw] of Object.entries(pages)) addPage(key, draw)
     const duplicate = Object.keys(forms).find((id) => entries.some((entry) => entry.screen.forms?.[id]))
     if (duplicate) throw new Error(`Form of two screens: ${duplicate}`)
@@ -114,13 +115,13 @@ export function createScreens(
     lateLoaders.push(loadScreen)
   }
 
-  /** Returns the errors. */
+  /** Loads all late screens, and returns the errors. */
   async function loadAll(): Promise<unknown[]> {
     const results = await Promise.allSettled(lateLoaders.map((load) => load()))
     return results.flatMap((result) => (result.status === 'rejected' ? [result.reason] : []))
   }
 
-  /** Loads the late screen that handles an action. Returns errors if none does. */
+  /** Loads all late screens, and waits only for the one that handles an action. Returns the errors if none does. */
   function loadForAction(name: string): Promise<unknown[]> {
     const registered = new Promise<[]>((resolve) => {
       const check = () => registry.has(name) && resolve([])
@@ -159,6 +160,7 @@ export function createScreens(
     return pagePanel(empty(t('plugins.offHere', { name }), hint, { icon: 'settings', action }))
   }
 
+  /** Undefined if no screen has the page. */
   function draw(key: string): Markup | undefined {
     const plugin = pageEntry(key)?.plugin
     const page = plugin && !isOn(plugin) ? pluginOffPage(plugin) : pages.get(key)?.()

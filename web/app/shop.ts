@@ -13,7 +13,7 @@ import type { createLanguage } from './language.ts'
 import { createRender } from './render.ts'
 import type { Screens } from './screens.ts'
 import * as subjects from './subjects/index.ts'
-import { itemPanel } from './subjects/office.ts'
+import { loadItemPanel } from './subjects/office.ts'
 import type { Subject } from './subjects/subject.ts'
 import { createTill, type TillServices } from './subjects/till.ts'
 
@@ -32,7 +32,7 @@ export function createShop(core: Core, { access, language, screens, act }: ShopD
     act,
     askApproval: access.askApproval,
     verifyStaffPin: access.verifyStaffPin,
-    showStock: (id) => void itemPanel(core).then(({ showItem }) => showItem(id), client.showError),
+    showStock: (id) => void loadItemPanel(core).then(({ showItem }) => showItem(id), client.showError),
   })
   const { askReason } = till.reasons
   const syncSheet = createSyncSheet(client, { ...access, askReason, payOut: till.payOut, page, syncer: core.syncer })
@@ -67,9 +67,9 @@ export function createShop(core: Core, { access, language, screens, act }: ShopD
     }),
     applyLanguage: language.applyLanguage,
     markTraining: till.training.apply,
-    signIn: access.renderLogin,
-    signInBlocked: access.signInBlocked,
-    deviceLock: access.renderDeviceLock,
+    renderSignIn: access.renderLogin,
+    isSessionEnded: access.isSessionEnded,
+    renderDeviceLock: access.renderDeviceLock,
     closeAll: access.closeAll,
     keepScroll: createScrollKeeper(page, client.page).keepScroll,
     drawn() {
@@ -83,7 +83,7 @@ export function createShop(core: Core, { access, language, screens, act }: ShopD
   function render(): void {
     cancelDraw()
     draw()
-    const idle = !client.envelope || access.signInBlocked() || identity.locked()
+    const idle = !client.envelope || access.isSessionEnded() || identity.locked()
     for (const watcher of core.extensions.at('session')) watcher.afterRender?.({ idle })
   }
 
@@ -94,15 +94,15 @@ export function createShop(core: Core, { access, language, screens, act }: ShopD
     apply: applyOnDevice,
     demoShop,
     startPrinting: till.hardware.start,
-    blocks(action: string, { dataset }: HTMLElement): boolean {
+    interceptAction(action: string, { dataset }: HTMLElement): boolean {
       const blocked = till.training.blocks(action)
       if (blocked) till.training.refuse()
       return blocked || till.shifts.openShiftFirst(action, () => act(action, dataset))
     },
     afterSync() {
       till.fleet.afterSync()
-      till.news.check()
-      sheets.follow()
+      till.news.showAnswers()
+      sheets.updateAfterSync()
       for (const watcher of core.extensions.at('session')) watcher.afterSync?.()
       void access.revokeStaleGrants().then(() => drawAfterTyping())
       access.renewGrants().catch(console.error)

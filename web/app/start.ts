@@ -38,7 +38,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
   const { page } = client
   const root = () => platform.page.getElementById('app') as HTMLElement
 
-  function restore(stored: Envelope): void {
+  function restoreWorkspace(stored: Envelope): void {
     const state = completeState(stored.state)
     open({ ...stored, state, outbox: stored.outbox ?? [] })
     enterWorkspace(page, state, stored.currentStaff || undefined)
@@ -48,6 +48,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     restoreCart(page, { ...stored, state })
   }
 
+  /** The page's address may ask for the office, the kitchen or another page. */
   function chooseFirstPage(): void {
     const [mode, view] = [deps.query.get('mode'), deps.query.get('view')]
     if (mode === 'console') openPage(page, 'dashboard')
@@ -71,6 +72,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
 
   const hasServer = () => client.envelope !== null && !client.envelope.demo
 
+  /** Syncs only while the open page needs this period. */
   function syncEvery(period: number): void {
     setInterval(() => {
       const currentPeriod = page.view === 'kitchen' || isPayingTable() ? QUICK_SYNC_MS : SYNC_MS
@@ -154,7 +156,7 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
       const stored = await platform.storage.load()
       if (isWorkspace(stored)) {
         await deps.loadShop()
-        restore(stored)
+        restoreWorkspace(stored)
         await loadTexts(deps.applyLanguage(), stored.state.settings.receiptLanguage)
       }
       chooseFirstPage()

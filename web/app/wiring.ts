@@ -37,7 +37,7 @@ export function createApp(platform: Platform, startDeps: Pick<StartDeps, 'query'
     askApproval: (...args) => access.askApproval(...args),
     signOn: () => access.signOn(),
     shows: (key) => screens.shows(key),
-    sessionEnded: (error) => access.sessionEnded(error),
+    noteSessionEnd: (error) => access.noteSessionEnd(error),
     afterSync: () => shop?.afterSync(),
     queued: (command) => shop?.queued(command),
   }
@@ -80,11 +80,11 @@ export function createApp(platform: Platform, startDeps: Pick<StartDeps, 'query'
     memory,
     sheets,
     screens,
-    blocks: (action, element) => shop?.blocks(action, element) ?? false,
+    interceptAction: (action, element) => shop?.interceptAction(action, element) ?? false,
     toast: (text) => toast(text, { error: true }),
     errorText,
     showError,
-    afterAction: cart.schedule,
+    afterAction: cart.scheduleSave,
   })
   installPinPad(page)
   installKit(page)

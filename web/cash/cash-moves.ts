@@ -64,6 +64,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     </div>`
   }
 
+  /** Throws if the amount is above the limit, and there is no photo. */
   function readPhotos(values: Values, amount: number, limit: number) {
     const photo = String(values[PHOTO_FIELD] ?? '')
     if (limit > 0 && amount > limit && !photo) {
@@ -85,7 +86,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     }
   }
 
-  /** Returns the current shift. Without one, offers to open it. */
+  /** Returns the current shift. Without one, shows a message that offers to open it, and returns nothing. */
   function requireShift() {
     const shift = client.currentShift()
     const action = { label: t('shift.openTitle'), run: deps.openShift }
@@ -104,9 +105,9 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
   }
 
   /** Tells the approving manager who confirmed the money, and how much of it had left the drawer before. */
-  function approvalNote(word = '', came: CashPayout['came'] = []): string {
+  function approvalNote(confirmationText = '', came: CashPayout['came'] = []): string {
     const earlierCash = -sumCash(client.state, came)
-    return [word, earlierCash > 0 && t('payBack.before', { amount: client.money(earlierCash) })]
+    return [confirmationText, earlierCash > 0 && t('payBack.before', { amount: client.money(earlierCash) })]
       .filter(Boolean)
       .join(' ')
   }
@@ -222,6 +223,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     })
   }
 
+  /** Shows the fields that only cash outs have if the type is a cash out. */
   function syncCashMoveForm({ form, value }: HTMLInputElement): void {
     const cashOutFields = form?.querySelector<HTMLElement>('[data-cash-out]')
     if (cashOutFields) cashOutFields.hidden = value !== 'out'

@@ -25,7 +25,7 @@ import {
   slipFieldName,
   slipMethods,
 } from './shift-count.ts'
-import { drawerBalance } from './shift-facts.ts'
+import { countResult } from './shift-facts.ts'
 import { closeReview, type ReviewContext } from './shift-review.ts'
 
 /** Closes a shift: a count, then its review, and only then is anything sent. */
@@ -37,7 +37,7 @@ export interface ShiftCloseDeps {
   refusedNotice(shift: Shift): Content
   shiftDetail(shiftId: string): unknown
   /** Fetches receipts of the shift that are older than what this device keeps, if it can. */
-  readShift(shiftId: string): Promise<unknown>
+  loadReceipts(shiftId: string): Promise<unknown>
 }
 
 const NEXT_KEY_ATTRS = { enterkeyhint: 'next' }
@@ -88,7 +88,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
     const difference = typed === '' ? 0 : countedCash - Number(summary.dataset.expected)
     writeText(summary, 'counted', typed === '' ? NO_FIGURE : money(countedCash))
     writeText(summary, 'difference', typed === '' ? NO_FIGURE : signedMoney(difference, money))
-    summary.dataset.balance = drawerBalance(difference)
+    summary.dataset.balance = countResult(difference)
   }
 
   function updateDenominations(form: HTMLFormElement): void {
@@ -300,7 +300,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
       await syncBriefly(client)
       requestLateSlips(form)
       const data = readCount(sheet, formValues(form))
-      await deps.readShift(shiftId)
+      await deps.loadReceipts(shiftId)
       // The shift stays open if the sheet was left on a slow network.
       if (form.isConnected === false) return
       if (form.dataset.closeStep === 'review') await sendCount(form, data, shift)

@@ -1,6 +1,6 @@
 import { shiftMethodExpected } from '../../shared/cash/expected.ts'
 import type { Shift } from '../../shared/cash/rows.ts'
-import { gridTotal, type ShiftClosing } from '../../shared/cash/shift-close.ts'
+import { type ShiftClosing, sumDenominations } from '../../shared/cash/shift-close.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { DEFAULT_DENOMINATIONS } from '../../shared/schemas/settings.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -17,7 +17,9 @@ export type ShiftClose = ShiftClosing & { actualCash: number; note: string }
 
 export interface CountSheet {
   shift: Shift
+  /** Values of the notes and coins to count. */
   grid: readonly number[]
+  /** Payment methods that are counted by their slips. */
   slips: readonly PaymentMethod[]
   tickets: readonly Ticket[]
   money(amount: number): string
@@ -32,8 +34,8 @@ export function shopDenominations(state: State): readonly number[] {
 }
 
 /**
- * Methods to count by their slips: card terminals always, others once they took money. A method that gave back more
- * than it took is left out: nobody can type a count below zero, and 0 would accuse whoever gave the money back.
+ * Methods to count by their slips: active card methods always, others once they took money. A method that gave back
+ * more than it took is left out: nobody can type a count below zero, and 0 would accuse whoever gave the money back.
  */
 export function slipMethods(state: State, shift: Shift): PaymentMethod[] {
   return state.paymentMethods.filter(({ id, type, active }) => {
@@ -61,7 +63,7 @@ export function readCount(sheet: CountSheet, values: CountValues): ShiftClose {
   const denominations = grid
     .map((value) => ({ value, count: parseCount(text(countFieldName(value))) }))
     .filter((row) => row.count > 0)
-  const denominationTotal = gridTotal(denominations)
+  const denominationTotal = sumDenominations(denominations)
   if (denominations.length && denominationTotal !== actualCash) {
     throw new FieldError(
       'actualCash',

@@ -27,19 +27,19 @@ export function shiftSales(state: State, shiftId: string): { receipts: number; t
   return { receipts, total: sum(sales, signedTotal) }
 }
 
-type Balance = 'over' | 'short' | 'even'
+type CountResult = 'over' | 'short' | 'even'
 
-export const drawerBalance = (difference: number): Balance =>
+export const countResult = (difference: number): CountResult =>
   difference > 0 ? 'over' : difference < 0 ? 'short' : 'even'
 
 /** The result of a count in one line, large enough to read from afar. */
 export function differenceLine(difference: number, money: (amount: number) => string): Markup {
-  const balance = drawerBalance(difference)
+  const result = countResult(difference)
   const amount = money(Math.abs(difference))
   const text = {
     even: t('shift.agrees'),
     over: t('shift.tooMuch', { amount }),
     short: t('shift.missing', { amount }),
-  }[balance]
-  return html`<p class="verdict is-${balance}">${uiIcon(balance === 'even' ? 'check' : 'alert')}<b class="amount">${text}</b></p>`
+  }[result]
+  return html`<p class="verdict is-${result}">${uiIcon(result === 'even' ? 'check' : 'alert')}<b class="amount">${text}</b></p>`
 }

@@ -62,7 +62,10 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
   const hasPersonalShifts = () => client.state.settings.personalShifts === true
   const activeStaff = () => client.state.staff.filter(isActive)
 
-  /** Finds a colleague's open shift on this till: cashiers sell only in their own. */
+  /**
+   * Finds a colleague's open shift on this till, if it keeps the current cashier from opening their own. Personal
+   * shifts don't.
+   */
   function findBlockingShift(): Shift | undefined {
     if (client.currentShift() || client.role() !== 'cashier' || hasPersonalShifts()) return undefined
     const device = client.envelope?.deviceId
@@ -135,6 +138,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     container.hidden = warning === ''
   }
 
+  /** Sends the command. `openShift` shows the sheet for it. */
   async function startShift({ staffId, startingCash }: Partial<FormValues>): Promise<void> {
     if (findRefusedOpening()) throw new Error(signAgainHint())
     await client.command('shift.open', {
@@ -150,7 +154,10 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
 
   const switchUserButton = () => primary(t('shift.tillBusySwitch'), 'switch-staff', '', { icon: 'switch-user' })
 
-  /** Says who has to close the shift on this till: its cashier, or a manager if that cashier was dismissed. */
+  /**
+   * Says who has to close the shift on this till: its cashier, or a manager if that cashier was dismissed or may not
+   * close shifts.
+   */
   function tillBusyText({ staffId, storeId }: Shift): string {
     const { state } = client
     const member = findById(state.staff, staffId)
@@ -165,6 +172,7 @@ export function createShiftOpen(client: ShiftOpenClient, deps: ShiftOpenDeps) {
     return shift && { title: t('shift.tillBusyTitle', { name: name ?? '' }), text: tillBusyText(shift) }
   }
 
+  /** Stands in place of the catalogue: a form that opens a shift, or why the user can't open one. */
   function shiftGate(): Markup {
     const busy = tillBusy()
     if (busy) return gatePanel(busy.title, busy.text, switchUserButton())

@@ -5,7 +5,7 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import type { ShiftClose } from './shift-count.ts'
-import { differenceLine, drawerBalance } from './shift-facts.ts'
+import { countResult, differenceLine } from './shift-facts.ts'
 
 /** Shows exactly what a close will send, before it is final. */
 
@@ -19,9 +19,10 @@ export interface ReviewContext {
   money(amount: number): string
 }
 
-const differenceText = (difference: number, money: (amount: number) => string): Markup =>
-  html`<span class="amount difference is-${drawerBalance(difference)}">${signedMoney(difference, money)}</span>`
+const differenceMarkup = (difference: number, money: (amount: number) => string): Markup =>
+  html`<span class="amount difference is-${countResult(difference)}">${signedMoney(difference, money)}</span>`
 
+/** The last step before a shift is closed: all figures of the count. */
 export function closeReview(data: ShiftClose, { slips, openTickets, expected, partial, money }: ReviewContext): Markup {
   const amount = (value: number) => html`<span class="amount">${money(value)}</span>`
   const group = (title: string, rows: readonly Content[]) => rows.length > 0 && fieldGroup(title, listGroup(rows))
@@ -31,7 +32,7 @@ export function closeReview(data: ShiftClose, { slips, openTickets, expected, pa
     listRow({ title: t('shift.counted'), trailing: amount(data.actualCash), className: 'is-total' }),
     expected && listRow({ title: t('shift.expected'), trailing: amount(expected.cash) }),
     difference !== undefined &&
-      listRow({ title: t('zreport.difference'), trailing: differenceText(difference, money) }),
+      listRow({ title: t('zreport.difference'), trailing: differenceMarkup(difference, money) }),
   ]
   const notes = (data.denominations ?? []).map(({ value, count }) =>
     listRow({ title: `${formatNumber(value)} × ${formatNumber(count)}`, trailing: amount(value * count) }),

@@ -25,13 +25,13 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
    * Without its first sales, a long shift seems to have too much cash. If they can't be fetched, the count goes on
    * without them.
    */
-  const readShift = (shiftId: string) => deps.ensureShift(shiftId).catch(() => undefined)
-  const close = createShiftClose(client, { refusedNotice: deps.refusedNotice, shiftDetail, readShift })
+  const loadReceipts = (shiftId: string) => deps.ensureShift(shiftId).catch(() => undefined)
+  const close = createShiftClose(client, { refusedNotice: deps.refusedNotice, shiftDetail, loadReceipts })
   const page = createShiftPage(client, shiftFacts)
 
   let requestedKey = ''
   /** Fetches the first sales of a long shift once each time that they are missing, and again if the network failed. */
-  async function completeSums(shift: Shift): Promise<void> {
+  async function loadFirstSales(shift: Shift): Promise<void> {
     const { state } = client
     const key = `${shift.id} ${hasAllReceipts(state, shift)}`
     if (requestedKey === key) return
@@ -44,7 +44,7 @@ export function createShiftUI(client: ShiftClient, deps: ShiftDeps) {
 
   function renderShifts(): Markup {
     const shift = client.currentShift()
-    if (shift) void completeSums(shift)
+    if (shift) void loadFirstSales(shift)
     return page()
   }
 

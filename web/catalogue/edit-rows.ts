@@ -108,6 +108,7 @@ interface RowFaults {
   text: string
 }
 
+/** Removes the error marks of a row. */
 export function clearRow(row: Element): void {
   row.classList.remove('is-invalid')
   for (const cell of row.querySelectorAll(':scope > .cell [aria-invalid], :scope > .group-rule [aria-invalid]')) {

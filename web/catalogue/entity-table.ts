@@ -29,7 +29,7 @@ function renderCell({ name, type = 'text', options }: FormField, row: FormRow): 
 }
 
 export function createEntityTable(client: Pick<Client, 'state' | 'page' | 'can'>, forms: EntityForms) {
-  function itemCounts(): Map<unknown, number> {
+  function itemCountsByCategory(): Map<unknown, number> {
     const counts = new Map<unknown, number>()
     for (const { categoryId, deleted } of client.state.items) {
       if (!deleted) counts.set(categoryId, (counts.get(categoryId) ?? 0) + 1)
@@ -44,7 +44,7 @@ export function createEntityTable(client: Pick<Client, 'state' | 'page' | 'can'>
     const query = client.page.search.toLowerCase()
     const rows = rowsOf<FormRow>({ ...client.state }, entity).filter((row) => !query || searchText(row).includes(query))
     const canEdit = client.can('catalog.write')
-    const counts = entity === 'categories' ? itemCounts() : null
+    const counts = entity === 'categories' ? itemCountsByCategory() : null
     const titleCell = (row: FormRow): Content =>
       form.icon ? html`<span class="card-icon">${form.icon(row)}</span>${nameCell(row)}` : nameCell(row)
     const nameCell = (row: FormRow): Content => {

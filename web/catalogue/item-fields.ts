@@ -70,7 +70,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
     ]
   }
 
-  function sellingFacet({ variablePrice, soldByWeight, active = true }: Partial<Item>): Markup {
+  function saleSwitchesFacet({ variablePrice, soldByWeight, active = true }: Partial<Item>): Markup {
     const rows = [
       switchRow({
         name: 'variablePrice',
@@ -191,7 +191,7 @@ export function createItemFields(client: Pick<Client, 'state' | 'command' | 'rol
 
   return {
     mainFields,
-    sellingFacet,
+    saleSwitchesFacet,
     taxFacet,
     detailsFacet,
     readFields,

@@ -119,7 +119,7 @@ export function createItemForm(client: ItemFormClient, deps: ItemFormDeps) {
     const storedGroups = client.state.modifierGroups
     const item: Partial<Item> & { id: string } = stored ?? { id: client.uid() }
     const facets = [
-      fields.sellingFacet(item),
+      fields.saleSwitchesFacet(item),
       fields.taxFacet(item, !stored),
       rows.variantsFacet(stored),
       rows.modifiersFacet(stored),

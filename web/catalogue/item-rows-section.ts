@@ -26,7 +26,8 @@ const MAX_CODE_LENGTH = 64
 
 type PricedRow = Partial<Pick<LegacyModifier, 'name' | 'price' | 'cost'>>
 
-export const priceCells = ({ name, price, cost }: PricedRow): Content => [
+/** The cells that variants, add-ons and options have in common. */
+export const commonCells = ({ name, price, cost }: PricedRow): Content => [
   // The style sheet finds blank cells by their placeholder.
   textCell({
     col: 'name',
@@ -38,7 +39,7 @@ export const priceCells = ({ name, price, cost }: PricedRow): Content => [
   numberCell({ col: 'cost', label: t('item.col.cost'), value: cost, money: true, min: 0 }),
 ]
 
-export const readPriceCells = (row: HTMLElement): RowCells => ({
+export const readCommonCells = (row: HTMLElement): RowCells => ({
   id: row.dataset.row ?? '',
   name: cellText(row, 'name'),
   price: cellText(row, 'price'),
@@ -82,7 +83,7 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { 
     const hasStock = (item: Item, storeId: string) => !pooledAt(item, storeId) && stockOf(item, storeId, id) !== 0
     const mustStay = variant && client.state.stores.some((store) => openedItem && hasStock(openedItem, store.id))
     return fieldRow({ id, attrs: { 'data-stays': mustStay && t('item.row.hasStock') } }, [
-      priceCells(variant ?? {}),
+      commonCells(variant ?? {}),
       textCell({ col: 'sku', label: t('item.col.sku'), value: sku, attrs: { maxlength: MAX_CODE_LENGTH } }),
       textCell({
         col: 'barcode',
@@ -96,7 +97,7 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { 
   }
 
   const modifierRow = (modifier?: LegacyModifier): Markup =>
-    fieldRow({ id: modifier?.id ?? client.uid() }, [priceCells(modifier ?? {}), rowTools()])
+    fieldRow({ id: modifier?.id ?? client.uid() }, [commonCells(modifier ?? {}), rowTools()])
 
   /** An empty list starts with a blank row, which isn't saved. */
   function variantsFacet(item: Item | undefined): Markup {
@@ -122,7 +123,7 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { 
       ({ value, dataset }): StockCell => ({ storeId: dataset.store ?? '', value, shown: dataset.shown ?? '' }),
     )
     return {
-      ...readPriceCells(row),
+      ...readCommonCells(row),
       sku: cellText(row, 'sku'),
       barcode: cellText(row, 'barcode'),
       active: isCellChecked(row, 'active'),
@@ -145,7 +146,7 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { 
     modifiersFacet,
     blank: { variants: () => variantRow(), modifiers: () => modifierRow() },
     readVariants: (form: HTMLElement) => findRows(form, 'variants').map(readVariant),
-    readModifiers: (form: HTMLElement) => findRows(form, 'modifiers').map(readPriceCells),
+    readModifiers: (form: HTMLElement) => findRows(form, 'modifiers').map(readCommonCells),
     markStockWritten,
   }
 }

@@ -101,12 +101,17 @@ export function createItemsCSV(client: CsvClient) {
   }
 
   /** If the headings were corrected, errors name columns by their labels in the form. */
-  function errorList({ errors }: ItemImport, corrected: boolean): Content {
+  function errorList({ errors }: ItemImport, usesHints: boolean): Content {
     if (!errors.length) return null
     const lines = errors.slice(0, MAX_SHOWN_ERRORS).map(({ row, error, cell }) => {
-      const field = corrected && error instanceof Fault && COLUMN_LABELS[error.values.key ?? '']
+      const field = usesHints && error instanceof Fault && COLUMN_LABELS[error.values.key ?? '']
       const labelledError = field ? new Fault(error.key, { ...error.values, key: t(field) }) : error
-      const message = [client.errorText(labelledError), cell && t('import.writeAs', { typed: cell.typed, write: cell.suggestion })].filter(Boolean).join(' ')
+      const message = [
+        client.errorText(labelledError),
+        cell && t('import.writeAs', { typed: cell.typed, write: cell.suggestion }),
+      ]
+        .filter(Boolean)
+        .join(' ')
       return html`<li>${t('import.rowError', { row, message })}</li>`
     })
     const hiddenCount = errors.length - lines.length

@@ -73,7 +73,7 @@ interface ItemTags {
   diet: string[]
 }
 
-/** Keeps only the hottest spice level that is ticked. */
+/** Undefined if the form has no such section. Keeps only the hottest spice level that is ticked. */
 export function readAllergenSection(root: Element): ItemTags | undefined {
   const section = root.querySelector('[data-allergens]')
   if (!section) return undefined

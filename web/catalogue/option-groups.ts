@@ -21,7 +21,7 @@ import {
   selectCell,
   textCell,
 } from './edit-rows.ts'
-import { priceCells, readPriceCells } from './item-rows-section.ts'
+import { commonCells, readCommonCells } from './item-rows-section.ts'
 
 /** Option groups in the item form, such as milk or sides: one card per group. Several items can share a group. */
 
@@ -31,7 +31,7 @@ export function createOptionGroups(client: Pick<Client, 'state' | 'uid'>) {
   const groups = () => client.state.modifierGroups ?? []
 
   const optionRow = (option?: ModifierOption): Markup =>
-    fieldRow({ id: option?.id ?? client.uid() }, [priceCells(option ?? {}), rowTools()])
+    fieldRow({ id: option?.id ?? client.uid() }, [commonCells(option ?? {}), rowTools()])
 
   function groupCard(itemId: string, group?: ModifierGroup): Markup {
     const { id = client.uid(), name, selection = 'multiple', min = 0, max = 0, options = [] } = group ?? {}
@@ -127,7 +127,7 @@ export function createOptionGroups(client: Pick<Client, 'state' | 'uid'>) {
     selection: cellText(card, 'kind'),
     min: cellText(card, 'min'),
     max: cellText(card, 'max'),
-    options: findRows(card, 'options').map(readPriceCells),
+    options: findRows(card, 'options').map(readCommonCells),
   })
 
   return {

@@ -120,7 +120,10 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
   const readRecipe = (form: HTMLFormElement): Component[] | null =>
     isRecipeEnabled(form) ? findRows(form, 'components').map(readComponent) : null
 
-  /** An item with a recipe has no stock of its own, and its cost is computed. */
+  /**
+   * Locks the fields for cost and stock while the recipe is switched on: the item has no stock of its own, and its cost
+   * is computed.
+   */
   function updateRecipeEditor(control: Element): void {
     const form = control.closest('form')
     if (!form) return

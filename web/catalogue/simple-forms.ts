@@ -40,10 +40,10 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
   }
 
   /**
-   * The form shows the first window only. Returns undefined if its hours stay the same, so that the stored windows
-   * aren't changed, and null to remove them.
+   * Reads the sale hours of a category. The form shows the first window only: returns undefined if its hours stay the
+   * same, so that the stored windows aren't changed, and null to remove them all.
    */
-  function saleWindows(form: HTMLFormElement, stored: readonly CategoryWindow[] = []) {
+  function readSaleWindows(form: HTMLFormElement, stored: readonly CategoryWindow[] = []) {
     const [startTime, endTime] = [formText(form, 'saleStart'), formText(form, 'saleEnd')]
     const [first] = stored
     if (startTime === (first?.startTime ?? '') && endTime === (first?.endTime ?? '')) return undefined
@@ -52,7 +52,10 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
     return startTime ? [{ ...first, startTime, endTime }] : null
   }
 
-  /** A new category is taxed like most others. Its class can be changed in the settings. */
+  /**
+   * The tax class of a new category, which is taxed like most others; empty for a stored one. It can be changed in the
+   * settings.
+   */
   function newCategoryClass(id: unknown): Partial<Category> {
     const taxClass = findById(client.state.categories, id) ? undefined : defaultTaxClass(client.state)
     return taxClass ? { taxClass } : {}
@@ -71,7 +74,7 @@ export function createSimpleForms(client: Pick<Client, 'state' | 'command' | Ope
       ...record,
       ...newCategoryClass(row.id),
       modifierGroupIds: checkedValues(form, 'modifierGroupIds'),
-      availability: saleWindows(form, (row as Partial<Category>).availability),
+      availability: readSaleWindows(form, (row as Partial<Category>).availability),
     }),
   })
 

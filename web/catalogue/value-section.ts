@@ -104,6 +104,7 @@ export function createValueSection(client: Pick<Client, 'state'>) {
     }
   }
 
+  /** True if the shop sells prepaid value or gift cards. */
   const valueOn = (): boolean => {
     const { prepaid, giftcards } = client.state.settings
     return prepaid?.enabled === true || giftcards?.enabled === true

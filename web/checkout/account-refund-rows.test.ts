@@ -29,7 +29,7 @@ test.each([
   const [row] = state.sales
   if (row?.type !== 'SALE') throw new Error('Nothing was sold')
   const sale = effectiveSale(state, row)
-  const back = planRefund(state, sale, { lines: [{ lineId: 1, quantity: 1 }], by: AS_PAID, at: NOON })
+  const back = planRefund(state, sale, { lines: [{ lineId: 1, quantity: 1 }], way: AS_PAID, at: NOON })
   const markup = accountRefundRows({ state, money: String, now: () => NOON }, sale, back).text
   expect(markup.includes(t('refund.paidBy', { name: 'Bali Tours', amount: '12500' }))).toBe(name !== '')
 })

@@ -136,7 +136,7 @@ function till(start: State) {
   const punches = createPunchUses(client, { open: nothing })
   const basket = createBasketController(client, {
     ...STUB_DEPS.basket,
-    availabilityCheck: () => false,
+    askManager: () => false,
     orderType: () => orderTypes.payload(),
     soldLines: punches.soldLines,
     sellValue: nothing,
@@ -166,9 +166,9 @@ function till(start: State) {
     openShift: nothing,
     openSplit: nothing,
     takeShares: async () => 0,
-    askWhyBack: nothing,
+    askRefundReason: nothing,
     refundPart: nothing,
-    unseePart: nothing,
+    askCancelShare: nothing,
     showReceipt: nothing,
     printSale: nothing,
     view: new Proxy({} as never, {

@@ -193,7 +193,7 @@ function till(
     ...({} as Pick<ProviderDeps, 'status' | 'terminal' | 'psp'>),
     isBusy: () => false,
   })
-  const proof = createRowProof(client, { sheet: ui.sheet, takePhoto: async () => PHOTO, view() {} })
+  const proof = createRowProof(client, { sheet: ui.sheet, takePhoto: async () => PHOTO, showPhoto() {} })
   const element = (dataset: Record<string, string>) => ({ dataset }) as unknown as HTMLElement
   return {
     log,

@@ -44,10 +44,10 @@ export interface CheckoutDeps extends CompletionDeps, PayInputDeps {
   dropPaidLines(): void
   /** Additions of other subjects to the payment sheet. */
   extras(): readonly PayExtra[]
-  /** Refunds a share of an open ticket. */
+  /** Asks for a reason, and then refunds a share of an open ticket. */
   refundPart(partId: string): void
-  /** Cancels a share that a cashier confirmed by mistake, and then calls `then`. */
-  unseePart(partId: string, then: () => void): void
+  /** Asks whether to cancel a share that a cashier confirmed by mistake, and calls `then` after that. */
+  askCancelShare(partId: string, then: () => void): void
 }
 
 export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
@@ -57,7 +57,8 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
 
   // ---------- opening ----------
 
-  function payNow(): boolean {
+  /** Returns true, since the key is handled. */
+  function submitOnEnter(): boolean {
     view.submit()
     return true
   }
@@ -92,7 +93,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       ],
       focus,
       // Enter submits, since the amount is all that a cashier types.
-      enter: [{ on: '[id^="pay-amount"]', run: payNow }],
+      enter: [{ on: '[id^="pay-amount"]', run: submitOnEnter }],
     })
     const label = attributes({ 'aria-label': t('checkout.split') })
     view.addFrameParts(
@@ -132,13 +133,13 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     stay: t('back.paymentStay'),
   })
 
-  /** Tells that received money stays with the order. */
+  /** Asked before the sheet closes: tells that received money stays with the order. Null if there is none. */
   function leaveQuestion(): LeaveQuestion | null {
     const paid = sum(session?.rows.filter(isReceived) ?? [], (row) => row.amount)
     return paid ? leaveQuestionFor(paid) : null
   }
 
-  /** Tells that shares of the table stay paid. */
+  /** Asked if something was typed and no money was received: tells that shares of the table stay paid. */
   const typedLeaveQuestion = () => leaveQuestionFor(session?.held ?? 0)
 
   /** Opens the payment sheet, after anything that has to be settled before it. */
@@ -158,12 +159,15 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     afterPaint(() => client.sync(false), PAINT_DELAY_MS)
   }
 
-  /** Other servers refuse earlier prices even from guests who have paid. */
-  const isPaidInShares = (session: PaySession) => !session.plainShares && session.held > 0 && !payDue(session)
+  /**
+   * True if shares have paid for everything, so that the price no longer changes. Other servers refuse earlier prices
+   * even then.
+   */
+  const isPriceFinal = (session: PaySession) => !session.plainShares && session.held > 0 && !payDue(session)
 
   /** Reprices the sheet after half an hour. Returns false if the total changed, so that the guests have to be told. */
   function checkPrice(): boolean {
-    if (!session || isPriceCurrent(client, session.pricedAt) || isPaidInShares(session)) return true
+    if (!session || isPriceCurrent(client, session.pricedAt) || isPriceFinal(session)) return true
     const previousDue = payDue(session)
     repriceSession(client, session, sessionInput(), keptPriceTime(client, session.pricedAt))
     if (payDue(session) !== previousDue) repriceSession(client, session, sessionInput(), client.now())
@@ -211,10 +215,10 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     for (const watcher of deps.watchers()) watcher.update()
   }
 
-  /** @public */
+  /** Redraws what depends on the payments. Adds one for the rest if all others are received. @public */
   function updatePaymentTotals(extraParts?: Record<string, Markup>): void {
     if (!session) return
-    rows.askForRest(session)
+    rows.addRestIfDue(session)
     paint(session, extraParts)
     scheduleTrial()
     notifyWatchers()
@@ -265,7 +269,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
     ...payInput.actions,
     ...qris.actions,
     'pay-part': completion.payPart,
-    'ticket-part-unseen': ({ dataset }) => deps.unseePart(dataset.id ?? '', completion.showChanges),
+    'ticket-part-unseen': ({ dataset }) => deps.askCancelShare(dataset.id ?? '', completion.showChanges),
     'ticket-part-refund': ({ dataset }) => {
       client.closeModal()
       deps.refundPart(dataset.id ?? '')

@@ -123,7 +123,10 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
   }
 
-  /** The payment to collect next. Providers come first: if one refuses, the guest can still choose another method. */
+  /**
+   * Finds the payment to collect next, and limits it to what is due. Providers come first: if one refuses, the guest
+   * can still choose another method.
+   */
   function nextToCollect(session: PaySession, rows: readonly PayRow[]): PayRow | undefined {
     const waiting = rows.filter((row) => findCollector(session, row))
     const next = waiting.find((row) => !isManualQris(rowMethod(session, row))) ?? waiting[0]
@@ -155,8 +158,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   }
 
   /**
-   * Syncs and updates the sheet. Returns false if it then shows something that must be read before money is collected.
-   * `selectRows` names the payments that are being confirmed.
+   * Syncs and updates the sheet. Returns false if it then shows something that must be read before money is collected,
+   * and throws if the order was paid elsewhere. `selectRows` names the payments that are being confirmed.
    */
   async function syncSheet(session: PaySession, selectRows = (current: PaySession) => current.rows): Promise<boolean> {
     // A colleague may have closed the shift between two guests' payments.
@@ -187,6 +190,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     throw new Error(gap.why)
   }
 
+  /** Collects the next payment or, once all money is received, makes the sale. */
   async function completeSheet(session: PaySession): Promise<void> {
     if (page.basket !== session.basket) throw new Error(t('sync.basketEnded'))
     if (!(await syncSheet(session))) return
@@ -249,6 +253,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     client.render()
   }
 
+  /** Submits the sheet, and throws what it lacks. */
   const complete = () =>
     runOnce(async (session) => {
       // Paid elsewhere, and nothing to refund here.
@@ -265,6 +270,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     if (!view.showRefusal(client.errorText(error))) client.showError(error)
   }
 
+  /** Submits the sheet, and shows errors in it. */
   const confirm = () => complete().catch(showFailure)
 
   /** Prepares the till for the next customer. */
@@ -320,7 +326,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
    * Books a guest's QRIS payment as a share of the table at once, so that the others can pay at any till. If the shop
    * requires a photo, it is booked after that.
    */
-  async function keepShare(row: PayRow): Promise<void> {
+  async function bookShare(row: PayRow): Promise<void> {
     if (!page.currentTicket) return
     await runOnce(async (session) => {
       const losesPhoto = session.plainShares && paymentInput(session, row).proof
@@ -355,7 +361,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
   }
 
-  return { nextNumber, autoDrawer, syncSheet, complete, confirm, payPart, keepShare, showChanges, refusal, rehearse }
+  return { nextNumber, autoDrawer, syncSheet, complete, confirm, payPart, bookShare, showChanges, refusal, rehearse }
 }
 
 export type Completion = ReturnType<typeof createCompletion>

@@ -106,13 +106,13 @@ export function createDisplayFeed(client: Pick<Client, 'state' | 'page' | 'media
   }
 
   /** The last printed bill, until something newer concerns the customer. @public */
-  function billDisplay(paying: boolean): Partial<DisplaySnapshot> | null {
+  function billDisplay(isPaying: boolean): Partial<DisplaySnapshot> | null {
     const { state } = client
     const printed = deps.billShown()
     const ticket = findById(state.tickets, printed?.ticketId)
     const at = client.now()
     const isOtherOrder = page.basket.length > 0 && page.currentTicket !== printed?.ticketId
-    if (!printed || !ticket || paying || isOtherOrder || deps.paidInfo()) return null
+    if (!printed || !ticket || isPaying || isOtherOrder || deps.paidInfo()) return null
     if (Date.parse(at) - printed.at >= BILL_DISPLAY_MS) return null
     const { version, copyIndex, split } = printed
     try {

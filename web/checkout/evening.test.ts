@@ -223,9 +223,9 @@ function evening(seed: number) {
     const lines = voided ? allRefundEntries(sale) : some
     if (!lines.length) return
     const { needsOtherMethod: another, selected } = refundMethods(state, sale, t, now)
-    const by = voided && !another ? AS_PAID : selected
+    const way = voided && !another ? AS_PAID : selected
     // Refused, for example, if a gift card was already spent.
-    const back = nullIfRefused(() => planRefund(state, sale, { lines, by, at: now, voided }))
+    const back = nullIfRefused(() => planRefund(state, sale, { lines, way, at: now, voided }))
     if (!back) return
     const { payments, rows } = back
     const more = { ...(voided ? { void: true } : { shiftId }), ...(payments && { payments }) }

@@ -28,6 +28,7 @@ import { recalculateShares } from './split-draft.ts'
 /** Time allowed between confirming a sale and sending it. */
 const SEND_TIME_MS = 60_000
 
+/** Payment methods that are switched on. */
 export const payMethods = (state: State): PaymentMethod[] =>
   state.paymentMethods.filter((method) => method.active !== false)
 

@@ -25,7 +25,7 @@ export function createOrderNeeds(client: NeedsClient, deps: NeedsDeps): PayExtra
   const { page } = client
   const customer = () => findById(client.state.customers, page.customerId)
 
-  function phone() {
+  function phoneField() {
     if (customer()?.phone?.trim()) return false
     const label = t('orderTypes.requires.phone')
     if (!customer() || !client.can('customers.write')) return ghost(label, 'pay-customer', { icon: 'person-add' })
@@ -36,7 +36,7 @@ export function createOrderNeeds(client: NeedsClient, deps: NeedsDeps): PayExtra
     })
   }
 
-  function ticketName() {
+  function ticketNameButton() {
     if (findById(client.state.tickets, page.currentTicket)?.name?.trim()) return false
     return ghost(t('orderTypes.requires.ticketName'), 'pay-name-order', { icon: 'edit' })
   }
@@ -46,7 +46,7 @@ export function createOrderNeeds(client: NeedsClient, deps: NeedsDeps): PayExtra
     isAboveMethods: true,
     billFields(session) {
       const needs = session.orderType?.requires ?? []
-      const fields = [needs.includes('phone') && phone(), needs.includes('ticketName') && ticketName()]
+      const fields = [needs.includes('phone') && phoneField(), needs.includes('ticketName') && ticketNameButton()]
       return html`${fields.some(Boolean) && html`<div class="chips wrap">${fields}</div>`}${externalRefField(session)}`
     },
     actions: {

@@ -34,6 +34,7 @@ export const shareRefund = ({ total, held, rows, plainShares }: PaySession): num
 export const excessShares = (session: PaySession): number =>
   session.givesBack ? 0 : surplusOfShares(session.held, session.total, 0)
 
+/** The amount that the payments of this sheet have to cover: the total without the shares that stay paid. */
 export const payDue = (session: PaySession): number => Math.max(0, session.total - session.held + shareRefund(session))
 
 const isCash = (session: PaySession, row: PayRow): boolean => rowMethod(session, row)?.type === 'cash'
@@ -99,6 +100,7 @@ function billPayments(session: PaySession): PaidShare[] {
   })
 }
 
+/** The amount due from one payment, with its tip if it is in cash. */
 export function rowDue(session: PaySession, row: PayRow): number {
   const tip = cashTip(session, row)
   if (row.share !== null) return shareDue(session, row) + tip

@@ -28,13 +28,13 @@ export interface PayInputDeps extends Pick<CompletionDeps, 'view' | 'inHand'> {
   preferences: { fastCheckout(): boolean; saveFastCheckout(on: boolean): unknown }
   /** Splits the bill into payments, and then calls `changed`. */
   openSplit(session: PaySession, changed: () => void): void
-  /** Asks why guests get a refund of their shares. */
-  askWhyBack(amount: number, then: (reason: ReasonSpec) => unknown): void
+  /** Asks why guests get a refund of their shares, and then calls `then` with the reason. */
+  askRefundReason(amount: number, then: (reason: ReasonSpec) => unknown): void
 }
 
 export function createPayInput(
   client: Pick<Client, 'page' | 'money' | 'toast'>,
-  { view, preferences, inHand, openSplit, askWhyBack }: PayInputDeps,
+  { view, preferences, inHand, openSplit, askRefundReason }: PayInputDeps,
   sheet: CheckoutSheet & PayRows & Pick<ReturnType<typeof createQris>, 'requestByQris'>,
 ) {
   /** Submits at once if the device is set to do so and nothing is left to choose. */
@@ -46,7 +46,9 @@ export function createPayInput(
     if (completesOnTap({ enabled, rows: session.rows.length, trigger, type, hasCustomer: true })) view.submit()
   }
 
-  /** A slip number and an amount, in any order, confirm a card payment. */
+  /**
+   * A slip number and an amount, in any order, confirm a card payment. Without one of them, it is no longer confirmed.
+   */
   function recordSlip(row: PayRow, session: PaySession): void {
     if (row.edcReference.trim() && row.amount > 0) inHand.recordSeen(row, session)
     else if (isSeen(row)) inHand.clearPayment(row)
@@ -75,11 +77,12 @@ export function createPayInput(
     return completeOnTap(session, row, trigger)
   }
 
+  /** Enters the exact amount. If paid shares exceed the bill, asks instead why guests get the difference back. */
   const payExact = () =>
     withActiveRow((session, row) => {
       const excess = excessShares(session)
       if (excess <= 0) return setPayAmount(session, row, proposedAmount(session, row), 'exact')
-      return askWhyBack(excess, (reason) => {
+      return askRefundReason(excess, (reason) => {
         session.givesBack = reason
         sheet.show(session)
       })
@@ -102,6 +105,7 @@ export function createPayInput(
     return undefined
   }
 
+  /** Chooses the method of the active payment. An order's deposit keeps a payment of its own. */
   const pickMethod = (id: string | undefined) =>
     withActiveRow((session, row) => {
       const method = findById(session.methods, id)

@@ -24,7 +24,7 @@ export function createPayRows(
 ) {
   const findRow = (id: string | undefined) => currentSession()?.rows.find((row) => String(row.id) === id)
 
-  const update = (work: (session: PaySession) => void): void => {
+  const updateSession = (work: (session: PaySession) => void): void => {
     const session = currentSession()
     if (!session) return
     work(session)
@@ -40,14 +40,14 @@ export function createPayRows(
   }
 
   const adjust = (work: () => void) =>
-    update((session) => {
+    updateSession((session) => {
       updateAmounts(session, () => keepExactAmounts(session, work))
       // Stored again, since their tip may have changed.
       for (const row of session.rows.filter(isSeen)) inHand.recordSeen(row, session)
     })
 
   /** Adds a payment for the rest once all others are received. */
-  function askForRest(session: PaySession): void {
+  function addRestIfDue(session: PaySession): void {
     const [method] = session.methods
     if (!method || !session.rows.every((row) => isReceived(row) || paidAheadFor(session, row) === 'order')) return
     const row = addRest(session, method.id)
@@ -55,15 +55,16 @@ export function createPayRows(
     else session.rows.pop()
   }
 
+  /** Selects the payment that buttons apply to. */
   function setPayRow(id: number): void {
-    if (currentSession()?.activeId !== id) update((session) => Object.assign(session, { activeId: id }))
+    if (currentSession()?.activeId !== id) updateSession((session) => Object.assign(session, { activeId: id }))
   }
 
   const addRestRow = (method: PayMethod | undefined) =>
-    update((session) => method && view.addRow(paymentRow(addRest(session, method.id), session)))
+    updateSession((session) => method && view.addRow(paymentRow(addRest(session, method.id), session)))
 
   const reducePayment = (row: PayRow, amount: number) =>
-    update((session) => {
+    updateSession((session) => {
       const { type } = rowMethod(session, row) ?? {}
       row.amount = amount
       view.writeAmount(row.id, amount)
@@ -71,7 +72,8 @@ export function createPayRows(
       addRestRow(others[0])
     })
 
-  const drawRows = () => update((session) => view.setRows(html`${session.rows.map((row) => paymentRow(row, session))}`))
+  const drawRows = () =>
+    updateSession((session) => view.setRows(html`${session.rows.map((row) => paymentRow(row, session))}`))
 
   /** Limits the amount for codes and card terminals, which give no change. */
   function limitToDue(row: PayRow): void {
@@ -87,7 +89,7 @@ export function createPayRows(
     'pay-row': ({ dataset }) => setPayRow(Number(dataset.id)),
     'add-payment': () => addRestRow(currentSession()?.methods[0]),
     'remove-payment': ({ dataset }) =>
-      update((session) => {
+      updateSession((session) => {
         const row = findRow(dataset.id)
         if (!row || session.rows.length < 2 || isReceived(row)) return
         session.rows = session.rows.filter((other) => other !== row)
@@ -98,7 +100,7 @@ export function createPayRows(
 
   return {
     findRow,
-    askForRest,
+    addRestIfDue,
     updateAmounts,
     adjust,
     setPayRow,

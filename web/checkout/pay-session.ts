@@ -124,7 +124,7 @@ export function isSameOrder(a: readonly BasketLine[], b: readonly BasketLine[]):
   return b.some(({ id }) => id !== undefined && ids.has(id))
 }
 
-/** Stored sheets call `came` `attempt`. */
+/** The sheet as it is stored with a payment. There, `came` is called `attempt`. */
 export const savedSheet = (session: PaySession, row: PayRow) => {
   const { saleId, pricedAt, basket, externalRef, printReceipt, total, held } = session
   const rows = session.rows.map(({ came, ...kept }) => ({ ...kept, attempt: came }))
@@ -158,7 +158,7 @@ export interface OpenSheet extends Pick<CheckoutSheet, 'session' | 'paint'> {
   /** Submits the sheet, and shows errors in it. */
   confirm(): Promise<void>
   /** Books received money as a share of the open ticket, while the other guests still have to pay. */
-  keepShare(row: PayRow): Promise<void>
+  bookShare(row: PayRow): Promise<void>
   /** Reopens a saved sheet with its payments. Returns null if its basket is gone. */
   resume(saved: SavedSheet): PaySession | null
   /** Redraws the headline and all amounts. */
@@ -276,13 +276,13 @@ export function addRow(session: PaySession, methodId: string, amount = 0): PayRo
 }
 
 /** False for received payments and for an order's deposit, which can't be changed. */
-export const isUndecided = (session: PaySession, row: PayRow): boolean =>
+export const isChangeable = (session: PaySession, row: PayRow): boolean =>
   !isReceived(row) && paidAheadFor(session, row) !== 'order'
 
 /** The payment that buttons apply to. If the selected one is received, it is the next guest's. */
 export function activeRow(session: PaySession): PayRow | undefined {
   const { rows, activeId } = session
-  const open = rows.filter((row) => isUndecided(session, row))
+  const open = rows.filter((row) => isChangeable(session, row))
   return open.find(({ id }) => id >= activeId) ?? open.at(-1) ?? rows.at(-1)
 }
 

@@ -1,4 +1,4 @@
-import { showInForm } from '../shell/form-check.ts'
+import { showErrorInForm } from '../shell/form-check.ts'
 import { type Layer, openLayer } from '../shell/layer.ts'
 import { fill, type Markup } from '../ui/html.ts'
 import { updateContent } from '../ui/update-element.ts'
@@ -98,7 +98,7 @@ export function createPayView(page: Document) {
       place.textContent = text
     },
     /** Shows a refusal in the open sheet. Returns false if no sheet is open. */
-    showRefusal: (text: string): boolean => showInForm(page, text),
+    showRefusal: (text: string): boolean => showErrorInForm(page, text),
   }
 }
 

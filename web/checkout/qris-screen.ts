@@ -94,6 +94,7 @@ export function createQris(
     if (session.rows.includes(row) && isManualQris(rowMethod(session, row))) showQris(session, row)
   }
 
+  /** Stores what the cashier has ticked. Once the money is confirmed, goes on with the sale, or books a share. */
   function confirm(): unknown {
     const answer = view.qrisAnswer()
     if (!shownPayment || shownPayment.session !== sheet.session() || !answer) return undefined
@@ -109,7 +110,7 @@ export function createQris(
     sheet.paint()
     if (!answer.verified) return undefined
     if (then) return then()
-    return isReadyToSubmit(session) ? view.submit() : sheet.keepShare(row)
+    return isReadyToSubmit(session) ? view.submit() : sheet.bookShare(row)
   }
 
   const actions: ActionTable = {

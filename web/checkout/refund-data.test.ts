@@ -52,7 +52,7 @@ test('the engine takes the refund and the void that the sheets make', () => {
   const values = { 'refund-0': '1', 'restock-0': false, 'refund-1': '', 'restock-1': true }
   const lines = refundEntries(paid.sale, values)
   expect(lines).toEqual([{ lineId: paid.sale.lines[0]?.id, itemId: 'coffee', quantity: 1, restock: false }])
-  const payments = planRefund(paid.state, paid.sale, { lines, by: AS_PAID, at: NOON }).payments
+  const payments = planRefund(paid.state, paid.sale, { lines, way: AS_PAID, at: NOON }).payments
   const refund = run(paid.state, command('sale.refund', { saleId: 's1', lines, payments, reason: 'Cold' }))
   const given = (refund.sales.at(-1) as RefundRow).payments.map((row) => [row.methodId, row.amount])
   // The proportional amount is 9,615, which can't be paid in coins.
@@ -63,7 +63,7 @@ test('the engine takes the refund and the void that the sheets make', () => {
 
   const qris = sold([{ methodId: 'qris', amount: 65_000, verified: true }])
   const whole = allRefundEntries(qris.sale)
-  const { payments: back } = planRefund(qris.state, qris.sale, { lines: whole, by: 'cash', at: NOON })
+  const { payments: back } = planRefund(qris.state, qris.sale, { lines: whole, way: 'cash', at: NOON })
   const data = { saleId: 's1', void: true, lines: whole, payments: back, reason: 'Twice' }
   expect(run(qris.state, command('sale.refund', data)).sales.at(-1)).toMatchObject({ void: true, total: 65_000 })
 })
@@ -107,7 +107,7 @@ test.each<[string, PaymentInput, State['customers'], boolean, string[]]>([
   const sale = { id: 's1', lines, payments: [paid], ...(customers[0] && { customerId: customers[0].id }) }
   const state = run(open, command('sale.complete', sale))
   const row = state.sales.at(-1) as SaleRow
-  const isOpen = (by: string) =>
-    canRefundBy(state, row, { lines: allRefundEntries(row), by, at: NOON, voided: true }, hasCards)
+  const isOpen = (way: string) =>
+    canRefundBy(state, row, { lines: allRefundEntries(row), way, at: NOON, voided: true }, hasCards)
   expect(refundMethods(state, row, t, NOON, isOpen).options.map(({ id }) => id)).toEqual(expected)
 })

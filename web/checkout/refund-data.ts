@@ -1,4 +1,4 @@
-import { AS_PAID, cannotReturn, openRefundWays, STORE_CREDIT } from '../../shared/checkout/way-back.ts'
+import { AS_PAID, needsOtherRefundMethod, openRefundWays, STORE_CREDIT } from '../../shared/checkout/way-back.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isCredit } from '../../shared/receipts/records.ts'
 import type { EffectiveSale } from '../../shared/receipts/rows.ts'
@@ -19,12 +19,12 @@ export function refundMethods(
   sale: EffectiveSale,
   t: Client['t'],
   at: string,
-  isOpen: (by: string) => boolean = () => true,
+  isOpen: (way: string) => boolean = () => true,
 ) {
   const { prepaid } = state.settings
   const usedIds = new Set(sale.payments.map((row) => row.methodId))
   // Some payments can't be refunded by their own method.
-  const needsOtherMethod = sale.payments.some((row) => cannotReturn(state, row))
+  const needsOtherMethod = sale.payments.some((row) => needsOtherRefundMethod(state, row))
   const { rows, accounts } = openRefundWays(state, sale, at)
   const offered = state.paymentMethods.filter(
     (method) =>

@@ -45,7 +45,7 @@ export interface RefundFlowDeps {
   autoDrawer(origin: DrawerMoney, refId: string): Promise<void>
 }
 
-export function saleById(state: State, id: string | undefined): EffectiveSale {
+export function requireSale(state: State, id: string | undefined): EffectiveSale {
   const row = findById(state.sales, id)
   if (row?.type !== 'SALE') throw new Error(t('receipt.notFound'))
   return effectiveSale(state, row)
@@ -58,9 +58,14 @@ export function createRefundFlow(client: RefundFlowClient, deps: RefundFlowDeps)
   /** Returns a filter for the methods by which these goods can be refunded. Without goods it accepts all. */
   const openWayFilter =
     (state: State, sale: EffectiveSale, lines: readonly RefundEntry[], voided = false) =>
-    (by: string): boolean =>
+    (way: string): boolean =>
       !lines.length ||
-      canRefundBy(state, sale, { lines, by, at: client.now(), voided }, by === STORE_CREDIT && Boolean(deps.vouchers()))
+      canRefundBy(
+        state,
+        sale,
+        { lines, way, at: client.now(), voided },
+        way === STORE_CREDIT && Boolean(deps.vouchers()),
+      )
 
   function methodField(sale: EffectiveSale, { needsOtherMethod, selected, options }: RefundMethods): Markup {
     const paidByQris = sale.payments.some((row) => isQris(client.state, row))
@@ -68,17 +73,20 @@ export function createRefundFlow(client: RefundFlowClient, deps: RefundFlowDeps)
     return field('refundMethod', t('refund.via'), selected, 'select', { options, help, full: true })
   }
 
-  /** The shift that pays the refund. A void is paid by the shift of the sale. */
-  function refundShift(sale: EffectiveSale, voided: boolean) {
+  /**
+   * Names the shift that pays the refund, in the data of the command. Empty for a sale of another shop, and for a void
+   * that the shift of the sale pays.
+   */
+  function refundShiftData(sale: EffectiveSale, voided: boolean) {
     if (sale.storeId !== client.page.activeStore || (voided && sale.shiftId)) return {}
     return { shiftId: requireOpenShift(client) }
   }
 
-  /** The shift of that drawer, to name it in the sheet. */
+  /** The shift whose drawer pays the refund, to name it in the sheet. */
   function payingShift(sale: EffectiveSale, voided: boolean) {
     const { state, envelope } = client
     return nullIfRefused(() =>
-      resolveRefundShift(state, sale, voided, refundShift(sale, voided).shiftId, envelope?.deviceId ?? ''),
+      resolveRefundShift(state, sale, voided, refundShiftData(sale, voided).shiftId, envelope?.deviceId ?? ''),
     )
   }
 
@@ -104,10 +112,13 @@ export function createRefundFlow(client: RefundFlowClient, deps: RefundFlowDeps)
     setSubmitAmount(form, refund ? cashText(refund) : '')
   }
 
-  /** Credit of an unknown customer goes on a new gift card. */
-  function refundPayments(sale: EffectiveSale, { payments }: RefundPlan, by: string): Pick<Refunding, 'payments'> {
+  /**
+   * The payments to send with the refund. Credit of an unknown customer goes on a new gift card, whose code is
+   * generated here.
+   */
+  function refundPayments(sale: EffectiveSale, { payments }: RefundPlan, way: string): Pick<Refunding, 'payments'> {
     if (!payments) return {}
-    const code = by === STORE_CREDIT && !sale.customerId ? deps.vouchers()?.draw() : undefined
+    const code = way === STORE_CREDIT && !sale.customerId ? deps.vouchers()?.draw() : undefined
     return { payments: code ? payments.map((row) => ({ ...row, code, issue: true })) : payments }
   }
 
@@ -123,7 +134,7 @@ export function createRefundFlow(client: RefundFlowClient, deps: RefundFlowDeps)
     if (wasDebtPaid(client.state, sale, data.payments ?? [])) throw new Error(t('refund.paidMeanwhile'))
     if (isOwedAgain(state, client.state, sale)) throw new Error(t('refund.owedAgain'))
     if (hasNewWriteOff(state, client.state, sale)) throw new Error(t('refund.writtenOffSince'))
-    const drawer = refundShift(sale, data.void === true)
+    const drawer = refundShiftData(sale, data.void === true)
     const seen = knownChangeIds(state, sale.id)
     const { id } = await client.command('sale.refund', { saleId: sale.id, ...drawer, ...data, seen })
     const ways = amountsByMethodText(client, findById(client.state.sales, id)?.payments ?? [])

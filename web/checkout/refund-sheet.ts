@@ -17,7 +17,7 @@ import { ghost } from '../ui/kit.ts'
 import { soldName } from '../ui/sold-name.ts'
 import { notice } from '../ui/states.ts'
 import { refundEntries, refundMethods, touchesStock } from './refund-data.ts'
-import { type RefundFlow, saleById } from './refund-flow.ts'
+import { type RefundFlow, requireSale } from './refund-flow.ts'
 
 const REASON = 'reasonId'
 const NO_TOTAL = '—'
@@ -56,16 +56,17 @@ export function createRefundSheet(
   const valueBlock = ({ id, name, amount }: ValueLine, isLeft: boolean): Markup =>
     switchRow({ label: name, help: money(amount), name: `refund-value-${id}`, checked: false, disabled: !isLeft })
 
+  /** Opens the sheet in which goods and the way of the refund are chosen. */
   function refundSale(id: string | undefined): void {
     const { state } = client
-    const sale = saleById(state, id)
+    const sale = requireSale(state, id)
     const reasons = reasonChoices('refund', REASON, {}, { open: true })
     const refundable = remainingLines(state, sale, client.now())
     // Some methods can refund single goods, but not all together.
     const selections = [refundable, ...refundable.map((line) => [{ ...line, quantity: Math.min(1, line.quantity) }])]
     const quantityLeft = (lineId: SaleLine['id']) => refundable.find((entry) => entry.lineId === lineId)?.quantity ?? 0
     const hasStock = sale.lines.some((line) => touchesStock(state, line))
-    const isOpen = (by: string) => selections.some((goods) => openWayFilter(state, sale, goods)(by))
+    const isOpen = (way: string) => selections.some((goods) => openWayFilter(state, sale, goods)(way))
     const body = html`${notice(t(hasStock ? 'receipt.refundNotice' : 'receipt.refundNoticeNoStock'))}
       ${ghost(t('refund.all'), 'refund-all', { icon: 'check', small: true })}
       <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index, quantityLeft(line.id)))}${(sale.valueLines ?? []).map((line) => valueBlock(line, quantityLeft(line.id) > 0))}</div>
@@ -79,8 +80,8 @@ export function createRefundSheet(
       const lines = refundEntries(sale, values)
       if (!lines.length) throw new Error(t('receipt.refundEmpty'))
       const reason = readReason(values, REASON)
-      const by = String(values.refundMethod)
-      const payments = refundPayments(sale, planRefund(state, sale, { lines, by, at: client.now() }), by)
+      const way = String(values.refundMethod)
+      const payments = refundPayments(sale, planRefund(state, sale, { lines, way, at: client.now() }), way)
       await recordRefund(sale, state, { lines, ...payments, ...reason }, t('receipt.refundDone'))
     }
     client.showModal(t('receipt.refundTitle'), body, submit, {
@@ -103,7 +104,7 @@ export function createRefundSheet(
   }
 
   /** Disables methods that can't refund these goods, such as credit for prepaid value. Returns the selected method. */
-  function disableClosedWays(form: HTMLFormElement, isOpen: (by: string) => boolean): string | undefined {
+  function disableClosedWays(form: HTMLFormElement, isOpen: (way: string) => boolean): string | undefined {
     const choice = form.querySelector<HTMLSelectElement>('[name="refundMethod"]')
     if (!choice) return undefined
     const open = [...choice.options].filter((option) => isOpen(option.value))
@@ -117,9 +118,9 @@ export function createRefundSheet(
   function updateTotals(form: HTMLFormElement, sale: EffectiveSale, state: State): void {
     const values = formValues(form)
     const lines = refundEntries(sale, values)
-    const by = disableClosedWays(form, openWayFilter(state, sale, lines)) ?? String(values.refundMethod)
+    const way = disableClosedWays(form, openWayFilter(state, sale, lines)) ?? String(values.refundMethod)
     // Errors of incomplete quantities aren't shown.
-    const refund = lines.length ? nullIfRefused(() => planRefund(state, sale, { lines, by, at: client.now() })) : null
+    const refund = lines.length ? nullIfRefused(() => planRefund(state, sale, { lines, way, at: client.now() })) : null
     const total = form.querySelector('[data-refund-total]')
     if (total) total.textContent = refund ? money(refund.total) : NO_TOTAL
     showRefund(form, sale, refund)

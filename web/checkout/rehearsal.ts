@@ -31,14 +31,14 @@ export function asIfCovered(session: PaySession): PaySession {
   return asIfPaid(covered)
 }
 
-interface BookedPayments extends SaleSettlement {
+interface SettlementPreview extends SaleSettlement {
   /** The booked payments by the ids of their rows. */
   byRow: ReadonlyMap<number, PaymentRow>
   /** Money above the bill that isn't cash, and so can't be returned as change. */
   excess: number
 }
 
-function bookPayments(session: PaySession): BookedPayments {
+function previewSettlement(session: PaySession): SettlementPreview {
   const { state, sale } = session.priced
   const settle = (payments: readonly PaymentInput[]) =>
     settlePayments(state, payDue(session), payments, 'payments', session.rounding, sale.lines, sale.storeId, {
@@ -50,7 +50,7 @@ function bookPayments(session: PaySession): BookedPayments {
     const { proof: _, ...payment } = paymentInput(session, row)
     return { id: row.id, payment, isCash: rowMethod(session, row)?.type === 'cash' }
   })
-  const booked = (settled: SaleSettlement, rows: readonly { id: number }[], excess = 0): BookedPayments => {
+  const booked = (settled: SaleSettlement, rows: readonly { id: number }[], excess = 0): SettlementPreview => {
     const rowPayments = settled.payments.flatMap((payment, index) =>
       rows[index] ? [[rows[index].id, payment] as const] : [],
     )
@@ -82,7 +82,7 @@ function bookPayments(session: PaySession): BookedPayments {
 
 /** The figures of the payment sheet. */
 export function payFigures(session: PaySession) {
-  const { byRow, due, change, rounding, surcharge: fees, excess } = bookPayments(session)
+  const { byRow, due, change, rounding, surcharge: fees, excess } = previewSettlement(session)
   const bill = payDue(session)
   const tips = sum(session.rows, (row) => tipAmount(session, row))
   return {

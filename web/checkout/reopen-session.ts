@@ -14,7 +14,10 @@ import { addRow, isReceived, type PayRow, type PaySession, paidAheadFor, type Sa
  * Reopens a payment after its page was closed or the till was killed. Received money and the quoted price stay valid.
  */
 
-/** Keeps the quoted total if the price is still valid or the total is unchanged. Otherwise uses current prices. */
+/**
+ * Keeps the quoted prices while sales accept them. After that, uses the earliest accepted ones if they give the same
+ * total, else the current ones.
+ */
 function repricedSession(
   client: SessionClient,
   input: SessionInput,
@@ -22,8 +25,8 @@ function repricedSession(
 ): PaySession {
   const catalog = withOrderAsSold(input.catalog, input.payload)
   const sessionAt = (at: string) => openSession(client, { ...input, catalog }, { saleId, pricedAt: at })
-  const atQuotedPrice = sessionAt(keptPriceTime(client, pricedAt))
-  return payDue(atQuotedPrice) === due || isPriceCurrent(client, pricedAt) ? atQuotedPrice : sessionAt(client.now())
+  const keptSession = sessionAt(keptPriceTime(client, pricedAt))
+  return payDue(keptSession) === due || isPriceCurrent(client, pricedAt) ? keptSession : sessionAt(client.now())
 }
 
 const isOrderDeposit = (session: PaySession, row: PayRow): boolean => paidAheadFor(session, row) === 'order'
@@ -50,7 +53,7 @@ function withoutShare({ part, ...row }: PayRow): PayRow {
   return { ...row, share: null, part: part?.label ? { label: part.label } : null }
 }
 
-/** Limits prepaid rows to what is still held, and to the bill. */
+/** Limits prepaid rows to what is still held, and to the bill. Adds the row of the order's deposit if it is missing. */
 function updatePrepaidRows(session: PaySession, deposit: PayRow | undefined): void {
   if (deposit && !findDeposit(session)) addRow(session, deposit.methodId, deposit.amount)
   for (const row of session.rows.toReversed().filter((candidate) => isPrepaid(session, candidate))) {
@@ -59,7 +62,7 @@ function updatePrepaidRows(session: PaySession, deposit: PayRow | undefined): vo
   }
 }
 
-function askForRest(session: PaySession): void {
+function addRestIfDue(session: PaySession): void {
   const [method] = session.methods
   if (method && !addRest(session, method.id).amount) session.rows.pop()
 }
@@ -72,7 +75,7 @@ export function reopenSession(client: SessionClient, input: SessionInput, saved:
   Object.assign(session, { externalRef, printReceipt, rows: isUnchanged ? saved.rows : keptRows(session, saved) })
   updatePrepaidRows(session, deposit)
   replaceMissingMethods(session)
-  if (!isUnchanged) askForRest(session)
+  if (!isUnchanged) addRestIfDue(session)
   session.activeId = session.rows.findLast((row) => !isReceived(row))?.id ?? rowId
   return session
 }

@@ -15,7 +15,7 @@ import { notice } from '../ui/states.ts'
 import { createSubmitTotal } from '../ui/submit-total.ts'
 import { payMethods } from './open-session.ts'
 import { repayment } from './refund-data.ts'
-import { saleById } from './refund-flow.ts'
+import { requireSale } from './refund-flow.ts'
 import type { createVoidRules } from './void-rules.ts'
 
 const REASON = 'reasonId'
@@ -34,8 +34,9 @@ export function createRepaySheet(
 ) {
   const { money } = client
 
+  /** Opens the sheet in which the right method is chosen. */
   function repaySale(id: string | undefined): void {
-    const sale = saleById(client.state, id)
+    const sale = requireSale(client.state, id)
     if (!deps.canRepay(sale)) throw new Error(t('error.REPAY_NOT_ALLOWED'))
     const methods = payMethods(client.state).filter(
       (method) => paymentProvider(method) === 'manual' && (method.type !== 'account' || sale.customerId),

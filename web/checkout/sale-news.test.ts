@@ -52,8 +52,8 @@ test('a till says what is left of a table that it closed, and what it took for n
   state = run(state, command('ticket.save', { id: 't1', name: 'Table 2', lines }))
   // #A1-3 was refused first, and accepted later.
   for (const id of ['s2', 's3']) rejected.push({ command: command('sale.complete', { id }) } as unknown as RejectedRow)
-  news.check()
-  news.check()
+  news.showAnswers()
+  news.showAnswers()
   expect(messages).toEqual([
     '#A1-3: its guests have paid 5000 too much. Give 5000 back in cash. The cash comes out of the drawer of Ana.',
     'Table 4: its guests have paid 10000 too much. Give 10000 back in cash. The cash comes out of the drawer of Ana.',

@@ -78,7 +78,7 @@ export function createSaleNews(
   }
 
   /** Shows the shop's answers, once for each sale. */
-  function check(): void {
+  function showAnswers(): void {
     if (!client.envelope) return
     followed = followed.filter((sale) => {
       const refusal = refusalNews(sale)
@@ -89,6 +89,7 @@ export function createSaleNews(
     })
   }
 
+  /** Shows what the shop answers to this sale, also after later syncs. */
   function followSale(
     { id, number, change }: Pick<SaleRow, 'id' | 'number' | 'change'>,
     table: { id: string | null; name: string },
@@ -96,8 +97,8 @@ export function createSaleNews(
     const name = table.name || `#${number ?? id}`
     followed = [...followed, { saleId: id, change, ticketId: table.id, name }].slice(-MAX_FOLLOWED)
     // Waits until the sale's receipt is open.
-    setTimeout(check)
+    setTimeout(showAnswers)
   }
 
-  return { followSale, check }
+  return { followSale, showAnswers }
 }

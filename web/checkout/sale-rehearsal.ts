@@ -53,10 +53,10 @@ export function createSaleRehearsal(client: RehearsalClient, basket: Pick<Basket
   }
 
   /**
-   * If money was received before the ticket changed elsewhere, the sale is sent with the loaded lines, like that of an
-   * offline till.
+   * The `changedFrom` of the sale's data: if money was received before the ticket changed elsewhere, the sale is sent
+   * with the loaded lines, like that of an offline till. Otherwise empty.
    */
-  function loadedVersion(session: PaySession): object {
+  function changedFromData(session: PaySession): object {
     const { currentTicket, ticketLines, ticketVersion } = page
     const isChanged = findById(client.state.tickets, currentTicket)?.version !== ticketVersion
     if (!currentTicket || !ticketLines || !isChanged || !session.rows.some(isReceived)) return {}
@@ -68,7 +68,7 @@ export function createSaleRehearsal(client: RehearsalClient, basket: Pick<Basket
     saleData(session, {
       // A trial counts as offline, since photos may be added later.
       networkDown: () => isTrial || client.networkDown(),
-      payload: { ...basket.salePayload(), ...loadedVersion(session), shiftId: requireOpenShift(client) },
+      payload: { ...basket.salePayload(), ...changedFromData(session), shiftId: requireOpenShift(client) },
       number: nextNumber(),
     })
 

@@ -121,7 +121,7 @@ function shareAmount(session: PaySession): number {
 }
 
 /** The label and the amount of the submit button. Received money isn't counted. */
-function submitText(session: PaySession, figures: PayFigures, money: Money): [does: string, amount: string | false] {
+function submitParts(session: PaySession, figures: PayFigures, money: Money): [does: string, amount: string | false] {
   if (session.isOver) return [t(session.rows.some(isReceived) ? 'checkout.backFirst' : 'common.close'), false]
   // A gift card counts only once its code was entered.
   const toCollect = Math.max(figures.remaining, (figures.collect ?? figures.bill) - receivedAmount(session, figures))
@@ -137,7 +137,7 @@ export function paintedParts(session: PaySession, money: Money): Record<string, 
   const figures = payFigures(session)
   const due = dueLine(figures)
   const share = shareAmount(session)
-  const [does, amount] = submitText(session, figures, money)
+  const [does, amount] = submitParts(session, figures, money)
   const parts: Record<string, Markup> = {
     '#pay-summary': summary(figures, money),
     '.quick-amounts': quickButtons(session, money),

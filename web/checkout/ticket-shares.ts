@@ -6,7 +6,7 @@ import type { ReasonSpec } from '../../shared/sale/rows.ts'
 import { partRefund } from '../../shared/sale/shares-back.ts'
 import { withKitchenData } from '../../shared/tickets/kitchen-data.ts'
 import type { Ticket, TicketPart } from '../../shared/tickets/rows.ts'
-import { namesOfLines, paidSoFar } from '../../shared/tickets/ticket-shares.ts'
+import { lineKeysBySaleLine, paidSoFar } from '../../shared/tickets/ticket-shares.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { requireOpenShift } from '../client/money-shift.ts'
@@ -64,7 +64,7 @@ export function createTicketShares(client: SharesClient, { askReason, releaseCla
   function paidDishes(session: PaySession, row: PayRow, paid: number, due = 0) {
     const { lineShares = [] } = row.part ?? {}
     if (!lineShares.length || paid < Math.min(row.share ?? 0, due)) return {}
-    const names = namesOfLines(session.basket, session.priced.sale.lines)
+    const names = lineKeysBySaleLine(session.basket, session.priced.sale.lines)
     return {
       lineShares: lineShares.map(({ lineId, quantity }) => ({ lineId: names.get(lineId) ?? '', quantity })),
       asSeen: true,
@@ -122,8 +122,8 @@ export function createTicketShares(client: SharesClient, { askReason, releaseCla
     return total
   }
 
-  /** Asks why shares are refunded. */
-  function askWhyBack(amount: number, then: (reason: ReasonSpec) => unknown): void {
+  /** Asks why shares are refunded with the sale, and then calls `then` with the reason. */
+  function askRefundReason(amount: number, then: (reason: ReasonSpec) => unknown): void {
     // Other shop servers can't refund shares with a sale: they must be refunded first.
     if (!isOwnServer(client.envelope)) throw new Error(t('checkout.overShares', { amount: client.money(amount) }))
     const title = t('payBack.cash', { amount: client.money(amount) })
@@ -144,6 +144,7 @@ export function createTicketShares(client: SharesClient, { askReason, releaseCla
     client.render()
   }
 
+  /** Opens the sheet that asks for the reason, and then refunds a share. */
   function refundPart(id: string): void {
     const share = client.state.ticketPayments?.find((row): row is TicketPart => row.kind === 'payment' && row.id === id)
     if (!share) return
@@ -178,8 +179,8 @@ export function createTicketShares(client: SharesClient, { askReason, releaseCla
     })
   }
 
-  /** Cancels a share that was confirmed by mistake. Allowed for cashiers while the table is open. */
-  function unseePart(id: string, then: () => void): void {
+  /** Asks whether to cancel a share that was confirmed by mistake. Allowed for cashiers while the table is open. */
+  function askCancelShare(id: string, then: () => void): void {
     const share = client.state.ticketPayments?.find((row): row is TicketPart => row.kind === 'payment' && row.id === id)
     if (!share) return
     const reason = t('ticketPay.neverCame')
@@ -189,5 +190,5 @@ export function createTicketShares(client: SharesClient, { askReason, releaseCla
     })
   }
 
-  return { takeShares, refundPart, unseePart, askWhyBack }
+  return { takeShares, refundPart, askCancelShare, askRefundReason }
 }

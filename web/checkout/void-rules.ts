@@ -9,7 +9,7 @@ import { dayOf } from '../client/page-memory.ts'
 
 /** Tells which sales can still be voided, or get another payment method, on this till. */
 export function createVoidRules(client: Pick<Client, 'state' | 'role' | 'can' | 'now'>) {
-  /** @public */
+  /** The refund by which a sale was voided. @public */
   function voidRefund(sale: Pick<ReceiptRow, 'id'>): RefundRow | undefined {
     return refundedSoFar(client.state, sale.id).find((refund) => refund.void)
   }

@@ -12,7 +12,7 @@ import { formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { allRefundEntries, refundMethods } from './refund-data.ts'
-import { type RefundFlow, saleById } from './refund-flow.ts'
+import { type RefundFlow, requireSale } from './refund-flow.ts'
 import type { createVoidRules } from './void-rules.ts'
 
 const REASON = 'reasonId'
@@ -27,15 +27,16 @@ export function createVoidSheet(
   deps: VoidDeps,
   { openWayFilter, methodField, refundRows, cashText, showRefund, refundPayments, recordRefund }: RefundFlow,
 ) {
+  /** Opens the sheet that asks for the reason, and then voids the sale. */
   function voidSale(id: string | undefined): void {
     const { state } = client
-    const sale = saleById(state, id)
+    const sale = requireSale(state, id)
     if (!deps.canVoid(sale)) throw new Error(t('error.VOID_NOT_ALLOWED'))
     // A tip can only be refunded as money, but this sale was paid with a debt, a deposit or a balance.
     const isTipped = saleTipTotal(state, sale) > 0
     if (isTipped && openRefundWays(state, sale, client.now()).rows.every(isCredit)) throw new Error(t('voids.tipStays'))
     const lines = allRefundEntries(sale)
-    const refundBy = (by: string) => planRefund(state, sale, { lines, by, at: client.now(), voided: true })
+    const refundBy = (way: string) => planRefund(state, sale, { lines, way, at: client.now(), voided: true })
     const methods = refundMethods(state, sale, t, client.now(), openWayFilter(state, sale, lines, true))
     const defaultWay = methods.needsOtherMethod ? methods.selected : AS_PAID
     const refund = refundBy(defaultWay)
@@ -49,9 +50,9 @@ export function createVoidSheet(
       const values = formValues(form)
       const reason = deps.readReason(values, REASON)
       const note = String(values.reasonNote ?? '').trim()
-      const by = String(values.refundMethod ?? defaultWay)
+      const way = String(values.refundMethod ?? defaultWay)
       // Sent explicitly, since another till may have changed the payment methods meanwhile.
-      const payments = refundPayments(sale, refundBy(by), by)
+      const payments = refundPayments(sale, refundBy(way), way)
       const data = { void: true, lines, ...payments, ...reason, ...(note && { note }) }
       await recordRefund(sale, state, data, t('voids.saleDone'))
     }

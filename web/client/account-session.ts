@@ -5,6 +5,7 @@ import type { Envelope } from '../device/envelope.ts'
 
 /** Sessions of members who signed in with their own account. Such a browser acts as that member, whoever uses it. */
 
+/** True if a member has signed in with their own account. */
 export const accountSession = (envelope: Envelope | null): boolean =>
   envelope !== null && !envelope.demo && envelope.principal?.kind === 'staff'
 

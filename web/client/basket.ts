@@ -91,7 +91,7 @@ export function scrollToLine(page: BasketMemory, touchedLine: number | null): vo
   write(page, { touchedLine })
 }
 
-export function expandBasket(page: BasketMemory, basketExpanded: boolean): void {
+export function setBasketExpanded(page: BasketMemory, basketExpanded: boolean): void {
   write(page, { basketExpanded })
 }
 
@@ -125,6 +125,7 @@ export function setBasketDiscount(page: BasketMemory, basketDiscount: DiscountSp
   write(page, { basketDiscount, redeemedPoints: 0 })
 }
 
+/** Stores redeemed points with their value, as a discount. */
 export function payWithPoints(page: BasketMemory, redeemedPoints: number, value: number): void {
   write(page, { redeemedPoints, basketDiscount: { type: 'fixed', value } })
 }
@@ -233,13 +234,15 @@ export const isBasketUnchanged = ({ basket, ticketLines }: Pick<BasketMemory, 'b
 export const currentOrderId = (page: Pick<BasketMemory, 'basket' | 'currentTicket'>): string | null =>
   page.currentTicket ?? pickupOrderId(page) ?? null
 
-/** An order that is picked up can only be sold to its customer, and as a whole. */
+/** True if the basket is an order that is picked up. It can only be sold to its customer, and as a whole. */
 export const isPickup = (page: Pick<BasketMemory, 'basket'>): boolean => pickupOrderId(page) !== undefined
 
+/** Turns the basket into an order for another day. */
 export function orderAhead(page: BasketMemory): void {
   if (!page.ordering) write(page, { ordering: {} })
 }
 
+/** Turns an order for another day into a sale again. */
 export function sellNow(page: BasketMemory): void {
   write(page, { ordering: null })
 }

@@ -50,7 +50,7 @@ interface ErrorTextDeps {
 }
 
 export function createErrorText({ state, maySetUp, isSelling, isPickup, isTill }: ErrorTextDeps) {
-  function stockRefusal(detail: string, isDone: boolean): string | null {
+  function stockRefusalText(detail: string, isDone: boolean): string | null {
     const match = STOCK_REFUSAL.exec(detail)
     if (!match)
       return isDone || maySetUp() ? null : t(isSelling() ? 'till.soldOutRefusedShort' : 'stock.tooLittleShort')
@@ -77,7 +77,7 @@ export function createErrorText({ state, maySetUp, isSelling, isPickup, isTill }
     }
     if (code === 'INSUFFICIENT_STOCK') {
       // A stored refusal belongs to a finished sale: its text must not ask to charge the guest again.
-      const text = stockRefusal(detail, name === 'EngineError' && !(error instanceof EngineError))
+      const text = stockRefusalText(detail, name === 'EngineError' && !(error instanceof EngineError))
       if (text) return text
     }
     // Refused on this device, so nothing is queued or listed.

@@ -11,7 +11,7 @@ import { findById, isActive } from '../../shared/core/validate.ts'
 import type { PermissionId } from '../../shared/schemas/permissions.ts'
 import { roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { Store } from '../../shared/schemas/stores.ts'
-import { drawerOf } from '../device/drawers.ts'
+import { findDrawerShift } from '../device/drawers.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { createNotes, type NoteStore } from '../device/notes.ts'
 import { canOpen, type Host, homeOf, navigationKeys, pageEntry, surfaceAllows } from '../shell/pages.ts'
@@ -65,6 +65,7 @@ export function createIdentity({ page, envelope, host, preferences, hasScreen, s
   /** The device's purpose limits what its users may do. */
   const profile = (): DeviceProfile => deviceProfileOf(principal()?.profile)
 
+  /** The base of the member's role, such as `cashier`. */
   const role = (): string => roleBase(envelope()?.state ?? {}, roleId()) ?? roleId()
   const can = (permission: PermissionId): boolean =>
     profilePermits(profile(), permission) && roleCan(envelope()?.state ?? {}, roleId(), permission)
@@ -75,6 +76,7 @@ export function createIdentity({ page, envelope, host, preferences, hasScreen, s
     profilePageAllowed(profile(), key) &&
     canOpen(envelope()?.state ?? null, roleId(), key, page.activeStore)
 
+  /** Unlike `mayOpen`, false for pages of the office on a till, and the other way round, unless both share one menu. */
   function canView(key: string): boolean {
     if (!mayOpen(key)) return false
     return surfaceAllows(pageEntry(key), host) || showsAllSurfaces()
@@ -83,6 +85,7 @@ export function createIdentity({ page, envelope, host, preferences, hasScreen, s
   /** The main page of a device with one purpose, such as a waiter's phone or a kitchen screen. */
   const profileView = (): string | undefined => PROFILE_PAGES[profile()]?.find(canView)
 
+  /** The page that opens instead of one that the member may not open. */
   function fallbackView(): string {
     const profilePage = profileView()
     if (profilePage) return profilePage
@@ -129,7 +132,7 @@ export function createIdentity({ page, envelope, host, preferences, hasScreen, s
   function currentShift(): Shift | undefined {
     const workspace = envelope()
     return workspace
-      ? drawerOf(workspace, page.activeStore, { actor: actor(), deviceId: workspace.deviceId })
+      ? findDrawerShift(workspace, page.activeStore, { actor: actor(), deviceId: workspace.deviceId })
       : undefined
   }
 

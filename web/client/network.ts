@@ -46,6 +46,7 @@ export function setSyncStatus(page: NetworkMemory, syncRunning: boolean, lastErr
   write(page, { syncRunning, lastError })
 }
 
+/** Notes if the browser has stored this page, so that it opens offline. */
 export function setPageKept(page: NetworkMemory, isKept: boolean): void {
   write(page, { notKept: !isKept })
 }

@@ -63,7 +63,8 @@ export function chooseCategory(page: ScreenMemory, category: string): void {
   write(page, { category, listLimit: PAGE_SIZE })
 }
 
-export function showRows(page: ScreenMemory, count: number): void {
+/** Lets long lists show at least this many rows. */
+export function raiseListLimit(page: ScreenMemory, count: number): void {
   write(page, { listLimit: Math.max(page.listLimit, count) })
 }
 
@@ -71,14 +72,15 @@ export function choosePeriod(page: ScreenMemory, filters: OnScreen['filters']): 
   write(page, { filters })
 }
 
-export function openMenu(page: ScreenMemory, navOpen: boolean): void {
+export function setMenuOpen(page: ScreenMemory, navOpen: boolean): void {
   write(page, { navOpen })
 }
 
-export function openOperatorMenu(page: ScreenMemory, operatorMenu: boolean): void {
+export function setOperatorMenuOpen(page: ScreenMemory, operatorMenu: boolean): void {
   write(page, { operatorMenu })
 }
 
+/** Calls `draw` with `isTapRender` set, and resets it. */
 export function withTapRender<Drawn>(page: ScreenMemory, isTapRender: boolean, draw: () => Drawn): Drawn {
   write(page, { isTapRender })
   try {

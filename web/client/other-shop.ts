@@ -3,7 +3,7 @@ import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { Client } from './client.ts'
 
 /** Name of the receipt's shop if it isn't the shop of this till. Undefined in the office, which has no drawer. */
-export function otherShop(
+export function otherShopName(
   { state, page, canView }: Pick<Client, 'state' | 'page' | 'canView'>,
   { storeId }: { storeId?: string | undefined },
 ): string | undefined {

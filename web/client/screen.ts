@@ -72,7 +72,10 @@ type PagesOf<Part> =
   | (Part extends { pages: infer Pages } ? keyof Pages : never)
   | (Part extends { parts: ReadonlyArray<infer Inner> } ? PagesOf<Inner> : never)
 
-/** Loads a screen with its pages. The type accepts only pages that the screen draws. */
+/**
+ * Describes a screen that is loaded when one of these pages is opened. The type accepts only pages that the screen
+ * draws.
+ */
 export const whenOpened = <Loaded extends Screen>(
   pages: ReadonlyArray<PagesOf<Loaded> & PageKey>,
   load: () => Promise<Loaded>,

@@ -48,7 +48,11 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
   /** Continues what needed a customer first, such as an order. */
   let afterChoice: (() => unknown) | undefined
 
-  function customerRow(customer: Pick<Customer, 'id'> & Partial<Customer>, isRecent = false, isKept = false): Markup {
+  function customerRow(
+    customer: Pick<Customer, 'id'> & Partial<Customer>,
+    isRecent = false,
+    isOutsideResults = false,
+  ): Markup {
     const { id, name, phone, email, points } = customer
     const details = id && [phone, email, t('customer.points', { count: points ?? 0 })].filter(Boolean).join(' · ')
     // Cashiers should see a debt before they sell more to this customer.
@@ -56,7 +60,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     const debt =
       balance > 0 && html`<small class="owes">${t('folios.pick.due', { amount: client.money(balance) })}</small>`
     const payers = id && payersText(client, id)
-    return html`<label class="choice" ${isKept && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name} ${isRecent && tag(t('customer.recent'))}</span>${debt}${[details, payers].map((text) => text && html`<small class="about">${factLine(text)}</small>`)}</span></label>`
+    return html`<label class="choice" ${isOutsideResults && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name} ${isRecent && tag(t('customer.recent'))}</span>${debt}${[details, payers].map((text) => text && html`<small class="about">${factLine(text)}</small>`)}</span></label>`
   }
 
   let renderList = createPageDrawer(() => findPart('list') as Element)
@@ -126,17 +130,18 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     refreshCustomerPicker()
   }
 
-  function chooseCustomer(next?: () => unknown): void {
-    afterChoice = next
+  /** Opens the picker. `onChosen` continues what needs a customer first, such as an order. */
+  function chooseCustomer(onChosen?: () => unknown): void {
+    afterChoice = onChosen
     customerPick = page.customerId
     // Computed once per sheet: in a shop with mostly walk-ins, this reads many sales.
     recentIds = recentCustomerIds(client.state.sales, { storeId: page.activeStore }, createCustomerLookup(client.state))
     const rows = customerPickerRows('')
     const body = html`${searchBox('', t('customer.searchPlaceholder'), 'customer-search')}<div data-customer-list></div><div class="stack tight" data-customer-foot>${rows.foot}</div>`
-    const attach = (form: HTMLFormElement) => {
+    const saveChoice = (form: HTMLFormElement) => {
       const previousTotal = page.basket.length > 0 && deps.total()
       const customerId = formText(form, 'customerId')
-      if (next && !customerId) throw new Error(t('customer.chooseTitle'))
+      if (onChosen && !customerId) throw new Error(t('customer.chooseTitle'))
       deps.sellTo(customerId)
       client.closeModal()
       client.render()
@@ -146,13 +151,13 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
       }
       afterChoice?.()
     }
-    client.showModal(t('customer.chooseTitle'), body, attach, {
+    client.showModal(t('customer.chooseTitle'), body, saveChoice, {
       kind: 'sheet',
       cta: true,
       submit: t('customer.attach'),
       name: 'customer-picker',
       // People who order for another day are seldom among the recent customers.
-      ...(next && { autofocus: '#customer-search' }),
+      ...(onChosen && { autofocus: '#customer-search' }),
       input: [{ on: '#customer-search', run: handleSearchInput }],
       change: [{ on: '[name="customerId"]', run: ({ value }) => (customerPick = value) }],
       enter: [{ on: '#customer-search', run: chooseOnlyMatch }],
@@ -161,7 +166,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     showRows(rows)
   }
 
-  /** @public */
+  /** Opens the form for a new customer, filled with the search text, and then sells to them. @public */
   function quickCustomer(): unknown {
     const draft = customerDraft(searchField()?.value ?? '')
     return deps.editCustomer(draft, (id) => {
@@ -171,7 +176,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     })
   }
 
-  /** Enter chooses the customer if only one matches. */
+  /** Enter chooses the customer if only one matches. Returns true, since the key is handled in any case. */
   function chooseOnlyMatch(field: HTMLInputElement): boolean {
     refreshCustomerPicker()
     const rows = [...document.querySelectorAll<HTMLInputElement>('[data-customer-list] label:not([data-kept]) input')]

@@ -26,7 +26,10 @@ import { actionsHeader, initialsAttribute, pageHeading, rowButton } from '../ui/
 
 export type StatsOf = (customerId: string) => CustomerStats
 
-/** Computed once for each state of the receipts, and not at each letter typed in the search. */
+/**
+ * Returns a function that gives a customer's purchases. They are computed once for each state of the receipts, and not
+ * at each letter typed in the search.
+ */
 export function createStats(client: Pick<Client, 'state'>): StatsOf {
   const memoizedStats = createMemo<Map<string, CustomerStats>>()
   return (customerId) => {
@@ -58,7 +61,7 @@ export function createCustomersPage(
 
   let indexedList: readonly Customer[] | null = null
 
-  /** Works in batches, before the first letter is typed. */
+  /** Prepares all customers for the search, in batches, before the first letter is typed. */
   function fillSearchCache(customers: readonly Customer[], from = 0): void {
     if (indexedList !== customers) return
     for (const customer of customers.slice(from, from + BATCH_SIZE)) getSearchEntry(customer)

@@ -1,5 +1,5 @@
 import type { AnyAttempt, AttemptStart, PaymentAttempt, PaymentIntent } from '../../shared/payments/rows.ts'
-import { type AttemptStore, placeholder } from './store/attempt-store.ts'
+import { type AttemptStore, createLocalAttempt } from './store/attempt-store.ts'
 import type { ServerError, ServerRequest } from './transport.ts'
 
 /**
@@ -44,11 +44,11 @@ export function createAttemptRequests(
     return answer
   }
 
-  /** The request may or may not have arrived. */
-  function withUnknownOutcome(body: AttemptStart, error: unknown): PayAnswer {
+  /** Stores that the outcome is unknown: the request may or may not have arrived. */
+  function storeUnknownOutcome(body: AttemptStart, error: unknown): PayAnswer {
     const { code = 'NETWORK' } = error as ServerError
     const attempt: AnyAttempt = {
-      ...(store.get(body.id)?.attempt ?? placeholder(body)),
+      ...(store.get(body.id)?.attempt ?? createLocalAttempt(body)),
       state: 'outcome_unknown',
       code,
     }
@@ -56,11 +56,12 @@ export function createAttemptRequests(
     return { attempt, silent: true }
   }
 
+  /** Requests a payment. Throws only if the server refused it, and then forgets it. */
   async function post(body: AttemptStart): Promise<PayAnswer> {
     try {
       return await ask('POST', path, body)
     } catch (error) {
-      if (!isRefusal(error)) return withUnknownOutcome(body, error)
+      if (!isRefusal(error)) return storeUnknownOutcome(body, error)
       store.forget(body.id)
       throw error
     }
@@ -69,12 +70,12 @@ export function createAttemptRequests(
   return {
     /** Stores the payment and its sheet before sending the request. */
     start(body: AttemptStart, sheet?: unknown): Promise<PayAnswer> {
-      store.put(body.id, { body, attempt: placeholder(body), ...(sheet !== undefined && { sheet }) })
+      store.put(body.id, { body, attempt: createLocalAttempt(body), ...(sheet !== undefined && { sheet }) })
       return post(body)
     },
     /**
-     * Returns null if nothing is known and the server doesn't answer. A start that never arrived is sent again, or
-     * forgotten with `forgetsMissing`.
+     * Asks the server about a payment. If it doesn't answer, returns the last known state, or null if there is none. A
+     * start that never arrived is sent again. With `forgetsMissing` it is forgotten instead, which also returns null.
      */
     async consult(id: string, forgetsMissing = false): Promise<PayAnswer | null> {
       const stored = store.get(id)

@@ -9,20 +9,20 @@ const MAX_ERROR_MS = 86_400_000
 
 type Sold = { readonly at: string }
 
-/** Sales would be booked on another day. */
-export const isClockWrong = (error: number): boolean => Math.abs(error) >= MAX_ERROR_MS
+/** True if the clocks differ by a day or more: sales would be booked on another day. */
+export const isClockWrong = (errorMs: number): boolean => Math.abs(errorMs) >= MAX_ERROR_MS
 
 const dayText = (instant: number) => formatDate(instant, { day: 'numeric', month: 'long', year: 'numeric' })
 
 /**
- * `now` is the device's time in epoch milliseconds, and `error` how far it is ahead of the server's. Either clock may
+ * `now` is the device's time in epoch milliseconds, and `errorMs` how far it is ahead of the server's. Either clock may
  * be wrong, so the message shows both.
  */
-export const clockFailure = (now: number, error: number): Error =>
+export const clockFailure = (now: number, errorMs: number): Error =>
   failure(
-    isClockWrong(error) ? 'pin.clocksDiffer' : 'pin.clockWrong',
+    isClockWrong(errorMs) ? 'pin.clocksDiffer' : 'pin.clockWrong',
     { code: 'CLOCK_WRONG' },
-    { time: dayText(now), server: dayText(now - error) },
+    { time: dayText(now), server: dayText(now - errorMs) },
   )
 
 /** Recent sales to check: a single one may come from a till whose clock is ahead. */
@@ -43,13 +43,13 @@ export function lastSaleAhead(sales: readonly Sold[], now: number): number | nul
 }
 
 /** Sales go on with a wrong clock, under this warning. */
-export function clockBanner(error: number, now: number, sales: readonly Sold[]): Markup | false {
+export function clockBanner(errorMs: number, now: number, sales: readonly Sold[]): Markup | false {
   // If the shop server runs on this computer, both clocks agree.
-  const lastSale = isClockWrong(error) ? null : lastSaleAhead(sales, now)
-  if (!isClockWrong(error) && lastSale === null) return false
+  const lastSale = isClockWrong(errorMs) ? null : lastSaleAhead(sales, now)
+  if (!isClockWrong(errorMs) && lastSale === null) return false
   const text =
     lastSale === null
-      ? clockFailure(now, error).message
+      ? clockFailure(now, errorMs).message
       : t('pin.soldLater', { time: dayText(now), sold: dayText(lastSale) })
   return html`<div class="banner is-warn" role="alert">${uiIcon('alert')}<span>${text}</span></div>`
 }

@@ -7,8 +7,8 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type Envelope, isOwnServer } from './envelope.ts'
 
-/** A third-party server only accepts a cashier's money in their own shift. */
-export const drawerRules = (envelope: Envelope): State =>
+/** The state, which always requires shifts at a third-party server: it only accepts a cashier's money in their own. */
+export const stateWithShiftRule = (envelope: Envelope): State =>
   isOwnServer(envelope)
     ? envelope.state
     : { ...envelope.state, settings: { ...envelope.state.settings, requireShift: true } }
@@ -18,19 +18,22 @@ export const isCashier = (state: State, staffId: string, storeId: string): boole
   roleBase(state, staffRole(state, findById(state.staff, staffId), storeId)) === 'cashier'
 
 /**
- * The open shift that gets the money: a cashier's own, or for others that of their till, or the shop's first. If a
- * shift was opened on a phone, its drawer is where its keeper sells.
+ * The open shift that gets the money: that of this till, or else the first. Cashiers, and with personal shifts
+ * everybody, only get one whose drawer they may use. If a shift was opened on a phone, its drawer is where its keeper
+ * sells.
  */
-export function drawerOf(
+export function findDrawerShift(
   envelope: Envelope,
   storeId: string,
   { actor, deviceId }: Pick<ClientCommand, 'actor' | 'deviceId'>,
 ): Shift | undefined {
-  const state = drawerRules(envelope)
-  const isOwn = isCashier(state, actor, storeId) || state.settings.personalShifts === true
+  const state = stateWithShiftRule(envelope)
+  const needsOwnShift = isCashier(state, actor, storeId) || state.settings.personalShifts === true
   const openShifts = state.shifts.filter(
     (shift) =>
-      shift.storeId === storeId && isOpenShift(shift) && (!isOwn || canUseDrawer(state, shift, actor, deviceId)),
+      shift.storeId === storeId &&
+      isOpenShift(shift) &&
+      (!needsOwnShift || canUseDrawer(state, shift, actor, deviceId)),
   )
   const isKeeperHere = (shift: Shift) =>
     rowsWith(state.sales, 'shiftId', shift.id).find((sale) => sale.actor === shiftKeeper(shift))?.deviceId === deviceId

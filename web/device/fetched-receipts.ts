@@ -78,7 +78,7 @@ function carryWithout(state: State, added: readonly ReceiptRow[]): CarriedFigure
   }
 }
 
-/** Opening an old receipt brings the current state of its charges. */
+/** Replaces old receipts that were fetched again, with the current state of their charges. */
 function withCurrentCharges(state: State, rows: readonly ReceiptRow[]): State {
   const from = String(state.history?.from ?? '')
   const updated = rows.filter((row) => 'toldCharges' in row && row.at < from && rowById(state.sales, row.id))
@@ -123,7 +123,7 @@ export function mergeRows(state: State, rows: Readonly<Record<string, readonly O
   return merged.length ? { ...state, ...Object.fromEntries(merged) } : state
 }
 
-/** Rows related to receipts, if the pulled state has none for them. */
+/** The previous rows about these receipts, if the pulled state has none about them. */
 function relatedRows(previous: State, pulled: State, saleIds: ReadonlySet<string>) {
   const lists = CUT_LISTS.filter(([name, { receipts }]) => receipts && name !== 'paymentCorrections')
   const entries = lists.map(([name, { receipts }]) => {
@@ -144,8 +144,8 @@ export function withWholeShifts(state: State, ids: readonly string[]): State {
 }
 
 /**
- * Shifts that began before the pulled window and were complete in the previous state. The pull adds their later sales,
- * unless the previous state is older than the window.
+ * Shifts that began before the pulled window, lasted into it, and were complete in the previous state. The pull adds
+ * their later sales. None if the previous state is older than the window, since sales between them would be missing.
  */
 function wholeShiftIds({ shifts, history }: State, previous: State): string[] {
   const from = String(history?.from ?? '')

@@ -14,9 +14,9 @@ export function mediaId(value: unknown): string | null {
   return (typeof value === 'string' && MEDIA_REF.exec(value)?.[1]) || null
 }
 
-/** The server names a photo the same way. */
-export async function mediaRefOf(photo: string): Promise<string> {
-  return `media:${toHex(await crypto.subtle.digest('SHA-256', fromBase64(photo.slice(photo.indexOf(',') + 1))))}`
+/** The reference to a photo, from its data URL. The server names photos the same way. */
+export async function mediaRefOf(dataUrl: string): Promise<string> {
+  return `media:${toHex(await crypto.subtle.digest('SHA-256', fromBase64(dataUrl.slice(dataUrl.indexOf(',') + 1))))}`
 }
 
 export const isMediaRef = (value: unknown): boolean => mediaId(value) !== null

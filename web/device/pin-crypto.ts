@@ -61,8 +61,10 @@ async function sealingKey(pin: string, salt: Bytes): Promise<CryptoKey> {
   return crypto.subtle.deriveKey(derivation(salt, ITERATIONS), base, algorithm, false, ['encrypt', 'decrypt'])
 }
 
+/** A grant is its payload, a dot, and the server's proof. */
 const proofIndex = (grant: string) => Math.max(0, grant.lastIndexOf('.'))
 export const payloadOf = (grant: string): string => grant.slice(0, proofIndex(grant))
+/** Replaces the payload of a grant, if there is a new one, and keeps the proof. */
 export const withPayload = (grant: string, payload: string | undefined): string =>
   payload ? payload + grant.slice(proofIndex(grant)) : grant
 
@@ -103,8 +105,11 @@ async function proofFor(grant: string, purpose: readonly unknown[]): Promise<str
   return grant.slice(0, start) + toHex(proof)
 }
 
-/** Approvals may be stored for days, in the queue or the list of refusals. */
-export async function approvalFor(
+/**
+ * Replaces the grant of an approval by a proof, since approvals may be stored for days, in the queue or the list of
+ * refusals.
+ */
+export async function approvalWithProof(
   { id, actor }: Pick<ClientCommand, 'id' | 'actor'>,
   approval: Approval,
 ): Promise<Approval> {
@@ -112,18 +117,18 @@ export async function approvalFor(
   return grant ? { ...approval, grant: await proofFor(grant, [id, actor, actions]) } : approval
 }
 
-/** Prepares an accepted command for storage, to be sent again if needed. */
+/** Replaces the grant of an accepted command by a proof, to store the command and send it again if needed. */
 export async function withProof(command: ClientCommand): Promise<ClientCommand> {
   const { id, actor, grant } = command
   return grant ? { ...command, grant: await proofFor(grant, [id, actor]) } : command
 }
 
-export const grantExpired = (sealed: Partial<SealedGrant>, now: number): boolean =>
+export const isGrantExpired = (sealed: Partial<SealedGrant>, now: number): boolean =>
   !sealed.expiresAt || !(Number(sealed.expiresAt) > now)
 
 export async function openGrant(pin: string, sealed: Partial<SealedGrant>, now = Date.now()): Promise<string> {
   const { encrypted, salt = '', iv = '' } = sealed
-  if (!encrypted || grantExpired(sealed, now)) throw failure('pin.renewOnline')
+  if (!encrypted || isGrantExpired(sealed, now)) throw failure('pin.renewOnline')
   try {
     const key = await sealingKey(pin, fromBase64(salt))
     const text = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: fromBase64(iv) }, key, fromBase64(encrypted))

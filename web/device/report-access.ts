@@ -12,6 +12,7 @@ export function reportGrant({ envelope, page, actor }: Pick<Reader, 'envelope' |
   return envelope?.principal?.kind === 'device' && currentGrant?.staffId === actor() ? currentGrant : null
 }
 
+/** True if whoever works here may read reports from the server. */
 export function serverReports(client: Reader): boolean {
   const { envelope } = client
   const kind = envelope?.demo ? undefined : envelope?.principal?.kind
@@ -22,8 +23,11 @@ export function serverReports(client: Reader): boolean {
 
 export type ReportReader = Reader & Pick<Client, 'networkDown' | 'sync'>
 
-/** Sends the queue first, so that the server's reports include everything from this device. */
-export async function isServerUpToDate(client: ReportReader): Promise<boolean> {
+/**
+ * Sends the queue, so that the server's reports include everything from this device. Returns whether they do, and may
+ * be read here.
+ */
+export async function bringServerUpToDate(client: ReportReader): Promise<boolean> {
   if (!serverReports(client) || client.networkDown()) return false
   if (client.envelope?.outbox.length) await client.sync(false)
   return !client.networkDown() && !client.envelope?.outbox.length

@@ -97,16 +97,19 @@ export function createTransport(deps: TransportDeps = {}) {
   let clockError = 0
   let unknownAddress = ''
 
+  /** Also notes if the server refuses this address. */
   function assertShopAnswer(status: number, content: unknown, path: string, address: string): void {
     unknownAddress = isAddressUnknown(content) ? address : ''
     if (unknownAddress) throw failure('storage.unknownAddress', { code: 'ORIGIN_DENIED' }, { address })
     if (!isShopAnswer(status, content, path)) throw new Error(t('storage.timeout'))
   }
 
+  /** `provider` returns the grant whenever a request needs it. */
   function setReportGrant(provider: unknown): void {
     reportGrant = typeof provider === 'function' ? () => provider() : () => undefined
   }
 
+  /** The grant of whoever works here, for requests of reports. Otherwise empty. */
   function grantFor(method: string, path: string): string {
     if (method !== 'GET' || !GRANTED_READS.test(path)) return ''
     try {

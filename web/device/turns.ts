@@ -8,6 +8,7 @@ export function createTurns() {
     return run
   }
 
+  /** Resolves once no task is left. */
   async function idle(): Promise<void> {
     for (let awaited: unknown; awaited !== last; ) {
       awaited = last

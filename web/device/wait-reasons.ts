@@ -83,35 +83,36 @@ function idsAwaitingMoney(envelope: Envelope, isLate: (id: string) => boolean): 
   const waiting = new Set<string>()
   if (!peers.some(isMoney)) return waiting
   const entries = new Map(peers.map((entry) => [entry.id, entry]))
-  const judge = (command: ClientCommand, waits = false) => {
+  /** Also notes what the command touches, so that later ones there wait, too. */
+  const markIfWaiting = (command: ClientCommand, mustWait = false) => {
     const keys = neededKeys(command, entries.get(command.id)?.tables)
     const { saleId, shiftId, customerId } = command.data
     const needs = [...keys, command.catalogVersion, ...[saleId, shiftId, customerId].map((id) => `t:${id}`)]
     const { atomic, partialPayment } = accessSpec(command.type)?.relayed ?? {}
     const isAwaited = (key = '') => awaitedKeys.has(key) || (atomic && shareKeys.has(key))
-    if (!waits && !needs.some(isAwaited)) return
+    if (!mustWait && !needs.some(isAwaited)) return
     waiting.add(command.id)
     for (const key of keys) (partialPayment ? shareKeys : awaitedKeys).add(key)
   }
   let next = 0
-  let waits = false
-  const judgeOwn = (upTo: number) => {
-    for (; next < upTo; next++) {
+  let isAnyWaiting = false
+  const markWaitingInOutbox = (end: number) => {
+    for (; next < end; next++) {
       const command = outbox[next] as ClientCommand
       // Closing a shift or switching off a dish must follow earlier sales.
-      judge(command, waits && !isRelayed(command.type))
-      waits ||= waiting.has(command.id)
+      markIfWaiting(command, isAnyWaiting && !isRelayed(command.type))
+      isAnyWaiting ||= waiting.has(command.id)
     }
   }
   const places = new Map(outbox.map(({ id }, place) => [id, place]))
   // The server had these before the other till's payment, which may be waiting for them.
   const isLater = ({ id }: ClientCommand) => !isBroughtAgain(envelope, id)
-  judgeOwn(outbox.some(isLater) ? outbox.findIndex(isLater) : outbox.length)
+  markWaitingInOutbox(outbox.some(isLater) ? outbox.findIndex(isLater) : outbox.length)
   for (const entry of peers) {
-    if (entry.from === deviceId) judgeOwn((places.get(entry.id) ?? -1) + 1)
-    else judge(entry.cmd, isMoney(entry))
+    if (entry.from === deviceId) markWaitingInOutbox((places.get(entry.id) ?? -1) + 1)
+    else markIfWaiting(entry.cmd, isMoney(entry))
   }
-  judgeOwn(outbox.length)
+  markWaitingInOutbox(outbox.length)
   return waiting
 }
 
@@ -172,11 +173,13 @@ function awaitsBill(envelope: Envelope, { command, code }: RejectedRow, now: str
   const { state, rejected = [] } = envelope
   const { ticketId } = command.data
   if (!PAY_COMMANDS.includes(command.type) || !MOVED_CODES.includes(code)) return false
-  const isTried = (row: RejectedRow) =>
+  const isRetriedSplit = (row: RejectedRow) =>
     row.command.type === 'ticket.split' &&
     row.followed &&
     paysBill(command, row.command.data.newId) &&
     canResend(envelope, row) &&
     !isClaimed(envelope, row, now)
-  return rejected.some(isTried) || (!findById(state.tickets, ticketId) && isAwaitingPin(envelope, String(ticketId)))
+  return (
+    rejected.some(isRetriedSplit) || (!findById(state.tickets, ticketId) && isAwaitingPin(envelope, String(ticketId)))
+  )
 }

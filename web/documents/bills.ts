@@ -92,6 +92,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
   const billHTML = (model: SaleDocument): Markup =>
     withPresentation(client.state, null, (paper) => billMarkup(model, paper))
 
+  /** Records the bill, then prints it. */
   async function printBill(ticketId: string): Promise<BillPreview> {
     const preview = billPreview(ticketId)
     const { ticket, priced, next, model } = preview
@@ -132,6 +133,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
     })
   }
 
+  /** Opens the sheet to send the bill by WhatsApp, which records it like a printed one. */
   function whatsappBill(ticketId: string): void {
     const at = client.now()
     const { ticket, priced, next, model } = billPreview(ticketId, at)
@@ -190,6 +192,7 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
 
   // ---------- tickets with a bill ----------
 
+  /** Asks whether to cancel the guests' bill, so that the ticket can be changed. */
   function askUnbill(ticketId: string, onReleased?: () => unknown): void {
     const ticket = requireTicket(ticketId)
     const fieldOptions = { placeholder: t('documents.unbillReasonHint') }

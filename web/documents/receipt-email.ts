@@ -52,7 +52,7 @@ export function createReceiptEmail(client: EmailClient, showReceipt: (id: string
     return t(client.networkDown() ? 'receipt.emailOffline' : 'receipt.emailQueued')
   }
 
-  /** Opens a sheet that asks for the address. */
+  /** Opens a sheet that asks for the address, and then sends the receipt. */
   function emailReceipt(saleId: string): void {
     const { state } = client
     const sale = findById(state.sales, saleId)

@@ -74,6 +74,7 @@ export function createReceiptOriginals(client: OriginalsClient, { preferences, i
     )
   }
 
+  /** Stores the presentation of one new receipt, then schedules the next. */
   async function issueNext(): Promise<void> {
     isScheduled = false
     const [sale] = pendingOriginals()

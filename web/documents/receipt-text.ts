@@ -18,6 +18,7 @@ import { markTexts, orderDepositLines, valueLines } from './side-rows.ts'
 
 /** Receipts as text: the original for text printers, and a short one to share. */
 
+/** One text for each row. */
 export function receiptPaymentText(paper: Paper, sale: ReceiptRecord): string[] {
   return receiptPaymentRows(paper, sale).map((row) => {
     if (row === 'rule') return RULE

@@ -16,7 +16,7 @@ import { doerOf } from '../../shared/reports/people.ts'
 import type { PaymentRow } from '../../shared/sale/rows.ts'
 import { reducedDebts } from '../../shared/value/moved-debts.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import { otherShop } from '../client/other-shop.ts'
+import { otherShopName } from '../client/other-shop.ts'
 import { formatDate } from '../i18n.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { payIcon, uiIcon } from '../ui/icons.ts'
@@ -135,7 +135,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
    */
   function actionRow(sale: ReceiptRecord, buttons: Markup): Markup | false {
     if (!buttons.text) return false
-    const shop = otherShop(client, sale)
+    const shop = otherShopName(client, sale)
     if (shop) return html`<p class="muted">${t('receipt.otherShop', { shop })}</p>`
     return html`<div class="money-actions wrap">${buttons}</div>`
   }
@@ -223,6 +223,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
 
   // ---------- on paper ----------
 
+  /** Prints the original of a receipt, or a test page. */
   async function printSale(sale: ReceiptRecord, { test = false } = {}): Promise<void> {
     if (!test) deps.originals.markPrinted(sale.id)
     const { state } = client
@@ -264,6 +265,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     })
   }
 
+  /** Prints the original, or a copy if it isn't the first print, or is printed too late or elsewhere. */
   async function printReceipt(id: string): Promise<void> {
     const sale = requireReceipt(id)
     try {

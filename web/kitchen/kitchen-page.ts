@@ -2,7 +2,7 @@ import { activeStationIds } from '../../shared/schemas/stations.ts'
 import type { State } from '../../shared/state/model.ts'
 import { earlierDayTest } from '../../shared/tickets/earlier-slips.ts'
 import type { KitchenOrder, SlipLine, SlipStatus } from '../../shared/tickets/rows.ts'
-import { stationCancelled, strikeOut } from '../../shared/tickets/struck-out.ts'
+import { findStruckOut, stationCancelled } from '../../shared/tickets/struck-out.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -36,7 +36,7 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
   const { storeId, station: chosen, history = false, now, columns = 1, deviceId, canClear = true } = view
   const storeSlips = state.kitchenOrders.filter((slip) => slip.storeId === storeId)
   const isEarlier = earlierDayTest(state, storeId, now)
-  const struckOut = strikeOut(storeSlips)
+  const struckOut = findStruckOut(storeSlips)
   const isPending = (slip: KitchenOrder) => !isFinished(slip) && !isEarlier(slip)
   /**
    * A cancelled line needs no card of its own if it is struck out on a pending slip, or if the station had cancelled
@@ -63,7 +63,7 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
     ...option,
     count: openSlips.filter((slip) => option.id === 'all' || slip.stationId === option.id).length || undefined,
   }))
-  const statusCount = (label: TextKey, status: SlipStatus) => {
+  const renderStatusCount = (label: TextKey, status: SlipStatus) => {
     const slips = shownSlips.filter((slip) => slip.status === status)
     return html`<span><b>${slips.length}</b> ${t(label)}</span>`
   }
@@ -91,7 +91,7 @@ export function renderKitchen(state: State, view: KitchenView): Markup {
     'main',
     { class: 'main kitchen' },
     chips({ label: t('kitchenSend.station'), action: 'kitchen-filter', value: station, options }),
-    html`<div class="slip-counts">${statusCount('kitchen.toStart', 'new')}${statusCount('kitchen.status.preparing', 'preparing')}${statusCount('kitchen.toServe', 'ready')}${historyChip}${iconButton('sync', t('kitchen.refresh'), 'sync')}</div>`,
+    html`<div class="slip-counts">${renderStatusCount('kitchen.toStart', 'new')}${renderStatusCount('kitchen.status.preparing', 'preparing')}${renderStatusCount('kitchen.toServe', 'ready')}${historyChip}${iconButton('sync', t('kitchen.refresh'), 'sync')}</div>`,
     shownSlips.length
       ? renderColumns(shownSlips)
       : html`<section class="panel">${empty(t('kitchen.emptyTitle'), t('kitchen.emptyHint'), { icon: 'kitchen' })}</section>`,

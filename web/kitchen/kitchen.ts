@@ -1,7 +1,7 @@
 import { findById, linesWithout } from '../../shared/core/validate.ts'
 import type { KitchenOrder, SlipStatus } from '../../shared/tickets/rows.ts'
 import { ticketOfSlip } from '../../shared/tickets/slip-now.ts'
-import { strikeOut } from '../../shared/tickets/struck-out.ts'
+import { findStruckOut } from '../../shared/tickets/struck-out.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { isOwnServer } from '../device/envelope.ts'
@@ -45,7 +45,7 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
   function showCancelForm({ dataset }: HTMLElement): void {
     const { kitchenOrders } = client.state
     const { id = '' } = dataset
-    const struckOut = strikeOut(kitchenOrders.filter((slip) => slip.storeId === page.activeStore))
+    const struckOut = findStruckOut(kitchenOrders.filter((slip) => slip.storeId === page.activeStore))
     const slip = findById(kitchenOrders, id)
     const dishes = linesWithout(slip?.lines ?? [], struckOut.quantityOf)
     const confirm = async (form: HTMLFormElement) => {

@@ -63,17 +63,17 @@ export function createNotMade(client: NotMadeClient, deps: NotMadeDeps) {
     return `${ticketTitle(name)} · ${cancelledText(row)}`
   }
 
-  /** For the order, wherever it is shown. */
+  /** Names the dishes of an order that stations cancelled. Shown wherever the order is. */
   function cancelledNotice(guestsId: string | null): Markup | false {
     const texts = cancelledDishesOf(guestsId).map((row) => html`<div>${cancelledText(row)}</div>`)
     return texts.length > 0 && notice(texts, 'error')
   }
 
-  /** For the table in lists and on the floor plan. */
+  /** Marks a table in lists and on the floor plan if a station cancelled some of its dishes. */
   const cancelledMark = (guestsId: string): string | undefined =>
     cancelledDishesOf(guestsId).length ? t('common.cancelled') : undefined
 
-  /** For a line of the basket. */
+  /** Marks a line of the basket if a station cancelled some of it. */
   function lineMark(index: number): Markup | false {
     const line = page.basket[index]
     // A line added since, such as a replacement, hasn't been sent yet.

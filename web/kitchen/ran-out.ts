@@ -1,5 +1,5 @@
 import type { State } from '../../shared/state/model.ts'
-import { ranOut } from '../../shared/tickets/ran-out.ts'
+import { unavailableLines } from '../../shared/tickets/ran-out.ts'
 import type { SlipLine } from '../../shared/tickets/rows.ts'
 import type { Client } from '../client/client.ts'
 import { type SyncingClient, syncBriefly } from '../client/sync-briefly.ts'
@@ -16,7 +16,7 @@ export function checkRanOut(
   unsentLines: (state: State) => readonly SlipLine[],
 ) {
   function findRanOut(): SlipLine[] {
-    const lines = ranOut(client.state, storeId, unsentLines(client.state), client.now())
+    const lines = unavailableLines(client.state, storeId, unsentLines(client.state), client.now())
     return [...new Map(lines.map((line) => [line.key, line])).values()]
   }
   const initialDishes = findRanOut()

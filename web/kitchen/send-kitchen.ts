@@ -72,17 +72,18 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
     return client.showModal(t('kitchenSend.title'), body, send, options)
   }
 
-  async function printKitchen(orderId: string): Promise<void> {
-    const slip = findById(client.state.kitchenOrders, orderId)
+  /** Prints a slip with the dishes that are still to be made. */
+  async function printKitchen(slipId: string): Promise<void> {
+    const slip = findById(client.state.kitchenOrders, slipId)
     if (!slip) throw new Error(t('kitchenSend.orderNotFound'))
-    const order = slipToPrint(client.state, slip)
-    const name = order.ticketName || order.id.slice(-SHORT_ID_LENGTH)
+    const currentSlip = slipToPrint(client.state, slip)
+    const name = currentSlip.ticketName || currentSlip.id.slice(-SHORT_ID_LENGTH)
     await deps.dispatch({
       kind: 'kitchen',
-      id: order.id,
-      label: t('hw.label.kitchen', { station: stationLabel(order), name }),
-      destination: order.stationId || 'kitchen',
-      payload: kitchenPrintDocument(order, { businessName: client.state.settings.businessName }),
+      id: currentSlip.id,
+      label: t('hw.label.kitchen', { station: stationLabel(currentSlip), name }),
+      destination: currentSlip.stationId || 'kitchen',
+      payload: kitchenPrintDocument(currentSlip, { businessName: client.state.settings.businessName }),
       words: { sent: 'kitchenSend.printed', failed: 'kitchenSend.printFailed' },
     })
     void deps.clearPrintFailure(slip)
@@ -90,9 +91,9 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
 
   /** Prints the latest slip of a ticket. */
   function printTicketSlip(ticketId: string): Promise<void> {
-    const order = client.state.kitchenOrders.findLast((row) => row.ticketId === ticketId)
-    if (!order) throw new Error(t('action.kitchenSendFirst'))
-    return printKitchen(order.id)
+    const slip = client.state.kitchenOrders.findLast((row) => row.ticketId === ticketId)
+    if (!slip) throw new Error(t('action.kitchenSendFirst'))
+    return printKitchen(slip.id)
   }
 
   return { sendKitchen, printKitchen, printTicketSlip }

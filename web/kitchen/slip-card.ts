@@ -2,7 +2,7 @@ import { linesWithout, roundQuantity } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { KitchenOrder, SlipLine, SlipStatus } from '../../shared/tickets/rows.ts'
 import { withCurrentGuests } from '../../shared/tickets/slip-now.ts'
-import { type StruckOut, strikeOut } from '../../shared/tickets/struck-out.ts'
+import { findStruckOut, type StruckOut } from '../../shared/tickets/struck-out.ts'
 import { slipsOfGuests } from '../../shared/tickets/ticket-slips.ts'
 import { formatDate, type TextKey, t } from '../i18n.ts'
 import { attributes, classes, html, joinFacts, type Markup } from '../ui/html.ts'
@@ -12,9 +12,9 @@ import { slipLine } from './slip-print.ts'
 import {
   allergyText,
   cancellationText,
-  orderLabel,
+  orderTypeLabel,
   slipBanner,
-  slipStatus,
+  slipStatusText,
   stationLabel,
   ticketTitle,
   typeBanner,
@@ -74,10 +74,13 @@ export function slipToShow(
   return { ...current, lines }
 }
 
-/** The current state of a slip for paper: only dishes that are still to be made, or all as cancelled if none are. */
+/**
+ * The current state of a slip for paper: without the dishes that were cancelled since, or with all as cancelled if none
+ * are left. A slip that is closed stays as it was.
+ */
 export function slipToPrint(state: State, slip: KitchenOrder): KitchenOrder {
   if (slip.closedAt) return slip
-  const struckOut = strikeOut(slipsOfGuests(state, slip))
+  const struckOut = findStruckOut(slipsOfGuests(state, slip))
   const remaining = slip.lines.flatMap((line) =>
     line.quantity < 0 ? line : linesWithout([line], struckOut.quantityOf),
   )
@@ -139,11 +142,11 @@ export function slipCard(card: SlipCard, now: string): Markup {
       ? 'late'
       : waiting >= WARNING_MINUTES && 'soon'
   const count = new Set(slip.lines.map(({ key }) => key)).size
-  const meta = [stationLabel(slip), orderLabel(slip), count > 0 && t('kitchen.lineCount', { count })]
+  const meta = [stationLabel(slip), orderTypeLabel(slip), count > 0 && t('kitchen.lineCount', { count })]
   const waitingTime =
     minutes !== null &&
     html`<span class="slip-wait" ${attributes({ title: formatDate(slip.createdAt) })}>${t('kitchen.elapsed', { minutes })}</span>`
-  const head = html`<header class="slip-head"><h2>${ticketTitle(slip.ticketName)}</h2><span class="slip-status">${slipStatus(slip)}</span>${waitingTime}<span class="slip-meta">${meta.filter(Boolean).join(' · ')}</span></header>`
+  const head = html`<header class="slip-head"><h2>${ticketTitle(slip.ticketName)}</h2><span class="slip-status">${slipStatusText(slip)}</span>${waitingTime}<span class="slip-meta">${meta.filter(Boolean).join(' · ')}</span></header>`
   const isLong = !isFinished(slip) && slip.lines.length > LONG_SLIP_DISHES
   return html`<article class="${classes('slip', ageClass)}" data-status="${slip.status}">${isLong ? html`<div class="slip-top">${head}${slipActions(card)}</div>` : head}
     ${notices(card)}<ul class="slip-lines">${slip.lines.map(slipLine)}</ul>${slip.note && html`<p class="slip-text">${slip.note}</p>`}${!isLong && slipActions(card)}</article>`

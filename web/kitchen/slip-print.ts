@@ -9,8 +9,8 @@ import {
   allergyText,
   elsewhereText,
   lineOptions,
-  lineQuantity,
-  orderLabel,
+  orderTypeLabel,
+  quantityText,
   slipBanner,
   stationLabel,
   ticketTitle,
@@ -43,7 +43,7 @@ function lineText(line: SlipLine): string {
   const name = line.variantName ? `${line.name} · ${line.variantName}` : line.name
   const mark = allergenMark(line)
   return [
-    `${isCancelled(line) ? `${t('kitchen.cancelLine')} ` : ''}${lineQuantity(line)} x ${name}${line.stationId ? ` [${stationLabel(line)}]` : ''}`,
+    `${isCancelled(line) ? `${t('kitchen.cancelLine')} ` : ''}${quantityText(line)} x ${name}${line.stationId ? ` [${stationLabel(line)}]` : ''}`,
     ...lineOptions(line).map((label) => `+ ${label}`),
     ...(line.note ? [`${t('kitchen.print.note')}: ${line.note}`] : []),
     ...(line.elsewhere ? [`>> ${elsewhereText(line)}`] : []),
@@ -54,7 +54,7 @@ function lineText(line: SlipLine): string {
 /** A dish, on the screen and on paper. */
 export function slipLine(line: SlipLine): Markup {
   const mark = allergenMark(line)
-  return html`<li class="slip-line${isCancelled(line) && ' cancelled'}"><span>${lineQuantity(line)} ×</span><span>${isCancelled(line) && html`<b>${t('kitchen.cancelLine')}</b> `}${line.name}</span>
+  return html`<li class="slip-line${isCancelled(line) && ' cancelled'}"><span>${quantityText(line)} ×</span><span>${isCancelled(line) && html`<b>${t('kitchen.cancelLine')}</b> `}${line.name}</span>
     ${line.variantName && html`<small>${line.variantName}</small>`}${optionGroups(line.modifiers ?? []).map(([group, chosen]) => html`<small>＋ <strong>${chosen}</strong>${group && html` <span>${group}</span>`}</small>`)}
     ${line.note && html`<small class="slip-wish">↳ ${line.note}</small>`}${line.stationId && html`<small>${stationLabel(line)}</small>`}${line.elsewhere && html`<small><b>→ ${elsewhereText(line)}</b></small>`}${mark && html`<small class="allergy">${mark}</small>`}</li>`
 }
@@ -82,7 +82,7 @@ export function kitchenPrintDocument(
     business,
     heading,
     date,
-    orderLabel(slip),
+    orderTypeLabel(slip),
     ...starred(typeText),
     ...(revisionText ? [revisionText] : []),
     ...starred(changeText),
@@ -96,7 +96,7 @@ export function kitchenPrintDocument(
   ].join('\n')
 
   const band = (content: string | undefined, kind = '') => content && html`<h2 class="banner${kind}">${content}</h2>`
-  const page = html`<article><header><h2>${business}</h2><h2>${heading}</h2><p>${date}<br>${orderLabel(slip)}</p></header>${band(typeText)}${revisionText && html`<h3>${revisionText}</h3>`}${band(changeText)}${band(copyText)}${band(allergy, ' allergy')}${slip.text && html`<h2>${slip.text}</h2>`}<ul>${slip.lines.map(slipLine)}</ul>${slip.note && html`<h3>${t('kitchen.print.note')} : ${slip.note}</h3>`}</article>`
+  const page = html`<article><header><h2>${business}</h2><h2>${heading}</h2><p>${date}<br>${orderTypeLabel(slip)}</p></header>${band(typeText)}${revisionText && html`<h3>${revisionText}</h3>`}${band(changeText)}${band(copyText)}${band(allergy, ' allergy')}${slip.text && html`<h2>${slip.text}</h2>`}<ul>${slip.lines.map(slipLine)}</ul>${slip.note && html`<h3>${t('kitchen.print.note')} : ${slip.note}</h3>`}</article>`
   const css = CSS + DISH_CSS + (banners.some(Boolean) || allergy ? BANNER_CSS : '')
   return { text, html: page.text, css }
 }

@@ -13,7 +13,7 @@ type FindOrderType = (slip: KitchenOrder) => OrderType | null
 
 let findOrderType: FindOrderType = () => null
 
-/** Set by the till, which has the slip's ticket while that is open. */
+/** Sets the function that finds the order type of a slip. Only the till knows it, while the slip's ticket is open. */
 export function bindKitchenOrderTypes(resolve: unknown): void {
   findOrderType = typeof resolve === 'function' ? (resolve as FindOrderType) : () => null
 }
@@ -43,9 +43,13 @@ function diningLabel(option: string | undefined): string {
   return seededKey ? t(seededKey) : option || t('common.takeaway')
 }
 
-export const orderLabel = (slip: KitchenOrder): string => findOrderType(slip)?.name || diningLabel(slip.diningOption)
+export const orderTypeLabel = (slip: KitchenOrder): string =>
+  findOrderType(slip)?.name || diningLabel(slip.diningOption)
 
-/** Shown for delivery platforms too, since their riders ask by the platform's name. */
+/**
+ * The banner of a slip's order type, in capitals, or an empty text. Delivery platforms always have one, since their
+ * riders ask by the platform's name.
+ */
 export function typeBanner(slip: KitchenOrder): string {
   const type = findOrderType(slip)
   if (!type || (type.kind !== 'platform' && !type.slipBanner)) return ''
@@ -62,7 +66,10 @@ export const cancellationText = ({ reason }: KitchenOrder, { lines }: KitchenOrd
     lines.some(({ quantity }) => quantity > 0) ? 'kitchen.slip.partlyCancelled' : 'kitchen.slip.cancelled',
   )
 
-/** Names the previous table on any slip after a move, since the move itself may send none. */
+/**
+ * Says if a slip is a message, for the pass, cancelled or moved. Names the previous table on any slip after a move,
+ * since the move itself may send none.
+ */
 export function slipBanner({ kind, reason, previousTicketName, ticketName }: KitchenOrder): string {
   if (kind === 'message') return t('kitchen.slip.message')
   if (kind === 'expo') return t('kitchen.slip.expo')
@@ -94,12 +101,12 @@ export function elsewhereText({ quantity, elsewhere }: SlipLine): string {
 /** "2 × Satay, 1 × Iced tea · Large". */
 export const dishNames = (lines: readonly SlipLine[]): string =>
   lines
-    .map((line) => `${lineQuantity(line)} × ${line.name}${line.variantName ? ` · ${line.variantName}` : ''}`)
+    .map((line) => `${quantityText(line)} × ${line.name}${line.variantName ? ` · ${line.variantName}` : ''}`)
     .join(', ')
 
 export const lineOptions = ({ modifiers }: SlipLine): string[] => optionLabels(modifiers ?? [])
 
-export const lineQuantity = ({ quantity }: SlipLine): string => formatNumber(Math.abs(quantity))
+export const quantityText = ({ quantity }: SlipLine): string => formatNumber(Math.abs(quantity))
 
 const STATUS_KEYS: Record<KitchenOrder['status'], TextKey> = {
   new: 'kitchen.status.new',
@@ -109,4 +116,4 @@ const STATUS_KEYS: Record<KitchenOrder['status'], TextKey> = {
   cancelled: 'common.cancelled',
 }
 
-export const slipStatus = ({ status }: KitchenOrder): string => t(STATUS_KEYS[status])
+export const slipStatusText = ({ status }: KitchenOrder): string => t(STATUS_KEYS[status])

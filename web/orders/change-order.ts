@@ -1,8 +1,8 @@
-import { type OrderCopy, orderCopy, type SentLine, unchangedLine } from '../../shared/orders/changes-since.ts'
+import { type OrderCopy, type OrderLineInput, orderCopy, unchangedLine } from '../../shared/orders/changes-since.ts'
 import { orderTotal } from '../../shared/orders/order-lines.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { engagementPaid, openEngagement } from '../../shared/value/orders.ts'
+import { engagementPaid, requireOpenEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { t } from '../i18n.ts'
@@ -25,8 +25,8 @@ interface ChangeOrderDeps {
 export function createChangeOrder(client: ChangeClient, deps: ChangeOrderDeps) {
   const { money } = client
 
-  function openChangeSheet(id: string, changedFrom: OrderCopy, lines: SentLine[], onSaved: () => unknown): void {
-    const order = openEngagement(client.state, id, 'order')
+  function openChangeSheet(id: string, changedFrom: OrderCopy, lines: OrderLineInput[], onSaved: () => unknown): void {
+    const order = requireOpenEngagement(client.state, id, 'order')
     const { kind, storeId, customerId, customerName, mode } = order
     const isSpecial = kind === 'special_order'
     const total = orderTotal(deps.catalog(), order, lines, client.now()) ?? order.total
@@ -63,7 +63,7 @@ export function createChangeOrder(client: ChangeClient, deps: ChangeOrderDeps) {
   return {
     changeOrder: (order: Engagement) =>
       openChangeSheet(order.id, orderCopy(order), order.lines.map(unchangedLine), () => undefined),
-    /** Returns true if the basket belongs to an existing order. */
+    /** Opens the sheet that saves the basket to the order that it belongs to. Returns false if it belongs to none. */
     changeFromBasket(): boolean {
       const { id, changedFrom } = client.page.ordering ?? {}
       if (id && changedFrom) openChangeSheet(id, changedFrom, basketLines(client, deps.catalog()), deps.resetBasket)

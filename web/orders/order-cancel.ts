@@ -4,7 +4,7 @@ import type { Engagement } from '../../shared/orders/rows.ts'
 import { isByHand } from '../../shared/sale/payment-rules.ts'
 import type { Outcome } from '../../shared/schemas/features.ts'
 import { runsShop } from '../../shared/schemas/role-rights.ts'
-import { engagementHeld, openEngagement } from '../../shared/value/orders.ts'
+import { engagementHeld, requireOpenEngagement } from '../../shared/value/orders.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { lacksShift, requireOpenShift } from '../client/money-shift.ts'
@@ -73,7 +73,7 @@ export function createCancelSheet(client: CancelClient) {
       const outcome = (heldAmount > 0 && formChoice(form, 'outcome', outcomes)) || first
       // Another till may have taken a deposit meanwhile, or handed the order over.
       await syncBriefly(client)
-      const currentlyHeld = engagementHeld(client.state, openEngagement(client.state, id, 'order').id)
+      const currentlyHeld = engagementHeld(client.state, requireOpenEngagement(client.state, id, 'order').id)
       if (currentlyHeld !== heldAmount) {
         openCancelSheet(order)
         throw new Error(t('orders.heldNow', { held: money(currentlyHeld) }))

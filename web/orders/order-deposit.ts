@@ -18,7 +18,7 @@ import { displayNumber, leftToPay } from './order-words.ts'
 
 type DepositClient = SyncingClient & Pick<Client, 'state' | 'command' | 'money' | 'uid' | 'currentShift' | OpensSheets>
 
-/** Methods that bring the money now: a deposit can't be charged to an account. */
+/** Methods that bring the money now: a deposit can't be charged to an account. Fails if the shop has none. */
 export function depositMethods({ state }: Pick<Client, 'state'>) {
   const methods = state.paymentMethods.filter(isByHand)
   if (!methods.length) throw new Error(t('checkout.noMethod'))
@@ -26,6 +26,7 @@ export function depositMethods({ state }: Pick<Client, 'state'>) {
 }
 
 export function createDepositSheet(client: DepositClient, onTaken: (id: string) => unknown) {
+  /** Opens the sheet that takes money for an order. */
   return function takeDeposit(order: Engagement): void {
     const { id, kind, customerId, customerName, storeId } = order
     const methods = depositMethods(client)

@@ -38,13 +38,13 @@ export function createOrderMessages(client: Pick<Client, 'state' | 'toast'>, ope
     send(order, word('orders.wa.ready', messageParams(order)))
   }
 
-  function remind(order: Engagement): void {
+  function sendReminder(order: Engagement): void {
     const { t: word, money } = receiptWords(client.state.settings)
     const owed = { amount: money(leftToPay(client.state, order)), date: formatDate(order.dueAt) }
     send(order, word('orders.wa.remind', { ...messageParams(order), ...owed }))
   }
 
-  return { send, sendReady, remind, canReach: (order: Engagement) => phoneOf(order) !== null }
+  return { send, sendReady, sendReminder, canReach: (order: Engagement) => phoneOf(order) !== null }
 }
 
 export type OrderMessages = ReturnType<typeof createOrderMessages>

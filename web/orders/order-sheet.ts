@@ -151,7 +151,7 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
     'order-unready': statusAction('to_make'),
     'order-noshow': statusAction('no_show'),
     'order-wa': (element) => deps.messages.sendReady(orderOf(element)),
-    'order-remind': (element) => deps.messages.remind(orderOf(element)),
+    'order-remind': (element) => deps.messages.sendReminder(orderOf(element)),
     'order-change': (element) => deps.changeOrder(orderOf(element)),
     'order-goods': (element) => deps.changeGoods(orderOf(element)),
     'order-pickup': (element) => deps.pickup(orderOf(element)),

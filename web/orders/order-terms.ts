@@ -33,8 +33,8 @@ export function createOrderTerms(client: Pick<Client, 'state' | 'money' | 'page'
   const form = () => document.querySelector<HTMLFormElement>('#modal-form')
 
   const findPolicy = (id: string) => findById(policyList(client.state), id)
-  const requiredDeposit = (id: string, total: number) => {
-    const policy = findPolicy(id)
+  const requiredDeposit = (policyId: string, total: number) => {
+    const policy = findPolicy(policyId)
     return policy ? policyDeposit(policy, total) : 0
   }
   const depositText = (amount: number) =>
@@ -55,9 +55,8 @@ export function createOrderTerms(client: Pick<Client, 'state' | 'money' | 'page'
     const methods = depositMethods(client)
     const policies = policyList(client.state)
     const policyId = (findPolicy(orderSettings(client.state).defaultPolicyId) ?? policies[0])?.id ?? ''
-    /** The proposal in the field follows the terms. Any other amount was typed, and stays. */
-    const propose = (required: number) => roundDeposit(client.state, client.page.activeStore, required, total)
-    let proposed = propose(requiredDeposit(policyId, total))
+    const proposedDeposit = (required: number) => roundDeposit(client.state, client.page.activeStore, required, total)
+    let proposed = proposedDeposit(requiredDeposit(policyId, total))
     const policy =
       policies.length > 1 &&
       html`<div data-order-policy>${field('policyId', t('orders.policy'), policyId, 'select', {
@@ -66,9 +65,10 @@ export function createOrderTerms(client: Pick<Client, 'state' | 'money' | 'page'
     const fields = html`<h3>${t('orders.group.deposit')}</h3>${policy}<p class="muted" data-order-policy-help>${depositText(requiredDeposit(policyId, total))}</p>
       ${field('depositAmount', t('orders.depositAmount'), proposed || '', 'number', { money: true, min: 0, help: t('orders.depositHelp') })}${methodChoice('methodId', methods)}
       <details class="fold"><summary>${uiIcon('plus')}${t('orders.depositAmount2')}</summary>${field('depositAmount2', t('orders.depositAmount2'), '', 'number', { money: true, min: 0 })}${methodChoice('methodId2', methods, (methods[1] ?? methods[0])?.id)}</details>`
+    /** The proposal in the field follows the terms. Any other amount was typed, and stays. */
     const updateProposal: SheetListener['run'] = ({ value }) => {
       const required = requiredDeposit(value, total)
-      const nextProposal = propose(required)
+      const nextProposal = proposedDeposit(required)
       const input = form()?.querySelector<HTMLInputElement>('[name="depositAmount"]')
       if (input && Number(input.value || 0) === proposed) input.value = nextProposal ? String(nextProposal) : ''
       proposed = nextProposal

@@ -58,7 +58,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
   let pickedDay = ''
   const [rowsMemo, calendarMemo, heldMemo] = [createMemo<DueOrder[]>(), createMemo<Markup>(), createMemo<Markup>()]
 
-  function openOrders(now: string): DueOrder[] {
+  function listOpenOrders(now: string): DueOrder[] {
     const bucketOf = createBucketLookup(now)
     return openEngagements(client.state)
       .filter((order) => !isClosed(order) && order.storeId === client.page.activeStore)
@@ -171,7 +171,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     const now = client.now()
     // Cached while somebody types a search: some of this reads the deposits of years.
     const memoKey = [client.state, client.page.activeStore, getLanguage(), Math.floor(Date.parse(now) / MINUTE_MS)]
-    const rows = rowsMemo(memoKey, () => openOrders(now))
+    const rows = rowsMemo(memoKey, () => listOpenOrders(now))
     const counts = countByFilter(rows)
     // When the page is opened, selects a filter that has orders, if there is one.
     const isOpening = !deps.document.querySelector('.orders-page')
@@ -226,5 +226,5 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     'order-day': ({ dataset }) => setFilter('day', dataset.id),
     'order-export': () => deps.exportOrders?.(),
   }
-  return { renderOrders, counts: () => countByFilter(openOrders(client.now())), actions }
+  return { renderOrders, counts: () => countByFilter(listOpenOrders(client.now())), actions }
 }

@@ -48,7 +48,7 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
     if (client.page.basket.length && !orderChanges.changeFromBasket()) takeOrder()
   }
 
-  /** An order begins at the till, where the goods are. */
+  /** Opens the till to choose the goods of a new order. */
   function beginOrder(): void {
     const { page } = client
     if (isPickup(page)) throw new Error(t('orders.basketBusy'))

@@ -1,12 +1,12 @@
 import { orderCopy } from '../../shared/orders/changes-since.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import type { BasketLine } from '../../shared/sale/rows.ts'
-import { openEngagement } from '../../shared/value/orders.ts'
+import { requireOpenEngagement } from '../../shared/value/orders.ts'
 import { startOrderChange, startPickup } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { type SyncingClient, syncBriefly } from '../client/sync-briefly.ts'
 import { t } from '../i18n.ts'
-import { createUnrecordedGoods, type GoodsClient, type GoodsDeps } from './unrecorded-goods.ts'
+import { createMissingGoodsCheck, type GoodsClient, type GoodsDeps } from './unrecorded-goods.ts'
 
 /** Loads an order into the basket: to hand it over, or to change its goods. */
 
@@ -22,14 +22,14 @@ export function createPickup(
   { resetBasket, freezeCatalog, scheduleCart, ...deps }: PickupDeps,
 ) {
   const { page } = client
-  const recordMissingGoods = createUnrecordedGoods(client, deps)
+  const askRecordMissingGoods = createMissingGoodsCheck(client, deps)
 
   async function loadOrder(id: string, isHandover: boolean): Promise<void> {
     if (page.basket.length) throw new Error(t(isHandover ? 'orders.basketBusy' : 'ticket.busy'))
     // Syncs first: another till may have handed it over, and the shop would refuse this sale after the customer has
     // paid.
     await syncBriefly(client)
-    const order = openEngagement(client.state, id, 'order')
+    const order = requireOpenEngagement(client.state, id, 'order')
     const goods = order.lines.map(
       ({ id: engagementLineId, itemId, quantity, modifierIds = [], variantId, note }): BasketLine => ({
         id: client.uid(),
@@ -52,7 +52,7 @@ export function createPickup(
       client.navigate('pos')
     }
 
-    if (isHandover) recordMissingGoods(order, goods, openAtTill)
+    if (isHandover) askRecordMissingGoods(order, goods, openAtTill)
     else openAtTill()
   }
 

@@ -1,6 +1,6 @@
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
-import type { SentLine } from '../../shared/orders/changes-since.ts'
+import type { OrderLineInput } from '../../shared/orders/changes-since.ts'
 import type { Engagement } from '../../shared/orders/rows.ts'
 import { documentsFor, type LinkedDocument } from '../../shared/orders/special-lines.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -20,7 +20,7 @@ type SpecialOrder = Pick<Engagement, 'storeId' | 'lines'>
  * The quantities that aren't in stock. All quantities if nothing seems to be missing, as in a shop that doesn't count
  * its stock.
  */
-function proposedQuantities(state: State, lines: readonly SentLine[], storeId: string): number[] {
+function proposedQuantities(state: State, lines: readonly OrderLineInput[], storeId: string): number[] {
   const missing = lines.map(({ itemId = '', variantId, quantity = 0 }) => {
     if (rowById(state.items, itemId)?.trackStock === false) return 0
     return Math.max(0, roundQuantity(quantity - Math.max(0, availableStock(state, itemId, storeId, variantId))))
@@ -43,7 +43,7 @@ function documentName(state: State, { id, type }: LinkedDocument): string {
 export function specialOrderFields(
   state: State,
   { storeId, lines: stored }: SpecialOrder,
-  lines: readonly SentLine[],
+  lines: readonly OrderLineInput[],
 ): Markup {
   const proposed = proposedQuantities(state, lines, storeId)
   const rows = lines.map((line, index) => {
@@ -67,7 +67,7 @@ export function specialOrderFields(
 }
 
 /** Returns the lines with the values of their fields. */
-export function readSpecialOrderFields(form: HTMLFormElement, lines: readonly SentLine[]): SentLine[] {
+export function readSpecialOrderFields(form: HTMLFormElement, lines: readonly OrderLineInput[]): OrderLineInput[] {
   return lines.map((line, index) => {
     const toOrder = Number(formText(form, `toOrder${index}`))
     // A new line leaves the member out; null removes it from a stored line.

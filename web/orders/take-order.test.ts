@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { item, shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
-import { basketLines, orderedLine } from './take-order.ts'
+import { basketLines, toOrderLine } from './take-order.ts'
 
 test('two cartons are ordered as the bottles in them', () => {
   const carton = { id: 'carton', name: 'Carton', factor: 24, active: true, purchasable: true, sellable: true }
   const state = shop({ items: [item('water', 5_000, { units: [carton] })] })
   const line = { id: 'web-1', itemId: 'water', quantity: 2, unitId: 'carton', modifierIds: [], negotiatedPrice: 1 }
-  expect(orderedLine(state, line, 'main')).toEqual({ itemId: 'water', quantity: 48 })
+  expect(toOrderLine(state, line, 'main')).toEqual({ itemId: 'water', quantity: 48 })
 })
 
 test('whoever packs an ordered box reads what the customer chose for it', () => {
@@ -16,7 +16,7 @@ test('whoever packs an ordered box reads what the customer chose for it', () => 
   const state = shop({ items: [item('donut', 8_000), box] })
   const line = { id: 'web-1', itemId: 'box', quantity: 2, modifierIds: [], note: 'With a bow' }
   const choices = [{ stepId: 'inside', itemId: 'donut', quantity: 6 }]
-  expect(orderedLine(state, { ...line, choices }, 'main').note).toBe('6× donut · With a bow')
+  expect(toOrderLine(state, { ...line, choices }, 'main').note).toBe('6× donut · With a bow')
 })
 
 test('a dish with an open price is not ordered for nothing', () => {

@@ -3,7 +3,7 @@ import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
 import { menuPartLabel } from '../../shared/documents/sale-body.ts'
-import type { SentLine } from '../../shared/orders/changes-since.ts'
+import type { OrderLineInput } from '../../shared/orders/changes-since.ts'
 import { orderTotal } from '../../shared/orders/order-lines.ts'
 import type { Engagement, EngagementKind } from '../../shared/orders/rows.ts'
 import { orderSettings } from '../../shared/orders/settings.ts'
@@ -49,7 +49,7 @@ export interface TakeOrderDeps {
 const MAX_NOTE = 300
 
 /** Drops members that only a sale needs. Orders count pieces, so packs are converted. */
-export function orderedLine(state: State, line: BasketLine, storeId: string): SentLine {
+export function toOrderLine(state: State, line: BasketLine, storeId: string): OrderLineInput {
   const { itemId, quantity, unitId, variantId, modifierIds, discount, choices, engagementLineId: id } = line
   const item = rowById(state.items, itemId)
   const { factor = 1 } = findById(item?.units, unitId) ?? {}
@@ -69,13 +69,13 @@ export function orderedLine(state: State, line: BasketLine, storeId: string): Se
 }
 
 /** The basket's lines as an order keeps them. Refuses a dish with an open price, since the typed one would be lost. */
-export function basketLines({ page }: Pick<Client, 'page'>, catalog: State): SentLine[] {
+export function basketLines({ page }: Pick<Client, 'page'>, catalog: State): OrderLineInput[] {
   const unpriced = findUnpricedLine(
     catalog,
     page.basket.map(({ price: _, ...line }) => line),
   )
   if (unpriced) throw new Error(t('orders.openPrice', { item: rowById(catalog.items, unpriced.itemId)?.name ?? '' }))
-  return page.basket.map((line) => orderedLine(catalog, line, page.activeStore))
+  return page.basket.map((line) => toOrderLine(catalog, line, page.activeStore))
 }
 
 /**

@@ -21,7 +21,7 @@ export interface GoodsDeps {
   askApproval(needs: readonly object[]): Promise<Approval>
 }
 
-export function createUnrecordedGoods(client: GoodsClient, { catalog, askApproval }: GoodsDeps) {
+export function createMissingGoodsCheck(client: GoodsClient, { catalog, askApproval }: GoodsDeps) {
   function missingGoods({ id, storeId, customerId }: Engagement, lines: readonly BasketLine[]): StockNeed[] {
     const sale = { engagementId: id, storeId, customerId, lines: [...lines] }
     const basket = nullIfRefused(() => computeBasket(catalog(), sale, { at: client.now() }))
@@ -29,8 +29,12 @@ export function createUnrecordedGoods(client: GoodsClient, { catalog, askApprova
     return basket ? missingStock(client.state, basket) : []
   }
 
-  /** Calls `handOver` at once if all goods are in stock. If not, offers to record the missing ones first. */
-  return function recordMissingGoods(order: Engagement, lines: readonly BasketLine[], handOver: () => unknown): void {
+  /** Calls `handOver` at once if all goods are in stock. If not, asks whether to record the missing ones first. */
+  return function askRecordMissingGoods(
+    order: Engagement,
+    lines: readonly BasketLine[],
+    handOver: () => unknown,
+  ): void {
     const goods = missingGoods(order, lines)
     if (!goods.length) {
       handOver()

@@ -51,10 +51,10 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     const before = attentionCount()
     try {
       const answer = await request('GET', exceptionsPath())
-      const { exceptions: rows = [], ...news } = answer as { exceptions?: PaymentException[] } & RefusalNews
+      const { exceptions: rows = [], ...refusalNews } = answer as { exceptions?: PaymentException[] } & RefusalNews
       allExceptions = rows
       exceptions = allExceptions.filter((row) => !isForOwnTill(row))
-      onRefusals(news)
+      onRefusals(refusalNews)
       const added = exceptions.filter(({ id }) => knownIds && !knownIds.has(id))
       knownIds = new Set([...(knownIds ?? []), ...exceptions.map(({ id }) => id)])
       if (added.length) onNews(added)
@@ -65,7 +65,10 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     return exceptions
   }
 
-  /** Updates each stored payment, and forgets those that are booked or failed. */
+  /**
+   * Asks the shop about each stored payment. Cancels pending ones whose sale was paid another way, and forgets those
+   * that are booked or failed.
+   */
   async function recover(isSold: (entry: StoredAttempt) => boolean): Promise<void> {
     for (const entry of store.all()) {
       const { attempt } = entry
@@ -84,7 +87,7 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     await refreshExceptions()
   }
 
-  async function resolve(id: string, resolution: string, note: string): Promise<void> {
+  async function resolveException(id: string, resolution: string, note: string): Promise<void> {
     const path = `/api/payments/exceptions/${encodeURIComponent(id)}/resolve`
     await request('POST', path, { resolution, note: note.trim(), ...auth() })
     await refreshExceptions()
@@ -104,7 +107,7 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     }
   }
 
-  /** Repeating it makes no second refund. */
+  /** Asks the provider to refund a payment. Repeating it makes no second refund. */
   async function sendBack({ id: refundOf, methodId, amount, storeId }: RefundedPayment): Promise<void> {
     const id = await refundId(refundOf)
     const asked = { refundOf, methodId, amount, ...(storeId && { storeId }) }
@@ -118,7 +121,7 @@ export function createPaymentStatus(deps: PaymentStatusDeps) {
     ...requests,
     sendBack,
     recover,
-    resolve,
+    resolveException,
     refreshExceptions,
     unclearAttempts,
     forget: store.forget,

@@ -38,8 +38,8 @@ export function createTableBooking(client: LeavingClient, places: MoneyPlaces, {
   const isOwn = (entry: InHand) =>
     !isSeenAttempt(entry) || entry.window === windows.own || takenOver.has(entry.attempt.id)
 
-  /** Takes over payments from closed windows. */
-  async function start(): Promise<void> {
+  /** Takes over payments from closed windows, and books those of orders that this till has left. */
+  async function takeOverPayments(): Promise<void> {
     const others = await windows.others()
     const isClosed = ({ window = '' }: InHand) => ![windows.own, ...others].includes(window)
     for (const entry of openPayments()) if (isSeenAttempt(entry) && isClosed(entry)) takenOver.add(entry.attempt.id)
@@ -60,7 +60,7 @@ export function createTableBooking(client: LeavingClient, places: MoneyPlaces, {
 
   // ---------- table and amount ----------
 
-  const openTicket = (ticketId: string) => findById(client.state.tickets, ticketId)
+  const findTicket = (ticketId: string) => findById(client.state.tickets, ticketId)
 
   /** The order sold gift cards whose codes are lost, so it can't be restored: the guest gets the money back. */
   const isOrderLost = (entry: InHand) =>
@@ -68,7 +68,10 @@ export function createTableBooking(client: LeavingClient, places: MoneyPlaces, {
     entry.sheet.basket.some(({ code }) => code != null) &&
     !isSameOrder(entry.sheet.basket, client.page.basket)
 
-  /** Undefined if the order was never saved, or is for another day. */
+  /**
+   * Finds the ticket that a payment is for, and stores its id with the payment. Undefined if the order was never saved,
+   * or is for another day.
+   */
   function ticketIdOf(entry: InHand): string | undefined {
     const { attempt, body, sheet } = entry
     const { state } = client
@@ -84,7 +87,7 @@ export function createTableBooking(client: LeavingClient, places: MoneyPlaces, {
     return ticketId
   }
 
-  /** Provider payments are booked or refunded whole. */
+  /** The part of a payment that its table takes. Provider payments are booked or refunded whole. */
   function amountTaken(entry: InHand, { ticketId, amount }: Share): number {
     if (!isSeenAttempt(entry)) return amount
     return Math.min(amount, ticketDue(client.state, ticketId, client.now())?.due ?? 0)
@@ -92,7 +95,7 @@ export function createTableBooking(client: LeavingClient, places: MoneyPlaces, {
 
   /** Sends a share that the shop refuses, so that the list of refusals shows it until it is returned to the guest. */
   async function listForRefund({ sheet }: InHand, share: Share): Promise<void> {
-    const ticket = openTicket(share.ticketId)
+    const ticket = findTicket(share.ticketId)
     const table = ticket?.name || sheet.table || t('common.openTicket')
     const hadTable = share.ticketId !== sheet.saleId
     const closed = hadTable ? { code: 'TICKET_CLOSED', table } : { code: 'UNKNOWN_TICKET' }
@@ -113,7 +116,7 @@ export function createTableBooking(client: LeavingClient, places: MoneyPlaces, {
       await client.command('ticket.pay', booked, { background: true, rehearse: true })
       await listForRefund(entry, surplusShare(share, surplus))
     }
-    const table = openTicket(share.ticketId)?.name || entry.sheet.table || t('common.openTicket')
+    const table = findTicket(share.ticketId)?.name || entry.sheet.table || t('common.openTicket')
     await client.command('ticket.pay', booked, { background: true })
     const payment = joinFacts([client.money(amount), method?.name])
     client.toast(t('payStatus.paysTable', { payment, table }))
@@ -126,13 +129,16 @@ export function createTableBooking(client: LeavingClient, places: MoneyPlaces, {
     const share = shareDataOf(entry, ticketIdOf(entry))
     if (!share) return
     if (isSeenAttempt(entry) && isPaidAtOtherTill(client.state, payCommandOf(share))) return store().forget(share.id)
-    if (openTicket(share.ticketId) && (isAtHand || similarSlipSince(entry, share))) return
+    if (findTicket(share.ticketId) && (isAtHand || similarSlipSince(entry, share))) return
     // Tried again after the next sync.
     await payTable(entry, share).catch(() => undefined)
   }
 
   let isBooking = false
-  /** `atOnce` includes the order at hand. */
+  /**
+   * Books the payments of all orders that this till has left. `atOnce` includes the order at hand, and slip numbers
+   * that are still being typed.
+   */
   async function bookPayments(atOnce = false): Promise<void> {
     // An incomplete slip number can't be compared.
     if (isBooking || (isTyping() && !atOnce)) return
@@ -146,5 +152,5 @@ export function createTableBooking(client: LeavingClient, places: MoneyPlaces, {
     }
   }
 
-  return { start, bookPayments, similarSlipOf }
+  return { takeOverPayments, bookPayments, similarSlipOf }
 }

@@ -2,7 +2,7 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { isConfirmedByCashier } from '../../shared/payments/received-money.ts'
 import type { AnyAttempt, MethodAmount, PaymentException } from '../../shared/payments/rows.ts'
 import { isDrawerOpen } from '../../shared/receipts/shift.ts'
-import { shareOfOwedId } from '../../shared/tickets/payments.ts'
+import { shareIdFromOwedId } from '../../shared/tickets/payments.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import { canRefund } from '../client/can-refund.ts'
 import type { CashPayout } from '../client/cash-payout.ts'
@@ -147,7 +147,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
       go: { label: t('payStatus.consult'), attrs: { 'data-pay-list': 'consult', 'data-id': id } },
     })
 
-  function rows(): Markup {
+  function listContent(): Markup {
     const all = [...status.exceptions().map(exceptionRow), ...status.unclearAttempts().map(unclearRow), ...extraRows]
     const none = html`<div class="panel">${empty(t('payStatus.noExceptions'), '', { icon: 'check' })}</div>`
     const leading = { label: t('payStatus.back'), attrs: { 'data-pay-list': 'close', ...BACK_BUTTON } }
@@ -157,7 +157,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   }
 
   function draw(): void {
-    if (list?.root.isConnected) fill(list.root, rows())
+    if (list?.root.isConnected) fill(list.root, listContent())
   }
 
   // ---------- settling ----------
@@ -170,7 +170,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
 
   /** A share that its table's receipt doesn't count at all. */
   function uncountedShare({ attemptId, attempt }: PaymentException): TicketPart | undefined {
-    const share = rowById(client.state.ticketPayments, shareOfOwedId(attemptId))
+    const share = rowById(client.state.ticketPayments, shareIdFromOwedId(attemptId))
     const isWhole = share?.kind === 'payment' && share.amount + (share.tip ?? 0) === attempt?.amount
     return isWhole ? share : undefined
   }
@@ -189,7 +189,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
       async send(form) {
         if (!chosen) throw new Error(t('form.required', { field: t('payStatus.resolution') }))
         const note = requiredText(form, 'note', 'plugin.psp.noteRequired')
-        await status.resolve(exception.id, chosen, note)
+        await status.resolveException(exception.id, chosen, note)
         const share = chosen === 'allocated' && uncountedShare(exception)
         // The slip was entered at two tills: the shift must expect it once.
         if (share && isConfirmedByCashier(share) && isDrawerOpen(client.state, share, client.now())) {
@@ -214,7 +214,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     const reason = [t('payStatus.resolution.refunded'), method, table].filter(Boolean).join(' · ')
     const slip = [method, detail?.reference].filter(Boolean).join(' ')
     // The shift has counted this share.
-    const isOwedShare = shareOfOwedId(exception.attemptId) !== undefined
+    const isOwedShare = shareIdFromOwedId(exception.attemptId) !== undefined
     list?.close()
     deps.payOut({
       amount: surplus ? totalOf(surplus) : amountOf(exception),
@@ -224,7 +224,7 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
         exception.shiftId && { came: surplus ?? receivedPayments(exception), cameIn: exception.shiftId }),
       ...(!isOwedShare && by && { word: t('payBack.word', { name: by, what: slip }) }),
       isOwed: async () => (await status.refreshExceptions()).some(({ id }) => id === exception.id),
-      recordPayout: (why) => status.resolve(exception.id, 'refunded', why),
+      recordPayout: (why) => status.resolveException(exception.id, 'refunded', why),
       async afterPayout() {
         // The shop updates its list after the sync.
         await client.sync(false)
@@ -262,11 +262,11 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
     draw()
   }
 
-  async function openList(more: readonly Markup[] = []): Promise<void> {
+  async function openList(addedRows: readonly Markup[] = []): Promise<void> {
     if (list) return draw()
-    extraRows = more
+    extraRows = addedRows
     const label = t('payStatus.exceptions')
-    const screen = html`<section id="pay-exceptions-sheet" class="qris-screen left-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${label}">${rows()}</section>`
+    const screen = html`<section id="pay-exceptions-sheet" class="qris-screen left-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${label}">${listContent()}</section>`
     list = openLayer(document, screen, () => {
       list = null
     })

@@ -294,10 +294,10 @@ test('another window leaves the money of an open one alone, and takes over that 
   does(SAVED)
   page.basket = []
   const second = anew()
-  await second.start()
+  await second.takeOverPayments()
   expect(shares()).toEqual([])
   others.pop()
-  await second.start()
+  await second.takeOverPayments()
   expect(shares()).toEqual([['money-1', 'qris', 25_000]])
 })
 
@@ -306,7 +306,7 @@ test('who has paid for a new card gets the money back where its code went with t
   const row = pays('qris')
   money.recordSeen(row, { ...open, basket: [{ id: 'l2', itemId: 'gift', quantity: 1, code: 'ref' }] })
   const back = anew()
-  await back.start()
+  await back.takeOverPayments()
   // No table had this order, so that no other till has closed it.
   expect(listed()).toEqual([['UNKNOWN_TICKET', 'money-1', 25_000]])
   expect(back.openPayments()).toEqual([])
@@ -326,7 +326,7 @@ test.each([
   does(SAVED, { ...command('ticket.pay', share), at: LATER_ON, deviceId: by })
   page.basket = []
   const back = anew()
-  await back.start()
+  await back.takeOverPayments()
   // Its table isn't paid twice with it: people compare the slips, on its payment page and once it is closed.
   expect([shares().length, back.openPayments().length]).toEqual([1, left[0]])
   expect(back.similarSlipOf(open.rows[0] as PayRow)?.there).toBe(left[0] ? there : undefined)

@@ -25,7 +25,7 @@ type MoneyClient = Pick<
 export function createMoneyInHand(client: MoneyClient, savedStore: AttemptStore, deps: LeavingDeps) {
   const places = createMoneyPlaces(client, savedStore)
   const { store, allPayments, refusedCommands, refundOf, placeOf, openPayments } = places
-  const { start, bookPayments, similarSlipOf } = createTableBooking(client, places, deps)
+  const { takeOverPayments, bookPayments, similarSlipOf } = createTableBooking(client, places, deps)
 
   /** The sale exists, whether this payment is part of it or not. */
   const isSold = ({ body }: StoredAttempt): boolean => rowById(client.state.sales, body.saleId) !== undefined
@@ -120,7 +120,7 @@ export function createMoneyInHand(client: MoneyClient, savedStore: AttemptStore,
     recordSeen,
     clearPayment,
     currentRows,
-    start,
+    takeOverPayments,
     bookPayments,
     afterSync,
   }

@@ -37,6 +37,7 @@ export const amountWithFee = (method: PaymentMethod | undefined, amount: number)
 export const isPaymentOf = ({ attempt, sheet }: InHand, { id, methodId }: PayRow): boolean =>
   sheet.rowId === id && attempt.methodId === methodId
 
+/** The row of a payment whose money was received. */
 export function withPayment(row: PayRow, entry: InHand): PayRow {
   const { id, amount } = entry.attempt
   const reference = row.reference || ('providerRef' in entry.attempt && entry.attempt.providerRef) || ''

@@ -14,7 +14,7 @@ export interface OpenMoney {
 /** The received amounts, one for each method. A provider's payment has only one. */
 export const receivedPayments = ({ came, attempt }: PaymentException) => came ?? (attempt ? [attempt] : [])
 
-/** Joins the payments of this till with those that the shop knows of. */
+/** Payments of a shift that no sale counts: those at this till, and those that the shop knows of. */
 export function openMoneyOf(
   shiftId: string,
   inHand: ReturnType<MoneyInHand['openPayments']>,

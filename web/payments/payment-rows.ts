@@ -11,15 +11,17 @@ import { tag } from '../ui/states.ts'
 
 const NEWEST = 25
 
-export const r = (key: string, params?: TextParams) => t(`payrev.${key}` as TextKey, params)
+export const reviewText = (key: string, params?: TextParams) => t(`payrev.${key}` as TextKey, params)
 
 export function reviewedPayment(row: ReviewRow, money: Client['money']): Markup {
   const { saleId, number, payer = number, name, at, label, tags, amount, photos, missing, status } = row
-  const chip = missing ? tag(r('missingChip'), 'orange') : photos > 0 && tag(r('photos', { n: photos, count: photos }))
+  const chip = missing
+    ? tag(reviewText('missingChip'), 'orange')
+    : photos > 0 && tag(reviewText('photos', { n: photos, count: photos }))
   return listRow({
     title: html`${payer} <span class="payment-method">· ${name}</span>`,
     subtitle: [formatDate(at), label, tags.join(', ')].filter(Boolean).join(' · '),
-    trailing: html`<span class="payment-end"><b class="amount">${money(amount)}</b><span>${chip}${status !== 'ok' && tag(r(status))}</span></span>`,
+    trailing: html`<span class="payment-end"><b class="amount">${money(amount)}</b><span>${chip}${status !== 'ok' && tag(reviewText(status))}</span></span>`,
     action: 'receipt',
     id: saleId,
     className: classes('payment-line', missing && 'is-missing', status === 'voided' && 'is-voided'),
@@ -31,10 +33,10 @@ export function totalsList(totals: readonly MethodTotal[], money: Client['money'
   const line = ({ name, count, total }: MethodTotal) =>
     listRow({
       title: name,
-      subtitle: html`${r('count', { count })}<i class="share-line" style="--share:${Math.max(0, total / highest).toFixed(2)}"></i>`,
+      subtitle: html`${reviewText('count', { count })}<i class="share-line" style="--share:${Math.max(0, total / highest).toFixed(2)}"></i>`,
       trailing: money(total),
     })
-  return html`<section class="panel method-totals"><h2>${r('totals')}</h2>${listGroup(totals.map(line), 'ranked')}</section>`
+  return html`<section class="panel method-totals"><h2>${reviewText('totals')}</h2>${listGroup(totals.map(line), 'ranked')}</section>`
 }
 
 export function customerPaymentsSection(
@@ -50,5 +52,5 @@ export function customerPaymentsSection(
   const newest = rows.slice(0, NEWEST).map((row) => reviewedPayment(withMethodName(row), money))
   // No totals unless this device has all receipts: sums of some would look like those of all.
   const isComplete = !valueById(state.history?.bought, customerId)?.count
-  return html`<details class="fold customer-payments"><summary>${r('customer.title')}${isComplete && ` · ${rows.length}`}</summary>${isComplete && totalsList(totals.map(withMethodName), money)}${listGroup(newest)}</details>`
+  return html`<details class="fold customer-payments"><summary>${reviewText('customer.title')}${isComplete && ` · ${rows.length}`}</summary>${isComplete && totalsList(totals.map(withMethodName), money)}${listGroup(newest)}</details>`
 }

@@ -73,7 +73,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
 
   const isOpen = (row: PayRow, session: PaySession) => sheet.session() === session && session.rows.includes(row)
 
-  function recordPayment(row: PayRow, { id, amount }: Pick<AnyAttempt, 'id' | 'amount'>, reference = ''): void {
+  function markReceived(row: PayRow, { id, amount }: Pick<AnyAttempt, 'id' | 'amount'>, reference = ''): void {
     Object.assign(row, { amount, came: { id, amount }, reference: reference || row.reference })
   }
 
@@ -89,7 +89,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const onError: PaymentCallbacks['onError'] = client.showError
     const onSucceeded = async ({ body: { id, amount } }: FollowedPayment, reference = '') => {
       if (!isOpen(row, session)) return
-      recordPayment(row, { id, amount }, reference)
+      markReceived(row, { id, amount }, reference)
       sheet.paint()
       // Another till may have closed the table.
       if (body.ticketId) await syncBriefly(client)
@@ -129,7 +129,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     sheet.paint()
     // Automatic only if providers confirmed everything: cashiers may still correct their own entries.
     if (paying.every(isReceived)) return paying.every(rowAttempt) && sheet.confirm()
-    for (const row of paying.filter(rowAttempt)) await sheet.keepShare(row)
+    for (const row of paying.filter(rowAttempt)) await sheet.bookShare(row)
     return paid > 0 && client.toast(t('checkout.goesOn', { amount: client.money(paid) }))
   }
 
@@ -212,7 +212,7 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     return button || notice(t('payBack.managerSends', { amount }), 'warn')
   }
 
-  /** Repeating it makes no second refund. */
+  /** Asks the provider to refund a payment. Repeating it makes no second refund. */
   async function sendBack(row: PayRow): Promise<void> {
     const { came, methodId } = row
     if (!came) return
@@ -316,7 +316,8 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     },
   }
 
-  async function recover(): Promise<void> {
+  /** Checks earlier provider payments of this till, and reopens the page of one that no sale counts yet. */
+  async function recoverPayments(): Promise<void> {
     const { envelope } = client
     if (!envelope || envelope.demo || isTrainingState(envelope.state)) return
     // An open payment is followed already.
@@ -327,5 +328,5 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     if (!deps.isBusy()) pending.toReversed().some(reopenPayment)
   }
 
-  return { extra, recover }
+  return { extra, recoverPayments }
 }

@@ -9,7 +9,7 @@ import { refundedSoFar } from '../../shared/receipts/refund-status.ts'
 import type { SaleRow } from '../../shared/receipts/rows.ts'
 import { settlementById } from '../../shared/value/ledger.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import { otherShop } from '../client/other-shop.ts'
+import { otherShopName } from '../client/other-shop.ts'
 import { t } from '../i18n.ts'
 import { openFormLayer } from '../shell/form-layer.ts'
 import { field } from '../ui/fields.ts'
@@ -41,14 +41,14 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
   const { document } = deps
 
   /** Without later corrections: proofs refer to the original payments. */
-  function stored(id: string | undefined): ProvenReceipt | undefined {
+  function storedReceipt(id: string | undefined): ProvenReceipt | undefined {
     const { state } = client
     return rowById(state.sales, id) ?? settlementById(state, id)
   }
 
   function isEditable(receipt: ProvenReceipt): boolean {
     const { id, type, archived } = receipt
-    if (archived || otherShop(client, receipt) || refundedSoFar(client.state, id).some((refund) => refund.void))
+    if (archived || otherShopName(client, receipt) || refundedSoFar(client.state, id).some((refund) => refund.void))
       return false
     return client.can(type === 'SETTLEMENT' ? 'account.settle' : 'sale.complete')
   }
@@ -60,9 +60,9 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
         command.data.saleId === saleId &&
         (payment === undefined || command.data.payment === payment),
     )
-  const pending = (isWaiting: boolean): Content => isWaiting && tag(t('proof.pending'), 'orange')
+  const pendingTag = (isWaiting: boolean): Content => isWaiting && tag(t('proof.pending'), 'orange')
 
-  function payment(receipt: ProvenReceipt, proof: EffectiveProof, at: number, edits: boolean): Markup {
+  function paymentRow(receipt: ProvenReceipt, proof: EffectiveProof, at: number, canEdit: boolean): Markup {
     const { methodId, name, amount } = receipt.payments[at] as SaleRow['payments'][number]
     const { photos, label, tags, missing } = proof
     const attrs = { 'data-sale': receipt.id, 'data-payment': at }
@@ -71,48 +71,48 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
       title,
       subtitle: [label, ...tags].filter(Boolean).join(' · '),
       trailing: html`<b class="amount">${client.money(amount)}</b>`,
-    })}${missing && tag(t('proof.missing'), 'red')}${pending(isQueued('sale.paymentProof', receipt.id, at))}
-      ${proofThumbsHTML({ photos, src: client.mediaSrc, remove: edits && 'proof-remove', attrs })}${
-        edits &&
+    })}${missing && tag(t('proof.missing'), 'red')}${pendingTag(isQueued('sale.paymentProof', receipt.id, at))}
+      ${proofThumbsHTML({ photos, src: client.mediaSrc, remove: canEdit && 'proof-remove', attrs })}${
+        canEdit &&
         html`${ghost(t('proof.photoAdd'), 'proof-add', { attrs, small: true, icon: 'camera' })}${ghost(t('proof.edit'), 'proof-edit', { attrs, small: true })}`
       }</div>`
   }
 
-  function customer(sale: ProvenReceipt, edits: boolean): Markup {
+  function customerRow(sale: ProvenReceipt, canEdit: boolean): Markup {
     const { customerId } = saleCustomerOf(client.state, sale)
     const attrs = { 'data-sale': sale.id }
     return html`<div class="proof-row wrap">${listRow({
       title: t('proof.customer'),
       subtitle: findById(client.state.customers, customerId)?.name ?? (customerId || t('proof.walkIn')),
-      trailing: pending(isQueued('sale.setCustomer', sale.id)),
-    })}${edits && ghost(t('proof.changeCustomer'), 'proof-customer', { attrs, small: true })}</div>`
+      trailing: pendingTag(isQueued('sale.setCustomer', sale.id)),
+    })}${canEdit && ghost(t('proof.changeCustomer'), 'proof-customer', { attrs, small: true })}</div>`
   }
 
   /** Collapsed unless a proof is missing. */
   function proofsMarkup(receipt: ProvenReceipt, open = false): Markup {
-    const edits = isEditable(receipt)
+    const canEdit = isEditable(receipt)
     const proofs = paymentProofsOf(client.state, receipt)
-    const rows = proofs.map((proof, at) => payment(receipt, proof, at, edits))
+    const rows = proofs.map((proof, at) => paymentRow(receipt, proof, at, canEdit))
     const isMissing = proofs.some(({ missing }) => missing)
-    return html`<details class="fold" ${(open || isMissing) && html`open`}><summary>${t('proof.title')}${uiIcon('expand')}</summary>${rows}${receipt.type === 'SALE' && customer(receipt, edits)}</details>`
+    return html`<details class="fold" ${(open || isMissing) && html`open`}><summary>${t('proof.title')}${uiIcon('expand')}</summary>${rows}${receipt.type === 'SALE' && customerRow(receipt, canEdit)}</details>`
   }
 
   function section({ id }: Pick<ReceiptRecord, 'id'>): Content {
-    const receipt = stored(id)
+    const receipt = storedReceipt(id)
     if (!receipt?.payments?.length || !['SALE', 'SETTLEMENT'].includes(receipt.type)) return false
     return html`<div data-proof-section data-sale="${id}">${proofsMarkup(receipt)}</div>`
   }
 
   function redraw(id: string): void {
     const place = document.querySelector(`[data-proof-section][data-sale="${id}"]`)
-    const receipt = stored(id)
+    const receipt = storedReceipt(id)
     const isOpen = place?.querySelector('details')?.open
     if (place && receipt) fill(place, proofsMarkup(receipt, isOpen))
   }
 
   // ---------- changes ----------
 
-  async function send(
+  async function saveChange(
     { saleId, payment }: ProofTarget,
     action: PaymentProofRow['action'],
     change: Change,
@@ -133,18 +133,18 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
   }
 
   function targetOf({ dataset }: HTMLElement): ProofTarget | null {
-    const [receipt, at] = [stored(dataset.sale), Number(dataset.payment)]
+    const [receipt, at] = [storedReceipt(dataset.sale), Number(dataset.payment)]
     const proof = paymentProofsOf(client.state, receipt)[at]
     return receipt && proof ? { saleId: receipt.id, payment: at, proof, storeId: receipt.storeId } : null
   }
 
-  async function add(button: HTMLElement): Promise<void> {
+  async function addPhoto(button: HTMLElement): Promise<void> {
     const target = targetOf(button)
     const photo = target && (await deps.takePhoto())
-    if (photo) await send(target, 'add', { photos: [photo] })
+    if (photo) await saveChange(target, 'add', { photos: [photo] })
   }
 
-  function remove(button: HTMLElement): void {
+  function askRemovePhoto(button: HTMLElement): void {
     const target = targetOf(button)
     const at = Number(button.dataset.at)
     const photoRef = target?.proof.refs[at]
@@ -156,11 +156,11 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
       body: notice(t('proof.removeConfirm')),
       submit: t('proof.removeAction'),
       danger: true,
-      send: () => send(target, 'remove', { photoRef }),
+      send: () => saveChange(target, 'remove', { photoRef }),
     })
   }
 
-  function edit(button: HTMLElement): void {
+  function openEditor(button: HTMLElement): void {
     const target = targetOf(button)
     if (!target) return
     const { proof } = target
@@ -181,7 +181,7 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
         const label = formText(form, 'label')
         const tags = known.filter((name) => chosen.includes(name))
         const isSame = label === (proof.label ?? '') && tags.join('\n') === proof.tags.join('\n')
-        if (!isSame) await send(target, 'label', { label, tags })
+        if (!isSame) await saveChange(target, 'label', { label, tags })
       },
     })
     layer.root.addEventListener('click', (event) => {
@@ -193,6 +193,7 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
     })
   }
 
+  /** Opens the list of customers, or tells why the customer of this sale can't be changed. */
   function changeCustomer({ dataset }: HTMLElement): void {
     const sale = rowById(client.state.sales, dataset.sale ?? '') as SaleRow | undefined
     if (!sale) return
@@ -241,7 +242,7 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
     })
   }
 
-  function view(photo: string, n: number): void {
+  function showPhoto(photo: string, n: number): void {
     openFormLayer(document, {
       id: 'proof-viewer',
       title: t('proof.photoAlt', { n }),
@@ -251,9 +252,9 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
   }
 
   const actions: ActionTable = {
-    'proof-add': add,
-    'proof-remove': remove,
-    'proof-edit': edit,
+    'proof-add': addPhoto,
+    'proof-remove': askRemovePhoto,
+    'proof-edit': openEditor,
     'proof-customer': changeCustomer,
     // Handled by their own sheets.
     'proof-pick-tag': () => undefined,
@@ -265,5 +266,5 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
     if (open?.dataset.sale) redraw(open.dataset.sale)
   }
 
-  return { section, view, afterSync, actions }
+  return { section, showPhoto, afterSync, actions }
 }

@@ -88,8 +88,8 @@ export function createReviewHistory(
 
   const loadedLists = () => (entry?.key === keyNow() ? entry.lists : null)
 
-  /** This device's data takes precedence over loaded rows. */
-  function state(): State {
+  /** The state with the loaded payments. This device's data takes precedence over them. */
+  function stateWithHistory(): State {
     const lists = loadedLists()
     return lists ? { ...client.state, ...mergeLists(lists, client.state) } : client.state
   }
@@ -97,8 +97,8 @@ export function createReviewHistory(
   return {
     loadIfNeeded,
     loadedLists,
-    state,
-    retry() {
+    stateWithHistory,
+    reset() {
       entry = null
     },
   }

@@ -21,7 +21,7 @@ import { dataAttr, ghost } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
 import { methodName } from '../ui/method-name.ts'
 import { empty, notice, pageSearch, phoneFold } from '../ui/states.ts'
-import { r, reviewedPayment, totalsList } from './payment-rows.ts'
+import { reviewedPayment, reviewText, totalsList } from './payment-rows.ts'
 import { createReviewHistory } from './review-history.ts'
 
 /** The office's list of payments and their proofs, with a filter for missing ones. */
@@ -72,7 +72,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
   function allRows(): ReviewRow[] {
     const sources = [client.state, history.loadedLists(), page.activeStore]
     if (!cache?.of.every((each, at) => each === sources[at])) {
-      const rows = paymentReviewRows(history.state(), { storeId: page.activeStore })
+      const rows = paymentReviewRows(history.stateWithHistory(), { storeId: page.activeStore })
       cache = { of: sources, rows: rows.map((row) => ({ ...row, name: methodName(client.state, row) })) }
     }
     return cache.rows
@@ -80,7 +80,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
 
   const shownRows = (all: readonly ReviewRow[]) => filterPaymentRows(all, { ...filter, query: page.search })
 
-  function toggle(
+  function toggleButton(
     name: 'missing' | 'missingTransfers',
     label: string,
     options: { asks?: boolean; disabled?: boolean } = {},
@@ -89,36 +89,36 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     return html`<button type="button" class="${classes('chip', on && 'active', options.asks && !on && 'is-asking')}" ${dataAttr('payrev-toggle', name)} aria-pressed="${String(on)}" ${options.disabled && html`disabled`}>${label}</button>`
   }
 
-  function filters(all: readonly ReviewRow[]): Markup {
+  function filterFields(all: readonly ReviewRow[]): Markup {
     const { paymentMethods } = client.state
     const used = new Set(all.map(({ methodId }) => methodId))
     const methods = paymentMethods.filter(({ id, active }) => active !== false || used.has(id))
     const tags = new Set([...storeProofTags(client.state, page.activeStore), ...all.flatMap((row) => row.tags)])
     const attrsFor = (name: string) => ({ attrs: { 'data-payrev': name } })
     const choice = (key: string, rows: ReadonlyArray<{ id: string; name: string }>) => [
-      { id: '', name: r(key) },
+      { id: '', name: reviewText(key) },
       ...rows,
     ]
     const tagRows = [...tags].map((name) => ({ id: name, name }))
     const isFiltered = Boolean(filter.methodId || filter.tag || filter.from || filter.to)
-    return html`${phoneFold(r('filters'), isFiltered)}<div class="payment-filters" role="group" aria-label="${r('filters')}">
-      ${field('methodId', r('method'), filter.methodId, 'select', { options: choice('allMethods', methods), ...attrsFor('methodId') })}${field('tag', r('tag'), filter.tag, 'select', { options: choice('allTags', tagRows), ...attrsFor('tag') })}
-      ${field('from', r('from'), filter.from, 'date', attrsFor('from'))}${field('to', r('to'), filter.to, 'date', attrsFor('to'))}</div>`
+    return html`${phoneFold(reviewText('filters'), isFiltered)}<div class="payment-filters" role="group" aria-label="${reviewText('filters')}">
+      ${field('methodId', reviewText('method'), filter.methodId, 'select', { options: choice('allMethods', methods), ...attrsFor('methodId') })}${field('tag', reviewText('tag'), filter.tag, 'select', { options: choice('allTags', tagRows), ...attrsFor('tag') })}
+      ${field('from', reviewText('from'), filter.from, 'date', attrsFor('from'))}${field('to', reviewText('to'), filter.to, 'date', attrsFor('to'))}</div>`
   }
 
-  function pages(count: number): Markup | false {
+  function pageButtons(count: number): Markup | false {
     const last = Math.max(1, Math.ceil(count / REVIEW_PAGE_SIZE))
     filter.page = Math.min(filter.page, last - 1)
     const pageButton = (key: string, step: number, disabled: boolean) =>
-      ghost(r(key), 'payrev-page', { id: step, small: true, disabled })
+      ghost(reviewText(key), 'payrev-page', { id: step, small: true, disabled })
     return (
       last > 1 &&
-      html`<nav class="payment-pages" aria-label="${r('list', { count })}">${pageButton('prev', -1, filter.page === 0)}<span class="muted">${r('pageOf', { page: filter.page + 1, pages: last })}</span>${pageButton('next', 1, filter.page === last - 1)}</nav>`
+      html`<nav class="payment-pages" aria-label="${reviewText('list', { count })}">${pageButton('prev', -1, filter.page === 0)}<span class="muted">${reviewText('pageOf', { page: filter.page + 1, pages: last })}</span>${pageButton('next', 1, filter.page === last - 1)}</nav>`
     )
   }
 
   function historyNotice({ pending, notice: key }: ReturnType<typeof history.loadIfNeeded>): Markup | null {
-    if (pending) return notice(r('historyLoading'), 'off')
+    if (pending) return notice(reviewText('historyLoading'), 'off')
     return key === null
       ? null
       : notice(t(key), 'off', { actions: ghost(t('boot.retry'), 'payrev-retry', { small: true }) })
@@ -130,43 +130,43 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     const rows = shownRows(all)
     const transfers = all.filter(isUnprovenTransfer)
     const missing = { count: transfers.length, amount: money(sum(transfers, ({ amount }) => amount)) }
-    const pagination = pages(rows.length)
+    const pagination = pageButtons(rows.length)
     const start = filter.page * REVIEW_PAGE_SIZE
     const list = rows.slice(start, start + REVIEW_PAGE_SIZE)
     const totals = paymentTotalsByMethod(rows)
-    const save = ghost(r('export'), 'payrev-export', {
+    const save = ghost(reviewText('export'), 'payrev-export', {
       icon: 'download',
       small: true,
       disabled: !rows.length || loading.pending,
     })
-    const quickFilters = html`<div class="payment-asks wrap">${toggle(
+    const quickFilters = html`<div class="payment-asks wrap">${toggleButton(
       'missingTransfers',
-      r('transfersMissing', missing),
+      reviewText('transfersMissing', missing),
       {
         asks: transfers.length > 0,
         disabled: loading.pending,
       },
-    )}${toggle('missing', r('missing'))}</div>`
+    )}${toggleButton('missing', reviewText('missing'))}</div>`
     const results = live(
       'section',
       { class: 'panel payment-list' },
-      html`<header class="panel-head"><h2>${r('list', { count: rows.length })}</h2>${save}</header>`,
+      html`<header class="panel-head"><h2>${reviewText('list', { count: rows.length })}</h2>${save}</header>`,
       list.length
         ? [longList('div', { class: 'list-group' }, list, (row) => reviewedPayment(row, money), ROW), pagination]
-        : empty(r(all.length ? 'empty' : 'none'), '', { icon: 'payment-review' }),
+        : empty(reviewText(all.length ? 'empty' : 'none'), '', { icon: 'payment-review' }),
     )
     return live(
       'main',
       { class: 'main payments' },
       historyNotice(loading),
       quickFilters,
-      live('div', { class: 'payment-search' }, pageSearch(r('search'))),
-      filters(all),
+      live('div', { class: 'payment-search' }, pageSearch(reviewText('search'))),
+      filterFields(all),
       live('div', { class: 'payment-columns' }, results, totals.length > 0 && totalsList(totals, money)),
     )
   }
 
-  function change(next: Partial<typeof filter>): void {
+  function changeFilter(next: Partial<typeof filter>): void {
     Object.assign(filter, { page: 0 }, next)
     client.render()
   }
@@ -174,11 +174,11 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
   const actions: ActionTable = {
     'payrev-toggle': ({ dataset }) =>
       dataset.id === 'missing'
-        ? change({ missing: !filter.missing, missingTransfers: false })
-        : change({ missingTransfers: !filter.missingTransfers, missing: false, methodId: '' }),
-    'payrev-page': ({ dataset }) => change({ page: Math.max(0, filter.page + Number(dataset.id)) }),
+        ? changeFilter({ missing: !filter.missing, missingTransfers: false })
+        : changeFilter({ missingTransfers: !filter.missingTransfers, missing: false, methodId: '' }),
+    'payrev-page': ({ dataset }) => changeFilter({ page: Math.max(0, filter.page + Number(dataset.id)) }),
     'payrev-retry'() {
-      history.retry()
+      history.reset()
       client.render()
     },
     'payrev-export'() {
@@ -195,7 +195,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
         in: 'page:payment-review',
         on: '[data-payrev]',
         // Redraws only after this event, since the field must still exist while it loses focus.
-        run: ({ dataset, value }) => void setTimeout(() => change({ [dataset.payrev ?? '']: value })),
+        run: ({ dataset, value }) => void setTimeout(() => changeFilter({ [dataset.payrev ?? '']: value })),
       },
     ],
   } satisfies Screen

@@ -28,12 +28,12 @@ const proofOf = extraNote('proof', () => ({ photos: [] as string[], label: '', t
 interface RowProofDeps {
   sheet: OpenSheet
   takePhoto(): Promise<string | null>
-  view(photo: string, n: number): void
+  showPhoto(photo: string, n: number): void
 }
 
 export function createRowProof(
   client: Pick<Client, 'state' | 'page' | 't'>,
-  { sheet, takePhoto, view }: RowProofDeps,
+  { sheet, takePhoto, showPhoto }: RowProofDeps,
 ): PayExtra & Screen {
   const { t, page } = client
   /** Both the order's settings and the current ones must require it. */
@@ -58,7 +58,7 @@ export function createRowProof(
   }
 
   type Proof = ReturnType<typeof proofOf>
-  function change(id: string | undefined, update: (proof: Proof) => Partial<Proof>): void {
+  function updateProof(id: string | undefined, update: (proof: Proof) => Partial<Proof>): void {
     const row = sheet.row(id)
     if (!row) return
     Object.assign(proofOf(row), update(proofOf(row)))
@@ -122,16 +122,16 @@ export function createRowProof(
         sheet.paint()
         // Others are still to pay: book this share now that its photo is there.
         const session = sheet.session()
-        if (session && isReceived(row) && !isReadyToSubmit(session)) await sheet.keepShare(row)
+        if (session && isReceived(row) && !isReadyToSubmit(session)) await sheet.bookShare(row)
       },
       'pay-proof-remove': ({ dataset: { id, at } }) =>
-        change(id, ({ photos }) => ({ photos: photos.filter((_, index) => index !== Number(at)) })),
+        updateProof(id, ({ photos }) => ({ photos: photos.filter((_, index) => index !== Number(at)) })),
       'pay-proof-tag': ({ dataset: { id, proofTag = '' } }) =>
-        change(id, ({ tags }) => ({ tags: toggleTag(tags, proofTag) })),
+        updateProof(id, ({ tags }) => ({ tags: toggleTag(tags, proofTag) })),
       // Also used under receipts.
       'proof-view'(button) {
         const photo = button.querySelector('img')
-        if (photo) view(photo.src, Number(button.dataset.at) + 1)
+        if (photo) showPhoto(photo.src, Number(button.dataset.at) + 1)
       },
     },
     input: [

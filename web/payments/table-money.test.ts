@@ -17,8 +17,8 @@ test('money that is on a receipt by now is not offered to the next guests of its
   const { extra, refresh } = createTableMoney(client as never, {
     session: () => session,
     paint: () => undefined,
-    own: () => [],
-    keepShare: async () => undefined,
+    ownIds: () => [],
+    bookShare: async () => undefined,
   })
   await refresh()
   expect(String(extra.news?.(session))).toContain('pay-use-here')

@@ -7,8 +7,8 @@ import { payDue } from '../checkout/pay-amounts.ts'
 import {
   activeRow,
   addRow,
+  isChangeable,
   isReceived,
-  isUndecided,
   type PayExtra,
   type PayRow,
   type PaySession,
@@ -30,9 +30,9 @@ interface TableMoneyDeps {
   session(): PaySession | null
   paint(): void
   /** Ids of this till's payments. */
-  own(): readonly string[]
+  ownIds(): readonly string[]
   /** Books a received payment as a share. */
-  keepShare(row: PayRow): Promise<void>
+  bookShare(row: PayRow): Promise<void>
 }
 
 type TableClient = SyncingClient & Pick<Client, 'state' | 'request' | 'money'>
@@ -51,7 +51,7 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     try {
       const { tables: loaded } = (await client.request('GET', '/api/payments/tables')) as TableNews
       // A payment of this till may have started meanwhile.
-      tables = loaded.filter(({ id }) => !deps.own().includes(id))
+      tables = loaded.filter(({ id }) => !deps.ownIds().includes(id))
     } catch {
       // Keep the last answer.
     }
@@ -99,10 +99,10 @@ export function createTableMoney(client: TableClient, deps: TableMoneyDeps) {
     const payment = findById(paymentsElsewhere(), id)
     if (!payment || !session) return
     const { methodId, amount, reference = '' } = payment
-    const asked = activeRow(session)
-    const row = asked && isUndecided(session, asked) ? asked : addRow(session, methodId)
+    const active = activeRow(session)
+    const row = active && isChangeable(session, active) ? active : addRow(session, methodId)
     Object.assign(row, { methodId, amount, reference, notes: {}, came: { id: payment.id, amount } })
-    await deps.keepShare(row)
+    await deps.bookShare(row)
     await loadTables()
     deps.paint()
   }

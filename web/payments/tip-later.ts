@@ -5,7 +5,7 @@ import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { tipEligible } from '../../shared/sale/payment-rules.ts'
 import { poolsTips, tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import { otherShop } from '../client/other-shop.ts'
+import { otherShopName } from '../client/other-shop.ts'
 import { t } from '../i18n.ts'
 import { FieldError } from '../shell/form-check.ts'
 import { openFormLayer } from '../shell/form-layer.ts'
@@ -37,7 +37,7 @@ export function createTipLater(
       !sale.archived &&
       sale.total > 0 &&
       client.can('sale.complete') &&
-      !otherShop(client, sale) &&
+      !otherShopName(client, sale) &&
       tipsEnabled(client.state, sale.storeId) &&
       !refundedSoFar(client.state, sale.id).some((refund) => refund.void || refund.tip)
     )
@@ -46,6 +46,7 @@ export function createTipLater(
   const button = ({ id }: Pick<ReceiptRecord, 'id'>): Content =>
     tipLaterOK(rowById(client.state.sales, id)) && ghost(t('tip.add'), 'tip-add', { id, icon: 'cash', small: true })
 
+  /** Opens the form for a tip that a finished sale got later. */
   function tipLater(id: string): void {
     const { state, money } = client
     const sale = rowById(state.sales, id)

@@ -30,6 +30,7 @@ import { tag } from '../ui/states.ts'
 
 /** Tips given with a payment. A tip belongs to its payment, whoever pays next. */
 
+/** `typed`: the amount is typed, and not chosen. `kept`: it is the change that the guest leaves. */
 const tipOf = extraNote('tip', () => ({ amount: 0, typed: false, kept: false, staff: [] as string[] }))
 
 type TipClient = Pick<Client, 'state' | 'page' | 'money' | 'actor' | 'currentShift'>
@@ -75,7 +76,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
   }
 
   /** The amount due from this guest, which suggestions round up. */
-  function collected(session: PaySession, row: PayRow): number {
+  function guestDue(session: PaySession, row: PayRow): number {
     const { bill, fees, rounding } = payFigures(session)
     if (row.share === null) return bill + fees + rounding
     return rowDue(session, row) - (rowMethod(session, row)?.type === 'cash' ? tipOf(row).amount : 0)
@@ -93,7 +94,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     return isPartOfSale(session, row) ? null : t('tip.afterwards')
   }
 
-  function status(session: PaySession, row: PayRow): Content {
+  function tipWarning(session: PaySession, row: PayRow): Content {
     const { amount } = tipOf(row)
     const due = session.priced.sale.total
     const tips = sum(session.rows, (each) => tipGiven(session, each))
@@ -104,7 +105,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     return amount * 100 > due * TIP_WARN_PERCENT && statusLine(t('tip.high'), 'warn')
   }
 
-  /** Gets the tip if nobody is chosen. */
+  /** The member who gets the tip if nobody is chosen. */
   function defaultRecipient(): string | null {
     const staffId = client.currentShift()?.staffId ?? client.actor()
     return defaultTipStaff(client.state, { ticketId: page.currentTicket }, { staffId })
@@ -136,7 +137,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     return [...sumsBy(shares, (share) => share)].map(([staffId, amount]) => ({ staffId, amount }))
   }
 
-  function members({ staff }: ReturnType<typeof tipOf>): Markup | false {
+  function memberChips({ staff }: ReturnType<typeof tipOf>): Markup | false {
     const team = client.state.staff.filter(({ active }) => active !== false)
     return (
       team.length > 1 &&
@@ -152,20 +153,20 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     const store = findById(client.state.stores, page.activeStore)
     const change = offeredChange(session, row)
     // Suggest no tip above the amount paid.
-    const collectedAmount = collected(session, row)
+    const collectedAmount = guestDue(session, row)
     const maxTip = Math.min(collectedAmount, session.priced.sale.total)
     // The chosen tip stays visible, even after the bill was divided.
     const chosen = tip.amount > 0 && !tip.typed ? [tip.amount] : []
     const offered = tipSuggestions(collectedAmount, store?.tipSuggestions).filter((amount) => amount <= maxTip)
     const suggestions = [...new Set([...offered, ...chosen])].filter((amount) => amount !== change)
     const isPicked = (amount: number) => tip.amount === amount && !tip.typed
-    const keep = html`${t('tip.fromChange')} <span class="amount">${money(change)}</span>`
+    const fromChangeLabel = html`${t('tip.fromChange')} <span class="amount">${money(change)}</span>`
     return fieldGroup(
       t('tip.label'),
       html`<div class="chips" role="group" aria-label="${t('tip.add')}">${chip(t('tip.none'), !tip.amount && !tip.typed, 'pay-tip', 0)}${suggestions.map(
         (amount) => chip(money(amount), isPicked(amount), 'pay-tip', amount),
-      )}${change > 0 && chip(keep, isPicked(change), 'pay-tip-change', change)}${chip(t('tip.custom'), tip.typed, 'pay-tip-custom')}</div>
-        ${tip.amount > 0 && members(tip)}<div role="status">${status(session, row)}</div>`,
+      )}${change > 0 && chip(fromChangeLabel, isPicked(change), 'pay-tip-change', change)}${chip(t('tip.custom'), tip.typed, 'pay-tip-custom')}</div>
+        ${tip.amount > 0 && memberChips(tip)}<div role="status">${tipWarning(session, row)}</div>`,
     )
   }
 

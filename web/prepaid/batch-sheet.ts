@@ -56,7 +56,7 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
     ])
   }
 
-  const isFree = (item: Item | undefined) => item?.value?.amountMode === 'free'
+  const hasFreeAmount = (item: Item | undefined) => item?.value?.amountMode === 'free'
   const typedAmount = (form: HTMLFormElement) => Number(formText(form, 'batchAmount') || Number.NaN)
   const chosenItem = (form: HTMLFormElement) => findById(batchItems(), formText(form, 'batchItem'))
   const typedCount = (form: HTMLFormElement) => Number(formText(form, 'batchCount') || Number.NaN)
@@ -69,8 +69,8 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
     if (!form) return
     const item = chosenItem(form)
     const amountField = form.querySelector<HTMLElement>('[data-batch-amount]')
-    if (amountField) amountField.hidden = !isFree(item)
-    const price = isFree(item) ? typedAmount(form) || 0 : (item?.price ?? 0)
+    if (amountField) amountField.hidden = !hasFreeAmount(item)
+    const price = hasFreeAmount(item) ? typedAmount(form) || 0 : (item?.price ?? 0)
     const totalElement = form.querySelector('[data-batch-total]')
     if (totalElement) fill(totalElement, totalRow(price * Math.max(0, Math.floor(typedCount(form) || 0))))
   }
@@ -91,9 +91,9 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
     if (!Number.isInteger(count) || count < 1 || count > BATCH_MAX) {
       throw new Error(t('prepaid.batch.countInvalid', { max: BATCH_MAX }))
     }
-    const price = isFree(item) ? typedAmount(form) : item.price
+    const price = hasFreeAmount(item) ? typedAmount(form) : item.price
     const { min = 1, max = Number.MAX_SAFE_INTEGER } = item.value ?? {}
-    if (isFree(item) && (!Number.isInteger(price) || price < min || price > max)) {
+    if (hasFreeAmount(item) && (!Number.isInteger(price) || price < min || price > max)) {
       throw new Error(t('error.VALUE_AMOUNT_OUT_OF_RANGE'))
     }
     const cardCodes = newCodes(count)
@@ -103,7 +103,7 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
       itemId: item.id,
       accountId: payerId,
       codes: refs,
-      ...(isFree(item) && { price }),
+      ...(hasFreeAmount(item) && { price }),
       methodId: accountMethod()?.id ?? null,
       storeId: page.activeStore,
       // No money comes in, so no shift has to be open.
@@ -121,6 +121,7 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
     )
   }
 
+  /** Opens the sheet that issues a batch. */
   function openBatch(): void {
     if (!client.can('sale.complete')) return
     closeCards()
@@ -130,7 +131,10 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
     if (!accountMethod()) throw new Error(t('prepaid.batch.noMethod'))
     if (!payers.length) throw new Error(t('prepaid.batch.noAccount'))
     const options = items.map((item) => {
-      return { id: item.id, name: `${item.name} · ${isFree(item) ? t('prepaid.item.freeShort') : money(item.price)}` }
+      return {
+        id: item.id,
+        name: `${item.name} · ${hasFreeAmount(item) ? t('prepaid.item.freeShort') : money(item.price)}`,
+      }
     })
     const item = field('batchItem', t('prepaid.batch.item'), first.id, 'select', { full: true, options })
     const help = t('prepaid.batch.countHelp', { max: BATCH_MAX })
@@ -139,8 +143,8 @@ export function createBatchSheet(client: BatchClient, { codes, showFaces, closeC
     const amount = field('batchAmount', t('prepaid.amount'), '', 'number', { full: true, money: true, min: 1 })
     const accountOptions = { full: true, options: payers }
     const account = field('batchAccount', t('prepaid.batch.account'), payers[0]?.id, 'select', accountOptions)
-    const total = totalRow(isFree(first) ? 0 : first.price)
-    const body = html`<p class="muted">${t('prepaid.batch.help')}</p>${item}${count}<div data-batch-amount ${!isFree(first) && html`hidden`}>${amount}</div>${account}<div data-batch-total>${total}</div>`
+    const total = totalRow(hasFreeAmount(first) ? 0 : first.price)
+    const body = html`<p class="muted">${t('prepaid.batch.help')}</p>${item}${count}<div data-batch-amount ${!hasFreeAmount(first) && html`hidden`}>${amount}</div>${account}<div data-batch-total>${total}</div>`
     const listeners: readonly SheetListener[] = [{ on: '[name^="batch"]', run: updateTotal }]
     client.showModal(t('prepaid.batch.title'), body, issueCards, {
       cta: true,

@@ -35,13 +35,14 @@ export function createCardFaces(client: FacesClient, deps: FacesDeps) {
   /** The cards on screen, which the print button prints. */
   let visibleCards: readonly NewCard[] = []
 
-  function cardList(cards: readonly NewCard[]): Markup {
+  /** Also makes them the cards that the print button prints. */
+  function drawCards(cards: readonly NewCard[]): Markup {
     visibleCards = cards
     return html`<div class="card-faces">${cards.map((card) => cardFace(card, money))}</div>`
   }
 
   function showFaces(title: string, help: string, cards: readonly NewCard[]): void {
-    const body = html`<p>${help}</p>${cardList(cards)}`
+    const body = html`<p>${help}</p>${drawCards(cards)}`
     client.showModal(title, body, () => client.closeModal(), {
       cta: true,
       submit: t('common.close'),
@@ -74,7 +75,7 @@ export function createCardFaces(client: FacesClient, deps: FacesDeps) {
     const cards = issuedCards(sale)
     if (!cards.length) return ''
     const send = ghost(t('prepaid.ecard.button'), 'card-send', { id: sale.id })
-    return html`<section class="new-cards stack tight">${cardList(cards)}<div class="section-actions wrap">${ghost(t('common.print'), 'cards-print')}${send}</div></section>`
+    return html`<section class="new-cards stack tight">${drawCards(cards)}<div class="section-actions wrap">${ghost(t('common.print'), 'cards-print')}${send}</div></section>`
   }
 
   function openMessage(saleId: string): void {

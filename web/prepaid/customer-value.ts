@@ -181,7 +181,7 @@ export function createCustomerValue(client: ValueClient, { reopenCustomer, reope
     })
   }
 
-  const takeDeposit = (customerId: string) =>
+  const openDepositSheet = (customerId: string) =>
     openTakeSheet(customerId, {
       command: 'deposit.take',
       title: t('value.takeDeposit'),
@@ -196,7 +196,7 @@ export function createCustomerValue(client: ValueClient, { reopenCustomer, reope
       doneText: (amount) => t('value.depositTaken', { amount }),
     })
 
-  const topUp = (customerId: string) =>
+  const openTopUpSheet = (customerId: string) =>
     openTakeSheet(customerId, {
       command: 'prepaid.issue',
       title: t('value.topUpAction'),
@@ -211,7 +211,7 @@ export function createCustomerValue(client: ValueClient, { reopenCustomer, reope
 
   // ---------- money back ----------
 
-  /** Gives a deposit back in money, or leaves it with the customer as credit. */
+  /** Opens the sheet that gives a deposit back: in money, or as credit that the customer spends later. */
   function giveBack(depositId: string, onDone?: () => unknown, defaultReason = ''): void {
     const deposit = findDeposit(client.state, depositId)
     if (!deposit || deposit.remaining <= 0) throw new Error(t('error.DEPOSIT_INSUFFICIENT'))
@@ -265,26 +265,26 @@ export function createCustomerValue(client: ValueClient, { reopenCustomer, reope
     })
   }
 
-  /** Gives back the oldest deposit of a guest who checks out. */
-  function giveGuestDepositBack(folioId: string): void {
+  /** For the oldest deposit of a guest who checks out. Then returns to the check-out. */
+  function openGuestRefundSheet(folioId: string): void {
     const folio = findAccount(client.state, folioId)
     const [deposit] = remainingDeposits((folio && accountHolder(client.state, folio)?.id) ?? '')
     if (deposit) giveBack(deposit.id, () => reopenCheckOut(folioId))
   }
 
-  function giveOrderDepositBack(saleId: string): void {
+  function openOrderRefundSheet(saleId: string): void {
     const sale = findById(client.state.sales, saleId)
     const [deposit] = sale?.type === 'SALE' && sale.engagementId ? orderDeposits(sale.engagementId) : []
     if (deposit) giveBack(deposit.id, () => backToReceipt(saleId), t('value.restReason'))
   }
 
   const actions: ActionTable = {
-    'deposit-take': ({ dataset }) => takeDeposit(dataset.id ?? ''),
-    'prepaid-issue': ({ dataset }) => topUp(dataset.id ?? ''),
+    'deposit-take': ({ dataset }) => openDepositSheet(dataset.id ?? ''),
+    'prepaid-issue': ({ dataset }) => openTopUpSheet(dataset.id ?? ''),
     'prepaid-adjust': ({ dataset }) => openLotSheet(dataset.id ?? ''),
     'deposit-refund': ({ dataset }) => giveBack(dataset.id ?? ''),
-    'deposit-rest': ({ dataset }) => giveOrderDepositBack(dataset.id ?? ''),
-    'tf-giveback': ({ dataset }) => giveGuestDepositBack(dataset.id ?? ''),
+    'deposit-rest': ({ dataset }) => openOrderRefundSheet(dataset.id ?? ''),
+    'tf-giveback': ({ dataset }) => openGuestRefundSheet(dataset.id ?? ''),
   }
   return { valueSection, restNotice, actions }
 }

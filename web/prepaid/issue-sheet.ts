@@ -82,7 +82,7 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
     return ref
   }
 
-  return function sellValue(item: Item): void {
+  return function openIssueSheet(item: Item): void {
     if (!client.can('sale.complete')) return
     const reason = refusal(item)
     if (reason) throw new Error(reason)
@@ -92,9 +92,9 @@ export function createIssueSheet(client: IssueClient, deps: IssueDeps) {
       return
     }
     const newCode = isBearerValue(item) ? randomCode() : null
-    const isFree = item.value?.amountMode === 'free'
+    const hasFreeAmount = item.value?.amountMode === 'free'
     const submit = (form: HTMLFormElement) => {
-      const price = isFree && { price: typedAmount(item, form) }
+      const price = hasFreeAmount && { price: typedAmount(item, form) }
       const code = newCode && { code: readCard(newCode, form) }
       deps.freezeCatalog()
       deps.putLine({ id: client.uid(), itemId: item.id, quantity: 1, ...price, ...code }, null)

@@ -11,13 +11,13 @@ import type { ActionTable, Client } from '../client/client.ts'
 import { dayOf } from '../client/page-memory.ts'
 import type { Screen } from '../client/screen.ts'
 import { formatDate, t } from '../i18n.ts'
-import { accountantFile } from '../shell/accountant-file.ts'
+import { downloadAccountantFile } from '../shell/accountant-file.ts'
 import { type Column, columnTable } from '../ui/column-table.ts'
 import { textField } from '../ui/fields.ts'
 import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, panel, textButton } from '../ui/kit.ts'
 import { headlineAmount } from '../ui/money-sheet.ts'
-import { reportStores, shopChips } from '../ui/report-stores.ts'
+import { reportStoreAccess, shopChips } from '../ui/report-stores.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { createReportLoader } from './served-prepaid.ts'
 import { createValueItemSheet, type ValueFieldSet } from './value-item-sheet.ts'
@@ -27,7 +27,7 @@ import { dayAndYear } from './value-words.ts'
 
 type PageClient = Pick<Client, 'money'> &
   Parameters<typeof canRefund>[0] &
-  Parameters<typeof accountantFile>[0] &
+  Parameters<typeof downloadAccountantFile>[0] &
   Parameters<typeof createReportLoader>[0] &
   Parameters<typeof createValueItemSheet>[0]
 
@@ -48,7 +48,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
   let last4 = ''
 
   /** Without “all shops”, if the user may only see some of them. */
-  const shopOptions = () => reportStores(client.state.stores, deps.storeAllowed, '').options(storeId)
+  const shopOptions = () => reportStoreAccess(client.state.stores, deps.storeAllowed, '').options(storeId)
   const selectedShop = () => storeId || (shopOptions()[0]?.id ?? '')
   const adjustAction = (lotId: string) => canRefund(client) && { action: 'prepaid-adjust', id: lotId }
   const expiryText = (expiresAt: string | null) => `${t('prepaid.expires')} ${dayAndYear(expiresAt)}`
@@ -151,7 +151,7 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
     const { state } = client
     const [at, storeId] = [client.now(), selectedShop()]
     const storeName = (id: string) => nameOfStore(state, id)
-    return accountantFile(client, deps.document, {
+    return downloadAccountantFile(client, deps.document, {
       name: `prepaid-${file}-${dayOf(at)}`,
       query: { kind: 'prepaid-file', rows: file, storeId, at },
       createLocalTable: () => prepaidCsv(state, { storeId, at, moves: file === 'moves', storeName }),

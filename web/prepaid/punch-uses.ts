@@ -105,8 +105,8 @@ export function createPunchUses(client: PunchClient, cards: Pick<CardSheet, 'ope
     }
 
     // Lines that somebody chose come before automatic ones.
-    const chosen = basket.map((line) => (line.redeem === undefined ? null : redeemLine(line)))
-    return { sold: basket.map((line, index) => chosen[index] ?? redeemLine(line)), freeUses }
+    const chosenLines = basket.map((line) => (line.redeem === undefined ? null : redeemLine(line)))
+    return { sold: basket.map((line, index) => chosenLines[index] ?? redeemLine(line)), freeUses }
   }
 
   const soldLines = (basket: readonly BasketLine[]): BasketLine[] => redeemAll(basket).sold

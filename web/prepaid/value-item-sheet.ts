@@ -22,6 +22,7 @@ export interface ValueFieldSet {
 type ItemClient = Pick<Client, 'state' | 'can' | 'uid' | 'command' | OpensSheets>
 
 export function createValueItemSheet(client: ItemClient, { valueFieldsHtml, syncValue, readValue }: ValueFieldSet) {
+  /** Opens the sheet of an item, or of a new one if the id is empty. */
   return function itemSheet(id: string): void {
     if (!client.can('catalog.write')) throw new Error(t('auth.ownerOnly'))
     const stored = findById(client.state.items, id)

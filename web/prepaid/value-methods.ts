@@ -139,7 +139,8 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
     })
   }
 
-  function missing(row: PayRow, session: PaySession): string | null {
+  /** The reason why a payment isn't possible as entered, for the cashier. Null if it is. */
+  function findRowProblem(row: PayRow, session: PaySession): string | null {
     if (!row.amount) return null
     // Checked before the customer is asked for money.
     const isOnAccount = rowMethod(session, row)?.type === 'account'
@@ -176,7 +177,7 @@ export function createValueMethods(client: MethodsClient, { sheet, cards, sale }
       if (isCard(row) ? cardNote(row).ref : isCustomerValue(row)) return Math.max(0, maxPayment(row, session))
       return undefined
     },
-    missing,
+    missing: findRowProblem,
     async confirmSale(session) {
       const payments = cardRows(session).map((row) => ({
         methodId: PREPAID_METHOD_ID,

@@ -16,7 +16,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { ghost } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
-import { reportStores } from '../ui/report-stores.ts'
+import { reportStoreAccess } from '../ui/report-stores.ts'
 import { notice, skeleton } from '../ui/states.ts'
 import { dayText } from './periods.ts'
 
@@ -69,7 +69,7 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
   const selection: { day?: string; storeId?: string; storeAtChoice?: string } = {}
   const cache = new Map<string, CacheEntry>()
 
-  const storeChoice = () => reportStores(client.state.stores, storeAllowed, ALL_STORES)
+  const allowedStores = () => reportStoreAccess(client.state.stores, storeAllowed, ALL_STORES)
   const nowMs = () => Date.parse(client.now())
 
   /** Store and day to show; by default, the last completed day. */
@@ -77,14 +77,14 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
     const { stores } = client.state
     const { activeStore } = client.page
     const chosenId = selection.storeAtChoice === activeStore ? selection.storeId : undefined
-    const readableId = [chosenId, reportStoreId, activeStore].find(storeChoice().reads)
+    const readableId = [chosenId, reportStoreId, activeStore].find(allowedStores().reads)
     const storeId = readableId ?? stores[0]?.id ?? MAIN_STORE
     const store = findById(stores, storeId)
     const day = selection.day ?? lastCompletedDay(nowMs(), store?.dayStartsAt || '00:00', shopTimeZone(client.state))
     return { storeId, store, day }
   }
 
-  function localText(storeId: string, day: string): string {
+  function localDigestText(storeId: string, day: string): string {
     const { state } = client
     const digest = computeDigest(state, { storeId, day })
     const language = digestLanguage(state)
@@ -94,6 +94,7 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
     )
   }
 
+  /** Asks the server, and returns the cache entry for its answer. Until then, the entry has the previous text. */
   function fetchDigest(key: string, storeId: string, day: string, previous: CacheEntry | undefined): CacheEntry {
     const { value } = previous ?? {}
     const entry: CacheEntry = { pending: true, at: nowMs(), ...(value && { value }) }
@@ -118,8 +119,8 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
 
   /** The server's text, which includes more, or else one from the data on this device. */
   function digestPreview(storeId: string, day: string): Preview {
-    if (!client.state.history || client.envelope?.demo) return { text: localText(storeId, day) }
-    const localPreview = (noticeText: string) => ({ text: localText(storeId, day), notice: noticeText })
+    if (!client.state.history || client.envelope?.demo) return { text: localDigestText(storeId, day) }
+    const localPreview = (noticeText: string) => ({ text: localDigestText(storeId, day), notice: noticeText })
     const key = `${storeId} ${day}`
     let entry = cache.get(key)
     if (client.networkDown() || entry?.status === HTTP_FORBIDDEN) return localPreview(t('digest.local'))
@@ -172,7 +173,7 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
 
   function digestPanel(reportStoreId: string): Markup {
     const { storeId, store, day } = digestScope(reportStoreId)
-    const options = storeChoice().options(storeId)
+    const options = allowedStores().options(storeId)
     const form = html`<form class="report-dates" aria-label="${t('digest.previewTitle')}">
       ${field('digest-day', t('digest.day'), day, 'date')}${field('digest-store', t('reports.store'), storeId, 'select', { options })}
       ${ghost(t('digest.show'), 'digest-show')}

@@ -223,8 +223,8 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
       name: 'report',
       period: filters,
       today: today(),
-      range: 'dashboard-range',
-      apply: 'apply-filters',
+      rangeAction: 'dashboard-range',
+      applyAction: 'apply-filters',
       scope: activeStore()?.name ?? '',
     })
     return live(

@@ -65,23 +65,23 @@ interface PeriodForm {
   name: string
   period: Period
   today: string
-  range: string
-  apply: string
+  rangeAction: string
+  applyAction: string
   /** Other filters, in words and as fields. */
   scope?: string
   fields?: Content
 }
 
 /** Chooses a period: a named range in one tap, or typed dates. Phones fold the fields behind a summary of them. */
-export function periodForm({ name, period, today, range, apply, scope, fields }: PeriodForm): Markup {
+export function periodForm({ name, period, today, rangeAction, applyAction, scope, fields }: PeriodForm): Markup {
   const currentRange = findRange(period, today)
   const options = RANGES.map((id) => ({ id, label: t(`reports.range.${id}` as TextKey) }))
   const foldLabel = html`<span>${factLine(joinFacts([periodText(period), scope]))}</span>`
   return html`<form class="report-filters" aria-label="${t('reports.filters')}">
-    ${segmented({ label: t('reports.quickRange'), action: range, value: currentRange, options })}${phoneFold(foldLabel, !currentRange)}
+    ${segmented({ label: t('reports.quickRange'), action: rangeAction, value: currentRange, options })}${phoneFold(foldLabel, !currentRange)}
     <div class="report-dates">
       ${field(`${name}-from`, t('dashboard.from'), period.from, 'date')}${field(`${name}-to`, t('dashboard.to'), period.to, 'date')}${fields}
-      ${ghost(t('dashboard.apply'), apply)}
+      ${ghost(t('dashboard.apply'), applyAction)}
     </div></form>`
 }
 

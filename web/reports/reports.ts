@@ -18,7 +18,7 @@ import { attributes, type Content, classes, html, type Markup } from '../ui/html
 import { uiIcon } from '../ui/icons.ts'
 import { appBar, ghost, listRow, stat, textButton } from '../ui/kit.ts'
 import { live } from '../ui/live.ts'
-import { reportStores } from '../ui/report-stores.ts'
+import { reportStoreAccess } from '../ui/report-stores.ts'
 import { staffName } from '../ui/staff-name.ts'
 import { empty, notice } from '../ui/states.ts'
 import {
@@ -97,12 +97,12 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
     return tab
   }
 
-  const storeChoice = () => reportStores(client.state.stores, deps.storeAllowed, '')
+  const allowedStores = () => reportStoreAccess(client.state.stores, deps.storeAllowed, '')
 
   /** Reports are about the active store. Another choice holds until the active store changes. */
   function syncChosenStore(): void {
     const { activeStore } = client.page
-    const { reads } = storeChoice()
+    const { reads } = allowedStores()
     if (storeAtChoice !== activeStore) chosenStoreId = activeStore
     storeAtChoice = activeStore
     if (!reads(chosenStoreId)) chosenStoreId = reads('') ? '' : activeStore
@@ -156,13 +156,13 @@ export function createReportsUI(client: ReportsClient, deps: ReportsDeps) {
   }
 
   function filterForm(): Markup {
-    const options = storeChoice().options(chosenStoreId)
+    const options = allowedStores().options(chosenStoreId)
     return periodForm({
       name: 'reports',
       period: period(),
       today: today(),
-      range: 'reports-range',
-      apply: 'reports-apply',
+      rangeAction: 'reports-range',
+      applyAction: 'reports-apply',
       scope: storeText(),
       fields: field('reports-store', t('reports.store'), chosenStoreId, 'select', { options }),
     })

@@ -54,10 +54,10 @@ export function createServedReports(
   }
 
   /**
-   * True if this device has all receipts since a day. The first day of its window may lack its morning, and isn't
-   * covered.
+   * True if this device has all receipts since a day, and if no day is given. The first day of its window may lack its
+   * morning, and isn't covered.
    */
-  function covers(from: string | null | undefined): boolean {
+  function hasReceiptsSince(from: string | null | undefined): boolean {
     const start = olderReceipts.windowFrom()
     if (!olderReceipts.partial() || !from || !start) return true
     return from >= dayOf(new Date(Date.parse(start) + DAY_MS).toISOString())
@@ -70,9 +70,10 @@ export function createServedReports(
     return client.networkDown() ? t('history.offlineReport', { count: days }) : ''
   }
 
+  /** Returns this device's figures with a notice if receipts are missing here, until the server has answered. */
   function servedReport<Kind extends keyof Reports>(kind: Kind, filters: ReportFilters): Served<Reports[Kind]> {
     const local = () => localReport(kind, filters)
-    if (covers(filters.from)) return { value: local() }
+    if (hasReceiptsSince(filters.from)) return { value: local() }
     const notice = unavailableReason()
     if (notice) return { value: local(), notice }
     const { value, error } = ask<Reports[Kind]>(withParams('/api/reports', { ...filters, kind }))
@@ -83,7 +84,7 @@ export function createServedReports(
 
   /** Rows of the receipts CSV. Throws if receipts are missing here and the server can't be asked. */
   async function salesRows(range: { from: string; to: string; storeId: string }): Promise<CellRow[]> {
-    if (!covers(range.from)) {
+    if (!hasReceiptsSince(range.from)) {
       const notice = unavailableReason()
       if (notice) throw new Error(notice)
       const answer = await client.request('GET', withParams('/api/reports', { kind: 'sales-rows', ...range }))
@@ -93,7 +94,7 @@ export function createServedReports(
     return shopExportRows(state, salesInRange(state.sales, range))
   }
 
-  return { covers, report: servedReport, localReport, salesRows }
+  return { covers: hasReceiptsSince, report: servedReport, localReport, salesRows }
 }
 
 export type ServedReports = ReturnType<typeof createServedReports>

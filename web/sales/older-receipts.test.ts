@@ -144,7 +144,7 @@ test('whoever reads old receipts sees the same debts as before, also where a ref
 /** Gives back a dish of the dinner as this copy proposes it. */
 function refundDish(state: State) {
   const sale = effectiveSale(state, findById(state.sales, 'dinner') as SaleRow)
-  const { payments = [] } = planRefund(state, sale, { ...oneBack, by: AS_PAID, at: agoDays(0) })
+  const { payments = [] } = planRefund(state, sale, { ...oneBack, way: AS_PAID, at: agoDays(0) })
   const record = commandAt(0, 'sale.refund', { ...oneBack, payments })
   return {
     record,

@@ -53,6 +53,7 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
 
   /** Time from which this device has all receipts. */
   const windowFrom = () => (typeof client.state.history?.from === 'string' ? client.state.history.from : '')
+  /** True if the server has receipts that this device lacks. */
   const partial = () => client.envelope?.demo !== true && partialHistory(client.envelope?.state)
   const canFetch = () => partial() && !client.networkDown()
 
@@ -69,12 +70,14 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
       return { ...envelope, state: withWholeShifts(mergeSales(withRelated, rows), completeShiftIds) }
     })
 
+  /** Also keeps the receipts on this device. */
   async function fetchSales(query: Query): Promise<SalesPage> {
     const page = await fetchPage(query)
     await savePages([page])
     return page
   }
 
+  /** Fetches the next receipts of this search. `done` is true after the last ones. */
   async function loadOlder({ storeId, q }: { storeId: string; q: string }): Promise<{ count: number; done: boolean }> {
     const to = windowFrom()
     const key = JSON.stringify([storeId, q, to])
@@ -85,6 +88,7 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
     return { count: sales.length, done: next === null }
   }
 
+  /** Fetches a receipt that this device lacks. Refreshes an old one that it has. */
   async function ensureSale(saleId: string): Promise<void> {
     if (!saleId || !canFetch()) return
     const existing = findById(client.state.sales, saleId)
@@ -93,6 +97,7 @@ export function createOlderReceipts(client: OlderReceiptsClient) {
     else if (existing && existing.at < windowFrom()) void fetchSales({ id: saleId }).catch(() => undefined)
   }
 
+  /** Fetches all receipts of a shift if this device lacks some, which needs the network. */
   async function ensureShift(shiftId: string): Promise<void> {
     const { state } = client
     const shift = findById(state.shifts, shiftId)

@@ -3,7 +3,7 @@ import type { PaymentCorrection, ReceiptRow } from '../../shared/receipts/rows.t
 import type { State } from '../../shared/state/model.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import { openTotal } from '../../shared/tickets/open-total.ts'
-import { inPlaceOrder } from '../../shared/tickets/places.ts'
+import { sortTicketsByPlace } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import { setLanguage } from '../i18n.ts'
@@ -131,7 +131,7 @@ describe('open tickets', () => {
   const tickets = [ticket('a', 'Zoe'), ticket('b', ''), ticket('c', 'Table 1'), ticket('d', ' table 1 ')]
 
   test('places come in the order of the shop, other names after them', () => {
-    expect(inPlaceOrder(tickets, ['Table 2', 'Table 1']).map(({ id }) => id)).toEqual(['c', 'd', 'b', 'a'])
+    expect(sortTicketsByPlace(tickets, ['Table 2', 'Table 1']).map(({ id }) => id)).toEqual(['c', 'd', 'b', 'a'])
   })
 
   test('two tickets of one place make its tile a plain one; a waiter sees it taken without seeing them', () => {

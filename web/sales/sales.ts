@@ -3,7 +3,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { findSales, type SaleQuery } from '../../shared/sale/find-sales.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import { showRows } from '../client/on-screen.ts'
+import { raiseListLimit } from '../client/on-screen.ts'
 import type { Screen } from '../client/screen.ts'
 import { watchPresses } from '../client/watch-presses.ts'
 import { t } from '../i18n.ts'
@@ -80,7 +80,7 @@ export function createSalesUI(client: SalesClient, deps: SalesDeps) {
     const answer = await deps.history.loadOlder({ storeId: page.activeStore, q: search })
     // Another list may have been opened meanwhile.
     if (page.view !== view || page.search !== search) return
-    showRows(page, client.state.sales.length)
+    raiseListLimit(page, client.state.sales.length)
     if (!answer.count) client.toast(t('history.noOlder'))
     client.render()
   }

@@ -3,7 +3,7 @@ import { sum } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
-import { inPlaceOrder, placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
+import { placeNames, sortTicketsByPlace, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { tableOf } from '../../shared/tickets/seats.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
@@ -45,7 +45,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     client.state.tickets.filter((ticket) => !ticket.storeId || ticket.storeId === client.page.activeStore)
 
   /** Sorts by place, so that the tickets of one table stand together. */
-  const groupTickets = (tickets: readonly Ticket[]): Ticket[] => inPlaceOrder(tickets, storePlaces())
+  const groupTickets = (tickets: readonly Ticket[]): Ticket[] => sortTicketsByPlace(tickets, storePlaces())
 
   // ---------- places ----------
 
@@ -88,7 +88,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
     return html`<p class="ticket-facts">${customer} · ${t('common.lines', { count: ticket.lines.length })}${opener}${[claimTag, unsent && tag(unsent.mark, 'orange'), deps.billChip(ticket)].map((mark) => mark && html` ${mark}`)}</p>`
   }
 
-  /** True for guests who ordered before they got a table. */
+  /** True for guests who ordered before they got a table, if this member may seat them. */
   const canSeat = (ticket: Ticket): boolean =>
     restaurantOn(client.state, client.page.activeStore) && !tableOf(ticket) && client.can('table.move')
 

@@ -28,6 +28,10 @@ export type ControlValue = Readonly<Pick<HTMLInputElement, 'type' | 'checked' | 
 
 export type AtOnceClient = Pick<Client, 'render' | 'toast'>
 
+/**
+ * Sends the change of a field, and redraws the page. If it's invalid or refused, the field gets its old value back, and
+ * the error is thrown.
+ */
 export async function applyAtOnce(
   client: AtOnceClient,
   field: HTMLInputElement,

@@ -47,6 +47,7 @@ const CARDS = {
 type CardId = (typeof CARDS)[keyof typeof CARDS][number]['id']
 const ALL_CARDS: readonly Card[] = Object.values(CARDS).flat()
 
+/** Drops accents and case, so that texts can be searched. */
 const fold = (text: string): string =>
   text
     .normalize('NFD')
@@ -139,6 +140,7 @@ export function createCustomizationUI(client: Pick<Client, 'state' | 'render'>, 
     return fieldGroup(t(`cus.group.${key}`), listGroup(rows), { attrs: { 'data-cus-group': key, hidden: isEmpty } })
   }
 
+  /** Chooses all stores again if the chosen one was closed. False if there is only one store. */
   function storeChips(): Markup | false {
     const allStores = activeStores(client.state)
     if (!allStores.some(({ id }) => id === chosenStore)) chosenStore = ''

@@ -25,7 +25,7 @@ interface DevicePageDeps extends SettingsForm {
 export function createDevicePage(client: Pick<Client, 'state' | 'role' | 'canView'>, deps: DevicePageDeps) {
   const { bridge, printer } = deps
 
-  /** The native app also prints by itself, so it needs the printer settings. */
+  /** Sends the printer settings to the native app, which also prints by itself. */
   function configureApp(): void {
     if (bridge.native())
       bridge.bridgeCall('configure', JSON.stringify({ printer: printerConfig(client.state.settings) }))

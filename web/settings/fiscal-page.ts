@@ -155,7 +155,7 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
       : {}
   }
 
-  async function applyStore(control: HTMLInputElement): Promise<void> {
+  async function applyStoreSetting(control: HTMLInputElement): Promise<void> {
     const store = findById(client.state.stores, client.page.activeStore)
     if (!store) return
     await applyAtOnce(client, control, (input) => {
@@ -164,7 +164,7 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
     })
   }
 
-  async function applyClass(control: HTMLInputElement): Promise<void> {
+  async function applyTaxClass(control: HTMLInputElement): Promise<void> {
     const category = findById(client.state.categories, control.dataset.fiscalClass)
     const taxClass = TAX_CLASSES.find((id) => id === control.value)
     if (!category || !taxClass) return
@@ -217,8 +217,8 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
   }
 
   const change: readonly FieldListener[] = [
-    { in: 'page:settings', on: '[data-store-fiscal]', run: applyStore },
-    { in: 'page:settings', on: '[data-fiscal-class]', run: applyClass },
+    { in: 'page:settings', on: '[data-store-fiscal]', run: applyStoreSetting },
+    { in: 'page:settings', on: '[data-fiscal-class]', run: applyTaxClass },
   ]
   return { page, change, actions: { 'fiscal-tax': ({ dataset }: HTMLElement) => fiscalTaxSheet(dataset.id) } }
 }

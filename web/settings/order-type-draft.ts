@@ -20,16 +20,17 @@ const MAX_BANNER_LENGTH = 12
 /** Texts, switches, and lists of ticked ids. */
 type OrderTypeValues = Readonly<Record<string, string | boolean | readonly string[] | undefined>>
 
+/** The order type that a form describes. Its other fields are those of `base`. */
 export function draftRecord(values: OrderTypeValues, base: OrderType): OrderType {
   const text = (name: string) => String(values[name] ?? '').trim()
   const number = (name: string) => (text(name) && Number.isFinite(Number(text(name))) ? Number(text(name)) : null)
-  const whole = (name: string) => Math.round(number(name) ?? 0)
-  const list = (name: string) => (values[name] ?? []) as readonly string[]
+  const wholeNumber = (name: string) => Math.round(number(name) ?? 0)
+  const tickedIds = (name: string) => (values[name] ?? []) as readonly string[]
 
   const kind = ORDER_TYPE_KINDS.find((option) => option === values.kind) ?? base.kind
   const isPlatform = kind === 'platform'
-  const commission = { percent: number('commissionPercent') ?? 0, fixed: whole('commissionFixed') }
-  const amount = whole('feeAmount')
+  const commission = { percent: number('commissionPercent') ?? 0, fixed: wholeNumber('commissionFixed') }
+  const amount = wholeNumber('feeAmount')
   return {
     ...base,
     name: values.name === undefined ? (base.name ?? '') : text('name'),
@@ -39,8 +40,8 @@ export function draftRecord(values: OrderTypeValues, base: OrderType): OrderType
     serviceChargeRate: number('serviceChargeRate'),
     fee: amount > 0 ? { name: text('feeName'), amount, pb1: values.feePb1 !== false } : null,
     priceListId: text('priceListId') || null,
-    paymentMethodIds: isPlatform ? [] : [...list('paymentMethodIds')],
-    requires: ORDER_TYPE_REQUIRES.filter((key) => list('requires').includes(key)),
+    paymentMethodIds: isPlatform ? [] : [...tickedIds('paymentMethodIds')],
+    requires: ORDER_TYPE_REQUIRES.filter((key) => tickedIds('requires').includes(key)),
     commission: isPlatform && (commission.percent || commission.fixed) ? commission : null,
     settlementCustomerId: (isPlatform && text('settlementCustomerId')) || null,
     slipBanner: text('slipBanner').slice(0, MAX_BANNER_LENGTH),
@@ -63,7 +64,10 @@ function previewItem(state: State): Item {
   }
 }
 
-/** Uses the rules of real sales, so that the preview never differs from them. */
+/**
+ * The total of the preview's item with this order type, and the platform's commission. Uses the rules of real sales, so
+ * that the preview never differs from them.
+ */
 export function previewTotal(state: State, draft: OrderType, storeId: string): { total: number; commission: number } {
   const type: OrderType = { ...draft, active: true, storeIds: [] }
   const otherTypes = orderTypeList(state).filter(({ id }) => id !== type.id)

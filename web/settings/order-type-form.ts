@@ -27,8 +27,8 @@ export type OrderTypeClient = Pick<
 >
 
 export interface OrderTypeDeps {
-  /** Opens the form of a new customer. `saved` receives the id. */
-  newCustomer(prefill: object, saved: (id: string) => unknown): unknown
+  /** Opens the form of a new customer. `onSaved` receives the id. */
+  newCustomer(prefill: object, onSaved: (id: string) => unknown): unknown
 }
 
 export function createOrderTypeForm(client: OrderTypeClient, deps: OrderTypeDeps) {

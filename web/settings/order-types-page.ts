@@ -109,7 +109,7 @@ export function createOrderTypeSettings(client: OrderTypeClient, deps: PageDeps)
     body,
   }
 
-  const upsert = (row: PlainObject & { id: string }) => client.command('entity.upsert', row, { entity: 'orderTypes' })
+  const saveType = (row: PlainObject & { id: string }) => client.command('entity.upsert', row, { entity: 'orderTypes' })
 
   const moveType = (button: HTMLElement): Promise<void> => inTurn(() => swapWithNeighbour(button))
 
@@ -123,7 +123,7 @@ export function createOrderTypeSettings(client: OrderTypeClient, deps: PageDeps)
     types[to] = type
     try {
       for (const [index, { id, sortOrder = 0 }] of types.entries()) {
-        if (sortOrder !== index * SORT_STEP) await upsert({ id, sortOrder: index * SORT_STEP })
+        if (sortOrder !== index * SORT_STEP) await saveType({ id, sortOrder: index * SORT_STEP })
       }
     } finally {
       client.render()
@@ -133,39 +133,39 @@ export function createOrderTypeSettings(client: OrderTypeClient, deps: PageDeps)
   async function addPreset({ dataset }: HTMLElement): Promise<void> {
     const preset = findById(PLATFORM_PRESETS, dataset.id)
     if (!preset) return
-    await upsert({ ...preset, requires: [...preset.requires] })
+    await saveType({ ...preset, requires: [...preset.requires] })
     client.render()
     client.toast(t('settings.applied'))
   }
 
-  function deleteType({ dataset }: HTMLElement): void {
+  function askDeleteType({ dataset }: HTMLElement): void {
     const type = findById(orderTypeList(client.state), dataset.id)
     if (!type) return
-    const confirm = async () => {
+    const deleteConfirmed = async () => {
       await client.command('entity.delete', { id: type.id }, { entity: 'orderTypes' })
       finishSheet(client, t('settings.applied'))
     }
     const text = html`<p>${t('orderTypes.deleteBody', { name: nameOf(type) })}</p>`
     const options = { kind: 'dialog', danger: true, submit: t('orderTypes.delete') } as const
-    client.showModal(t('orderTypes.deleteTitle'), text, confirm, options)
+    client.showModal(t('orderTypes.deleteTitle'), text, deleteConfirmed, options)
   }
 
-  function edit({ dataset }: HTMLElement): void {
+  function editType({ dataset }: HTMLElement): void {
     const type = findById(orderTypeList(client.state), dataset.id)
     if (type) form.openForm(type)
   }
 
-  const switchType = (control: HTMLInputElement) =>
-    applyAtOnce(client, control, ({ checked }) => upsert({ id: control.dataset.orderType ?? '', active: checked }))
+  const toggleTypeActive = (control: HTMLInputElement) =>
+    applyAtOnce(client, control, ({ checked }) => saveType({ id: control.dataset.orderType ?? '', active: checked }))
 
   const actions: ActionTable = {
-    'order-type-edit': edit,
+    'order-type-edit': editType,
     'order-type-new': form.openNew,
     'order-type-preset': addPreset,
     'order-type-move': moveType,
-    'order-type-delete': deleteType,
+    'order-type-delete': askDeleteType,
     'order-type-customer': form.addCustomer,
   }
-  const change: readonly FieldListener[] = [{ in: 'page:settings', on: '[data-order-type]', run: switchType }]
+  const change: readonly FieldListener[] = [{ in: 'page:settings', on: '[data-order-type]', run: toggleTypeActive }]
   return { page, subtitle, actions, change } satisfies Screen & Record<string, unknown>
 }

@@ -120,6 +120,7 @@ export function createOrderSettings(client: OrdersClient) {
     body: () => [generalGroup(orderSettings()), orderSettings().enabled && policyGroup(orderSettings())],
   }
 
+  /** Saves a changed setting at once. */
   async function applyOrders(control: HTMLInputElement): Promise<void> {
     const key = control.dataset.ordersSetting ?? ''
     await applyAtOnce(client, control, ({ type, value, checked }) => {
@@ -129,7 +130,7 @@ export function createOrderSettings(client: OrdersClient) {
   }
 
   function policyFields({ name, deposit, required, refundWindowHours, ...rules }: Omit<CancellationPolicy, 'id'>) {
-    const outcome = (id: (typeof OUTCOMES)[number]) => ({ id, name: t(`orders.outcome.${id}`) })
+    const outcomeOption = (id: (typeof OUTCOMES)[number]) => ({ id, name: t(`orders.outcome.${id}`) })
     const wholeNumber = { min: 0, step: 1, money: false }
     const percent = { ...wholeNumber, max: MAX_PERCENT }
     const depositTypes = [
@@ -153,15 +154,15 @@ export function createOrderSettings(client: OrdersClient) {
           help: t('orders.policy.windowHelp'),
         }),
         field('beforeWindow', t('orders.policy.before'), rules.beforeWindow, 'select', {
-          options: [outcome('refund'), outcome('credit')],
+          options: [outcomeOption('refund'), outcomeOption('credit')],
           full: true,
         }),
         field('afterOutcome', t('orders.policy.after'), rules.afterWindow.outcome, 'select', {
-          options: OUTCOMES.map(outcome),
+          options: OUTCOMES.map(outcomeOption),
         }),
         field('afterPercent', t('orders.policy.afterPercent'), rules.afterWindow.percent, 'number', percent),
         field('noShowOutcome', t('orders.policy.noShow'), rules.noShow.outcome, 'select', {
-          options: OUTCOMES.map(outcome),
+          options: OUTCOMES.map(outcomeOption),
         }),
         field('noShowPercent', t('orders.policy.noShowPercent'), rules.noShow.percent, 'number', percent),
       ]),
@@ -170,30 +171,30 @@ export function createOrderSettings(client: OrdersClient) {
 
   function readPolicy(form: HTMLFormElement): Omit<CancellationPolicy, 'id'> {
     const values = formValues(form)
-    const wholeNumber = (name: string) => Math.round(Number(values[name]))
+    const readWholeNumber = (name: string) => Math.round(Number(values[name]))
     const name = requiredText(form, 'name', 'orders.policy.nameRequired')
     const type = formChoice(form, 'depositType', ['none', 'percent', 'fixed']) ?? 'none'
-    const outcome = (field: string) => formChoice(form, field, OUTCOMES) ?? 'refund'
+    const readOutcome = (field: string) => formChoice(form, field, OUTCOMES) ?? 'refund'
     const hasDeposit = type !== 'none'
-    if (type === 'percent' && wholeNumber('depositValue') > MAX_PERCENT) {
+    if (type === 'percent' && readWholeNumber('depositValue') > MAX_PERCENT) {
       throw new FieldError('depositValue', t('form.max', { field: t('orders.policy.depositValue'), max: MAX_PERCENT }))
     }
     return {
       name,
       deposit: {
         type,
-        value: hasDeposit ? wholeNumber('depositValue') : 0,
-        min: hasDeposit ? wholeNumber('depositMin') : 0,
+        value: hasDeposit ? readWholeNumber('depositValue') : 0,
+        min: hasDeposit ? readWholeNumber('depositMin') : 0,
       },
       required: hasDeposit && values.required === true,
-      refundWindowHours: wholeNumber('refundWindowHours'),
+      refundWindowHours: readWholeNumber('refundWindowHours'),
       beforeWindow: formChoice(form, 'beforeWindow', ['refund', 'credit']) ?? 'refund',
-      afterWindow: { outcome: outcome('afterOutcome'), percent: wholeNumber('afterPercent') },
-      noShow: { outcome: outcome('noShowOutcome'), percent: wholeNumber('noShowPercent') },
+      afterWindow: { outcome: readOutcome('afterOutcome'), percent: readWholeNumber('afterPercent') },
+      noShow: { outcome: readOutcome('noShowOutcome'), percent: readWholeNumber('noShowPercent') },
     }
   }
 
-  function finish(): void {
+  function finishSaving(): void {
     finishSheet(client, t('settings.applied'))
   }
 
@@ -209,7 +210,7 @@ export function createOrderSettings(client: OrdersClient) {
         ? policies().map((row) => (row.id === policyId ? changedPolicy : row))
         : [...policies(), changedPolicy]
       await saveOrders({ policies: list })
-      finish()
+      finishSaving()
     }
     const remove =
       policy &&
@@ -218,13 +219,16 @@ export function createOrderSettings(client: OrdersClient) {
     client.showModal(policy ? policyName(policy) : t('orders.policy.add'), body, save, { name: 'orders-policy' })
   }
 
-  /** Existing orders keep their copy of the policy. */
+  /**
+   * Existing orders keep their copy of the policy. If it was the default for new ones, the built-in policy takes its
+   * place.
+   */
   async function deletePolicy(id: string): Promise<void> {
     const { defaultPolicyId, ...otherSettings } = orderSettings()
     const defaultPolicy = defaultPolicyId && defaultPolicyId !== id && { defaultPolicyId }
     const remaining = policies().filter((policy) => policy.id !== id)
     await client.command('settings.update', { orders: { ...otherSettings, policies: remaining, ...defaultPolicy } })
-    finish()
+    finishSaving()
   }
 
   const actions: ActionTable = {

@@ -195,13 +195,14 @@ export function createPluginsUI(client: PluginsClient) {
     }
   }
 
-  function resetToCommon(chip: HTMLElement): void {
-    const box = chip.closest<HTMLElement>('[data-plugin-override]')
-    const panel = chip.closest('[data-plugin-scope-panel]')
-    const control = panel?.querySelector<HTMLInputElement>(`[data-plugin-store-config="${chip.dataset.pluginReset}"]`)
+  /** Fills in the common value. The form still has to be saved. */
+  function resetToCommon(button: HTMLElement): void {
+    const box = button.closest<HTMLElement>('[data-plugin-override]')
+    const panel = button.closest('[data-plugin-scope-panel]')
+    const control = panel?.querySelector<HTMLInputElement>(`[data-plugin-store-config="${button.dataset.pluginReset}"]`)
     const flag = box?.querySelector('input')
     if (!box || !control || !flag) return
-    const common: unknown = JSON.parse(chip.dataset.common ?? 'null')
+    const common: unknown = JSON.parse(button.dataset.common ?? 'null')
     if (control.type === 'checkbox') control.checked = Boolean(common)
     else control.value = String(common ?? '')
     control.dispatchEvent(new Event('input', { bubbles: true }))

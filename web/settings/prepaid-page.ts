@@ -63,6 +63,7 @@ export function createPrepaidSettings(client: Pick<Client, 'state' | 'command' |
     return number
   }
 
+  /** Saves a changed setting at once. */
   async function applyPrepaid(control: HTMLInputElement): Promise<void> {
     const [name = '', key = ''] = (control.dataset.prepaidSetting ?? '').split('.')
     const group = name === 'giftcards' ? 'giftcards' : 'prepaid'

@@ -84,6 +84,7 @@ export function createPrinterActions(client: Pick<Client, 'state' | 'toast'>, de
     client.toast(t('printer.drawerSent'))
   }
 
+  /** Records who opens the drawer, and then opens it. */
   async function openDrawer(): Promise<void> {
     if (!hardware.available() && !bridge.native()) throw new Error(t('printer.drawerNative'))
     await deps.noSaleOpening(triggerDrawer)

@@ -109,13 +109,13 @@ export function createProofSettings(client: ProofClient) {
     showApplied()
   }
 
-  const applyExample = (control: HTMLInputElement): Promise<void> =>
+  const toggleExampleTag = (control: HTMLInputElement): Promise<void> =>
     applyAtOnce(client, control, ({ checked }) => {
       const name = control.dataset.proofExample ?? ''
       return saveTags(checked ? [...tagsWithout(name), name] : tagsWithout(name))
     })
 
-  const applyMethod = (control: HTMLInputElement): Promise<void> =>
+  const togglePhotoRequired = (control: HTMLInputElement): Promise<void> =>
     applyAtOnce(client, control, ({ checked }) => {
       const proofPhoto = checked ? 'required' : 'optional'
       return client.command(
@@ -132,8 +132,8 @@ export function createProofSettings(client: ProofClient) {
       'proof-tag-delete': ({ dataset }) => deleteTag(dataset.id),
     },
     change: [
-      { in: 'page:settings', on: '[data-proof-method]', run: applyMethod },
-      { in: 'page:settings', on: '[data-proof-example]', run: applyExample },
+      { in: 'page:settings', on: '[data-proof-method]', run: togglePhotoRequired },
+      { in: 'page:settings', on: '[data-proof-example]', run: toggleExampleTag },
     ],
   } satisfies Screen & Record<string, unknown>
 }

@@ -60,6 +60,7 @@ export function createSettingsForm(client: Pick<Client, 'state' | 'command' | 'r
     client.toast(t('action.settingsSaved'))
   }
 
+  /** Saves a switch at once, and offers to undo it. */
   async function applySetting(field: HTMLInputElement): Promise<void> {
     const { name, checked } = field
     const send = (isOn: boolean) => inTurn(() => client.command('settings.update', { [name]: isOn }))

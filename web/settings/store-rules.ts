@@ -30,6 +30,7 @@ export function activeStore({ state, page }: Pick<Client, 'state' | 'page'>): Pa
   return findById(state.stores, page.activeStore) ?? { id: page.activeStore }
 }
 
+/** Leaves out what isn't an amount. */
 function readTipSuggestions(text: string): number[] {
   const amounts = parseAmounts(text).filter(isPositiveAmount)
   if (amounts.length > MAX_TIP_SUGGESTIONS) throw new Error(t('tip.suggestionsHelp'))
@@ -86,7 +87,7 @@ export function createStoreRules(client: StoreRulesClient) {
     ])
   }
 
-  /** Saves a changed rule at once: one for bills, refunds or tips. */
+  /** Saves a changed rule of the store at once: one for bills, refunds or tips. */
   async function applyStoreBill(control: HTMLInputElement): Promise<void> {
     const rule = RULES.find((name) => name === control.dataset.storeBill)
     const store = findById(client.state.stores, client.page.activeStore)

@@ -21,7 +21,10 @@ interface TeamDeps {
 }
 
 export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps: TeamDeps): SettingsPage {
-  /** Adds the main role if the member has other roles in some stores. */
+  /**
+   * The member's role or, if there are several stores, the summary of their roles. It begins with the main role if some
+   * stores give them another one.
+   */
   function rolesText(member: Staff): string {
     const main = roleName(client.state, member.role)
     if (client.state.stores.length < 2) return main
@@ -54,7 +57,7 @@ export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps:
   }
 
   /** Offers to set up a shared device, once somebody has a PIN to use on it. */
-  function sharedDevices(): Content {
+  function sharedDeviceGroup(): Content {
     const row = client.state.staff.some((member) => isActive(member) && member.pinHash) && deps.enrollRow()
     return row && fieldGroup('', listGroup(row), { help: t('settings.team.devices') })
   }
@@ -66,7 +69,7 @@ export function createTeamPage(client: Pick<Client, 'state' | 'envelope'>, deps:
     action: addButton,
     body: () => [
       fieldGroup('', memberList(), { help: t('settings.team.help') }),
-      sharedDevices(),
+      sharedDeviceGroup(),
       fieldGroup(t('tab.roles'), [deps.roleList(), ghost(t('roles.new'), 'new-role', { icon: 'plus' })]),
     ],
   }

@@ -50,6 +50,7 @@ export function createConfigTransfer(client: TransferClient, { page }: { page: D
     return { ...doc, catalogue: { ...doc.catalogue, items: await Promise.all(items) } }
   }
 
+  /** Lets the owner pick a file, and shows what it would change. */
   async function importFile(): Promise<void> {
     const file = await pickFile(page, 'application/json,.json')
     if (!file) return

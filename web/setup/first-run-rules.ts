@@ -75,7 +75,9 @@ export function signupStart(state: State): { answers: Partial<Draft>; step: 1 | 
 
 const hasServiceCharge = (type: BusinessType, choice: CafeCharge) => type === 'cafe' && choice !== 'none'
 
-/** The usual charges of the business, as `settings.chargesPreset` takes them. */
+/**
+ * The usual charges of the business, as `settings.chargesPreset` takes them. Null for a café without a service charge.
+ */
 export function chargesPresetFor(type: BusinessType, choice: CafeCharge) {
   if (type !== 'cafe') return { mode: 'retail' as const }
   return hasServiceCharge(type, choice) ? { mode: 'cafe' as const, serviceChargeRate: Number(choice) } : null
@@ -87,6 +89,7 @@ export function orderTypesPresetFor(type: BusinessType, choice: CafeCharge) {
   return ['dine_in', 'takeaway', 'delivery'].map((id) => ({ id, serviceCharge: id === 'dine_in', active: true }))
 }
 
+/** The change to a café's store if its prices include tax and service, else null. */
 export function pricesIncludeFor(type: BusinessType, choice: CafeCharge, ticked: boolean) {
   return hasServiceCharge(type, choice) && ticked ? { pricesInclude: 'all' as const } : null
 }

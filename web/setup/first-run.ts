@@ -115,6 +115,10 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     if (included) await client.command('entity.upsert', { id: storeId(), ...included }, { entity: 'stores' })
   }
 
+  /**
+   * Gives the first store the typed name. Without one, a store that still has the server's name gets that of the
+   * business.
+   */
   async function nameStore(): Promise<void> {
     const isUnnamed = firstStore()?.name === SERVER_STORE_NAME
     const renamed = storeRename(firstStore(), draft.storeName.trim() || (isUnnamed ? draft.businessName : ''))
@@ -130,7 +134,7 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     }
   }
 
-  async function hashedPin(): Promise<Partial<Staff>> {
+  async function hashedPinFields(): Promise<Partial<Staff>> {
     return draft.pin ? deps.hashPin(draft.pin) : {}
   }
 
@@ -146,7 +150,14 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     isFinishing = true
     const name = draft.staffName.trim()
     if (!owner) {
-      const member = { id: draft.staffId, name, role: draft.role, active: true, language: null, ...(await hashedPin()) }
+      const member = {
+        id: draft.staffId,
+        name,
+        role: draft.role,
+        active: true,
+        language: null,
+        ...(await hashedPinFields()),
+      }
       await client.command('entity.upsert', member, { entity: 'staff' })
     }
     if (draft.sample) await addSamples()
@@ -162,11 +173,12 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
     })
     // Last, since a new PIN ends the owner's session.
     if (owner && (draft.pin || name !== owner.name)) {
-      await client.command('entity.upsert', { id: owner.id, name, ...(await hashedPin()) }, { entity: 'staff' })
+      await client.command('entity.upsert', { id: owner.id, name, ...(await hashedPinFields()) }, { entity: 'staff' })
     }
     close('onboarding.done')
   }
 
+  /** Translates the store's name, if it's still the server's, and never offers the steps again. */
   async function skip(): Promise<void> {
     if (isDoneElsewhere()) return close('onboarding.done')
     const renamed = firstStore()?.name === SERVER_STORE_NAME && storeRename(firstStore(), t('store.defaultName'))

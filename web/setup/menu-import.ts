@@ -116,7 +116,7 @@ export function createMenuImportUI(client: Client, { document }: { document: Doc
     if (file?.thumbnail) URL.revokeObjectURL(file.thumbnail)
   }
 
-  /** Adds the usable files, and shows an error for the others. */
+  /** Lets the owner pick files, adds the usable ones, and shows an error if there are others. */
   async function addFiles(accepts: string): Promise<void> {
     const dialog = currentDialog
     const picked = await pickFiles(document, accepts)

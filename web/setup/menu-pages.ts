@@ -34,6 +34,7 @@ const readDataUrl = (file: Blob): Promise<string> =>
     throw new Error(t('error.INVALID_MEDIA'))
   })
 
+/** Throws if the file is too large or damaged, or has too many pages. */
 async function countPdfPages(file: File, { maxPages, maxPageBytes }: PageLimits, chosenPages: number): Promise<number> {
   if (file.size > maxPageBytes) throw new Error(t('error.MEDIA_TOO_LARGE'))
   const text = new TextDecoder('latin1').decode(await file.arrayBuffer())
@@ -60,6 +61,7 @@ export async function createMenuFile(
   return { file, pageCount, name, size, thumbnail: isPdf ? '' : URL.createObjectURL(file) }
 }
 
+/** Returns a data URL, or null if the browser can't read the photo. */
 async function scaleDown(page: Document, file: File): Promise<string | null> {
   const picture = await createImageBitmap(file).catch(() => null)
   if (!picture) return null

@@ -187,7 +187,7 @@ export function createMenuReview(client: ReviewClient, { sheet, sendCommands, ma
       change: [
         { on: '[data-mi-include]', run: changeInclude },
         { on: '[data-mi-price], [data-mi-name]', run: updateProblems },
-        { on: '[data-mi-bulk]', run: chooseBulk },
+        { on: '[data-mi-bulk]', run: chooseBulkValue },
       ],
     })
   }
@@ -236,13 +236,14 @@ export function createMenuReview(client: ReviewClient, { sheet, sendCommands, ma
     showReview()
   }
 
-  function chooseBulk(input: HTMLInputElement): void {
+  function chooseBulkValue(input: HTMLInputElement): void {
     const name = input.dataset.miBulk
     if (review && (name === 'category' || name === 'tax')) review.bulk[name] = input.value
   }
 
   // ---------- several lines at once ----------
 
+  /** Changes all selected lines, or shows an error if none is selected. */
   function changeSelected(change: (line: DraftItem, currentReview: Review) => void): void {
     if (!review) return
     if (!review.selected.size) {
@@ -276,7 +277,8 @@ export function createMenuReview(client: ReviewClient, { sheet, sendCommands, ma
   // ---------- creating ----------
 
   /**
-   * Adds taxes to new dishes, as chosen in the review or usual in the shop, and the usual tax class to new categories.
+   * Adds what the menu doesn't contain: to new dishes their taxes, as chosen in the review or usual in the shop, and
+   * whether they are inactive; to new categories the usual tax class.
    */
   function completeRecord(record: DraftRecord, currentReview: Review): DraftRecord {
     const { state } = client

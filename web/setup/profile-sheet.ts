@@ -25,7 +25,7 @@ export function createProfileSheet(client: ProfileClient) {
 
   const activeStores = () => client.state.stores.filter(isActive)
 
-  function plan() {
+  function createPlan() {
     const profile = findById(profiles, choice.profile)
     return profilePlan(client.state, profile, choice.storeId, { lang: getLanguage() })
   }
@@ -35,7 +35,7 @@ export function createProfileSheet(client: ProfileClient) {
     const lastStore = stores.at(-1)
     if (!lastStore) return
     if (!findById(stores, choice.storeId)) choice = { ...choice, storeId: lastStore.id }
-    const { commands, ignored } = plan()
+    const { commands, ignored } = createPlan()
     const profileOptions = profiles.map(({ id }) => ({ id, name: t(`profiles.${id}.name`) }))
     const storeOptions = stores.map(({ id, name }) => ({ id, name: name || id }))
     const lines = commands.map((command) => planLine(command, client.state))
@@ -60,7 +60,7 @@ export function createProfileSheet(client: ProfileClient) {
   }
 
   async function apply(): Promise<void> {
-    const { commands } = plan()
+    const { commands } = createPlan()
     await runPlan(client, commands)
     finishSheet(client, t('profiles.applied', { count: commands.length }))
   }

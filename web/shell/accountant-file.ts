@@ -3,7 +3,7 @@ import { isPlainObject } from '../../shared/core/validate.ts'
 import type { Client } from '../client/client.ts'
 import { dayOf } from '../client/page-memory.ts'
 import { partialHistory } from '../device/fetched-receipts.ts'
-import { isServerUpToDate, type ReportReader } from '../device/report-access.ts'
+import { bringServerUpToDate, type ReportReader } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 import { formatDate, t } from '../i18n.ts'
 import { download } from './files.ts'
@@ -15,13 +15,13 @@ import { download } from './files.ts'
 
 type FileClient = ReportReader & Pick<Client, 'state' | 'request'>
 
-export async function accountantFile(
+export async function downloadAccountantFile(
   client: FileClient,
   document: Document,
   { name, query, createLocalTable }: { name: string; query: Record<string, string>; createLocalTable(): string },
 ): Promise<void> {
   const save = (text: string, suffix = '') => download(document, `${name}${suffix}.csv`, text, 'text/csv;charset=utf-8')
-  if (await isServerUpToDate(client)) {
+  if (await bringServerUpToDate(client)) {
     try {
       const answer = await client.request('GET', withParams('/api/reports', query))
       if (isPlainObject(answer) && typeof answer.content === 'string') return save(answer.content)

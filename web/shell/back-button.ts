@@ -18,8 +18,10 @@ export interface BackDeps {
 
 /** Handles the Android back button: closes the top layer, or returns false if the app may exit. */
 export function createBackButton({ page, memory, sheets, isLocked, fallbackView, showReplacement, act }: BackDeps) {
-  /** Leaving a payment takes a second press, since the guest may already have paid. */
-  function confirmLeavingPayment(): boolean {
+  /**
+   * Leaving a payment takes a second press, since the guest may already have paid. Returns true if this was the first.
+   */
+  function warnBeforeLeavingPayment(): boolean {
     const body = page.querySelector('#modal-root .modal-body')
     if (!body?.querySelector('#payment-rows') || body.querySelector('.back-confirm')) return false
     const notice = page.createElement('div')
@@ -40,7 +42,7 @@ export function createBackButton({ page, memory, sheets, isLocked, fallbackView,
     if (layer) layer.click()
     else if (page.querySelector('#modal-form [data-close-step="review"], #modal-form[data-close-step="review"]')) {
       act('close-shift-edit')
-    } else if (sheets.asksToLeave() || !confirmLeavingPayment()) act('close-modal')
+    } else if (sheets.asksToLeave() || !warnBeforeLeavingPayment()) act('close-modal')
   }
 
   return function handleBack(): boolean {

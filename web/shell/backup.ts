@@ -21,11 +21,11 @@ const isList = (value: unknown): value is unknown[] => Array.isArray(value)
  * hash in minutes, and queued print jobs may hold card codes.
  */
 const SECRET_KEYS = ['grant', 'grants', 'pinHash', 'pinSalt', 'hwIntents']
-/** Lists that are stored in pieces append an index to the key. */
+/** For `JSON.stringify`. Lists that are stored in pieces append an index to the key. */
 const withoutSecrets = (key: string, value: unknown) =>
   SECRET_KEYS.includes(key.split('.')[0] ?? '') ? undefined : value
 
-function isQueued(entry: unknown): boolean {
+function isQueuedCommand(entry: unknown): boolean {
   return isPlainObject(entry) && Boolean(entry.id) && Boolean(entry.type) && isPlainObject(entry.data)
 }
 
@@ -42,7 +42,7 @@ export function readBackup(text: string): Envelope {
   const { state, outbox } = isPlainObject(value) ? value : {}
   const isComplete =
     isPlainObject(state) && [state.items, state.sales, state.stores].every(isList) && isPlainObject(state.settings)
-  if (!isComplete || !isList(outbox) || !outbox.every(isQueued)) throw new Error(t('backup.invalid'))
+  if (!isComplete || !isList(outbox) || !outbox.every(isQueuedCommand)) throw new Error(t('backup.invalid'))
   return { ...(value as Envelope), state: completeState(state) }
 }
 
@@ -71,6 +71,7 @@ export function createBackup(client: BackupClient, { page, storage, resetBasket 
     return Object.fromEntries(rows)
   }
 
+  /** Also marks the refused commands as saved, so that signing out may delete them. */
   async function exportBackup(): Promise<void> {
     const { envelope } = client
     const exportedAt = client.now()
@@ -91,6 +92,7 @@ export function createBackup(client: BackupClient, { page, storage, resetBasket 
       await client.persist((latest) => markExported(quarantine(latest, unsendable, exportedAt), savedIds))
   }
 
+  /** Asks first, and replaces only the data of the demo. */
   async function importBackup(): Promise<void> {
     const file = await pickFile(page, 'application/json,.json')
     if (!file) return

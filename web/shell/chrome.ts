@@ -74,14 +74,15 @@ export function createChrome(client: ChromeClient, identity: Identity, deps: Chr
   }
 
   /** The operator's open tasks. */
-  const ownTasks = (): number =>
+  const ownTaskCount = (): number =>
     identity.canView('staff-activity') ? staffPendingCount(client.state, identity.actor(), client.page.activeStore) : 0
 
   function taskBadge(): Markup | false {
-    const count = ownTasks()
+    const count = ownTaskCount()
     return badge(count, t('nav.tasksBadge', { count }))
   }
 
+  /** The number beside a menu entry. */
   function familyCount(family: string): number {
     const { activeStore } = client.page
     if (family === 'printjobs') return prints.attentionCount()

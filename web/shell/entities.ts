@@ -32,8 +32,8 @@ export async function saveEntity(
 
 type EntitiesClient = Pick<Client, 'state' | 'command' | OpensSheets>
 
-export function createEntities(client: EntitiesClient) {
-  /** The question replaces the row's form. */
+export function createEntityActions(client: EntitiesClient) {
+  /** Asks before it deletes the row. The question replaces the row's form. */
   function deleteEntity(button: HTMLElement): void {
     const { id = '', entity = '' } = button.dataset
     const hasSwitch = Boolean(button.closest?.('form')?.querySelector('[name="active"]'))

@@ -34,7 +34,7 @@ function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}, ofShe
       fields: (type: string) => listeners[type] ?? [],
       enter: () => [],
     },
-    blocks: () => false,
+    interceptAction: () => false,
     toast: note('toast'),
     errorText: (error: Error) => error.message,
     showError: note('error'),

@@ -1,5 +1,5 @@
 import type { Client, SheetEnterListener, SheetListener, SheetListeners, SubmitHandler } from '../client/client.ts'
-import { openOperatorMenu } from '../client/on-screen.ts'
+import { setOperatorMenuOpen } from '../client/on-screen.ts'
 import type { PageMemory } from '../client/page-memory.ts'
 import type { EnterListener, FieldListener, FieldPlace } from '../client/screen.ts'
 import { handleEnter } from '../ui/next-field.ts'
@@ -25,8 +25,8 @@ export interface EventDeps {
     fields(type: 'input' | 'change' | 'focus'): readonly FieldListener[]
     enter(): readonly EnterListener[]
   }
-  /** True during training for some actions, and for others until a shift is open. */
-  blocks(action: string, element: HTMLElement): boolean
+  /** Returns true if the action can't run now: training blocks it, or it needs a shift, which is opened first. */
+  interceptAction(action: string, element: HTMLElement): boolean
   toast(text: string): void
   errorText: Client['errorText']
   showError(error: unknown): void
@@ -34,6 +34,7 @@ export interface EventDeps {
   afterAction(): void
 }
 
+/** The button that a tap on the row presses. Null if the row has several, or if it deletes something. */
 function soleRowAction(row: Element): HTMLElement | null {
   const inCell = row.querySelectorAll<HTMLElement>('[data-cell="action"] button[data-action]')
   const buttons = inCell.length === 1 ? inCell : row.querySelectorAll<HTMLElement>('button[data-action]')
@@ -58,7 +59,7 @@ export function installEvents(deps: EventDeps): void {
     if (memory.busy && running.has(element)) return
     running.add(element)
     try {
-      if (deps.blocks(name, element)) return
+      if (deps.interceptAction(name, element)) return
       await screens.act(name, element)
       deps.afterAction()
     } catch (error) {
@@ -70,7 +71,7 @@ export function installEvents(deps: EventDeps): void {
 
   function closeOperatorMenu(): void {
     if (!memory.operatorMenu) return
-    openOperatorMenu(memory, false)
+    setOperatorMenuOpen(memory, false)
     const menu = page.querySelector<HTMLElement>('.operator-menu')
     if (menu) menu.hidden = true
     page.querySelector('[data-action="operator-menu"]')?.setAttribute('aria-expanded', 'false')
@@ -177,6 +178,6 @@ export function installEvents(deps: EventDeps): void {
     const handles = ({ on, run }: SheetEnterListener) => field.matches?.(on) && run(field)
     const isHandled = [...pageListeners, ...(sheetListeners(field).enter ?? [])].some(handles)
     const isSheetInput = field.form?.id === 'modal-form' && field.matches('input')
-    if (isHandled || (isSheetInput && handleEnter(field, sheets.takesScan() !== undefined))) event.preventDefault()
+    if (isHandled || (isSheetInput && handleEnter(field, sheets.scanHandler() !== undefined))) event.preventDefault()
   })
 }

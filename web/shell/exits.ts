@@ -23,7 +23,7 @@ export function createExits(page: Document, canAnimate: () => boolean) {
     return exitRoot
   }
 
-  /** Copies the style sheets, which the browser has cached. */
+  /** Prepares the exit layer: copies the page's style sheets, which the browser has cached. */
   function warm(): void {
     const missing = [...page.head.querySelectorAll('link[rel="stylesheet"], style')].filter(
       (sheet) => !styles.has(sheet),
@@ -35,14 +35,15 @@ export function createExits(page: Document, canAnimate: () => boolean) {
     }
   }
 
+  /** Removes the elements whose exit is still running. */
   function dropLeaving(): void {
     for (const element of ghosts) element.remove()
     ghosts.clear()
   }
 
   /**
-   * Moves an element to the exit layer and animates it. Does nothing if animations are off: the caller removes it.
-   * `kind` is written to `data-ghost`.
+   * Moves an element to the exit layer, where `move` animates it. Does nothing if animations are off: the caller
+   * removes it. `kind` is written to `data-ghost`.
    */
   function leave(element: Element, kind: string, move: () => Animation): void {
     const isStyled = styles.size > 0 && [...styles.values()].every(({ sheet }) => sheet)

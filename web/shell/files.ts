@@ -6,7 +6,7 @@ import { askShop } from '../device/shop-answer.ts'
 /** Slow devices read the file long after the click. */
 const URL_LIFETIME_MS = 30_000
 
-/** Blocked during training. */
+/** Throws during training. */
 export function download(page: Document, name: string, content: string, type = 'text/csv;charset=utf-8'): void {
   assertNotTraining(page)
   saveFile(page, name, content, type)

@@ -54,7 +54,7 @@ function hideWhenFixed(element: HTMLElement): void {
  * Returns false if the form has no place for errors, or is closed. The error stays while `isStillWrong` returns true,
  * by default until the next change.
  */
-export function showInForm(root: ParentNode, text: string, isStillWrong: () => boolean = () => false): boolean {
+export function showErrorInForm(root: ParentNode, text: string, isStillWrong: () => boolean = () => false): boolean {
   const element = errorElement(root)
   if (!element?.isConnected) return false
   // On a phone, older notices would cover it.
@@ -77,7 +77,7 @@ export class FieldError extends Error {
   }
 }
 
-/** Throws if the field is empty or has only spaces. */
+/** Throws the text `missing` if the field is empty or has only spaces. */
 export function requiredText(form: HTMLFormElement, name: string, missing: TextKey): string {
   const text = formText(form, name)
   if (!text) throw new FieldError(name, t(missing))
@@ -101,7 +101,7 @@ export function showFormError(form: ParentNode, error: unknown, client: Pick<Cli
     invalid = findField(name)
     return invalid ? fieldLabel(invalid) : undefined
   }
-  if (!showInForm(form, client.errorText(error, findLabel))) client.showError(error)
+  if (!showErrorInForm(form, client.errorText(error, findLabel))) client.showError(error)
   else if (invalid) focusInvalid(invalid)
 }
 
@@ -116,7 +116,10 @@ function completeLinks(fields: readonly Field[]): void {
   for (const field of fields) if (field.type === 'url') field.value = webAddress(field.value) || field.value
 }
 
-/** Reports and focuses the first invalid field. Forms without `novalidate` are left to the browser. */
+/**
+ * Returns true if a field is invalid, and then shows the error and focuses the field. Forms without `novalidate` are
+ * left to the browser.
+ */
 export function invalidField(form: HTMLFormElement, toast: (text: string) => void): boolean {
   if (!form.noValidate) return false
   const fields = [...form.elements] as Field[]
@@ -124,7 +127,7 @@ export function invalidField(form: HTMLFormElement, toast: (text: string) => voi
   const invalid = fields.find(isInvalid)
   if (!invalid) return false
   const text = validationText(invalid)
-  if (!showInForm(form, text, () => invalid.isConnected && isInvalid(invalid))) toast(text)
+  if (!showErrorInForm(form, text, () => invalid.isConnected && isInvalid(invalid))) toast(text)
   focusInvalid(invalid)
   return true
 }

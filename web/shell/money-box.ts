@@ -29,7 +29,7 @@ export function paymentMethodsText(
   return [names.join(' + '), cash].filter(Boolean).join(' · ') || '—'
 }
 
-/** Shows a cash difference until it is settled. */
+/** Shows a cash difference, and how to settle it or when it was settled. */
 function drawerBox({ id, resolution }: RejectedRow, time: MoneyBoxTools['time'], text: string, words: DrawerWords) {
   if (resolution) {
     const resolvedText = t(words.resolved, { time: time(resolution.at) })

@@ -62,7 +62,7 @@ export function createMotion(page: Document) {
     return animation
   }
 
-  function apply(entry: Entry): void {
+  function animateEntry(entry: Entry): void {
     const { frames, animations, selector = '', duration = DURATION.enter, easing = DECELERATE, stagger = 0 } = entry
     const [first] = animations.values()
     const elements = entry.pick?.() ?? find(selector)
@@ -76,17 +76,18 @@ export function createMotion(page: Document) {
     }
   }
 
+  /** Animates new elements. `key` identifies the animation, and selects the elements unless `options` does. */
   function enter(key: string, frames: Keyframe[], options: EntryOptions = {}): void {
     if (!canAnimate()) return
     const entry = { selector: key, ...options, frames, animations: new Map<Element, Animation>() }
     entries.set(key, entry)
-    apply(entry)
+    animateEntry(entry)
   }
 
   /** Called after each redraw, for elements that replace animated ones. */
   function continueEntries(): void {
     for (const [key, entry] of entries) {
-      if ([...entry.animations.values()].some((animation) => running.has(animation))) apply(entry)
+      if ([...entry.animations.values()].some((animation) => running.has(animation))) animateEntry(entry)
       else entries.delete(key)
     }
   }

@@ -113,6 +113,7 @@ export function tabBars(): Record<RoleBase, string[]> {
   return Object.fromEntries(ROLE_BASES.map((base) => [base, bar(base)])) as Record<RoleBase, string[]>
 }
 
+/** The start page of a role's base. */
 export function homeOf(base: string): string | undefined {
   return ROUTABLE.find((page) => page.home?.includes(base as RoleBase))?.key
 }

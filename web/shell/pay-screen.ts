@@ -55,29 +55,29 @@ function screenContent(screen: PayScreen, mark: PayMark): Markup {
 
 export interface OpenScreen {
   paint(screen: PayScreen): void
-  countdown(text: string): void
+  setCountdown(text: string): void
   close(): void
 }
 
-/** `gone` is called when the screen closes, even with the sheet below it. */
+/** `onClosed` is called when the screen closes, even with the sheet below it. */
 export function openPayScreen(
   page: Document,
   first: PayScreen,
-  { mark, act, gone }: { mark: PayMark; act(action: string): unknown; gone(): void },
+  { mark, act, onClosed }: { mark: PayMark; act(action: string): unknown; onClosed(): void },
 ): OpenScreen {
   let content = screenContent(first, mark)
   const frame = html`<section id="${first.id}" class="qris-screen pay-screen" tabindex="-1" role="dialog" aria-modal="true" aria-label="${first.title}">${content}</section>`
-  const layer: Layer = openLayer(page, frame, gone)
+  const layer: Layer = openLayer(page, frame, onClosed)
   layer.root.addEventListener('click', (event) => {
     const button = (event.target as Element).closest<HTMLElement>(`[${mark}]`)
     if (button) act(button.getAttribute(mark) ?? '')
   })
 
-  function countdown(text = ''): void {
+  function setCountdown(text = ''): void {
     const line = layer.root.querySelector('.pay-countdown')
     if (line) line.textContent = text
   }
-  countdown(first.countdown)
+  setCountdown(first.countdown)
 
   /** Called for every answer. Redraws only changes, so that buttons don't move under a finger. */
   function paint(screen: PayScreen): void {
@@ -88,8 +88,8 @@ export function openPayScreen(
       content = newContent
       if (hadFocus) layer.root.focus()
     }
-    countdown(screen.countdown)
+    setCountdown(screen.countdown)
   }
 
-  return { paint, countdown, close: layer.close }
+  return { paint, setCountdown, close: layer.close }
 }

@@ -1,7 +1,7 @@
 import { isAllocated } from '../../shared/payments/attempts.ts'
 import type { AnyAttempt, AttemptStart, PaymentIntent } from '../../shared/payments/rows.ts'
 import type { PayAnswer } from '../device/attempt-requests.ts'
-import { newAttemptId, placeholder } from '../device/store/attempt-store.ts'
+import { createLocalAttempt, newAttemptId } from '../device/store/attempt-store.ts'
 import { t } from '../i18n.ts'
 import { type OpenScreen, openPayScreen, type PayMark, type PayScreen } from './pay-screen.ts'
 
@@ -132,7 +132,7 @@ export function createPaySheet(page: Document, way: PayWay) {
 
   async function startAttempt(payment: OpenPayment): Promise<void> {
     const { id } = payment.body
-    payment.attempt = placeholder(payment.body)
+    payment.attempt = createLocalAttempt(payment.body)
     paint(payment)
     try {
       await applyAnswer(
@@ -148,6 +148,7 @@ export function createPaySheet(page: Document, way: PayWay) {
     schedulePoll(payment)
   }
 
+  /** Throws while the customer may still be paying, unless the cashier decides. */
   function leavePayment(payment: OpenPayment): void {
     if (payment.paid) return
     if (way.holds(payment) && !mayCashierDecide(payment)) throw pendingError()
@@ -191,7 +192,7 @@ export function createPaySheet(page: Document, way: PayWay) {
     const body: AttemptStart = { id: newAttemptId(), ...request }
     const isResumed = request.id !== undefined
     // Keep the attempt: the customer may have seen its code.
-    const resumed = { isResumed, shown: isResumed, attempt: isResumed ? placeholder(body) : null }
+    const resumed = { isResumed, shown: isResumed, attempt: isResumed ? createLocalAttempt(body) : null }
     const heardAt = Date.now()
     const payment = {
       body,
@@ -205,7 +206,7 @@ export function createPaySheet(page: Document, way: PayWay) {
     payment.screen = openPayScreen(page, way.view(payment), {
       mark: way.mark,
       act,
-      gone: () => {
+      onClosed: () => {
         if (open === payment) close()
       },
     })
@@ -218,7 +219,7 @@ export function createPaySheet(page: Document, way: PayWay) {
     pay,
     close,
     current: (): FollowedPayment | null => open,
-    countdown: (text: string) => open?.screen.countdown(text),
+    setCountdown: (text: string) => open?.screen.setCountdown(text),
   }
 }
 

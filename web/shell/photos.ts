@@ -76,12 +76,13 @@ export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
     return pickFile(page, 'image/*', source === 'camera' ? 'environment' : camera)
   }
 
+  /** Puts a photo into the open form's field of this name. */
   async function pickPhoto(name: string): Promise<void> {
     const form = page.querySelector<HTMLFormElement>('#modal-form') ?? page.querySelector('#settings-form')
     const original = form && (await choosePhoto(t('common.addPhoto')))
     if (!original) return
     if (typeof original !== 'string' && original.size > MAX_PHOTO_BYTES) throw new Error(t('photo.tooLarge'))
-    const release = disableSave(form)
+    const enableSave = disableSave(form)
     try {
       const photo = await toJpeg(page, original)
       const field = currentForm(page, form)?.querySelector<HTMLInputElement>(`[name="${name}"]`)
@@ -93,19 +94,19 @@ export function createPhotos({ page, bridge, toast, showError }: PhotoDeps) {
       dispatchChange(field.closest('.photo-field, .field') ?? form)
       toast(t('photo.added'))
     } finally {
-      release()
+      enableSave()
     }
   }
 
   /** Small enough to be sent with a payment or a report. */
-  async function compressed(chosen: Promise<File | string | null>): Promise<string | null> {
+  async function compressPhoto(chosen: Promise<File | string | null>): Promise<string | null> {
     const photo = await chosen
     return photo && compressStaffPhoto(photo)
   }
 
   /** A photo as proof, or null if none was chosen. */
-  const takePhoto = () => compressed(choosePhoto(t('proof.photo')))
-  const takeSelfie = () => compressed(choosePhoto('', 'user'))
+  const takePhoto = () => compressPhoto(choosePhoto(t('proof.photo')))
+  const takeSelfie = () => compressPhoto(choosePhoto('', 'user'))
 
   /** The Android app delivers the photo by a window event. */
   page.defaultView?.addEventListener('tobrena-photo', (event) => {

@@ -55,5 +55,5 @@ test('who took money for a table that another till had joined and paid reads how
   news.announceNew()
   expect(told[1]?.[0]).toContain('5000 is still to be settled')
   locked = false
-  expect(news.openAction()).toHaveProperty('action')
+  expect(news.noticeOptions()).toHaveProperty('action')
 })

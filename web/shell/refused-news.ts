@@ -22,13 +22,13 @@ export function createRefusedNews(
   const announcedIds = new Set<string>()
   let shownIds: string[] = []
 
-  /** Empty if no money was taken. `closed` names the table if the till has closed it. */
-  function refusalText(row: RejectedRow, closed?: string): string {
+  /** Empty if no money was taken. `closedTable` is the table's name if the till has closed it. */
+  function refusalText(row: RejectedRow, closedTable?: string): string {
     const takenMoney = moneyTaken(row)
     if (!takenMoney) return ''
     const { state, money } = client
     const { command } = row
-    const table = findTableName(state, command.data) ?? row.table ?? customerNameIn(state, command.data) ?? closed
+    const table = findTableName(state, command.data) ?? row.table ?? customerNameIn(state, command.data) ?? closedTable
     const amount = money(Math.abs(takenMoney.amount || takenMoney.cash))
     // Shares have no dishes to find a receipt by.
     const isClosed = row.part && !ticketsWithDishesOf(state, command.data.ticketId).length
@@ -46,21 +46,24 @@ export function createRefusedNews(
     return t('money.refused', { what: [commandLabel(command.type), table].filter(Boolean).join(' · '), amount })
   }
 
-  /** No action while the till is locked, because settling money needs a signed-in member. */
-  function openAction(): NoticeOptions {
+  /**
+   * A button that opens the list of refusals. None while the till is locked, because settling money needs a signed-in
+   * member.
+   */
+  function noticeOptions(): NoticeOptions {
     return list.locked() ? {} : { action: { label: t('common.open'), run: () => list.locked() || list.open() } }
   }
 
-  const unsettled = () => (client.envelope?.rejected ?? []).filter((row) => !isSettled(row) && moneyTaken(row))
+  const unsettledPayments = () => (client.envelope?.rejected ?? []).filter((row) => !isSettled(row) && moneyTaken(row))
 
   /** Payments of sales are followed elsewhere, and named in the banner. */
   const isFollowed = (row: RejectedRow) => row.command.type === 'sale.complete' && Number(moneyTaken(row)?.amount) > 0
 
   /** Announces each refusal once. */
   function announceNew(): void {
-    for (const row of unsettled().filter((refusal) => !announcedIds.has(refusal.id) && !isFollowed(refusal))) {
+    for (const row of unsettledPayments().filter((refusal) => !announcedIds.has(refusal.id) && !isFollowed(refusal))) {
       announcedIds.add(row.id)
-      client.toast(refusalText(row), { error: true, ...openAction() })
+      client.toast(refusalText(row), { error: true, ...noticeOptions() })
     }
   }
 
@@ -69,7 +72,7 @@ export function createRefusedNews(
    * up.
    */
   function banner(): Markup | false {
-    const payments = unsettled().filter((row) => !isDrawerOnly(row) && Number(moneyTaken(row)?.amount) > 0)
+    const payments = unsettledPayments().filter((row) => !isDrawerOnly(row) && Number(moneyTaken(row)?.amount) > 0)
     if (!client.page.basket.length) shownIds = payments.map(({ id }) => id)
     const rows = payments.filter(({ id }) => shownIds.includes(id))
     const [first] = rows
@@ -79,5 +82,5 @@ export function createRefusedNews(
     return html`<div class="banner is-error" role="status">${uiIcon('alert')}<span>${text}</span><button type="button" class="ghost small" data-action="sync-status">${t('common.open')}</button></div>`
   }
 
-  return { announceNew, banner, refusalText, openAction }
+  return { announceNew, banner, refusalText, noticeOptions }
 }

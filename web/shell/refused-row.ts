@@ -8,7 +8,7 @@ import { lineChanges, linesOf } from '../../shared/tickets/table-work.ts'
 import { customerNameIn } from '../../shared/value/describe-move.ts'
 import type { Client } from '../client/client.ts'
 import { refusalError } from '../client/error-text.ts'
-import { drawerOf, isCashier } from '../device/drawers.ts'
+import { findDrawerShift, isCashier } from '../device/drawers.ts'
 import type { Conflict, RejectedRow } from '../device/envelope.ts'
 import { APPROVAL_CODES, canSignAgain, RESIGN_CODES } from '../device/refused/sign-again.ts'
 import { restOfRefusal, totalOf } from '../device/refused/similar-slip.ts'
@@ -58,7 +58,7 @@ function hasNoDrawer({ state, envelope }: AtTill, { code, command }: RejectedRow
   const isShift = command.type.startsWith('shift.')
   if (!envelope || !DRAWER_CODES.includes(code) || isShift || findDuplicateReceipt(state, command)) return false
   const shop = String(command.data.storeId ?? MAIN_STORE)
-  return isCashier(state, command.actor, shop) && !drawerOf(envelope, shop, command)
+  return isCashier(state, command.actor, shop) && !findDrawerShift(envelope, shop, command)
 }
 
 /** True if the author can't send it again, so that a manager has to. */

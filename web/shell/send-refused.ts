@@ -92,7 +92,9 @@ export function createRefusedSender(
     return (client.envelope?.rejected ?? []).flatMap((row) => (row.id === id || isUnsigned(row) ? row.id : []))
   }
 
-  /** Sends all of a member's offline commands again with one PIN, after a change of permissions had refused them. */
+  /**
+   * Asks for a member's PIN, and sends all of their offline commands again that a change of permissions had refused.
+   */
   function resignRejected(id: string): void {
     const row = findRefusal(id)
     const author = row && findAuthor(row)
@@ -116,7 +118,7 @@ export function createRefusedSender(
     )
   }
 
-  /** Lets a manager book commands in their own name if the author has left or has no drawer. */
+  /** Lets a manager book commands in their own name if the author has left, or lacks a drawer or a permission. */
   async function takeOverCommands(row: RejectedRow): Promise<void> {
     const { actor } = row.command
     const name = staffName(client.state, actor)
@@ -136,7 +138,10 @@ export function createRefusedSender(
     }))
   }
 
-  /** Determines the approvals anew, because the limits may have changed. */
+  /**
+   * Asks a manager for the missing approvals, and sends the command again. Determines them anew, because the limits may
+   * have changed.
+   */
   async function approveRejected(id: string): Promise<void> {
     const row = findRefusal(id)
     if (!row || !client.envelope) return
@@ -149,20 +154,21 @@ export function createRefusedSender(
     const approval = requested.length ? { approval: await askApproval(requested, command.actor) } : {}
     // No reason was asked for, since the till didn't know that the kitchen had received the dish.
     const isVoid = needs.some(({ action }) => action === 'void') && !command.data.voidReason
-    if (isVoid) giveReason(row, approval)
+    if (isVoid) askReasonAndSend(row, approval)
     else await sendAgain([id], approval)
   }
 
-  function giveReason({ id, command }: RejectedRow, patch: Partial<ClientCommand> = {}): void {
+  function askReasonAndSend({ id, command }: RejectedRow, patch: Partial<ClientCommand> = {}): void {
     askReason('void', { title: t('reasons.type.void') }, (voidReason) =>
       sendAgain([id], { ...patch, data: { ...command.data, voidReason } }),
     )
   }
 
+  /** Sends a refused command again, after asking for what it lacks. */
   function retryRejected(id: string): unknown {
     const row = findRefusal(id)
     if (row && isForManager(client, row)) return takeOverCommands(row)
-    if (row?.code === 'REASON_REQUIRED') return giveReason(row)
+    if (row?.code === 'REASON_REQUIRED') return askReasonAndSend(row)
     const { data } = row?.command ?? {}
     const order = row?.code === 'DELIVERY_RECEIVED' && rowById(client.state.documents, data?.purchaseId)
     // Retrying means that this is another delivery, so number it after those already received.
@@ -170,6 +176,7 @@ export function createRefusedSender(
     return sendAgain([id])
   }
 
+  /** Returns the action of a button, which asks first if the money of its command was already settled. */
   function withWarning(send: (id: string) => unknown) {
     return ({ dataset: { id = '' } }: HTMLElement): unknown => {
       const row = findRefusal(id)

@@ -39,14 +39,14 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   let opener: HTMLElement | null = null
   let isPageCovered = false
   const layer = () => page.getElementById('modal-root') as HTMLElement
-  const top = () => sheetStack.at(-1)
+  const topSheet = () => sheetStack.at(-1)
 
   const focusedElement = (selector: string): HTMLElement | null =>
     page.activeElement?.matches(selector) ? (page.activeElement as HTMLElement) : null
 
-  function coverPage(covers: boolean): void {
-    isPageCovered = covers
-    if (covers) {
+  function setPageCovered(isCovered: boolean): void {
+    isPageCovered = isCovered
+    if (isCovered) {
       opener = focusedElement(':focus-visible')
       focusedElement('#app *')?.blur()
       // Undo would change the basket during its payment, or move the line being edited.
@@ -112,7 +112,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   const hasUnsaved = () => sheetStack.some(hasUnsavedChanges)
 
   function markSaved(): void {
-    const sheet = top()
+    const sheet = topSheet()
     if (!sheet) return
     sheet.redrawn = false
     for (const element of sheet.touched) if (!element.isConnected) sheet.touched.delete(element)
@@ -164,9 +164,9 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     options: SheetOptions,
     isOnTop: boolean,
   ): void {
-    const previous = top()
+    const previous = topSheet()
     const coversPage = !options.nonModal
-    if (coversPage !== (previous !== undefined && !previous.options.nonModal)) coverPage(coversPage)
+    if (coversPage !== (previous !== undefined && !previous.options.nonModal)) setPageCovered(coversPage)
     motion.dropLeaving()
     // A redrawn sheet keeps its scroll position and focus.
     const isRedraw = previous?.title === title && !isOnTop
@@ -204,14 +204,9 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   }
 
   function showModal(title: string, body: Content, submit: SubmitHandler | null, options: SheetOptions = {}): void {
-    const previous = top()
-    openSheet(
-      title,
-      body,
-      submit,
-      options,
-      options.kind === 'dialog' && previous !== undefined && previous.options.kind !== 'dialog',
-    )
+    const previous = topSheet()
+    const isOnTop = options.kind === 'dialog' && previous !== undefined && previous.options.kind !== 'dialog'
+    openSheet(title, body, submit, options, isOnTop)
   }
 
   function closeModal(): void {
@@ -219,7 +214,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const backdrop = closed.at(-1)?.backdrop
     if (backdrop) motion.modalOut(backdrop)
     layer().replaceChildren()
-    coverPage(false)
+    setPageCovered(false)
     notifyClosed(closed)
   }
 
@@ -228,7 +223,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const backdrop = closed[0]?.backdrop
     if (backdrop) motion.modalOut(backdrop)
     backdrop?.remove()
-    const sheet = top()
+    const sheet = topSheet()
     if (!sheet) return
     setInactive(sheet, false)
     sheet.focused?.focus({ preventScroll: true })
@@ -236,7 +231,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
   }
 
   function leaveModal(): void {
-    const sheet = top()
+    const sheet = topSheet()
     // The back button has already asked for confirmation in the sheet.
     const hasAsked = sheet?.backdrop?.querySelector('.back-confirm')
     const ownQuestion = sheet?.options.leaveQuestion?.()
@@ -273,19 +268,19 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     leaveModal,
     /** Called for change events in a sheet. */
     noteChange,
-    asksToLeave: () => Boolean(top()?.options.leaveQuestion?.()),
+    asksToLeave: () => Boolean(topSheet()?.options.leaveQuestion?.()),
     hasUnsaved,
     /** Call after the sheet's input was saved. */
     markSaved,
-    submitHandler: () => top()?.handler ?? null,
-    listeners: () => top()?.options ?? {},
+    submitHandler: () => topSheet()?.handler ?? null,
+    listeners: () => topSheet()?.options ?? {},
     /** Lets the sheet update after new data arrived. */
-    follow: () => top()?.options.onSync?.(),
-    modalName: () => top()?.options.name ?? '',
-    takesScan: () => top()?.options.scan,
+    updateAfterSync: () => topSheet()?.options.onSync?.(),
+    modalName: () => topSheet()?.options.name ?? '',
+    scanHandler: () => topSheet()?.options.scan,
     modalOpen: () => layer().childElementCount > 0,
     /** True if the page beside the sheet stays usable. */
-    isAside: () => top()?.options.nonModal === true,
+    isAside: () => topSheet()?.options.nonModal === true,
   }
 }
 

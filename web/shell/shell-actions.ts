@@ -1,5 +1,5 @@
 import type { ActionTable, Client } from '../client/client.ts'
-import { openMenu, openOperatorMenu, openPage, openTab, searchFor, showRows } from '../client/on-screen.ts'
+import { openPage, openTab, raiseListLimit, searchFor, setMenuOpen, setOperatorMenuOpen } from '../client/on-screen.ts'
 import type { Screen } from '../client/screen.ts'
 import { t } from '../i18n.ts'
 import { afterPaint, PAINT_DELAY_MS } from '../ui/after-paint.ts'
@@ -47,18 +47,19 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
 
   function toggleNav(open = !memory.navOpen): void {
     const wasOpen = memory.navOpen
-    openMenu(memory, open)
+    setMenuOpen(memory, open)
     client.render()
     if (open !== wasOpen) motion[open ? 'navIn' : 'navOut']()
   }
 
   function toggleOperatorMenu(button: HTMLElement): void {
-    openOperatorMenu(memory, !memory.operatorMenu)
+    setOperatorMenuOpen(memory, !memory.operatorMenu)
     const menu = button.parentElement?.querySelector<HTMLElement>('.operator-menu')
     if (menu) menu.hidden = !memory.operatorMenu
     button.setAttribute('aria-expanded', String(memory.operatorMenu))
   }
 
+  /** Closes the sheet of the last sale. */
   function newSale(): void {
     client.closeModal()
     focusWorkField(page)
@@ -69,12 +70,15 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
     button.setAttribute('aria-expanded', String(open))
   }
 
-  /** Slides along a row of tabs, or between a list and its detail page. */
+  /**
+   * Returns a function that animates the change of tab after the redraw: along a row of tabs, or between a list and its
+   * detail page.
+   */
   function tabMotion(button: HTMLElement): () => void {
     const tabs = [...(button.closest('.tabs')?.querySelectorAll('[data-action="tab"]') ?? [])]
     if (!tabs.length) return () => motion.pushIn(button.dataset.id ? 1 : -1)
-    const from = tabs.findIndex((tab) => tab.classList.contains('active'))
-    return () => motion.tabIn(Math.sign(tabs.indexOf(button) - from))
+    const currentIndex = tabs.findIndex((tab) => tab.classList.contains('active'))
+    return () => motion.tabIn(Math.sign(tabs.indexOf(button) - currentIndex))
   }
 
   function chooseTab(button: HTMLElement): void {
@@ -119,7 +123,7 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
     'new-sale': newSale,
     reload: () => page.defaultView?.location.reload(),
     'show-more': () => {
-      showRows(memory, memory.listLimit + PAGE_SIZE)
+      raiseListLimit(memory, memory.listLimit + PAGE_SIZE)
       client.render()
     },
   }

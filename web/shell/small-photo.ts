@@ -19,20 +19,20 @@ export function drawOnWhite(canvas: HTMLCanvasElement, picture: CanvasImageSourc
   context.drawImage(picture, 0, 0, canvas.width, canvas.height)
 }
 
-function unreadable(): never {
+function failUnreadable(): never {
   throw new Error(t('staff.photoUnreadable'))
 }
 
 async function decodeImage(text: string): Promise<HTMLImageElement> {
   const picture = new Image()
   picture.src = text
-  await picture.decode().catch(unreadable)
+  await picture.decode().catch(failUnreadable)
   return picture
 }
 
 /** Reduces quality first, then size. */
 export async function compressStaffPhoto(source: File | string): Promise<string> {
-  const text = typeof source === 'string' ? source : await dataUrlOf(source).catch(unreadable)
+  const text = typeof source === 'string' ? source : await dataUrlOf(source).catch(failUnreadable)
   if (!text.startsWith('data:image/')) throw new Error(t('staff.chooseImage'))
   const picture = await decodeImage(text)
   const natural = picture.naturalWidth || 1

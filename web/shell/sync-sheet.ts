@@ -24,7 +24,7 @@ interface SyncSheetDeps extends SenderDeps {
   page: Document
 }
 
-const holdsMoney = ({ sale, part, resolution }: RejectedRow) => Boolean(sale ?? part) && !resolution
+const hasUnsettledMoney = ({ sale, part, resolution }: RejectedRow) => Boolean(sale ?? part) && !resolution
 
 export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheetDeps) {
   const rejectedRow = createRefusedRow(client)
@@ -34,7 +34,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     if (demo || !rejected.length) return false
     const title = t('syncStatus.rejectedTitle', { count: rejected.length })
     // Money first, because the drawer is counted tonight.
-    const rows = [...rejected].sort((a, b) => Number(holdsMoney(b)) - Number(holdsMoney(a)))
+    const rows = [...rejected].sort((a, b) => Number(hasUnsettledMoney(b)) - Number(hasUnsettledMoney(a)))
     return html`<section class="refusals stack" aria-label="${title}"><h3>${title}</h3><p class="muted">${t('syncStatus.rejectedHelp')}</p>${rows.map(rejectedRow)}</section>`
   }
 
@@ -56,6 +56,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
     return html`<section class="refusals stack" aria-label="${title}"><h3>${title}</h3><p class="muted">${t('syncStatus.missingHelp', facts)}</p>${listGroup(listRows)}${ghost(t('syncStatus.missingSeen'), 'sync-missing-seen')}</section>`
   }
 
+  /** Clears the list of these commands, since the user has seen it. */
   async function confirmMissing(): Promise<void> {
     const ids = new Set(missingRows(client.envelope, client.now()).map(({ id }) => id))
     await client.persist((latest) => withoutGone(latest, ids))
@@ -64,7 +65,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
 
   const sheetBody = () => page.querySelector('#modal-root [data-sync-sheet]')?.closest('.modal-body')
 
-  /** Redrawn after each answer, at the same scroll position. */
+  /** Opens the sheet. Redraws it after each answer, at the same scroll position. */
   function syncStatus(): void {
     const { envelope } = client
     if (!envelope) return

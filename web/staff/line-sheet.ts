@@ -72,13 +72,13 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
   let isDrawing = false
   const currentSheet = () => (sheet && (isDrawing || isFormOpen(sheet.form)) ? sheet : null)
 
-  const lines = createSheetLines(client, { ...deps, onChange: schedule })
+  const lines = createSheetLines(client, { ...deps, onChange: scheduleSave })
   const proofs = createProofs(client, {
     ...deps,
     buckets: () => currentSheet()?.photos ?? null,
-    onChange: schedule,
+    onChange: scheduleSave,
     saveNow() {
-      schedule()
+      scheduleSave()
       return flush()
     },
   })
@@ -95,7 +95,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
    * Reads a draft from the form, also just after the sheet was closed. Returns null if nothing changed, while the sheet
    * is being sent, and if it shows quantities that others may not see.
    */
-  function capture(): Snapshot | null {
+  function readDraft(): Snapshot | null {
     if (!sheet?.unsaved || sheet.inFlight || sheet.meta.revealed) return null
     const { form, photos } = sheet
     const typedLines = lines.readLines(form)
@@ -114,7 +114,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     clearTimeout(timer)
     timer = undefined
     const openSheet = sheet
-    const draft = capture()
+    const draft = readDraft()
     if (!draft || !openSheet) return
     const { key } = openSheet
     openSheet.unsaved = false
@@ -129,7 +129,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     if (isFirst) client.render()
   }
 
-  function schedule(): void {
+  function scheduleSave(): void {
     clearTimeout(timer)
     if (!sheet || sheet.inFlight) return
     sheet.unsaved = true
@@ -237,7 +237,7 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     const hasLines = start.lines !== null && !meta.hidden
     const photoCount = photos[MAIN_BUCKET]?.length ?? 0
     const needsPhoto = isReceiving(kind) && client.state.staffConfig?.receptionPhotoRequired !== false
-    const camera = html`<button type="button" class="ghost foot-camera" aria-label="${t('staff.takePhoto')}" ${staffAction('add-photo', MAIN_BUCKET)}>${proofs.footCamera(photoCount)}</button>`
+    const camera = html`<button type="button" class="ghost foot-camera" aria-label="${t('staff.takePhoto')}" ${staffAction('add-photo', MAIN_BUCKET)}>${proofs.cameraWithCount(photoCount)}</button>`
     // Only with a mouse: on a phone the keyboard would cover the lines, and a scanner needs no field.
     const hasMouse = document.defaultView?.matchMedia('(pointer: fine)').matches
     const submitTexts = { 'transfer-approve': t('staff.approve'), 'transfer-ship': t('staff.confirmShipment') } as const
@@ -362,9 +362,9 @@ export function createLineSheet(client: SheetClient, deps: LineSheetDeps) {
     input: [
       ...lines.input,
       { on: '[name="staffQuantity"]', run: removeQuestion },
-      { on: 'input:not([type="search"]), textarea', run: schedule },
+      { on: 'input:not([type="search"]), textarea', run: scheduleSave },
     ],
-    change: [...proofs.change, { on: 'select, input:not([type="search"])', run: schedule }],
+    change: [...proofs.change, { on: 'select, input:not([type="search"])', run: scheduleSave }],
     enter: lines.enter,
   }
 

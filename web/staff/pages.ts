@@ -49,7 +49,7 @@ const STATUS_COLOURS: Readonly<Record<string, 'orange' | 'red'>> = {
   rejected: 'red',
 }
 
-type HubText = TextKey extends infer Key ? (Key extends `staff.hub.${infer Name}` ? Name : never) : never
+type TileText = TextKey extends infer Key ? (Key extends `staff.hub.${infer Name}` ? Name : never) : never
 
 type PagesClient = Pick<Client, 'state' | 'page' | 'envelope' | 'can' | 'canView' | 'now'>
 
@@ -166,10 +166,10 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     ]
   }
 
-  // ---------- the hub ----------
+  // ---------- the tiles ----------
 
   /** Shows a number only if something is waiting. */
-  function hubTile(
+  function pageTile(
     page: StaffPage,
     icon: IconName,
     flag: keyof StaffConfig,
@@ -196,41 +196,41 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     })
   }
 
-  function hub(): Markup {
+  function workTiles(): Markup {
     const { state } = client
     const sessionCount = offeredSessions(state, actorId(), storeId(), client.now()).length
     const deliveryCount = expectedDeliveries(state, storeId()).length
     const transferCount = storeTransfers(state, storeId()).filter((transfer) =>
       transferStep(transfer, storeId(), isManager()),
     ).length
-    const countText = (count: number, someKey: HubText, noneKey: HubText) =>
+    const countText = (count: number, someKey: TileText, noneKey: TileText) =>
       t(`staff.hub.${count ? someKey : noneKey}`, { count })
-    const doors = [
-      hubTile(
+    const tiles = [
+      pageTile(
         'staff-counts',
         'count',
         'inventoryEnabled',
         countText(sessionCount, 'sessions', 'countsNone'),
         sessionCount,
       ),
-      hubTile(
+      pageTile(
         'staff-deliveries',
         'delivery',
         'receptionEnabled',
         countText(deliveryCount, 'deliveries', 'deliveriesNone'),
         deliveryCount,
       ),
-      hubTile(
+      pageTile(
         'staff-transfers',
         'transfer',
         'transfersEnabled',
         countText(transferCount, 'transfers', 'transfersNone'),
         transferCount,
       ),
-      hubTile('staff-stockops', 'stockop', 'stockOpsEnabled', t('staff.hub.stockops')),
+      pageTile('staff-stockops', 'stockop', 'stockOpsEnabled', t('staff.hub.stockops')),
     ]
     const clock = clockRow()
-    return html`<section class="hub"><h2>${t('staff.hub.title')}</h2><div class="doors">${doors}</div>${clock && listGroup(clock)}</section>`
+    return html`<section class="hub"><h2>${t('staff.hub.title')}</h2><div class="doors">${tiles}</div>${clock && listGroup(clock)}</section>`
   }
 
   // ---------- pages ----------
@@ -345,14 +345,14 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
       return staffPage(
         'staff-activity',
         tools,
-        [storeAndDraftsLine(), disabledNotice('staff.activityOff'), hub()],
+        [storeAndDraftsLine(), disabledNotice('staff.activityOff'), workTiles()],
         'staff-home',
       )
     }
     const tasks = personalTasks(client.state, actorId(), storeId()).map(taskRow)
     const content = [
       storeAndDraftsLine(),
-      hub(),
+      workTiles(),
       section(t('staff.section.tasks'), tasks, 'staff-tasks'),
       ownReports('task'),
     ]

@@ -67,10 +67,10 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
     if (previewList) fill(previewList, photoPreviews(bucket))
     const photoCount = deps.buckets()?.[MAIN_BUCKET]?.length ?? 0
     const camera = document.querySelector('#modal-root .foot-camera')
-    if (camera) fill(camera, footCamera(photoCount))
+    if (camera) fill(camera, cameraWithCount(photoCount))
   }
 
-  const footCamera = (count: number): Markup =>
+  const cameraWithCount = (count: number): Markup =>
     html`${uiIcon('camera')}${count > 0 && html`<b class="badge-count">${count}</b>`}`
 
   async function addPhoto({ dataset }: HTMLElement): Promise<void> {
@@ -159,7 +159,8 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
     })
   }
 
-  function updateProblemProof(select: HTMLInputElement): void {
+  /** Says whether the type that was chosen for a problem requires a photo. */
+  function updatePhotoHeading(select: HTMLInputElement): void {
     const id = select.closest<HTMLElement>('[data-problem]')?.dataset.problem ?? ''
     const title = findPhotosBlock(problemBucket(id))?.querySelector('h3')
     if (title) fill(title, proofHeading(t('staff.issuePhoto'), problemPolicy(select.value) === 'required'))
@@ -213,7 +214,7 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
 
   return {
     photosBlock,
-    footCamera,
+    cameraWithCount,
     problemsBlock,
     currentAnomalies,
     problemPolicy,
@@ -229,7 +230,7 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
     },
     change: [
       { on: '[name="opType"]', run: () => updatePolicy() },
-      { on: '[name^="anomalyType-"]', run: updateProblemProof },
+      { on: '[name^="anomalyType-"]', run: updatePhotoHeading },
     ] satisfies SheetListener[],
   }
 }

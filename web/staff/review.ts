@@ -158,6 +158,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     return html`<p><b>${typeName({ code: opType, label: opLabel })}</b>${reason && ` · ${reason}`}</p>`
   }
 
+  /** Shows a document. A manager can decide on it there while it waits for that. */
   function detailDocument(id: string): void {
     const document = requireDocument(id)
     if (document.actor !== actorId() && !isManager()) refuse('staff.reportOtherMember')
@@ -274,6 +275,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     })
   }
 
+  /** Shows the quantities that were requested, approved, shipped and received. */
   function detailTransfer(id: string): void {
     if (!isManager()) refuse('staff.managerOnly')
     const transfer = requireTransfer(id)

@@ -83,8 +83,8 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     const name = fixed ? lineLabel(state, line) : (item?.name ?? line.name ?? lineLabel(state, line))
     const choice = !fixed && variantSelect(line, entries, name)
     const title = fixed || choice ? name : lineLabel(state, line)
-    const stepButton = (by: -1 | 1, label: string, icon: IconName) =>
-      html`<button type="button" tabindex="-1" aria-label="${label} · ${title}" ${staffAction('qty-step')} data-step="${by}">${uiIcon(icon)}</button>`
+    const stepButton = (step: -1 | 1, label: string, icon: IconName) =>
+      html`<button type="button" tabindex="-1" aria-label="${label} · ${title}" ${staffAction('qty-step')} data-step="${step}">${uiIcon(icon)}</button>`
     const ownAttrs = {
       name: 'staffQuantity',
       inputmode: 'decimal',
@@ -155,9 +155,9 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     const quantities = filled.map(({ value }) => Number(value)).filter(Number.isFinite)
     const sum = roundQuantity(quantities.reduce((a, b) => a + b, 0))
     const units = t('staff.totals.units', { count: sum, n: formatNumber(sum) })
-    const [goods, pieces] = totals.children
-    setText(goods, t('staff.totals.lines', { count: quantities.length }))
-    setText(pieces, units)
+    const [lineTotal, unitTotal] = totals.children
+    setText(lineTotal, t('staff.totals.lines', { count: quantities.length }))
+    setText(unitTotal, units)
   }
 
   function updateProgress(list: HTMLElement): void {
@@ -170,14 +170,14 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     bar.style.setProperty('--share', String(total ? countedRows / total : 0))
   }
 
-  /** Shows the lines that match the search text and the pressed chip, and always `keep`. */
-  function filterCount(list: HTMLElement, keep?: Element): void {
+  /** Shows only the lines that match the search text and the pressed chip, and always `foundRow`. */
+  function filterCount(list: HTMLElement, foundRow?: Element): void {
     const query = list.querySelector<HTMLInputElement>(FILTER_SELECTOR)?.value.trim().toLowerCase() ?? ''
     const chip = list.querySelector<HTMLElement>('.chip[aria-pressed="true"]')?.dataset.id
     for (const row of findRows(list)) {
       const matchesChip = !chip || isCounted(row) === (chip === 'done')
       const matchesText = row.querySelector('.list-text')?.textContent?.toLowerCase().includes(query) ?? false
-      row.hidden = row !== keep && !(matchesChip && matchesText)
+      row.hidden = row !== foundRow && !(matchesChip && matchesText)
     }
     updateProgress(list)
   }
@@ -197,10 +197,10 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
   /** Minus leaves an empty field empty: it must not become a zero. */
   function stepQuantity(button: HTMLElement): void {
     const field = quantityField(button.closest(LINE_SELECTOR) as HTMLElement)
-    const by = Number(button.dataset.step)
-    if (!field || (by < 0 && field.value.trim() === '')) return
+    const step = Number(button.dataset.step)
+    if (!field || (step < 0 && field.value.trim() === '')) return
     const max = field.max === '' ? Number.POSITIVE_INFINITY : Number(field.max)
-    field.value = String(Math.min(max, Math.max(0, roundQuantity(Number(field.value) + by))))
+    field.value = String(Math.min(max, Math.max(0, roundQuantity(Number(field.value) + step))))
     dispatchInput(field)
   }
 
@@ -286,8 +286,8 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
   }
 
   /**
-   * Adds one of the scanned item. In a count, a scan never adds a line. Returns false if it is `lenient` and finds no
-   * item: the code may be a search text.
+   * Adds one to the quantity of the scanned item, and a line if there is none. A count never gets new lines. Returns
+   * false only if it is `lenient` and finds no item: the code may be a search text.
    */
   function scan(code: string, { lenient = false } = {}): boolean {
     const list = findList()
@@ -321,6 +321,7 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
 
   // ---------- fields ----------
 
+  /** Adds the goods of a typed or scanned code, or else the only result of the search. */
   function handleSearchEnter(input: HTMLInputElement): true {
     const code = input.value.trim()
     if (!code) return true
@@ -331,6 +332,7 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     return true
   }
 
+  /** Counts the goods of a typed or scanned code, or else goes to the first line that is shown. */
   function handleFilterEnter(input: HTMLInputElement): true {
     const list = input.closest<HTMLElement>(LIST_SELECTOR)
     if (!list) return true

@@ -92,6 +92,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
     finishSheet(client, t(text))
   }
 
+  /** Opens the sheet of a task, or of a new one. */
   function editTask(id?: string): void {
     const task = findById(client.state.tasks, id)
     const team = client.state.staff.filter(isActive)
@@ -127,6 +128,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
     client.showModal(t(task ? 'task.detailTitle' : 'task.newTitle'), body, save)
   }
 
+  /** Opens the sheet that completes a task. */
   function completeTask(id: string): void {
     const task = findById(client.state.tasks, id)
     if (!task) throw new Error(t('error.UNKNOWN_TASK'))

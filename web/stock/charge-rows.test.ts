@@ -1,10 +1,10 @@
 import { Window } from 'happy-dom'
 import { expect, test } from 'vitest'
-import { CHARGE_SCREEN, chargeRows, readCharges } from './charge-rows.ts'
+import { CHARGE_SCREEN, chargeFields, readCharges } from './charge-rows.ts'
 
 test('a delivery that cost more than one thing on its way gets a row for each', () => {
   const { document } = new Window() as unknown as { document: Document }
-  document.body.innerHTML = `<form>${chargeRows()}</form>`
+  document.body.innerHTML = `<form>${chargeFields()}</form>`
   const form = document.querySelector('form') as HTMLFormElement
   const more = form.querySelector('[data-action="stock-charge"]') as HTMLElement
   CHARGE_SCREEN.actions['stock-charge'](more)

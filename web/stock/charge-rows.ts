@@ -22,7 +22,7 @@ function chargeRow(index: number): Markup {
   return html`<div class="charge-row">${label}${amount}</div>`
 }
 
-export function chargeRows(): Markup {
+export function chargeFields(): Markup {
   const options = ALLOCATION_BASES.map((id) => ({ id, name: t(`stockcard.allocation.${id}`) }))
   const add = ghost(t('common.add'), 'stock-charge', {
     icon: 'plus',

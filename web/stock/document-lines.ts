@@ -148,7 +148,7 @@ export function createDocumentLines(
     if (part === 'quantity') input?.select()
   }
 
-  /** @public */
+  /** Focuses the line of these goods. Adds it first if there is none. @public */
   function pickDocumentLine(itemId: string, variantId?: string): void {
     const list = findOpenList()
     if (list) highlightLine(findOrAddLine(list, itemId, variantId).line)
@@ -183,6 +183,7 @@ export function createDocumentLines(
     return true
   }
 
+  /** Adds the goods with the typed code, else the only match of the search. Returns true, since the key is handled. */
   function pickOnEnter(input: HTMLInputElement): boolean {
     const code = input.value.trim()
     if (!code) return true
@@ -203,6 +204,7 @@ export function createDocumentLines(
     if (line) line.dataset.typedAt = client.now()
   }
 
+  /** Throws if there are no lines. */
   function readLines(form: HTMLFormElement, { isCount = false, costs = true } = {}): WrittenLine[] {
     const lines = linesIn(form).map((line) => {
       const variantId = lineInput(line, 'variant')?.value

@@ -63,7 +63,7 @@ const sendableFields = (document: StockDocument | undefined): DocumentSaving =>
   Object.fromEntries(Object.entries(document ?? {}).filter(([name]) => documentKeys.includes(name)))
 
 export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: DocumentSheetDeps) {
-  /** Counts don't offer another type. */
+  /** The fields beside the lines. Counts don't offer another type. */
   function details(values: DocumentSaving, type: string, isCounting: boolean): Markup {
     const { state } = client
     const { supplier, toStore, atOnce } = typeFields(type)

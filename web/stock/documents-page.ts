@@ -42,7 +42,7 @@ export function createDocumentsPage(
   client: Pick<Client, 'state' | 'actor' | 'page' | 'can' | 'canView' | 'money' | 'envelope'>,
   deps: DocumentsDeps,
 ) {
-  /** Button that opens a document; false for types without a sheet or page. */
+  /** Button that opens a document; false for cancelled orders, and for types without a sheet or page. */
   function openButton(document: StockDocument): Markup | false {
     const { id, type, status } = document
     const open = (action: string, attrs = {}) => rowButton(t('common.open'), action, { id, attrs })

@@ -9,7 +9,7 @@ import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost, summaryRow } from '../ui/kit.ts'
 import { buyerLines, LONG_DATE } from './purchase-order-paper.ts'
 import { canWriteStock } from './stock-access.ts'
-import { lineName, packedQuantity } from './stock-words.ts'
+import { lineName, quantityWithUnit } from './stock-words.ts'
 
 /** Printable receipt of a delivery with its costs and charges, to file or for the driver to sign. */
 
@@ -27,7 +27,7 @@ export function createGoodsReceipt(client: ReceiptClient, { document }: { docume
         label: t('common.quantity'),
         type: 'number',
         value: (line) => line.quantity,
-        shown: (line) => packedQuantity(state, line),
+        shown: (line) => quantityWithUnit(state, line),
         main: true,
       },
       { label: t('doc.unitCost'), type: 'money', value: (line) => line.cost },

@@ -129,7 +129,10 @@ const MAX_JOB_LABELS = 50
 const chunks = <Row>(rows: readonly Row[], size: number): Row[][] =>
   Array.from({ length: Math.ceil(rows.length / size) }, (_, index) => rows.slice(index * size, (index + 1) * size))
 
-/** On pre-cut labels nothing is fed between two jobs, or the next one starts in the middle of a label. */
+/**
+ * Print jobs for a thermal printer. With `labelStock`, the labels are pre-cut: nothing is fed between two jobs, or the
+ * next one would start in the middle of a label.
+ */
 export function thermalJobs(
   labels: readonly Label[],
   presetId: string,

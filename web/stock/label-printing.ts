@@ -25,7 +25,7 @@ export interface LabelPrintingDeps {
   printers: Pick<Printers, 'labelProfile'>
 }
 
-export interface LabelRun extends LabelOptions {
+export interface LabelSettings extends LabelOptions {
   preset: LabelPresetId
   /** The roll is pre-cut: the printer neither feeds nor cuts. */
   labelStock: boolean
@@ -39,7 +39,7 @@ const PRINT_CSS = `@media screen{#${PRINT_ID}{display:none}}@media print{html #$
 export function createLabelPrinting(client: Pick<Client, 'state' | 'uid' | 'toast'>, deps: LabelPrintingDeps) {
   const { page, bridge, hardware, printers } = deps
 
-  async function queueLabels(labels: readonly Label[], { preset, ...options }: LabelRun): Promise<void> {
+  async function queueLabels(labels: readonly Label[], { preset, ...options }: LabelSettings): Promise<void> {
     const batch = client.uid()
     for (const [index, { payload, widthDots }] of thermalJobs(labels, preset, options).entries()) {
       await hardware.submit({
@@ -54,7 +54,7 @@ export function createLabelPrinting(client: Pick<Client, 'state' | 'uid' | 'toas
     client.toast(t('hw.toast.queued'))
   }
 
-  function printNative(labels: readonly Label[], { preset, ...options }: LabelRun): void {
+  function printNative(labels: readonly Label[], { preset, ...options }: LabelSettings): void {
     let warningText = ''
     for (const { payload, widthDots } of thermalJobs(labels, preset, options)) {
       const printer = { ...printerConfig(client.state.settings), widthDots, ...(options.labelStock && { cut: false }) }
@@ -65,7 +65,7 @@ export function createLabelPrinting(client: Pick<Client, 'state' | 'uid' | 'toas
     else client.toast(t('labels.sent', { count: labels.length }))
   }
 
-  function printBrowser(labels: readonly Label[], { preset, ...options }: LabelRun): void {
+  function printBrowser(labels: readonly Label[], { preset, ...options }: LabelSettings): void {
     for (const id of ['print-receipt', PRINT_ID]) page.getElementById(id)?.remove()
     const paper = page.createElement('div')
     paper.id = PRINT_ID
@@ -80,10 +80,10 @@ export function createLabelPrinting(client: Pick<Client, 'state' | 'uid' | 'toas
     view?.print()
   }
 
-  return async function printLabels(labels: readonly Label[], run: LabelRun): Promise<void> {
-    if (bridge.native() && LABEL_PRESETS[run.preset].kind === 'sheet') throw new Error(t('labels.a4Console'))
-    if (hardware.available()) await queueLabels(labels, run)
-    else if (bridge.native()) printNative(labels, run)
-    else printBrowser(labels, run)
+  return async function printLabels(labels: readonly Label[], settings: LabelSettings): Promise<void> {
+    if (bridge.native() && LABEL_PRESETS[settings.preset].kind === 'sheet') throw new Error(t('labels.a4Console'))
+    if (hardware.available()) await queueLabels(labels, settings)
+    else if (bridge.native()) printNative(labels, settings)
+    else printBrowser(labels, settings)
   }
 }

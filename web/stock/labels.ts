@@ -19,7 +19,7 @@ import { type Content, fill, html, type Markup, raw } from '../ui/html.ts'
 import { listGroup, listRow, textButton } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
 import { isLabelPreset, LABEL_CSS, LABEL_PRESETS, type LabelPresetId, labelName, previewHTML } from './label-layout.ts'
-import { createLabelPrinting, type LabelPrintingDeps, type LabelRun } from './label-printing.ts'
+import { createLabelPrinting, type LabelPrintingDeps, type LabelSettings } from './label-printing.ts'
 import { createLabelSelection } from './label-selection.ts'
 import { quantityBox, restockLine } from './replenish-lines.ts'
 import { lineName } from './stock-words.ts'
@@ -56,8 +56,8 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
   // ---------- settings of the last print on this device ----------
 
   const notes = createNotes(preferences)
-  const savedRun = (): PlainObject => notes.readRecord(PREFERENCES_KEY)
-  const saveRun = (run: LabelRun) => notes.write(PREFERENCES_KEY, JSON.stringify(run))
+  const savedSettings = (): PlainObject => notes.readRecord(PREFERENCES_KEY)
+  const saveSettings = (settings: LabelSettings) => notes.write(PREFERENCES_KEY, JSON.stringify(settings))
 
   const availablePresets = () =>
     (Object.keys(LABEL_PRESETS) as LabelPresetId[]).filter(
@@ -65,13 +65,14 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     )
 
   function currentPreset(): LabelPresetId {
-    const { preset } = savedRun()
+    const { preset } = savedSettings()
     if (isLabelPreset(preset) && availablePresets().includes(preset)) return preset
     if (!bridge.native()) return 'a4'
     return client.state.settings.paperWidth === 58 ? 'thermal58' : 'thermal80'
   }
 
-  const isRoll = (preset: LabelPresetId) => bridge.native() && LABEL_PRESETS[preset].kind === 'thermal'
+  /** Only the app controls how the roll is fed. In a browser, the print dialog does. */
+  const hasPreCutSwitch = (preset: LabelPresetId) => bridge.native() && LABEL_PRESETS[preset].kind === 'thermal'
 
   // ---------- the sheet ----------
 
@@ -96,7 +97,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     })
   }
 
-  function missingNotice(): Content {
+  function missingCodesNotice(): Content {
     const uncoded = lines.filter(({ label }) => !label.barcode)
     if (!uncoded.length) return ''
     const ids = [...new Set(uncoded.map(({ label }) => label.itemId))]
@@ -105,7 +106,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     return notice(t('labels.missing', { count: uncoded.length }), 'warn', { actions })
   }
 
-  function readRun(form: HTMLFormElement): LabelRun {
+  function readSettings(form: HTMLFormElement): LabelSettings {
     const { preset, sku, store, labelStock = true } = formValues(form)
     return {
       preset: isLabelPreset(preset) ? preset : currentPreset(),
@@ -120,30 +121,30 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     lines.map((_, index) => Number(page.querySelector<HTMLInputElement>(`#${boxId(index)}`)?.value))
 
   function updatePreview(form: HTMLFormElement): void {
-    const run = readRun(form)
+    const settings = readSettings(form)
     const copies = typedQuantities()
     const previewLines = lines.filter((_, index) => Number(copies[index]) > 0).slice(0, MAX_PREVIEWS)
     const preview = previewLines.length
-      ? html`${previewLines.map(({ label }) => previewHTML(label, run.preset, run))}`
+      ? html`${previewLines.map(({ label }) => previewHTML(label, settings.preset, settings))}`
       : html`<p class="muted">${t('labels.empty')}</p>`
     const count = sum(copies, (quantity) => (quantity > 0 ? Math.floor(quantity) : 0))
     const findPart = (name: string) => form.querySelector<HTMLElement>(`[data-labels="${name}"]`)
     const [previews, total, roll] = ['preview', 'total', 'roll'].map(findPart)
     if (previews) fill(previews, preview)
     if (total) total.textContent = t('labels.total', { count })
-    if (roll) roll.hidden = !isRoll(run.preset)
+    if (roll) roll.hidden = !hasPreCutSwitch(settings.preset)
   }
 
   async function submit(form: HTMLFormElement): Promise<void> {
-    const run = readRun(form)
-    saveRun(run)
+    const settings = readSettings(form)
+    saveSettings(settings)
     const copies = typedQuantities()
     const isValid = (quantity: number) => Number.isInteger(quantity) && quantity >= 0 && quantity <= MAX_PER_LINE
     if (!copies.every(isValid)) throw new Error(t('labels.quantityInvalid'))
     const labels = lines.flatMap(({ label }, index) => Array<Label>(copies[index] ?? 0).fill(label))
     if (!labels.length) throw new Error(t('labels.empty'))
     if (labels.length > MAX_LABELS) throw new Error(t('labels.tooMany', { max: MAX_LABELS }))
-    await printLabels(labels, run)
+    await printLabels(labels, settings)
     client.closeModal()
   }
 
@@ -157,14 +158,14 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
       const label = labelData(state, entry, { money, storeName })
       return label ? [{ entry, label }] : []
     })
-    const { sku = false, store = true, labelStock = true } = savedRun()
+    const { sku = false, store = true, labelStock = true } = savedSettings()
     const options = availablePresets().map((id) => ({ id, name: t(`labels.preset.${id}`) }))
     const body = html`<style>${raw(LABEL_CSS)}</style>
       ${field('preset', t('labels.preset'), currentPreset(), 'select', { options, full: true })}
       <div class="label-options">${switchRow({ name: 'sku', label: t('labels.showSku'), checked: sku === true })}${switchRow(
         { name: 'store', label: t('labels.showStore'), checked: store !== false },
       )}<div data-labels="roll" hidden>${switchRow({ name: 'labelStock', label: t('labels.labelStock'), checked: labelStock !== false })}</div></div>
-      ${missingNotice()}
+      ${missingCodesNotice()}
       <section class="label-preview"><h3>${t('labels.preview')}</h3><div data-labels="preview" tabindex="0" role="group" aria-label="${t('labels.preview')}"></div></section>
       <div class="list-group">${lines.map(lineRow)}</div>
       <p class="label-total" data-labels="total" role="status"></p>`
@@ -181,6 +182,10 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
 
   // ---------- new codes for items without one ----------
 
+  /**
+   * Offers new codes for these items, or if the list is empty, for all without one. With `reopen`, returns to the
+   * labels afterwards.
+   */
   function openBarcodeSheet(itemIds: readonly string[], { reopen = false }: { reopen?: boolean } = {}): void {
     const { state } = client
     const plan = planBarcodes(state, missingBarcodeTargets(state, { itemIds: itemIds.length ? itemIds : null }))
@@ -212,6 +217,7 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
 
   const selectedIds = () => [...selection].filter((id) => findById(client.state.items, id))
 
+  /** If nothing is selected, starts the selection instead. */
   function printSelected(): void {
     const ids = selectedIds()
     if (!ids.length) {

@@ -7,7 +7,7 @@ import type { PurchaseOrder } from '../../shared/stock/document-rows.ts'
 import { referenceOrShortId } from '../../shared/stock/purchase-orders.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
-import { lineName, packedQuantity } from './stock-words.ts'
+import { lineName, quantityWithUnit } from './stock-words.ts'
 
 /** A purchase order as the supplier gets it: goods and quantities, never prices. */
 
@@ -26,7 +26,7 @@ export function buyerLines(state: State, { storeId }: { storeId: string }): stri
 export function purchaseOrderText(state: State, order: PurchaseOrder): string {
   const supplier = findById(state.suppliers, order.supplierId)
   const head = [`*${t('rp.poTitle')}* ${referenceOrShortId(order)}`, orderDate(order), ...buyerLines(state, order)]
-  const lines = order.lines.map((line) => `- ${lineName(state, line)}: ${packedQuantity(state, line)}`)
+  const lines = order.lines.map((line) => `- ${lineName(state, line)}: ${quantityWithUnit(state, line)}`)
   return [...head, ...(supplier ? ['', `${t('common.supplier')}: ${supplier.name}`] : []), '', ...lines].join('\n')
 }
 
@@ -41,7 +41,7 @@ export function purchaseOrderPaper(state: State, order: PurchaseOrder): PrintPay
   const [name, ...address] = buyerLines(state, order)
   const rows = order.lines.map(
     (line) =>
-      html`<div class="receipt-row"><span>${lineName(state, line)}</span><b>${packedQuantity(state, line)}</b></div>`,
+      html`<div class="receipt-row"><span>${lineName(state, line)}</span><b>${quantityWithUnit(state, line)}</b></div>`,
   )
   const paper = html`<div class="receipt"><div class="receipt-center"><h2>${name}</h2>${address.map((line) => html`<div>${line}</div>`)}</div><hr><div class="receipt-center"><b>${t('rp.poTitle')} ${referenceOrShortId(order)}</b><div>${orderDate(order)}</div><div>${supplier?.name}</div></div><hr>${rows}${
     supplier?.orderNote && html`<hr><div>${supplier.orderNote}</div>`

@@ -7,7 +7,7 @@ import { FieldError } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
 import { formText, formValues } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
-import { chargeRows, readCharges } from './charge-rows.ts'
+import { chargeFields, readCharges } from './charge-rows.ts'
 import { quantityBox, quantityStepOf, restockLine } from './replenish-lines.ts'
 import { lineName } from './stock-words.ts'
 
@@ -105,7 +105,7 @@ export function createPurchaseOrderSheets(
         client.showModal(t('rp.receive'), html`<p>${t('error.DELIVERY_RECEIVED')}</p>`, retry, options)
       }
     }
-    const body = html`<div class="list-group">${rows}</div>${chargeRows()}${field('note', t('common.notes'), '', 'textarea', { full: true })}`
+    const body = html`<div class="list-group">${rows}</div>${chargeFields()}${field('note', t('common.notes'), '', 'textarea', { full: true })}`
     client.showModal(t('rp.receive'), body, submit, {
       name: 'replenish-receive',
       wide: true,
@@ -113,7 +113,7 @@ export function createPurchaseOrderSheets(
     })
   }
 
-  function openCloseSheet(id: string | undefined): void {
+  function askCloseOrder(id: string | undefined): void {
     async function submit(form: HTMLFormElement): Promise<void> {
       const closeReason = formText(form, 'reason')
       if (closeReason.length < MIN_REASON_LENGTH) throw new FieldError('reason', t('rp.err.reason'))
@@ -135,5 +135,5 @@ export function createPurchaseOrderSheets(
     })
   }
 
-  return { openReceiveSheet, openCloseSheet }
+  return { openReceiveSheet, askCloseOrder }
 }

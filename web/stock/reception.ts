@@ -11,7 +11,7 @@ import { field, fieldGroup } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, summaryRow } from '../ui/kit.ts'
-import { CHARGE_SCREEN, chargeRows, readCharges } from './charge-rows.ts'
+import { CHARGE_SCREEN, chargeFields, readCharges } from './charge-rows.ts'
 import type { DocumentLines } from './document-lines.ts'
 import { canWriteStock, writableStores } from './stock-access.ts'
 import { lineName } from './stock-words.ts'
@@ -118,7 +118,7 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
     documentId = client.uid()
     const check = ghost(t('stockcard.preview'), 'stock-preview', { attrs: { 'data-stock-card': 'preview' } })
     const body = html`${details()}${fieldGroup(t('doc.lines'), lines.lineList([], { costs: true }), { className: 'lines-group' })}
-      ${chargeRows()}${fieldGroup(t('stockcard.preview'), html`${check}<div class="cost-preview stack tight" data-cost-preview aria-live="polite"></div>`)}`
+      ${chargeFields()}${fieldGroup(t('stockcard.preview'), html`${check}<div class="cost-preview stack tight" data-cost-preview aria-live="polite"></div>`)}`
     client.showModal(t('stockcard.receive'), body, submit, {
       name: 'reception',
       wide: true,

@@ -15,7 +15,7 @@ import { purchaseOrderLink, purchaseOrderPaper } from './purchase-order-paper.ts
 import { createPurchaseOrderSheets, findPurchaseOrder } from './purchase-order-sheets.ts'
 import { linesCard } from './replenish-lines.ts'
 import { ORDER_FILTERS, type OrderFilter, type ReplenishView } from './replenish-view.ts'
-import { lineName, packedQuantity } from './stock-words.ts'
+import { lineName, quantityWithUnit } from './stock-words.ts'
 
 /** Tab for the purchase orders of a store: their progress, deliveries and next steps. */
 
@@ -115,7 +115,7 @@ export function createPurchasesTab(
     const rows = receipts.map((receipt) => {
       const lineTexts = receipt.lines.map((line) => {
         const damagedText = line.damaged > 0 ? ` (−${formatNumber(line.damaged)})` : ''
-        return `${lineName(client.state, line)} ${packedQuantity(client.state, line)}${damagedText}`
+        return `${lineName(client.state, line)} ${quantityWithUnit(client.state, line)}${damagedText}`
       })
       const date = formatDate(receipt.receivedAt ?? receipt.createdAt)
       return listRow({ title: t('rp.delivery', { date }), subtitle: lineTexts.join(', ') })
@@ -173,7 +173,7 @@ export function createPurchasesTab(
       scrollToOrder()
     },
     'rp-receive': ({ dataset }) => sheets.openReceiveSheet(dataset.id),
-    'rp-close-po': ({ dataset }) => sheets.openCloseSheet(dataset.id),
+    'rp-close-po': ({ dataset }) => sheets.askCloseOrder(dataset.id),
     'rp-print': ({ dataset }) => {
       const order = findPurchaseOrder(client, dataset.id)
       const width = PAPER_WIDTHS_MM[dataset.size as keyof typeof PAPER_WIDTHS_MM] ?? PAPER_WIDTHS_MM['80mm']

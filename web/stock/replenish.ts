@@ -75,7 +75,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
   /** A single shop has no other one to take goods from. */
   const availableTabs = () => REPLENISH_TABS.filter((id) => id !== 'restok' || activeStores().length > 1)
 
-  function showStore(storeId: string): void {
+  function selectStore(storeId: string): void {
     Object.assign(view, { storeId, sourceId: '', method: '', supplierId: null, orderId: '' })
     clearTyped()
   }
@@ -84,7 +84,7 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
     const stores = activeStores()
     if (findById(stores, view.storeId)) return
     const { activeStore } = client.page
-    showStore((findById(stores, activeStore) ?? stores[0])?.id ?? activeStore)
+    selectStore((findById(stores, activeStore) ?? stores[0])?.id ?? activeStore)
   }
 
   function renderReplenishPage(): Markup {
@@ -127,14 +127,14 @@ export function createReplenish(client: Client, { document, print }: ReplenishDe
       client.render()
     },
     'rp-store': ({ dataset }) => {
-      showStore(dataset.id ?? '')
+      selectStore(dataset.id ?? '')
       client.render()
     },
     /** From a list of documents. */
     'rp-open': ({ dataset }) => {
       const order = findById(client.state.documents, dataset.id)
       if (!order) return
-      showStore(order.storeId)
+      selectStore(order.storeId)
       Object.assign(view, { tab: 'orders', orderFilter: 'all', orderId: order.id })
       client.navigate('replenish')
       scrollToOrder()

@@ -83,6 +83,7 @@ export function createStockElsewhere(client: ElsewhereClient, page: Document) {
     if (container) fill(container, renderList(itemId, slots))
   }
 
+  /** Renders a placeholder, which the stock of the other stores replaces once it is known. */
   function renderElsewhere(itemId: string): Markup {
     void loadStores(itemId)
     return html`<section class="stock-elsewhere stack tight"><p class="slots-title">${t('rp.elsewhere.title')}</p><div ${attributes({ 'data-elsewhere': itemId })}><p class="muted">${t('rp.loading')}</p></div></section>`

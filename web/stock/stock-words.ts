@@ -34,7 +34,7 @@ export function movementTypeChoices(): Array<{ id: string; name: string }> {
 
 /**
  * Movements without a reason show their type and document, such as "Sale A-0012". Splits a search text of that form
- * into both.
+ * into both. Part of a type's name stands for all types that contain it.
  */
 export function parseReasonQuery(text: string): { reasonTypes: string; reasonPaper: string } {
   const words = text.trim().toLowerCase()
@@ -63,7 +63,7 @@ export function nextOrderNumber({ documents }: Pick<State, 'documents'>): string
 }
 
 /** A quantity with the unit of the document's line, else that of the item. */
-export function packedQuantity(
+export function quantityWithUnit(
   { items }: Pick<State, 'items'>,
   { itemId, quantity, unitName }: { itemId: string; quantity: number; unitName?: string | undefined },
 ): string {

@@ -22,6 +22,7 @@ function hasDiscount(discount: unknown): boolean {
   return comp === true || Number(value) > 0
 }
 
+/** The data that opens a ticket with these lines. Null if it has a discount, which can't be sent this way. */
 function newTicketLines(data: SavedTicket): AddedLines | null {
   if (hasDiscount(data.discount)) return null
   const { id, storeId, name, lines, diningOption, note, ext, shiftId, orderTypeId } = data

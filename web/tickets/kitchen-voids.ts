@@ -10,6 +10,7 @@ import { notice } from '../ui/states.ts'
 
 /** Removing dishes that the kitchen already has requires a reason. */
 
+/** A text such as "2 × Soup (Large), 1 × Cake". */
 export const voidList = (lines: readonly Pick<VoidLine, 'quantity' | 'name' | 'variantName'>[]): string =>
   lines
     .map(({ quantity, name, variantName }) => {
@@ -48,8 +49,8 @@ export function createKitchenVoids(client: VoidsClient, askReason: AskReason) {
   /** The changes that the current reason was given for. */
   let answeredQuestions = ''
 
-  /** Asks for a reason, once for the same changes, and then calls `then`. Returns true if it asked. */
-  function needVoidReason(then: () => unknown): boolean {
+  /** Asks for a reason, once for the same changes, and then calls `onReason`. Returns true if it asked. */
+  function needVoidReason(onReason: () => unknown): boolean {
     const questions = voidQuestions()
     if (!questions.length || (page.basketVoidReason && questions.join() === answeredQuestions)) return false
     const lines = questions.map((text) => html`<div>${text}</div>`)
@@ -58,7 +59,7 @@ export function createKitchenVoids(client: VoidsClient, askReason: AskReason) {
       setVoidReason(page, reason)
       answeredQuestions = questions.join()
       client.closeModal()
-      return then()
+      return onReason()
     })
     return true
   }

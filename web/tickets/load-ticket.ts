@@ -13,7 +13,7 @@ import type { ActionTable, Client } from '../client/client.ts'
 import { goToTill } from '../client/on-screen.ts'
 import type { PageMemory } from '../client/page-memory.ts'
 import { t } from '../i18n.ts'
-import { ticketById } from './ticket-words.ts'
+import { requireOpenTicket } from './ticket-words.ts'
 
 /** Opens a ticket or a free table at the till, and leaves it before the next guests order. */
 
@@ -40,6 +40,7 @@ export function createLoadTicket(
 ) {
   const { page } = client
 
+  /** Throws if the till has a ticket or lines. */
   function assertFree(): void {
     if (page.basket.length || page.currentTicket) throw new Error(t('ticket.busy'))
   }
@@ -51,7 +52,7 @@ export function createLoadTicket(
       return
     }
     if (page.basket.length) throw new Error(t('ticket.busy'))
-    const ticket = ticketById(client.state, id)
+    const ticket = requireOpenTicket(client.state, id)
     openTicket(page, ticket)
     goToTill(page)
     deps.freezeCatalog()
@@ -85,6 +86,10 @@ export function createLoadTicket(
   const startTable = ({ id, name }: { id: string; name: string }, covers = 0): void =>
     startPlace(name, { tableId: id, covers })
 
+  /**
+   * Leaves the ticket, or a place without one. Lines that were added since the ticket was opened stay in the basket, as
+   * a new order.
+   */
   function leaveTicket(): void {
     const { currentTicket, pendingTicketName } = page
     if (!currentTicket) {
@@ -101,7 +106,10 @@ export function createLoadTicket(
     client.toast(t('ticket.left', { name: name || t('common.openTicket') }))
   }
 
-  /** Leaves the ticket, so that the next order isn't added to it. Unsaved lines stay in the basket, with a message. */
+  /**
+   * Opens the till for the next order, and leaves the ticket, so that nothing is added to it. With unsaved changes,
+   * shows a message instead.
+   */
   function nextSale(): void {
     client.navigate('pos')
     if (page.basket.length && !isBasketUnchanged(page)) client.toast(t('ticket.busy'))

@@ -1,7 +1,7 @@
 import { findById } from '../../shared/core/validate.ts'
 import { ticketPaid } from '../../shared/receipts/held-parts.ts'
 import { dishLines } from '../../shared/tickets/lost-dishes.ts'
-import { inPlaceOrder, placeNames } from '../../shared/tickets/places.ts'
+import { placeNames, sortTicketsByPlace } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { tableOf } from '../../shared/tickets/seats.ts'
 import { assertNoParts } from '../../shared/tickets/ticket-guards.ts'
@@ -16,7 +16,7 @@ import { type Content, html } from '../ui/html.ts'
 import { notice } from '../ui/states.ts'
 import { voidList } from './kitchen-voids.ts'
 import type { SplitDeps } from './split-ticket.ts'
-import { dishSummary, ticketById } from './ticket-words.ts'
+import { dishSummary, requireOpenTicket } from './ticket-words.ts'
 
 /** Merges open tickets, or deletes one that won't be paid. */
 
@@ -62,10 +62,11 @@ export function createMergeTickets(
     finish(t('ticket.merged'))
   }
 
+  /** Opens the sheet on which tickets are chosen and merged. */
   function mergeTickets(): void {
     const { state, page } = client
     const openTickets = state.tickets.filter((ticket) => ticket.storeId === page.activeStore)
-    const tickets = inPlaceOrder(openTickets, placeNames(state, page.activeStore))
+    const tickets = sortTicketsByPlace(openTickets, placeNames(state, page.activeStore))
     const rows = tickets.map(
       (ticket) =>
         html`<label class="choice"><input type="checkbox" name="ticket" value="${ticket.id}"><span class="choice-name"><span>${ticket.name || t('common.openTicket')}</span><small class="step-words">${dishSummary(client.state, ticket)}</small>${deps.billChip(ticket)}</span></label>`,
@@ -96,8 +97,9 @@ export function createMergeTickets(
     )
   }
 
+  /** Asks for a reason, and deletes the ticket. */
   function deleteTicket(id: string): void {
-    const ticket = ticketById(client.state, id)
+    const ticket = requireOpenTicket(client.state, id)
     // Checked before a manager is asked to approve.
     assertNoParts(client.state, ticket)
     const dishes = voidList(dishLines(client.state, ticket))

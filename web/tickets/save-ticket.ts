@@ -29,7 +29,7 @@ export type SaveClient = SyncingClient &
 export interface SaveDeps {
   salePayload(): SalePayload
   resetBasket(): void
-  needVoidReason(then: () => unknown): boolean
+  needVoidReason(onReason: () => unknown): boolean
   loadTicket(id: string): void
   /** If the shop has kitchen stations, a button that saves the ticket and sends it to them. */
   offerSend(): Content
@@ -48,6 +48,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   const loadedRevision = (id: string): number =>
     (id === page.currentTicket ? page.ticketRevision : null) ?? findById(client.state.tickets, id)?.revision ?? 0
 
+  /** Stores the ticket: only its added lines if `incrementalTicket` allows it, and else all of it. */
   async function sendTicket(data: SavedTicket): Promise<void> {
     const stored = findById(client.state.tickets, data.id)
     // Guests change their table on the floor only: they may have moved since the order was opened here.
@@ -89,7 +90,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     })
   }
 
-  /** @public */
+  /** Saves the basket as a ticket of its own, beside the one that another till has changed. @public */
   async function keepAsNewTicket(data: SavedTicket): Promise<void> {
     const { expectedRevision: _revision, expectedVersion: _version, voidReason: _reason, ...kept } = data
     const id = client.uid()
@@ -102,7 +103,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
   let refusedTicket: SavedTicket | null = null
 
-  /** @public */
+  /** Asks whether to load the ticket as another till has changed it, or to keep the basket as a new one. @public */
   function ticketConflict(data: SavedTicket): void {
     refusedTicket = data
     const stored = findById(client.state.tickets, data.id)
@@ -135,7 +136,10 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     })
   }
 
-  /** Shows the choices if another till changed the ticket. Returns false for any other error. */
+  /**
+   * If another till changed the ticket, shows the choices and returns true. Throws if another till closed it. Returns
+   * false for any other error.
+   */
   function settleConflict(error: unknown, data?: SavedTicket): boolean {
     const { currentTicket, pendingTicketName } = page
     if (!currentTicket || !CONFLICTS.includes((error as { code?: unknown }).code)) return false
@@ -170,8 +174,11 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     if (keepNewLines(name)) client.toast(`${gone} ${t('ticket.orderedSince')}`)
   }
 
-  /** Tells that another till closed the ticket, before asking for a name. */
-  function closedNotice(): Markup | false {
+  /**
+   * If another till closed the ticket, keeps only the lines that were added here, as a new order, and returns a notice.
+   * Without such lines, empties the basket and throws.
+   */
+  function handleClosedTicket(): Markup | false {
     const { currentTicket, pendingTicketName: name } = page
     if (!currentTicket || findById(client.state.tickets, currentTicket)) return false
     const closedText = closedTicketText(client.state, currentTicket, name)
@@ -181,7 +188,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     throw new Error(closedText)
   }
 
-  function places(): Markup | false {
+  function placeButtons(): Markup | false {
     const { activeStore, currentTicket } = page
     const names = placeNames(client.state, activeStore)
     if (!names.length) return false
@@ -207,16 +214,16 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     return { ...payload, lines, discount, redeemedPoints, ...(diningOption && { diningOption }), id, name, ...revision }
   }
 
-  /** Calls `then` with the id of the saved ticket. */
-  function saveTicket(then?: (ticketId: string) => unknown): void {
+  /** Opens the sheet that names and saves the ticket. Calls `onSaved` with its id. */
+  function saveTicket(onSaved?: (ticketId: string) => unknown): void {
     if (!page.basket.length) throw new Error(t('ticket.empty'))
     const isValue = ({ itemId }: BasketLine) => rowById(client.state.items, itemId)?.kind === 'value'
     if (page.basket.some(isValue)) throw new Error(t('ticket.valueIsPaidNow'))
-    const closedMessage = closedNotice()
-    if (deps.needVoidReason(() => saveTicket(then))) return
+    const closedMessage = handleClosedTicket()
+    if (deps.needVoidReason(() => saveTicket(onSaved))) return
     const guest = findById(client.state.customers, page.customerId)?.name.slice(0, MAX_NAME) ?? ''
     const suggestedName = findById(client.state.tickets, page.currentTicket)?.name || page.pendingTicketName || guest
-    const tables = places()
+    const tables = placeButtons()
     const body = html`${closedMessage}${tables}${field('name', t('ticket.name'), suggestedName, 'text', {
       full: true,
       required: true,
@@ -237,7 +244,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
         throw error
       }
       finish(t('ticket.held'))
-      then?.(data.id)
+      onSaved?.(data.id)
     }
     const footerContent = deps.offerSend()
     client.showModal(t('ticket.holdTitle'), body, save, {

@@ -16,7 +16,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { listGroup } from '../ui/kit.ts'
 import { stepRow } from '../ui/step-row.ts'
 import { updateContent } from '../ui/update-element.ts'
-import { dishTitle, lineDetails, ticketById } from './ticket-words.ts'
+import { dishTitle, lineDetails, requireOpenTicket } from './ticket-words.ts'
 
 /** Moves part of an open ticket to a new one, for guests who pay separately. */
 
@@ -63,7 +63,7 @@ export function createSplitTicket(
     return listGroup(lines)
   }
 
-  function step({ dataset, ownerDocument }: HTMLElement): void {
+  function changeQuantity({ dataset, ownerDocument }: HTMLElement): void {
     const line = ticket?.lines.find((row, index) => ticketLineKey(row, index) === dataset.id)
     if (!line || !dataset.id) return
     // Weighed items can't be divided.
@@ -92,8 +92,9 @@ export function createSplitTicket(
     return { lines: chosen.map(({ lineId, quantity }) => ({ lineId, quantity })) }
   }
 
+  /** Opens the sheet on which lines are chosen and moved to a new ticket. */
   function splitTicket(id: string): void {
-    const original = ticketById(client.state, id)
+    const original = requireOpenTicket(client.state, id)
     if (deps.billedGuard([original], () => splitTicket(id))) return
     const count = original.lines.reduce((sum, line) => sum + line.quantity, 0)
     if (original.lines.length < 2 && count < 2) throw new Error(t('ticket.splitMin'))
@@ -103,7 +104,7 @@ export function createSplitTicket(
     async function submit(form: HTMLFormElement): Promise<void> {
       // Lines that a colleague has added stay on the ticket.
       await syncBriefly(client)
-      const current = ticketById(client.state, id)
+      const current = requireOpenTicket(client.state, id)
       const name = formText(form, 'name')
       const data = { id, newId: client.uid(), name, ...expectedMarks(current), ...selection(current) }
       await client.command('ticket.split', data)
@@ -127,7 +128,7 @@ export function createSplitTicket(
 
   const actions: ActionTable = {
     'split-ticket': ({ dataset }) => splitTicket(dataset.id ?? ''),
-    'ticket-split-step': step,
+    'ticket-split-step': changeQuantity,
   }
   return { splitTicket, actions }
 }

@@ -10,6 +10,7 @@ export function createTicketClaim(client: Pick<Client, 'state' | 'envelope' | 'p
   const { page } = client
   const releasing = new Set<string>()
 
+  /** Does nothing unless this member reserved the ticket on this device. */
   async function releaseClaim(id = page.currentTicket): Promise<void> {
     const ticket = id && client.envelope && findById(client.state.tickets, id)
     const claim = ticket && ticketClaim(ticket, client.now())

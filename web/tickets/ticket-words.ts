@@ -11,7 +11,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { voidList } from './kitchen-voids.ts'
 
 /** Throws if the ticket was closed or never existed. */
-export function ticketById(state: State, id: string | null | undefined): Ticket {
+export function requireOpenTicket(state: State, id: string | null | undefined): Ticket {
   const ticket = findById(state.tickets, id)
   if (ticket) return ticket
   throw new Error(t(id && wasOpen(state, id) ? 'error.TICKET_CLOSED' : 'error.UNKNOWN_TICKET'))

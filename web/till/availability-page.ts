@@ -12,7 +12,10 @@ import { tileStock } from './tiles.ts'
 
 type PageClient = Pick<Client, 'state' | 'page' | 't' | 'can' | 'render'>
 
-export function createAvailabilityPage(client: PageClient, { statusText }: Pick<Availability, 'statusText'>) {
+export function createAvailabilityPage(
+  client: PageClient,
+  { availabilityStatus }: Pick<Availability, 'availabilityStatus'>,
+) {
   const { t } = client
   let chosenStore = ''
 
@@ -25,7 +28,7 @@ export function createAvailabilityPage(client: PageClient, { statusText }: Pick<
       (item) => item.active !== false && !item.deleted && item.name.toLowerCase().includes(query),
     )
     const entries = items.map((item) => {
-      const { paused, portions, left } = statusText(storeId, item.id)
+      const { paused, portions, left } = availabilityStatus(storeId, item.id)
       const isOut = (left !== null && left <= 0) || tileStock(client.state, item, storeId).out
       const mark = paused ? t('avail.paused') : isOut && t('avail.ribbonOut')
       const row = listRow({

@@ -6,7 +6,7 @@ import { stockOf } from '../../shared/stock/ledger.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { formatNumber, type TextKey } from '../i18n.ts'
-import { showInForm } from '../shell/form-check.ts'
+import { showErrorInForm } from '../shell/form-check.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { html } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary } from '../ui/kit.ts'
@@ -36,7 +36,8 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
     return new Date(at > now ? at : at + DAY_MS).toISOString()
   }
 
-  function statusText(storeId: string, itemId: string) {
+  /** Texts about the item's pause and its portions, and how many are left. Null if they aren't counted. */
+  function availabilityStatus(storeId: string, itemId: string) {
     const { state } = client
     const until = pausedUntil(state, storeId, itemId, null, client.now())
     const count = portionsLeft(state, storeId, itemId, null, client.now(), { openTickets: true })
@@ -54,7 +55,7 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
     const item = rowById(client.state.items, itemId) ?? rowById(client.page.basketCatalog?.items ?? [], itemId)
     if (!item || !client.can('sale.complete')) return
     target = { itemId, storeId }
-    const { paused, portions } = statusText(storeId, itemId)
+    const { paused, portions } = availabilityStatus(storeId, itemId)
     const count = portionsLeft(client.state, storeId, itemId, null, client.now())
     const pauseButton = (text: TextKey, id: string) => ghost(t(text), 'avail-pause', { id })
     const pauses = [
@@ -86,7 +87,7 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
     page.querySelector<HTMLInputElement>(`#modal-root [name="${name}"]`)?.value.trim() ?? ''
 
   function showErrorText(text: string): void {
-    if (!showInForm(page, text)) client.toast(text, { error: true })
+    if (!showErrorInForm(page, text)) client.toast(text, { error: true })
   }
 
   async function sendChange(change: () => Promise<unknown>, successText: string): Promise<void> {
@@ -123,7 +124,7 @@ export function createAvailabilitySheet(client: SheetClient, page: Document) {
 
   return {
     openSheet,
-    statusText,
+    availabilityStatus,
     actions: {
       'avail-pause': ({ dataset }: HTMLElement) => pause(dataset.id ?? ''),
       'avail-pause-time': pauseAtTime,

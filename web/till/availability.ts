@@ -59,16 +59,17 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
   /** Shared by all tiles of one drawing. */
   let sharedLimits: SellingLimits | undefined
 
+  /** Starts a drawing of the tiles: reads limits and rights anew. */
   function begin(): void {
     sharedLimits = undefined
     canPause = client.can('sale.complete')
-    if (!client.can('catalog.write')) order.leave()
+    if (!client.can('catalog.write')) order.stopArranging()
     const key = [getLanguage(), canPause, order.editing(), page.activeStore].join()
     if (cacheKey !== key) tileCache = new Map()
     cacheKey = key
   }
 
-  /** Skips the engine's checks for items without any limit. */
+  /** False for items without any limit, which spares them the engine's checks. */
   function canBeLimited(item: Item): boolean {
     const { days, startTime, endTime } = item.availability ?? {}
     const category = item.categoryId ? findById(client.state.categories, item.categoryId) : undefined
@@ -84,6 +85,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     )
   }
 
+  /** What limits the item now, or null if nothing can. */
   function view(item: Item, limits: SellingLimits = deps.limitsBeside()): TileView | null {
     if (!canBeLimited(item)) return null
     const reached = limits.tile(item)
@@ -143,6 +145,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     }
   }
 
+  /** The facts of an item's tile: the same object as long as none of them has changed. */
   function tile(item: Item, drawnIds: readonly string[]): TileFacts | null {
     sharedLimits ??= deps.limitsBeside()
     const status = view(item, sharedLimits)
@@ -155,6 +158,10 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     return facts
   }
 
+  /**
+   * Starts a drawing with these items. Returns them in the order of their tiles, without those that aren't sold at this
+   * hour if the store hides them.
+   */
   function arrange(items: readonly Item[]): readonly Item[] {
     begin()
     const ordered = order.arrange(items)
@@ -180,10 +187,11 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
 
   // ---------- around the tiles ----------
 
-  /** Members who can't sell see the item's stock instead. */
+  /** Holding a tile opens the item's availability. Members who can't sell see its stock instead. */
   const installHold = (): void =>
     installTileHold(document, (itemId) => (client.can('sale.complete') ? sheet.openSheet : deps.showStock)(itemId))
 
+  /** The button that starts and ends arranging the tiles. */
   const editButton = () =>
     client.can('catalog.write') &&
     iconButton('edit', t('avail.editMode'), 'tile-edit', {
@@ -191,6 +199,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
       attrs: { 'aria-pressed': String(order.editing()) },
     })
 
+  /** The row that starts and ends arranging the tiles, in the sheet with more tools. */
   const editRow = () =>
     client.can('catalog.write') && listRow({ leading: uiIcon('edit'), title: t('avail.editMode'), action: 'tile-edit' })
 
@@ -198,6 +207,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     order.editing() &&
     html`<div class="arrange-banner" role="status"><div><b>${t('avail.arrangeTitle')}</b><p>${t('avail.arrangeHint')}</p></div>${primary(t('avail.done'), 'tile-edit')}</div>`
 
+  /** The last tile while tiles are arranged: it adds an item. */
   const newTile = (): Markup | false =>
     order.editing() &&
     !page.search &&
@@ -210,6 +220,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     return html`<button type="button" class="${classes('chip', isChosen && 'active')}" aria-pressed="${String(isChosen)}" data-action="category" data-id="${FAVORITES}">${uiIcon('star')}${t('avail.favorites')}</button>`
   }
 
+  /** Returns an action that does nothing for members who can't change the catalogue. */
   const forEditors = (act: (id?: string) => unknown) => (element: HTMLElement) =>
     client.can('catalog.write') ? act(element.dataset.id || undefined) : undefined
 
@@ -223,7 +234,7 @@ export function createAvailabilityUI(client: AvailabilityClient, deps: Availabil
     view,
     askManager,
     openSheet: sheet.openSheet,
-    statusText: sheet.statusText,
+    availabilityStatus: sheet.availabilityStatus,
     installHold,
     editButton,
     editRow,

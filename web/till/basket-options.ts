@@ -56,7 +56,7 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
     )
   }
 
-  /** @public */
+  /** Opens the sheet with the options of the whole order. @public */
   function basketOptions(): void {
     const types = deps.orderTypes.optionsFields()
     const body = html`${types ?? diningField()}${field('note', t('ticket.note'), page.basketNote, 'textarea', { full: true })}${deps.more()}`
@@ -71,6 +71,7 @@ export function createBasketOptions(client: OptionsClient, deps: OptionsDeps) {
     client.showModal(t('ticket.options'), body, save, { kind: 'sheet', cta: true, name: 'basket-options' })
   }
 
+  /** Asks how many points to redeem, and then opens the payment. */
   function redeemPoints(): void {
     const { pointsValue } = client.state.settings
     const max = findById(client.state.customers, page.customerId)?.points ?? 0

@@ -101,6 +101,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     return lastSnapshot
   }
 
+  /** Keeps the current catalogue for the basket, unless it has lines and a catalogue already. */
   function freezeCatalog(): void {
     if (page.basket.length && page.basketCatalog) return
     const { snapshot, version } = snapshotOf(client.state)
@@ -122,6 +123,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   // ---------- the payload ----------
 
+  /** Copies the lines without the id of the order that is picked up, which is returned beside them. */
   function splitPickup(lines: readonly PickupLine[]): { lines: BasketLine[]; engagementId?: string } {
     const engagementId = pickupOrderId({ basket: lines })
     const copies: PickupLine[] = clone([...lines])
@@ -129,7 +131,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     return { lines: copies.map(({ pickupEngagementId: _, ...line }) => line), engagementId }
   }
 
-  /** Null for an inactive group: sending it would change the total that was shown. */
+  /** Id of the customer's group. Null for an inactive one: sending it would change the total that was shown. */
   function customerGroup(): string | null {
     const groupId = findById(client.state.customers, page.customerId)?.groupId
     const group = findById((page.basketCatalog ?? client.state).customerGroups, groupId)
@@ -210,7 +212,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   const saleMemo = createMemo<SalePreview>()
 
-  /** Never throws. `extra` overrides parts of the payload. */
+  /** Prices lines for the screen, and never throws. `extra` overrides parts of the payload. */
   function safeSale(lines: readonly BasketLine[] = page.basket, extra: object = {}): TillSale {
     if (!lines.length) return zeroSale()
     const isBasket = lines === page.basket
@@ -239,13 +241,15 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     }
   }
 
-  /** Undefined if there is none, or only the discount is too large. */
+  /**
+   * The error that keeps the basket from having a price. Undefined if there is none, or only the discount is too large.
+   */
   function pricingError(): unknown {
     const { error, lines } = safeSale()
     return lines.length ? undefined : error
   }
 
-  /** Throws if the customer can't have these items, and keeps the earlier customer. */
+  /** Changes the customer. If they can't have these items, keeps the earlier one and throws. */
   function sellTo(customerId: string): void {
     const restore = snapshotTerms(page)
     const errorBefore = pricingError()
@@ -267,15 +271,15 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     return findById(item.variants, variantId)?.price ?? item.price
   }
 
-  /** The rows for service charge, taxes and punch cards. With `receipt`, in the language of receipts. */
-  function chargeList(sale: SalePreview, receipt = false) {
+  /** The rows for service charge, taxes and punch cards. With `forReceipt`, in the language of receipts. */
+  function chargeList(sale: SalePreview, forReceipt = false) {
     const { receiptLanguage } = client.state.settings
-    const language = receipt && isLanguage(receiptLanguage) ? receiptLanguage : getLanguage()
+    const language = forReceipt && isLanguage(receiptLanguage) ? receiptLanguage : getLanguage()
     const format = { t: translator(language), percent: (rate: number) => formatNumber(rate, language) }
     const rows = receiptTaxRows(client.state, sale)
     const hasOnlyTaxes = rows.every(({ kind }) => kind === 'tax')
     const charges = rows
-      .filter(({ kind, taxId, amount }) => kind !== 'tax' || taxId || amount !== 0 || (!receipt && hasOnlyTaxes))
+      .filter(({ kind, taxId, amount }) => kind !== 'tax' || taxId || amount !== 0 || (!forReceipt && hasOnlyTaxes))
       .map((row) => {
         const { kind, amount, included } = row
         return { kind, label: taxRowLabel(row, format), amount, ...(included && { included: true }) }

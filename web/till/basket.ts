@@ -12,7 +12,7 @@ import type { ActionTable, Client, NoticeOptions } from '../client/client.ts'
 import { currencySymbol } from '../ui/money-field.ts'
 import { createBasketPricing, type PricingClient, type PricingDeps } from './basket-pricing.ts'
 import { findByCode } from './codes.ts'
-import { assertPaidLinesKept, dishKey, takesOrders } from './ordering.ts'
+import { assertPaidLinesKept, lineContentKey, takesOrders } from './ordering.ts'
 import { createStockLimits } from './stock-limits.ts'
 import { createVariantPicker } from './variant-picker.ts'
 
@@ -24,8 +24,8 @@ type BasketClient = PricingClient &
 export interface BasketDeps extends PricingDeps {
   /** Without an index, the editor adds a new line. */
   editLine(index: number | null, itemId?: string, preset?: Partial<BasketLine>): unknown
-  /** True if a manager has to approve. `retry` runs once they do. */
-  availabilityCheck(retry: () => unknown): boolean
+  /** Asks a manager to approve. Returns true if the tap has to wait for that. `retry` runs once they do. */
+  askManager(retry: () => unknown): boolean
   /** Opens the sheet for a balance, a pass or a gift card. */
   sellValue(item: Item): unknown
   /** Saves the basket on the device after a short delay. */
@@ -66,31 +66,37 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   /** The approved item, until it is in this basket: choosing its size or options needs no second PIN. */
   let approved: { itemId: string; basket: readonly BasketLine[] } | null = null
 
-  /** Returns true if a manager has to approve. `retry` runs once they do. */
-  function needsApproval(item: Item, retry: () => unknown): boolean {
+  /**
+   * Asks a manager to approve, unless they just did for this item. Returns true if it asked. `retry` runs once they do.
+   */
+  function askManagerOnce(item: Item, retry: () => unknown): boolean {
     if (approved?.itemId === item.id && approved.basket === page.basket) return false
-    return deps.availabilityCheck(() => {
+    return deps.askManager(() => {
       approved = { itemId: item.id, basket: page.basket }
       retry()
     })
   }
 
-  /** Returns true if a limit applies, after showing it or asking a manager. */
+  /** Shows the limit, or asks a manager to approve. Returns true if the item can't be added now. */
   function stopAtLimit(item: Item, limit: SellingLimit | undefined, retry: () => unknown, error = false): boolean {
     if (!limit) return false
-    if (!isFirm(limit)) return needsApproval(item, retry)
-    toast(limits.limitText(item, limit), { error, ...(limit.reason === 'stock' && offerOrder(retry)) })
+    if (!isFirm(limit)) return askManagerOnce(item, retry)
+    toast(limits.limitText(item, limit), { error, ...(limit.reason === 'stock' && orderAheadAction(retry)) })
     return true
   }
 
-  /** Empty unless at a table: there, sent lines aren't changed, and new ones are added beside them. */
-  function sentLineIds(): ReadonlySet<string | undefined> {
+  /**
+   * Ids of the ticket's saved lines. Empty unless at a table: there, saved lines aren't changed, and new ones are added
+   * beside them.
+   */
+  function savedLineIds(): ReadonlySet<string | undefined> {
     const atTable = page.currentTicket && restaurantOn(client.state, page.activeStore)
     return new Set(atTable ? page.ticketLines?.map((line) => line.id) : [])
   }
 
+  /** Finds a line whose quantity can be raised: without options, note or price of its own. */
   function findPlainLine(itemId: string, variantId: string | null): BasketLine | undefined {
-    const sentIds = sentLineIds()
+    const savedIds = savedLineIds()
     return page.basket.find(
       (line) =>
         line.itemId === itemId &&
@@ -103,7 +109,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
         !line.unitId &&
         !line.redeem &&
         !lineHeld(line) &&
-        !(line.id && sentIds.has(line.id)),
+        !(line.id && savedIds.has(line.id)),
     )
   }
 
@@ -124,10 +130,13 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     spliceLines(page, index, count, ...lines)
   }
 
-  /** Adds the extra quantity of an ordered dish as a separate line, because the ordered quantity keeps its price. */
+  /**
+   * Adds the extra quantity of an ordered dish as a separate line, because the ordered quantity keeps its price.
+   * Returns false, and adds nothing, for any other change.
+   */
   function addBesideOrdered(line: BasketLine, index: number | null): boolean {
     const ordered = index === null ? undefined : page.basket[index]
-    const isSameDish = (other: BasketLine) => dishKey(other) === dishKey(line)
+    const isSameDish = (other: BasketLine) => lineContentKey(other) === lineContentKey(line)
     const quantity = roundQuantity(line.quantity - (ordered?.quantity ?? 0))
     if (!ordered?.engagementLineId || quantity <= 0 || !isSameDish(ordered)) return false
     const { engagementLineId: _ordered, pickupEngagementId: _order, ...more } = line as PickupLine
@@ -151,8 +160,11 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     approved = null
   }
 
-  /** Offers to order a sold-out item for another day. */
-  function offerOrder(add: () => unknown): NoticeOptions {
+  /**
+   * The button of a notice that orders a sold-out item for another day. Empty if the member can't take such an order
+   * now.
+   */
+  function orderAheadAction(add: () => unknown): NoticeOptions {
     const run = () => {
       orderAhead(page)
       add()
@@ -205,7 +217,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
 
   // ---------- changing and removing ----------
 
-  /** @public */
+  /** Shows a message with a button that undoes the step. @public */
   function undoToast(message: string, undo: () => unknown): void {
     toast(message, { action: { label: t('till.undo'), run: undo } })
   }
@@ -265,7 +277,9 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     client.render()
   }
 
-  /** Returns true if money was received for the basket, and opens the payment to return it. */
+  /**
+   * If money was received for the basket, offers to open the payment, where it can be returned. Returns true if it did.
+   */
   function askAboutPayment(): boolean {
     // A saved ticket keeps its order and its money.
     const amount = page.currentTicket ? 0 : deps.unbookedMoney()
@@ -299,6 +313,7 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     })
   }
 
+  /** True if the member may set prices. */
   const canPrice = (): boolean => client.can('price.override')
 
   const idOf = (element: HTMLElement) => element.dataset.id ?? ''
@@ -328,14 +343,14 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
     ...pricing,
     ...limits,
     refuseStock: (item: Item, variantId?: string | null) =>
-      limits.refuseStock(item, variantId, offerOrder(client.render)),
+      limits.refuseStock(item, variantId, orderAheadAction(client.render)),
     ...picker,
     basketItem,
     optionGroups,
     optionName,
     lineName,
     putLine,
-    needsApproval,
+    askManagerOnce,
     addItem,
     addByCode,
     removeLine,

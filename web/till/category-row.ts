@@ -46,8 +46,8 @@ export function createCategoryRow(
     return [page.category, row.textContent, ...names].join('|')
   }
 
-  /** A redrawn row isn't scrolled. */
-  function showChosen(row: HTMLElement): void {
+  /** Scrolls to the chosen category, since a redrawn row isn't scrolled. */
+  function scrollToChosen(row: HTMLElement): void {
     row.querySelector('.active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }
 
@@ -55,7 +55,7 @@ export function createCategoryRow(
   function markCategoryOverflow(): void {
     const row = document?.querySelector<HTMLElement>('.categories')
     if (!row) return
-    if (row !== lastRow) requestAnimationFrame(() => showChosen(row))
+    if (row !== lastRow) requestAnimationFrame(() => scrollToChosen(row))
     lastRow = row
     const key = categoryOverflowKey(row)
     const showMoreButton = () => row.parentElement?.classList.toggle('has-more', measured.more)

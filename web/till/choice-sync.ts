@@ -3,7 +3,7 @@ import { groupCounts, itemModifierGroups, type OfferedGroup } from '../../shared
 import type { Item } from '../../shared/schemas/items.ts'
 import { t } from '../i18n.ts'
 import { missingText, OPTION_FIELD, readChosen } from './choices.ts'
-import { choiceKey, type MenuItems, menuMissing, PICK_FIELD, pickOptions, readMenu } from './set-menu.ts'
+import { choiceKey, type MenuItems, menuMissing, PICK_FIELD, pickOptionsField, readMenu } from './set-menu.ts'
 
 /** Updates the chips, status text and confirm button of an open sheet with each tap. */
 
@@ -58,7 +58,7 @@ function showStatus(form: HTMLFormElement, kind: 'options' | 'menu', text: strin
   line.hidden = !text
 }
 
-/** Sold-out sizes are disabled and can't be required. */
+/** True if a size is still to be chosen. Sold-out sizes are disabled and can't be required. */
 function lacksVariant(form: HTMLFormElement): boolean {
   const sizes = [...form.querySelectorAll<HTMLInputElement>('[name="variantId"]:enabled')]
   return sizes.length > 0 && !sizes.some(({ checked }) => checked)
@@ -96,6 +96,7 @@ function markGroups(form: HTMLFormElement, name: string, groups: readonly Offere
   for (const count of groupCounts(groups, chosen)) markSet(sets.get(count.group.id), count)
 }
 
+/** Enforces the limits of an item's options on its open sheet, and says what is missing. */
 export function mountSheet(form: HTMLFormElement | null, groups: readonly OfferedGroup[]): void {
   if (!form || !groups.length) return
   const refresh = () => {
@@ -116,6 +117,7 @@ export function mountSheet(form: HTMLFormElement | null, groups: readonly Offere
   refresh()
 }
 
+/** Enforces the limits of a set menu's picks on its open sheet, and says what is missing. */
 export function mountMenu(form: HTMLFormElement | null, item: Item, options: MenuItems): void {
   if (!form || !isMenu(item)) return
   const steps = new Map(setsOf(form, PICK_FIELD).map((set) => [set.dataset.stepId, set]))
@@ -126,7 +128,7 @@ export function mountMenu(form: HTMLFormElement | null, item: Item, options: Men
     for (const count of menuStepCounts(item, picks)) markSet(steps.get(count.step.id), count)
     for (const box of optionsOfPicks) box.hidden = !picked.has(box.dataset.pick ?? '')
     for (const [key, { itemId, modifierIds = [] }] of picked) {
-      markGroups(form, pickOptions(key), itemModifierGroups(options.state, options.itemOf(itemId)), modifierIds)
+      markGroups(form, pickOptionsField(key), itemModifierGroups(options.state, options.itemOf(itemId)), modifierIds)
     }
     showStatus(form, 'menu', menuMissing(item, picks, options))
     updateConfirm(form)
@@ -134,7 +136,7 @@ export function mountMenu(form: HTMLFormElement | null, item: Item, options: Men
   form.addEventListener('change', ({ target }) => {
     const box = target as HTMLInputElement
     const set = box.closest<HTMLElement>('.choices')
-    const isMenuBox = box.name === PICK_FIELD || box.name.startsWith(pickOptions(''))
+    const isMenuBox = box.name === PICK_FIELD || box.name.startsWith(pickOptionsField(''))
     if (set && isMenuBox) enforceLimit(set, box, box.name === PICK_FIELD)
     refresh()
     if (isMenuBox) scrollToNextChoice(form, box)

@@ -32,7 +32,7 @@ const spice: OfferedGroup = {
 }
 
 test('chips show what they cost, escape their names, and name what is still missing', () => {
-  const text = groupsHtml([spice], ['hot'], { money, out: () => '' }).text
+  const text = groupsHtml([spice], ['hot'], { money, outReason: () => '' }).text
   expect(text).toContain('Hot &lt;b&gt;')
   expect(text).toContain('+Rp 2000')
   expect(text.match(/ checked/g)).toHaveLength(1)
@@ -90,8 +90,8 @@ test('a usual choice that cannot be sold is not picked for a new line, and stays
     money,
     itemOf,
     groupsOf: () => [],
-    blocked: ({ id }) => (id === 'fish' ? 'Out of stock' : ''),
-    optionOut: () => '',
+    blockedReason: ({ id }) => (id === 'fish' ? 'Out of stock' : ''),
+    optionOutReason: () => '',
     floorOf: () => null,
   }
   const box = (line: object) =>

@@ -65,6 +65,7 @@ export function choiceSet({ rule, title, chips, attrs, more }: ChoiceSet): Marku
     <div class="choice-row">${chips}</div><p class="choice-note" role="status" hidden></p>${more}</fieldset>`
 }
 
+/** An empty line, in which `choice-sync.ts` says what is missing. */
 export const choiceStatus = (kind: 'options' | 'menu'): Markup =>
   html`<p class="choice-status" data-status="${kind}" role="status" aria-live="polite" hidden></p>`
 
@@ -78,13 +79,13 @@ interface GroupsOptions {
   /** Name of the boxes. */
   field?: string
   /** Why an option isn't available, or empty if it is. */
-  out(option: ModifierOption): string
+  outReason(option: ModifierOption): string
 }
 
 export function groupsHtml(
   groups: readonly OfferedGroup[],
   chosen: readonly string[] = [],
-  { money, field = OPTION_FIELD, out }: GroupsOptions,
+  { money, field = OPTION_FIELD, outReason }: GroupsOptions,
 ): Markup {
   const sets = groups.map((group) =>
     choiceSet({
@@ -92,7 +93,7 @@ export function groupsHtml(
       title: groupName(group),
       attrs: { 'data-group': group.id, 'data-choices': field },
       chips: group.options.map((option) => {
-        const reason = out(option)
+        const reason = outReason(option)
         const checked = chosen.includes(option.id)
         return chip({
           type: 'checkbox',

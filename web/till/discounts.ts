@@ -32,19 +32,20 @@ function kindOf(discount: DiscountSpec | null | undefined): Kind {
   return Number(discount) > 0 ? 'fixed' : 'percent'
 }
 
+/** The number that the field shows: a percentage or an amount. 0 for an item that is free. */
 export function discountAmount(discount: DiscountSpec | null | undefined): number {
   const record = recordOf(discount)
   if (record?.comp) return 0
   return Number(record ? record.value : discount) || 0
 }
 
-/** A discount of 0 is stored as none. */
+/** True for a discount of 0, which is stored as none. */
 export const isNoDiscount = (discount: DiscountRecord): boolean => !discount.comp && !discount.value
 
 export const exceedsMaximum = ({ type = 'percent', value = 0 }: DiscountRecord): boolean =>
   value > DISCOUNT_KINDS[type].max
 
-/** Without the reason. */
+/** The discount that was typed, without its reason. */
 export function typedDiscount(values: FormValues, typeName: string, valueName: string): DiscountRecord {
   if (values[typeName] === 'comp') return { comp: true }
   return { type: parseType(values[typeName]), value: Number(values[valueName]) || 0 }
@@ -59,7 +60,7 @@ type DiscountClient = Pick<Client, 'state' | 'page' | 'money' | 'showModal' | 'c
 export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
   const unitOf = (kind: string): string => DISCOUNT_WORDS[parseType(kind)].unit(deps.currencySymbol())
 
-  /** @public */
+  /** The choice of reasons, with the stored one selected if it is of this kind. @public */
   function discountReasonHTML(
     valueName: string,
     kind: 'comp' | 'discount',
@@ -110,7 +111,7 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
   const findMarked = (form: HTMLFormElement, name: string, key: string) =>
     form.querySelector<HTMLElement>(`[data-${name}="${key}"]`)
 
-  /** @public */
+  /** Shows the fields that the chosen type and amount need. @public */
   function syncDiscountFields(form: HTMLFormElement, typeName: string): void {
     const amount = findMarked(form, 'discount-amount', typeName) as HTMLInputElement | null
     const block = findMarked(form, 'discount-reason', typeName)
@@ -130,6 +131,7 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
     block.hidden = !comp && !(Number(amount.value) > 0)
   }
 
+  /** The discount that was typed, with its reason. Throws if that is missing. */
   function discountValue(values: FormValues, typeName: string, valueName: string): DiscountRecord {
     const typed = typedDiscount(values, typeName, valueName)
     if (isNoDiscount(typed)) return typed
@@ -162,6 +164,7 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
     return html`<button type="button" class="ghost preset" ${dataAttr('preset-discount', id)} aria-pressed="${String(isApplied)}"><span>${name}</span><span class="amount">${valueText}</span></button>`
   }
 
+  /** Opens the sheet for a discount on the whole basket. */
   function ticketDiscount(): void {
     const presetRows = presets()
     const fields = discountFields('type', 'value', client.page.basketDiscount, t('common.type'), t('common.value'))

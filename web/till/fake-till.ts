@@ -54,7 +54,7 @@ export function fakeTill(more: Partial<State> = {}) {
   const reset = () => resetBasket(page)
   const basket = createBasketController(client, {
     ...STUB_DEPS.basket,
-    availabilityCheck: (go) => {
+    askManager: (go) => {
       approve = go
       notices.push('manager?')
       return true

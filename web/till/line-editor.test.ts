@@ -45,7 +45,7 @@ function till(more: Partial<State> = {}) {
   } as unknown as Client
   const basket = createBasketController(client, {
     ...STUB_DEPS.basket,
-    availabilityCheck: () => false,
+    askManager: () => false,
     orderType: () => ({}),
     soldLines: (given) => given,
     sellValue() {},

@@ -41,6 +41,7 @@ const sheetForm = () => globalThis.document?.querySelector<HTMLFormElement>('#mo
 /** Null for a new line. */
 type Place = number | null
 
+/** The sheet that edits a line. */
 export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) {
   const { money } = client
 
@@ -91,22 +92,22 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       <span class="line-about"><span class="visually-hidden">${item.name}</span><b class="amount">${deps.priceLabel(item)}</b>${stock}</span>${quantityField(item, quantity)}</div>`
   }
 
-  const freePrice = (item: Item): boolean => Boolean(item.variablePrice) && deps.canPrice()
+  const canTypePrice = (item: Item): boolean => Boolean(item.variablePrice) && deps.canPrice()
 
   const priceFloor = (item: Item, variantId?: string | null): number | null =>
     item.variablePrice || !item.negotiable ? null : negotiableFloor(item, deps.lineListPrice(item, variantId))
 
-  function unavailableTexts(place: Place): Pick<LineExtrasContext, 'blocked' | 'optionOut'> {
+  function unavailableTexts(place: Place): Pick<LineExtrasContext, 'blockedReason' | 'optionOutReason'> {
     const sellingLimits = deps.limitsBeside(place)
     const reasonText = (limits: readonly SellingLimit[]) => limitReasonText(client.state, limits.find(isLimitReached))
     return {
-      blocked(item, variant) {
+      blockedReason(item, variant) {
         // A choice from before the item had sizes doesn't say which one to make.
         const unsized = !variant && itemHasVariants(item)
         if (item.active === false || variant?.active === false || unsized) return t('menu.unavailable')
         return reasonText(sellingLimits.line({ itemId: item.id, variantId: variant?.id ?? null, quantity: 1 }))
       },
-      optionOut: (item, option) => reasonText(sellingLimits.option(item, option)),
+      optionOutReason: (item, option) => reasonText(sellingLimits.option(item, option)),
     }
   }
 
@@ -123,7 +124,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     const context = lineExtrasCtx(line, place)
     // Empty instead of 0, so that one tap doesn't give the item away.
     const price =
-      freePrice(item) &&
+      canTypePrice(item) &&
       field('price', t('line.freePrice'), line.price ?? (item.price || ''), 'number', {
         full: true,
         min: 0,
@@ -144,7 +145,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     return html`${summary(item, line.quantity ?? 1)}${price}${variants || null}${groupsHtml(
       deps.optionGroups(item),
       line.modifierIds,
-      { money, out: (option) => context.optionOut(item, option) },
+      { money, outReason: (option) => context.optionOutReason(item, option) },
     )}${lineExtrasHtml(item, line, context)}
     <details class="fold" ${hasDetails && html`open`}><summary>${t('options.more')}${uiIcon('expand')}</summary><div class="form-grid">${noteField}${fields}</div></details>${
       place !== null &&
@@ -272,13 +273,16 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       modifierIds,
       ...(!isNoDiscount(discount) && { discount }),
       note: String(values.note ?? ''),
-      ...(freePrice(item) && { price: Number(values.price) }),
+      ...(canTypePrice(item) && { price: Number(values.price) }),
       ...extras,
       ...(agreed !== undefined && { negotiatedPrice: agreed }),
     }
   }
 
-  /** `afterSave` runs once the line is in the basket. */
+  /**
+   * Opens the sheet that edits a line, or a new one if `place` is null. `afterSave` runs once the line is in the
+   * basket.
+   */
   function editLine(
     place: Place,
     itemId?: string | null,
@@ -291,7 +295,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     const item = deps.basketItem(itemId || line.itemId || '')
     if (!item) throw new Error(t('line.notFound'))
 
-    /** Throws if another window of this till has sold the line. */
+    /** Returns the line's current index. Throws if another window of this till has sold the line. */
     function currentPlace(): Place {
       const index = place === null ? null : page.basket.indexOf(line as BasketLine)
       if (index === -1) throw new Error(t('sync.basketEnded'))
@@ -302,7 +306,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       const edited = readLine(form, item, line)
       const limit = deps.exceededLimit(edited, currentPlace())
       if (limit && isFirm(limit)) throw new Error(deps.limitText(item, limit))
-      if (!limit || !deps.needsApproval(item, () => saveLine(edited))) saveLine(edited)
+      if (!limit || !deps.askManagerOnce(item, () => saveLine(edited))) saveLine(edited)
     }
 
     function saveLine(edited: BasketLine): void {
@@ -316,7 +320,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     const hasChoices = item.variants?.length || item.menu || deps.optionGroups(item).length
     // A line that a waiter ordered may lack only its price.
     const isPriced = place !== null && !findUnpricedLine(deps.catalogState(), [line as BasketLine])
-    const firstField = isPriced || (place === null && item.soldByWeight) ? 'quantity' : freePrice(item) && 'price'
+    const firstField = isPriced || (place === null && item.soldByWeight) ? 'quantity' : canTypePrice(item) && 'price'
     const options: SheetOptions = {
       kind: 'sheet',
       cta: true,

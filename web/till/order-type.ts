@@ -42,7 +42,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     return ticketType && !offered.includes(ticketType) ? [...offered, ticketType] : offered
   }
 
-  /** Preorders keep the price that the customer was told, whatever the order type. */
+  /** True for preorders, which keep the price that the customer was told, whatever the order type. */
   const isOrder = (): boolean => page.ordering !== null || isPickup(page)
 
   /** Undefined for a preorder, and for a ticket from before the shop had order types. */
@@ -62,6 +62,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     return defaultType ?? findTypeByDining(offered, dining || 'dine_in')
   }
 
+  /** The type to show. Unlike `chosen`, it is also known for preorders and old tickets, by their dining option. */
   const shown = (): OrderType | undefined => chosen() ?? findTypeByDining(types(), page.diningOption || 'dine_in')
 
   function payload(): OrderTypeChoice {
@@ -71,32 +72,35 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
 
   // ---------- changing it ----------
 
-  const platformCustomer = (type: OrderType | undefined): string =>
+  const platformCustomerId = (type: OrderType | undefined): string =>
     (type?.kind === 'platform' && type.settlementCustomerId) || ''
 
-  /** Platforms pay for their own orders, so the customer is the platform, and is removed with another type. */
-  function customerWith(type: OrderType): string {
-    const platform = platformCustomer(type)
+  /**
+   * Id of the customer with this type. Platforms pay for their own orders, so the platform is the customer, and is
+   * removed with another type.
+   */
+  function customerIdWith(type: OrderType): string {
+    const platform = platformCustomerId(type)
     if (platform) return platform
-    return page.customerId && page.customerId === platformCustomer(chosen()) ? '' : page.customerId
+    return page.customerId && page.customerId === platformCustomerId(chosen()) ? '' : page.customerId
   }
 
   function applyToBasket(type: OrderType): void {
-    attachCustomer(page, customerWith(type))
+    attachCustomer(page, customerIdWith(type))
     setDiningOption(page, orderTypeDining(type), type.id)
   }
 
-  function apply(type: OrderType): void {
+  function applyAndClose(type: OrderType): void {
     applyToBasket(type)
     client.closeModal()
     client.render()
   }
 
-  /** Without what punch cards pay. */
+  /** The amount to pay, without what punch cards pay. */
   const currentTotal = (): number =>
     amountToCollect(deps.basket.priceSale({ ...deps.basket.salePayload(), ...payload() }))
 
-  /** Leaves the basket unchanged. */
+  /** The amount to pay with another order type. Leaves the basket unchanged. */
   function totalWith(type: OrderType): number {
     const restore = snapshotTerms(page)
     try {
@@ -107,6 +111,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     }
   }
 
+  /** Chooses a type, after a question if it changes the price. */
   function setType(id: string | undefined): void {
     const type = findById(types(), id)
     if (!type) return
@@ -118,12 +123,12 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
     const before = page.basket.length ? nullIfRefused(currentTotal) : null
     const after = page.basket.length ? totalWith(type) : null
     if (before === null || before === after) {
-      apply(type)
+      applyAndClose(type)
       return
     }
     const totals = html`<p class="order-type-totals amount">${money(before)} → <b>${money(after ?? 0)}</b></p>`
     const body = html`<p>${t('orderType.previewBody', { name: typeName(type) })}</p>${totals}`
-    client.showModal(t('orderType.previewTitle'), body, () => apply(type), {
+    client.showModal(t('orderType.previewTitle'), body, () => applyAndClose(type), {
       kind: 'dialog',
       submit: t('orderType.apply'),
       name: 'order-type-change',
@@ -174,6 +179,7 @@ export function createOrderTypeUI(client: OrderTypeClient, deps: OrderTypeDeps) 
 
   // ---------- what this till starts with ----------
 
+  /** The choice of the type that new orders at this till begin with. Null if the shop has no types. */
   function optionsFields(): Markup | null {
     const offered = types()
     if (!offered.length) return null

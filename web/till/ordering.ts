@@ -15,13 +15,21 @@ export const takesOrders = (client: Pick<Client, 'state' | 'can' | 'hidden'>): b
   ordersEnabled(client.state) && client.can('sale.complete') && !client.hidden('page', 'orders')
 
 /** Equal for lines with the same dish, options, discount and note, whatever they cost. */
-export const dishKey = ({ itemId, variantId, unitId, modifierIds, choices, discount, note }: BasketLine): string =>
+export const lineContentKey = ({
+  itemId,
+  variantId,
+  unitId,
+  modifierIds,
+  choices,
+  discount,
+  note,
+}: BasketLine): string =>
   JSON.stringify([itemId, variantId || null, unitId || null, modifierIds ?? [], choices, discount || null, note || ''])
 
 /** The line as it is saved with the order, under its id there. */
 const orderLine = ({ engagementLineId, ...line }: BasketLine) => ({ ...line, id: engagementLineId })
 
-/** Searches the orders only if the basket belongs to one. */
+/** The order that is being changed in the basket, or null. */
 const editedOrder = ({ state, page }: OrderingClient) =>
   page.ordering?.id ? findEngagement(state, page.ordering.id) : null
 

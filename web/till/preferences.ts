@@ -34,16 +34,17 @@ export function createTillPreferences({ preferences, viewport, native }: Prefere
   viewport?.addEventListener('resize', () => {
     size = null
   })
-  function screen() {
+  function screenSize() {
     size ??= { width: viewport?.innerWidth ?? 0, height: viewport?.innerHeight ?? 0 }
     return size
   }
 
-  const phoneWidth = (): boolean => screen().width > 0 && screen().width <= MAX_PHONE_WIDTH
+  /** True if the window is as narrow as a phone. */
+  const phoneWidth = (): boolean => screenSize().width > 0 && screenSize().width <= MAX_PHONE_WIDTH
   /** There is room only for tiles and order. */
-  const isCramped = (): boolean => phoneWidth() || (screen().height > 0 && screen().height <= MAX_LOW_HEIGHT)
-  /** @public */
-  const tabletApp = (): boolean => native() && Math.min(screen().width, screen().height) >= MIN_TABLET_SIDE
+  const isCramped = (): boolean => phoneWidth() || (screenSize().height > 0 && screenSize().height <= MAX_LOW_HEIGHT)
+  /** True in the Android app on a tablet. @public */
+  const tabletApp = (): boolean => native() && Math.min(screenSize().width, screenSize().height) >= MIN_TABLET_SIDE
 
   function defaultTileSize(): TileSize {
     if (phoneWidth()) return 'list'

@@ -3,7 +3,7 @@ import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { html, type Markup } from '../ui/html.ts'
 
-/** Marks lines whose dish ran out after they were rung up. */
+/** Returns a function that draws a mark on lines whose dish ran out after they were rung up. */
 export const createRanOutMark =
   (client: Pick<Client, 'state' | 'page'>, limitsBeside: () => SellingLimits) =>
   (index: number): Markup | false => {

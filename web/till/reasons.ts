@@ -82,6 +82,7 @@ type ReasonsClient = Pick<
 >
 
 export function createReasons(client: ReasonsClient) {
+  /** The name of a reason, or `text` if it isn't in the list. */
   const reasonLabel = (id: string | null | undefined, text = '', translate: Translate = t): string => {
     const row = findById(stateReasons(client.state), id)
     return (row && reasonName(row, translate)) || text
@@ -114,7 +115,7 @@ export function createReasons(client: ReasonsClient) {
     throw new FieldError(id ? textName : name, t(id ? 'reasons.otherRequired' : 'reasons.pickFirst'))
   }
 
-  /** The caller closes the sheet. */
+  /** Opens a sheet that asks for a reason, and calls `run` with it. The caller closes the sheet. */
   function askReason(
     type: ReasonType,
     { title, notice, note, submit = t('reasons.confirm'), amount, over }: AskReasonOptions,

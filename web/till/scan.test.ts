@@ -124,7 +124,7 @@ test('a code goes to the basket, to the sheet that counts goods, or is refused a
       isAside: () => false,
       modalOpen: () => open.name !== '',
       modalName: () => open.name,
-      takesScan: () => (open.name === 'count' ? (code) => counted.push(code) > 0 : undefined),
+      scanHandler: () => (open.name === 'count' ? (code) => counted.push(code) > 0 : undefined),
     },
     locked: () => false,
     needsShift: () => !open.shift,

@@ -14,7 +14,7 @@ import { findByCode } from './codes.ts'
 interface ScanDeps {
   basket: Pick<Basket, 'addByCode'>
   bridge: Pick<Bridge, 'offers' | 'bridgeCall'>
-  sheets: Pick<Sheets, 'modalOpen' | 'modalName' | 'takesScan' | 'isAside'>
+  sheets: Pick<Sheets, 'modalOpen' | 'modalName' | 'scanHandler' | 'isAside'>
   /** True while the PIN screen is shown. */
   locked(): boolean
   needsShift(): boolean
@@ -35,21 +35,26 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
   const { t, toast, page } = client
   const { basket, bridge, sheets } = deps
 
+  /** True if the app can scan with the device's camera. */
   const cameraScan = (): boolean => bridge.offers('scanBarcode')
 
+  /** Returns true: the code was dealt with. */
   function showScanError(text: string): true {
     toast(text, { error: true })
     return true
   }
 
-  /** Returns false if the code wasn't used, so that the field keeps it. */
+  /**
+   * Passes a code to the open sheet, or adds its item to the basket. Returns false if the code wasn't used, so that the
+   * field keeps it.
+   */
   function routeScan(raw: string, { field = null, lenient = false }: ScanRoute = {}): boolean {
     const code = raw.trim()
     if (!code || !client.envelope || deps.locked()) return false
     if (sheets.isAside()) client.closeModal()
     const isCodeSheet = sheets.modalName() === 'scan'
     if (sheets.modalOpen() && !isCodeSheet) {
-      const handleScan = sheets.takesScan()
+      const handleScan = sheets.scanHandler()
       return handleScan ? handleScan(code, { lenient }) : !lenient && showScanError(t('scan.closeDialog'))
     }
     if (!deps.tillShown() || (field && field.id !== 'search')) return showScanError(t('scan.notHere'))
@@ -93,7 +98,8 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
     })
   }
 
-  function scanBox(box: HTMLInputElement): boolean {
+  /** Uses the code in a field, and clears the field then. Returns true, so that the Enter key doesn't submit a form. */
+  function handleScanBox(box: HTMLInputElement): boolean {
     const code = box.value.trim()
     if (code && routeScan(code, { field: box, lenient: box.dataset.scanBox === 'filter' })) {
       box.value = ''
@@ -128,6 +134,6 @@ export function createScan(client: ScanClient, deps: ScanDeps) {
     routeScan,
     cameraScan,
     actions,
-    enter: [{ in: 'anywhere', on: '[data-scan-box]', run: scanBox }],
+    enter: [{ in: 'anywhere', on: '[data-scan-box]', run: handleScanBox }],
   } satisfies Screen & Record<string, unknown>
 }

@@ -25,7 +25,10 @@ export function createScrollKeeper(page: Document, memory: PageMemory) {
     { capture: true, passive: true },
   )
 
-  /** Immediately, so that the browser computes styles only once per tap. */
+  /**
+   * Highlights the changed line. Doesn't wait for the next frame, so that the browser computes styles only once per
+   * tap.
+   */
   function markLine(index: number): void {
     const line = page.querySelector<HTMLElement>(`.basket-line[data-line="${index}"]`)
     if (!line) return
@@ -61,7 +64,7 @@ export function createScrollKeeper(page: Document, memory: PageMemory) {
     if (!frame && (toRestore || changedLine !== null)) frame = requestAnimationFrame(restore)
   }
 
-  /** Runs before the redraw. Returns the step to run after it. */
+  /** Remembers the scroll positions before a redraw. Returns the step that restores them after it. */
   function keepScroll(): () => void {
     const key = [memory.view, memory.category, memory.search].join('|')
     if (key !== lastKey) {

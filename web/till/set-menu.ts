@@ -17,7 +17,7 @@ import { chip, choiceSet, choiceStatus, groupsHtml, supplement } from './choices
 export const PICK_FIELD = 'menuChoice'
 
 /** The field name for the options of a pick. */
-export const pickOptions = (key: string): string => `cm:${key}`
+export const pickOptionsField = (key: string): string => `cm:${key}`
 
 export const choiceKey = (stepId: string, { itemId, variantId }: Pick<MenuPick, 'itemId' | 'variantId'>): string =>
   [stepId, itemId, variantId ?? ''].join('|')
@@ -33,9 +33,9 @@ export interface LineExtrasContext {
   itemOf(id: string): Item | undefined
   groupsOf(item: Item): OfferedGroup[]
   /** Why a choice isn't available, or empty if it is. */
-  blocked(item: Item, variant?: Variant): string
+  blockedReason(item: Item, variant?: Variant): string
   /** The same for an option, whose ingredient may have run out. */
-  optionOut(item: Item, option: ModifierOption): string
+  optionOutReason(item: Item, option: ModifierOption): string
   floorOf(item: Item): number | null
 }
 
@@ -59,15 +59,15 @@ function stepHtml(
     const variant = findById(item.variants, choice.variantId)
     const key = choiceKey(step.id, choice)
     const name = [item.name, variant?.name].filter(Boolean).join(' · ')
-    return { choice, item, key, name, pick: picks.get(key), reason: context.blocked(item, variant) }
+    return { choice, item, key, name, pick: picks.get(key), reason: context.blockedReason(item, variant) }
   })
   const options = rows.map(({ item, key, name, pick }) => {
     const groups = groupsOf(item)
     if (!groups.length) return null
     const choices = groupsHtml(groups, pick?.modifierIds, {
       money,
-      field: pickOptions(key),
-      out: (option) => context.optionOut(item, option),
+      field: pickOptionsField(key),
+      outReason: (option) => context.optionOutReason(item, option),
     })
     return html`<div class="pick-options stack" data-pick="${key}" ${!pick && html`hidden`}><b>${t('menu.optionsOf', { name })}</b>${choices}</div>`
   })
@@ -91,12 +91,12 @@ function stepHtml(
   })
 }
 
-/** Default picks leave out unavailable choices. */
+/** The picks of the line or, if it has none yet, the default ones that are available. */
 function openingPicks(item: Item, line: Partial<BasketLine>, context: LineExtrasContext): MenuPick[] {
   if (Array.isArray(line.choices)) return line.choices
   return defaultChoices(item).filter((pick) => {
     const picked = context.itemOf(pick.itemId)
-    return picked && !context.blocked(picked, findById(picked.variants, pick.variantId))
+    return picked && !context.blockedReason(picked, findById(picked.variants, pick.variantId))
   })
 }
 
@@ -129,7 +129,7 @@ export function readMenu(form: HTMLFormElement, item: Item): MenuPick[] {
     const step = isMenu(item) ? findById(item.menu.steps, stepId) : undefined
     // If a step has a single choice, its chip stands for the whole quantity, as in a box of six rolls.
     const quantity = step?.choices.length === 1 ? step.min : 1
-    const modifierIds = checkedValues(form, pickOptions(key))
+    const modifierIds = checkedValues(form, pickOptionsField(key))
     return { stepId, itemId, ...(variantId && { variantId }), modifierIds, ...(quantity > 1 && { quantity }) }
   })
 }

@@ -27,18 +27,19 @@ export function createStockLimits(
   const storeId = () => client.page.activeStore
   const isTracked = (item: Item | undefined): item is Item => !!item && item.trackStock !== false
 
+  /** True if the shop allows selling more than is in stock. */
   const negativeStock = (): boolean => client.state.settings.allowNegativeStock === true
-  /** An order for another day may exceed today's stock. */
+  /** True if more can be sold than is in stock: the shop allows it, or the basket is an order for another day. */
   const ignoresStock = (): boolean => negativeStock() || client.page.ordering !== null
 
-  /** The limits on further items, given the basket's lines, or all but one of them. */
-  function limitsBeside(except: number | null = null): SellingLimits {
+  /** The limits on further items, given the basket's lines, or all but the one at `exceptIndex`. */
+  function limitsBeside(exceptIndex: number | null = null): SellingLimits {
     const { basket, currentTicket, ticketLines, ordering } = client.page
     const limits = sellingLimits(client.state, {
       storeId: storeId(),
       at: client.now(),
       catalogue: catalogState(),
-      basket: except === null ? basket : basket.filter((_, index) => index !== except),
+      basket: exceptIndex === null ? basket : basket.filter((_, index) => index !== exceptIndex),
       // The saved lines of a ticket are already counted among the open tickets.
       ordered: currentTicket ? (ticketLines ?? basket) : [],
     })
@@ -55,42 +56,48 @@ export function createStockLimits(
   }
 
   /** Undefined if the line is within its limits. Its current quantity may stay even if there is less by now. */
-  function exceededLimit(line: BasketLine, place: number | null = null): SellingLimit | undefined {
-    const limits = limitsBeside(place)
+  function exceededLimit(line: BasketLine, index: number | null = null): SellingLimit | undefined {
+    const limits = limitsBeside(index)
     const exceeded = (candidate: BasketLine) => limits.line(candidate).filter(({ more }) => candidate.quantity > more)
-    const before = place === null ? undefined : client.page.basket[place]
+    const before = index === null ? undefined : client.page.basket[index]
     const acceptedKeys = new Set(before && line.quantity <= before.quantity ? exceeded(before).map(limitKey) : [])
     return exceeded(line).find((limit) => !acceptedKeys.has(limitKey(limit)))
   }
 
-  function stockSlot(itemId: string, variantId?: string | null, except: number | null = null) {
+  /** The quantity in stock, and how much of it the basket takes. Null if the item's stock isn't tracked. */
+  function stockSlot(itemId: string, variantId?: string | null, exceptIndex: number | null = null) {
     if (!isTracked(basketItem(itemId))) return null
     const item = rowById(client.state.items, itemId)
     const stockVariantId = item && variantId && !pooledAt(item, storeId()) ? variantId : null
     let taken = 0
     for (const [index, line] of client.page.basket.entries()) {
-      if (index === except || line.itemId !== itemId) continue
+      if (index === exceptIndex || line.itemId !== itemId) continue
       if (!stockVariantId || line.variantId === stockVariantId) taken += line.quantity
     }
     return { stock: item ? stockOf(item, storeId(), stockVariantId) : 0, taken: roundQuantity(taken) }
   }
 
-  /** @public */
-  function stockLeft(itemId: string, variantId?: string | null, except?: number | null): number {
-    const slot = stockSlot(itemId, variantId, except)
+  /** The quantity in stock that the basket doesn't take. Infinite if the item's stock isn't tracked. @public */
+  function stockLeft(itemId: string, variantId?: string | null, exceptIndex?: number | null): number {
+    const slot = stockSlot(itemId, variantId, exceptIndex)
     return slot ? roundQuantity(slot.stock - slot.taken) : Number.POSITIVE_INFINITY
   }
 
   /** The tightest limit that a manager can't override. */
-  function firmLimit(itemId: string, variantId: string | null, except?: number | null): SellingLimit | undefined {
-    const limits = limitsBeside(except).line({ itemId, variantId, quantity: 1 })
+  function firmLimit(itemId: string, variantId: string | null, exceptIndex?: number | null): SellingLimit | undefined {
+    const limits = limitsBeside(exceptIndex).line({ itemId, variantId, quantity: 1 })
     return limits.filter(isFirm).sort((a, b) => a.more - b.more)[0]
   }
 
-  function stockRoom(itemId: string, variantId: string | null = null, except?: number | null): number {
-    return firmLimit(itemId, variantId, except)?.more ?? Number.POSITIVE_INFINITY
+  /**
+   * How many can be sold beside the basket's lines. Counts only limits that a manager can't override, and is infinite
+   * without one.
+   */
+  function stockRoom(itemId: string, variantId: string | null = null, exceptIndex?: number | null): number {
+    return firmLimit(itemId, variantId, exceptIndex)?.more ?? Number.POSITIVE_INFINITY
   }
 
+  /** True if the basket takes more than is in stock, as the shop allows. */
   const stockMinus = (line: BasketLine): boolean => negativeStock() && stockLeft(line.itemId, line.variantId) < 0
 
   /** The quantity of a line that is reserved for orders. It can still be sold, with a warning. */
@@ -115,12 +122,13 @@ export function createStockLimits(
       })
   }
 
+  /** True if the item's stock has run out, given what the basket holds. */
   const soldOut = (item: Item): boolean =>
     limitsBeside()
       .offer(item)
       .some((limit) => limit.reason === 'stock' && isLimitReached(limit))
 
-  /** @public */
+  /** Says that the item is sold out, or how many are left. @public */
   function soldOutText(item: Item | undefined, stock: number): string {
     const name = item?.name ?? ''
     if (stock > 0) return t('till.soldOutLimit', { item: name, count: formatNumber(stock) })
@@ -137,6 +145,7 @@ export function createStockLimits(
     return t('till.goodsShort', { item: item.name, goods: goods.name, left: formatNumber(Math.max(0, left)) })
   }
 
+  /** Shows why no more of the item can be sold. */
   function refuseStock(item: Item, variantId: string | null = null, options?: NoticeOptions): void {
     const limit = firmLimit(item.id, variantId)
     client.toast(limit ? limitText(item, limit) : soldOutText(item, 0), options)

@@ -17,18 +17,18 @@ const includesAllCategories = (category: string) => category === ALL_ITEMS || ca
 /** Arranged items come first, in that order. New items have position 0 and follow. */
 export function sortByPlace(items: readonly Item[]): readonly Item[] {
   if (!items.some((item) => item.sortOrder)) return items
-  const place = (item: Item) => item.sortOrder || Number.POSITIVE_INFINITY
-  return items.toSorted((a, b) => (place(a) === place(b) ? 0 : place(a) - place(b)))
+  const sortPosition = (item: Item) => item.sortOrder || Number.POSITIVE_INFINITY
+  return items.toSorted((a, b) => (sortPosition(a) === sortPosition(b) ? 0 : sortPosition(a) - sortPosition(b)))
 }
 
-const sameNames = (a: readonly Item[], b: readonly Item[]) =>
-  a.length === b.length && a.every((item, at) => item.id === b[at]?.id && item.name === b[at]?.name)
+const haveSameNames = (a: readonly Item[], b: readonly Item[]) =>
+  a.length === b.length && a.every((item, index) => item.id === b[index]?.id && item.name === b[index]?.name)
 
 interface TileFilter {
   category: string
   search: string
   /** The number of items in the basket's catalogue. Later ones can't be sold in it. */
-  frozen: number | null
+  frozenCount: number | null
 }
 
 export function createTileCatalogue() {
@@ -37,18 +37,18 @@ export function createTileCatalogue() {
 
   function labels(items: readonly Item[]): Map<string, string> {
     if (tileLabelCache.items === items) return tileLabelCache.labels
-    const labelsById = sameNames(tileLabelCache.items, items) ? tileLabelCache.labels : tileLabels(items)
+    const labelsById = haveSameNames(tileLabelCache.items, items) ? tileLabelCache.labels : tileLabels(items)
     tileLabelCache = { items, labels: labelsById }
     return labelsById
   }
 
   /** The items that match, in the order of the till. */
-  const matching = ({ items }: State, { category, search, frozen }: TileFilter): readonly Item[] =>
-    matchingMemo([items, category, search, frozen], () => {
+  const matching = ({ items }: State, { category, search, frozenCount }: TileFilter): readonly Item[] =>
+    matchingMemo([items, category, search, frozenCount], () => {
       const query = search.toLowerCase()
       const found = items.filter(
-        (item, at) =>
-          (frozen === null || at < frozen) &&
+        (item, index) =>
+          (frozenCount === null || index < frozenCount) &&
           item.active !== false &&
           !item.deleted &&
           (includesAllCategories(category) || item.categoryId === category) &&
@@ -62,7 +62,7 @@ export function createTileCatalogue() {
   return { labels, matching, countActive }
 }
 
-/** Falls back to the frozen row, and then to the bare id, which is enough for a colour. */
+/** The item's category. Falls back to the frozen row, and then to the bare id, which is enough for a colour. */
 export function categoryOf(item: Item, live: readonly Category[], frozen?: readonly Category[]) {
   const id = item.categoryId
   if (!id) return undefined

@@ -9,9 +9,9 @@ const BUZZ_MS = 10
 
 interface DragOptions {
   /** True while tiles can be moved. */
-  on(): boolean
-  /** Called after a change of order. `before` has the earlier positions. */
-  dropped(before: TileRects): unknown
+  canDrag(): boolean
+  /** Called after a change of order, with the positions before it. */
+  onDrop(earlierRects: TileRects): unknown
 }
 
 interface Drag {
@@ -27,7 +27,7 @@ interface Drag {
 }
 
 /** Call once: the listeners are on the document. */
-export function installDrag(page: Document, { on, dropped }: DragOptions): void {
+export function installDrag(page: Document, { canDrag, onDrop }: DragOptions): void {
   let drag: Drag | null = null
 
   function lift(): void {
@@ -63,7 +63,7 @@ export function installDrag(page: Document, { on, dropped }: DragOptions): void 
   page.addEventListener('pointerdown', (event) => {
     const target = event.target as Element
     const tile = target.closest?.<HTMLElement>('.items-grid > .item-card[data-id]')
-    if (!tile || event.button !== 0 || target.closest('[data-no-hold]') || !on()) return
+    if (!tile || event.button !== 0 || target.closest('[data-no-hold]') || !canDrag()) return
     const { left, top } = tile.getBoundingClientRect()
     const grabPoint = { x: event.clientX - left, y: event.clientY - top }
     drag = { tile, pointer: event.pointerId, ...grabPoint, lifted: false, order: '', over: null }
@@ -105,7 +105,7 @@ export function installDrag(page: Document, { on, dropped }: DragOptions): void 
     // Wait for the click that ends the drag.
     setTimeout(() => delete page.documentElement.dataset.dragging)
     if (tileIds(page).join() === order) flipTiles(page, before)
-    else dropped(before)
+    else onDrop(before)
   }
   page.addEventListener('pointerup', end)
   page.addEventListener('pointercancel', end)
@@ -115,11 +115,11 @@ export function installDrag(page: Document, { on, dropped }: DragOptions): void 
     const step = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }[event.key]
     const tile = (event.target as Element).closest?.<HTMLElement>('.items-grid > .item-card[data-id]')
     const neighbour = step === -1 ? tile?.previousElementSibling : tile?.nextElementSibling
-    if (!step || !tile || !neighbour?.matches('.item-card[data-id]') || !on()) return
+    if (!step || !tile || !neighbour?.matches('.item-card[data-id]') || !canDrag()) return
     event.preventDefault()
     const before = tileRects(page)
     neighbour.insertAdjacentElement(step === -1 ? 'beforebegin' : 'afterend', tile)
-    dropped(before)
+    onDrop(before)
     tile.focus()
   })
 

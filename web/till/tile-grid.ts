@@ -76,7 +76,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     }
   }
 
-  /** Falls back to the emoji, and then to coloured initials. */
+  /** The item's photo. Falls back to the emoji, and then to coloured initials. */
   function itemVisual(item: Item): Markup {
     const style = tileStyle(item)
     const placeholder = item.emoji ? html`<span>${item.emoji}</span>` : initialsTile(item, style)
@@ -121,6 +121,7 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     return html`<span class="promo-badge">${labels.join(' + ')}</span>`
   }
 
+  /** The note on a tile: the stock, or why the item can't be sold. */
   function tileNote(item: Item): Content {
     const storeId = page.activeStore
     const reason = unavailableReason(client.state, item, storeId, client.now())
@@ -191,9 +192,10 @@ export function createTileGrid(client: TileClient, { basket, preferences }: Tile
     })
   }
 
+  /** The items that match the category and the search. */
   function matching(category = page.category): readonly Item[] {
-    const frozen = page.basketCatalog?.items?.length ?? null
-    return catalogue.matching(tileContext().state, { category, search: page.search, frozen })
+    const frozenCount = page.basketCatalog?.items?.length ?? null
+    return catalogue.matching(tileContext().state, { category, search: page.search, frozenCount })
   }
 
   return {

@@ -18,10 +18,10 @@ export function createTileOrder(client: SheetClient, document: Document) {
 
   const favorites = () => storeFavorites(client.state, page.activeStore)
   const isFavorite = (itemId: string) => favorites().some((row) => row.itemId === itemId)
-  const onFavorites = () => page.category === FAVORITES
+  const isFavoritesTab = () => page.category === FAVORITES
 
   function arrange(items: readonly Item[]): readonly Item[] {
-    if (onFavorites()) {
+    if (isFavoritesTab()) {
       return favorites().flatMap((row, index, all) => {
         // Favourites may include several variants of an item, which has one tile.
         const isFirst = all.findIndex((other) => other.itemId === row.itemId) === index
@@ -34,34 +34,34 @@ export function createTileOrder(client: SheetClient, document: Document) {
   // ---------- storing ----------
 
   /** Animates the tiles from their earlier positions. */
-  function redraw(before: TileRects): void {
+  function redraw(earlierRects: TileRects): void {
     client.render()
-    flipTiles(document, before)
+    flipTiles(document, earlierRects)
   }
 
-  async function reorder(data: CatalogOrder, before: TileRects): Promise<void> {
+  async function reorder(data: CatalogOrder, earlierRects: TileRects): Promise<void> {
     try {
       await client.command('catalog.reorder', data)
     } catch (error) {
       client.toast(client.errorText(error), { error: true })
     }
-    redraw(before)
+    redraw(earlierRects)
   }
 
-  const setFavorites = (rows: ReturnType<typeof favorites>, before: TileRects) =>
-    reorder({ target: 'favorites', storeId: page.activeStore, favorites: rows }, before)
+  const setFavorites = (rows: ReturnType<typeof favorites>, earlierRects: TileRects) =>
+    reorder({ target: 'favorites', storeId: page.activeStore, favorites: rows }, earlierRects)
 
   /** Saves the order of the tiles. */
-  function commitOrder(ids: readonly string[], before: TileRects): Promise<void> {
-    if (onFavorites()) {
+  function commitOrder(ids: readonly string[], earlierRects: TileRects): Promise<void> {
+    if (isFavoritesTab()) {
       const rows = ids.flatMap((id) => favorites().filter((row) => row.itemId === id))
-      return setFavorites(rows, before)
+      return setFavorites(rows, earlierRects)
     }
     const categoryId = page.category === ALL_ITEMS ? {} : { categoryId: page.category }
-    return reorder({ target: 'items', ids: [...ids], ...categoryId }, before)
+    return reorder({ target: 'items', ids: [...ids], ...categoryId }, earlierRects)
   }
 
-  function move({ dataset }: HTMLElement): unknown {
+  function moveOneStep({ dataset }: HTMLElement): unknown {
     const ids = tileIds(document)
     const from = ids.indexOf(dataset.id ?? '')
     const to = from + Number(dataset.step)
@@ -81,12 +81,12 @@ export function createTileOrder(client: SheetClient, document: Document) {
 
   // ---------- the mode ----------
 
-  function toggle(): void {
+  function toggleArranging(): void {
     if (!client.can('catalog.write')) return
-    const before = tileRects(document)
+    const earlierRects = tileRects(document)
     editing = !editing
     client.closeModal()
-    redraw(before)
+    redraw(earlierRects)
   }
 
   /** Drawn over the picture while arranging. */
@@ -107,14 +107,18 @@ export function createTileOrder(client: SheetClient, document: Document) {
   }
 
   installDrag(document, {
-    on: () => editing && page.view === 'pos' && !page.search,
-    dropped: (before) => commitOrder(tileIds(document), before),
+    canDrag: () => editing && page.view === 'pos' && !page.search,
+    onDrop: (before) => commitOrder(tileIds(document), before),
   })
 
-  const actions: ActionTable = { 'tile-edit': toggle, 'tile-move': move, 'tile-favorite': toggleFavorite }
+  const actions: ActionTable = {
+    'tile-edit': toggleArranging,
+    'tile-move': moveOneStep,
+    'tile-favorite': toggleFavorite,
+  }
   return {
     editing: () => editing,
-    leave: () => {
+    stopArranging: () => {
       editing = false
     },
     isFavorite,

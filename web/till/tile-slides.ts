@@ -5,19 +5,19 @@ const EASING = 'cubic-bezier(.22, 1, .36, 1)'
 
 export type TileRects = ReadonlyMap<string, DOMRect>
 
-const tilesOf = (page: Document) => [...page.querySelectorAll<HTMLElement>(TILES)]
+const tilesOf = (document: Document) => [...document.querySelectorAll<HTMLElement>(TILES)]
 
-export const tileIds = (page: Document): string[] => tilesOf(page).map((tile) => tile.dataset.id ?? '')
+export const tileIds = (document: Document): string[] => tilesOf(document).map((tile) => tile.dataset.id ?? '')
 
-export const tileRects = (page: Document): TileRects =>
-  new Map(tilesOf(page).map((tile) => [tile.dataset.id ?? '', tile.getBoundingClientRect()]))
+export const tileRects = (document: Document): TileRects =>
+  new Map(tilesOf(document).map((tile) => [tile.dataset.id ?? '', tile.getBoundingClientRect()]))
 
 /** Animates the tiles from their earlier to their current positions. */
-export function flipTiles(page: Document, before: TileRects, except?: Element): void {
-  if (page.defaultView?.matchMedia('(prefers-reduced-motion: reduce)').matches) return
-  for (const tile of tilesOf(page)) {
+export function flipTiles(document: Document, earlierRects: TileRects, except?: Element): void {
+  if (document.defaultView?.matchMedia('(prefers-reduced-motion: reduce)').matches) return
+  for (const tile of tilesOf(document)) {
     if (tile === except) continue
-    const from = before.get(tile.dataset.id ?? '')
+    const from = earlierRects.get(tile.dataset.id ?? '')
     const to = tile.getBoundingClientRect()
     if (!from) {
       tile.animate([{ opacity: 0, transform: 'scale(0.92)' }, {}], { duration: 200, easing: EASING })

@@ -123,18 +123,18 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     )
   }
 
-  let lines: ReadonlyArray<{ line: BasketLine; goods: number; markup: Markup }> = []
+  let drawnLines: ReadonlyArray<{ line: BasketLine; goods: number; markup: Markup }> = []
 
   /** While only the basket is redrawn after a tap, unchanged lines are reused. */
   function basketLines(sale: TillSale): readonly Markup[] {
-    const before = page.isTapRender ? lines : []
-    lines = page.basket.map((line, index) => {
+    const before = page.isTapRender ? drawnLines : []
+    drawnLines = page.basket.map((line, index) => {
       const [drawn, priced] = [before[index], sale.lines[index]]
       const goods = priced ? lineSubtotal(priced) : 0
       if (drawn?.line === line && drawn.goods === goods) return drawn
       return { line, goods, markup: basketLine(line, index, priced) }
     })
-    return lines.map(({ markup }) => markup)
+    return drawnLines.map(({ markup }) => markup)
   }
 
   /** Empty if the ticket has no name. */
@@ -269,7 +269,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     )
   }
 
-  function chip(): Markup | false {
+  function menuOffer(): Markup | false {
     const offer = deps.menuChip()
     return !!offer && html`<li class="basket-offer">${offer}</li>`
   }
@@ -282,7 +282,7 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
     const paid = order ? engagementHeld(client.state, order) : ticketPaid(client.state, page.currentTicket)
     const classNames = classes('basket', page.basketExpanded && 'expanded', !lines.length && 'is-empty')
     const content = lines.length
-      ? live('ul', { class: 'basket-lines' }, basketLines(sale), chip())
+      ? live('ul', { class: 'basket-lines' }, basketLines(sale), menuOffer())
       : empty(t('pos.readyTitle'), t('pos.readyHint'), { icon: 'cart' })
     const attrs = { class: classNames, 'aria-label': t('pos.currentTicket') }
     return live(

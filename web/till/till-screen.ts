@@ -1,6 +1,6 @@
 import type { Item } from '../../shared/schemas/items.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
-import { expandBasket } from '../client/basket.ts'
+import { setBasketExpanded } from '../client/basket.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { searchFor } from '../client/on-screen.ts'
 import type { Screen } from '../client/screen.ts'
@@ -64,14 +64,14 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
   const { t, page } = client
   const { basket, preferences, document, availability } = deps
   const tiles = createTileGrid(client, { basket, preferences })
-  const tools = createTillTools(client, { ...availability, preferences, moreTools: deps.moreTools, countText })
+  const tools = createTillTools(client, { ...availability, preferences, moreTools: deps.moreTools, catalogueSummary })
   const categories = createCategoryRow(client, deps.tilesIn, document)
   const pane = createBasketPane(client, { ...deps, tiles })
   let hasListeners = false
   let isPreparing = false
   let searchTimer: ReturnType<typeof setTimeout> | undefined
 
-  function countText(): string {
+  function catalogueSummary(): string {
     const count = tiles.countActive(client.state.items)
     const store = nameOfStore(client.state, page.activeStore)
     return `${t('pos.catalogCount', { count })} · ${store}`
@@ -140,6 +140,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     else setTimeout(prepareNextSale, IDLE_PAUSE_MS)
   }
 
+  /** Returns a function that removes this line, whatever index it has by then. */
   function lineRemover(index: number): () => void {
     const line = page.basket[index]
     return () => line && basket.removeLine(page.basket.indexOf(line))
@@ -188,7 +189,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     searchTimer = setTimeout(client.render, SEARCH_PAUSE_MS)
   }
 
-  /** Adds the item with this code. Returns false if there is none. */
+  /** Adds the item with this code. Returns false if there is none, or while a shift must be opened first. */
   function onSearchEnter(field: HTMLInputElement): boolean {
     if (deps.needsShift()) return false
     const typed = field.value
@@ -207,11 +208,11 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
 
   const actions: ActionTable = {
     'expand-basket': () => {
-      expandBasket(page, true)
+      setBasketExpanded(page, true)
       client.render()
     },
     'collapse-basket': () => {
-      expandBasket(page, false)
+      setBasketExpanded(page, false)
       client.render()
     },
   }

@@ -1,5 +1,5 @@
 import type { ActionTable, Client } from '../client/client.ts'
-import { openMenu } from '../client/on-screen.ts'
+import { setMenuOpen } from '../client/on-screen.ts'
 import { type Content, html, type Markup, raw } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { ghost, iconButton, listGroup, listRow, segmented } from '../ui/kit.ts'
@@ -19,7 +19,7 @@ interface ToolsDeps {
   editButton(): Content
   editRow(): Content
   /** The number of items, and the store. */
-  countText(): string
+  catalogueSummary(): string
 }
 
 type ToolsClient = Pick<Client, 't' | 'page' | 'render' | 'showModal' | 'closeModal'>
@@ -64,7 +64,7 @@ export function createTillTools(client: ToolsClient, deps: ToolsDeps) {
           action: 'till-focus',
         }),
     ]
-    const body = html`<div class="full till-more"><h3>${t('till.tileSize')}</h3>${sizes}${listGroup(rows)}<p class="muted">${deps.countText()}</p></div>`
+    const body = html`<div class="full till-more"><h3>${t('till.tileSize')}</h3>${sizes}${listGroup(rows)}<p class="muted">${deps.catalogueSummary()}</p></div>`
     client.showModal(t('till.moreTools'), body, null, { kind: 'sheet', footer: false, name: 'till-more' })
   }
 
@@ -88,7 +88,7 @@ export function createTillTools(client: ToolsClient, deps: ToolsDeps) {
     },
     'till-focus': () => {
       preferences.saveTillFocus(!preferences.tillFocus())
-      openMenu(client.page, false)
+      setMenuOpen(client.page, false)
       showTill()
     },
   }

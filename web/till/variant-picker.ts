@@ -21,6 +21,7 @@ export function createVariantPicker(
     }`
   }
 
+  /** Opens a sheet with a button for each variant. */
   function pickVariant(item: Item): void {
     const rows = variantRows(item)
     const buttons = rows.map((row) => {

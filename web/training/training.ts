@@ -113,6 +113,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     while (page.syncRunning || page.busy) await pause(QUEUE_STEP_MS)
   }
 
+  /** Begins a training session, on a copy of the shop. */
   async function start(): Promise<void> {
     const storeId = page.activeStore
     if (!options().enabled) throw Object.assign(new Error(t('error.TRAINING_DISABLED')), { code: 'TRAINING_DISABLED' })
@@ -143,6 +144,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     finishSheet(client, t('training.started'))
   }
 
+  /** Ends the training session, and restores the real workspace. */
   async function stop(): Promise<void> {
     const { envelope } = client
     if (!active() || !envelope || page.busy) return
@@ -213,6 +215,7 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
     document.body.append(ribbon)
   }
 
+  /** Without a watermark, removes the marks and allows outputs again. */
   function showMarks(watermark: string): void {
     shownWatermark = watermark
     const { dataset, style } = document.documentElement

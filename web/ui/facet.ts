@@ -1,8 +1,6 @@
 import { type Content, classes, html, type Markup } from './html.ts'
 import { uiIcon } from './icons.ts'
 
-/** A part of a long form, folded to one line with a summary. Without content it shrinks to a chip. */
-
 interface Facet {
   title: string
   help?: string | undefined
@@ -10,6 +8,7 @@ interface Facet {
   always?: boolean
 }
 
+/** A part of a long form, folded to one line with a summary. Without content it shrinks to a chip. */
 export function facet({ title, help, always }: Facet, content: Content): Markup {
   const className = classes('facet', !always && 'is-unused')
   return html`<details class="${className}" ${always && html`data-always`}><summary>${uiIcon('plus', 'facet-plus')}<span class="facet-title">${title}</span><span class="facet-note"></span>${uiIcon('expand', 'facet-caret')}</summary><div class="facet-body stack">${

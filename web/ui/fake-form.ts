@@ -10,8 +10,8 @@ interface FakeField {
 }
 
 /**
- * Takes a text for a text field or radio button, a boolean for a switch, and a list for ticked boxes with the same
- * name.
+ * Also replaces the global `FormData`, until the next test file. Takes a text for a text field or radio button, a
+ * boolean for a switch, and a list for ticked boxes with the same name.
  */
 export function fakeForm(values: Readonly<Record<string, string | boolean | readonly string[]>>): HTMLFormElement {
   const elements = Object.entries(values).flatMap(([name, value]): FakeField[] => {

@@ -168,7 +168,7 @@ export interface SwitchRow {
   attrs?: Attributes | undefined
 }
 
-/** A switch outside a form, found by its attributes. */
+/** A switch with its label. Outside a form, it is found by its attributes. */
 export function switchRow({ label, name, help, checked, disabled, id, attrs }: SwitchRow): Markup {
   const ownAttrs = attributes({ name, id: id ?? (name && `field-${name}`), checked, disabled })
   return switchLine(label, helpLine(help), html`${ownAttrs} ${attributes(attrs)}`)

@@ -12,7 +12,7 @@ export interface TileStyle {
   category?: Pick<Category, 'id'> | null | undefined
 }
 
-/** Sets `--tile` and `--tile-ink` for the style sheet. */
+/** Inline styles that set `--tile` and `--tile-ink` for the style sheet. */
 export function tileTint(item: Item, category?: TileStyle['category']): string {
   const { bg, fg } = tileColors(item, category)
   return `--tile:${bg};--tile-ink:${fg}`

@@ -9,7 +9,7 @@ import { uiIcon } from './icons.ts'
 
 export const LINE_SEARCH_FIELD = '[data-line-search]'
 
-/** `tools` are drawn beside the field. */
+/** A field that searches items, and the place for its results. `tools` are drawn beside the field. */
 export function lineSearch(id: string, tools?: Content): Markup {
   const label = t('staff.scanOrSearch')
   const attrs = attributes({ id, placeholder: `${label}…`, 'aria-label': label, 'aria-controls': `${id}-results` })

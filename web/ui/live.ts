@@ -34,7 +34,7 @@ export class LiveMarkup extends Markup {
 /** Every markup must be exactly one element. */
 export type Piece = Markup | false | null | undefined | '' | readonly Piece[]
 
-/** Always true for live markup, whose text isn't created just to find out. */
+/** False for empty markup. Always true for live markup, whose text isn't created just to find out. */
 const hasElement = (piece: Markup) => piece instanceof LiveMarkup || piece.text !== ''
 
 function flatten(pieces: readonly Piece[]): Markup[] {
@@ -100,6 +100,7 @@ class LongList extends LiveMarkup {
 
 const TABLE_ROW: Size = { height: 44 }
 
+/** A list whose rows beyond the first screens are drawn later. `size` is that of a row or tile. */
 export const longList = <Row>(
   tag: string,
   attrs: Attributes,
@@ -135,7 +136,7 @@ export function createSpaceMeter(view: Window | null | undefined): (screens: num
   }
 }
 
-/** Leaves out list rows that are beyond the available space. */
+/** Leaves out list rows that are beyond the available space, and subtracts the others from `space`. */
 export function firstScreens(markup: Markup, space: Space): Markup {
   if (markup instanceof LongList) return markup.first(space)
   if (!(markup instanceof LiveMarkup)) return markup

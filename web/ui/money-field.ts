@@ -63,7 +63,7 @@ export function syncMoneyField(input: HTMLInputElement): void {
 
 const installed = new WeakSet<Document>()
 
-/** Also updates mirrors when code sets a field's value. */
+/** Handles the page's number and date fields. Also updates mirrors when code sets a field's value. */
 export function installKit(page: Document | undefined = globalThis.document): void {
   if (!page || installed.has(page)) return
   installed.add(page)

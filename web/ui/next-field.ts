@@ -13,7 +13,10 @@ const nextField = (field: Control): Control | undefined => {
   return fields.slice(fields.indexOf(field) + 1).find(isVisible)
 }
 
-/** Scanners and phones end an entry with Enter: it moves to the next field and never submits. */
+/**
+ * Scanners and phones end an entry with Enter: it moves to the next field and never submits. Always returns true, since
+ * the key is handled.
+ */
 export function focusNextField(field: HTMLInputElement): boolean {
   if (['checkbox', 'radio'].includes(field.type)) return true
   const next = nextField(field)

@@ -41,7 +41,7 @@ export const isNumberField = (target: unknown): target is HTMLInputElement =>
 
 const decimalPlaces = (number: string): number => number.split('.')[1]?.replace(/0+$/, '').length ?? 0
 
-/** Otherwise three digits after a sign are a group, even if halves are allowed. */
+/** True if the field takes thousandths. Otherwise three digits after a sign are a group, even if halves are allowed. */
 const hasThousandths = (step: string): boolean => step === 'any' || decimalPlaces(step) >= GROUP_DIGITS
 
 /** Compares digits, since dividing large amounts is inexact. */
@@ -65,6 +65,7 @@ export function numberFault({ value, min, max, step }: HTMLInputElement): Number
 /** True if the typed sign separates groups: the field itself holds a point in its place. */
 const groupSignByField = new WeakMap<HTMLInputElement, boolean>()
 
+/** True if three digits after a sign are a group, and false if they are decimals. */
 function readsAsGroups(field: HTMLInputElement): boolean {
   const { dataset, step, value } = field
   if (dataset.goods === undefined) return dataset.number === 'money' || !hasThousandths(step)

@@ -28,7 +28,7 @@ let removedFields: TypedField[] | null = null
 
 let isPageChange = false
 
-/** Searches only removed elements: most taps replace a few words. */
+/** Keeps what was typed in a removed element. Searches only those: most taps replace a few words. */
 function collectTyped(element: Element | undefined): void {
   if (removedFields && element) removedFields.push(...editedFieldsIn(element))
 }

@@ -2,8 +2,8 @@ import type { Store } from '../../shared/schemas/stores.ts'
 import { t } from '../i18n.ts'
 import { chips } from './kit.ts'
 
-/** The stores whose reports a member may read. */
-export function reportStores(
+/** Tells which stores' reports a member may read, and lists them as options. */
+export function reportStoreAccess(
   stores: readonly Store[],
   storeAllowed: (storeId: string) => boolean,
   allStoresId: string,

@@ -60,7 +60,7 @@ export function searchBox(value: string, placeholder = t('common.search'), id = 
 export const pageSearch = (placeholder: string): Markup =>
   html`<div class="toolbar" data-page-search>${searchBox('', placeholder)}</div>`
 
-/** Empty if all rows are drawn. */
+/** A button for the next rows of a list. Empty if all are drawn. */
 export function showMore(total: number, visibleCount: number): Markup | '' {
   if (total <= visibleCount) return ''
   const next = textButton(t('list.showMore', { count: Math.min(PAGE_SIZE, total - visibleCount) }), 'show-more')

@@ -2,7 +2,6 @@ import { SHOWN_WHEN_FOLDED } from './facet.ts'
 import { switchRow } from './fields.ts'
 import { attributes, type Content, html, type Markup } from './html.ts'
 
-/** A switch and the fields that it enables. While it is off, they are hidden and not validated. */
 interface SwitchSection {
   name: string
   label: string
@@ -10,6 +9,7 @@ interface SwitchSection {
   checked: boolean
 }
 
+/** A switch and the fields that it enables. While it is off, they are hidden and not validated. */
 export function switchSection({ name, label, help, checked }: SwitchSection, content: Content): Markup {
   const row = switchRow({ name, label, help, checked, attrs: { 'data-opens': true, ...SHOWN_WHEN_FOLDED } })
   const sectionAttrs = attributes({ hidden: !checked, disabled: !checked })

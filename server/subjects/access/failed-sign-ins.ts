@@ -26,8 +26,8 @@ export function createFailedSignIns(shop: Shop) {
   let savedAt = 0
   const rows = new Map(saved.all().map((row) => [`${row.staffId} ${row.ip}`, row]))
 
-  /** Most attempts are counted in memory only, so that guessing can't fill the disk. */
-  function note(visitor: Visitor, staffId = ''): void {
+  /** Counts a failed sign-in. Most are counted in memory only, so that guessing can't fill the disk. */
+  function add(visitor: Visitor, staffId = ''): void {
     const id = `${staffId} ${visitor.ip}`
     const count = (rows.get(id)?.count ?? 0) + 1
     const row = { ...visitor, staffId, count, at: new Date(shop.now()).toISOString() }
@@ -43,7 +43,7 @@ export function createFailedSignIns(shop: Shop) {
 
   /** Newest first. */
   const all = () => [...rows.values()].reverse()
-  return { note, all }
+  return { add, all }
 }
 
 export type FailedSignInLog = ReturnType<typeof createFailedSignIns>

@@ -30,7 +30,7 @@ export function invitationRoutes(shop: Shop): Routes {
     return expiresAt > shop.now() ? 'pending' : 'expired'
   }
 
-  function list() {
+  function listInvitations() {
     const invites = [...shop.invitations].flatMap(([staffId, invitation]) => {
       const member = findById(shop.state.staff, staffId)
       const { email, expiresAt } = invitation
@@ -49,14 +49,16 @@ export function invitationRoutes(shop: Shop): Routes {
     return others.length ? undefined : owner?.id
   }
 
-  function send(call: Call, staffId: string, { email, language, by }: Omit<Invitation, 'expiresAt'>): void {
+  function sendInvitation(call: Call, staffId: string, { email, language, by }: Omit<Invitation, 'expiresAt'>): void {
     const inviter = findById(shop.state.staff, by)?.name
-    sendLink(shop, call, { purpose: 'invite', staffId, email }, { forMs: INVITATION_MS, language, host: inviter })
+    sendLink(shop, call, { purpose: 'invite', staffId, email }, { validMs: INVITATION_MS, language, inviter })
     const invitation = { email, language, expiresAt: shop.now() + INVITATION_MS, ...(by && { by }) }
     shop.record({ kind: 'invitation', staffId, invitation })
   }
 
-  /** Creates an inactive member. Accepting the invitation activates them. */
+  /**
+   * Invites a new member, who is inactive until they accept. With a `staffId`, sends that member's invitation again.
+   */
   function invite(call: Call) {
     const { body } = call
     const staffId = trimmedText(body.staffId)
@@ -64,7 +66,7 @@ export function invitationRoutes(shop: Shop): Routes {
       const previous = shop.invitations.get(staffId) ?? refuse(409, 'INVITE_NOT_PENDING', 'No invitation waits here')
       // The address may have been corrected since.
       const email = findById(shop.state.staff, staffId)?.email || previous.email
-      send(call, staffId, { ...previous, email, by: inviterId(call) ?? previous.by })
+      sendInvitation(call, staffId, { ...previous, email, by: inviterId(call) ?? previous.by })
       return { ok: true }
     }
     const [name, email, role] = [trimmedText(body.name), trimmedText(body.email), trimmedText(body.role)]
@@ -85,11 +87,11 @@ export function invitationRoutes(shop: Shop): Routes {
     const by = inviterId(call)
     const newMember = { id, name, email, role, active: false, ...(storeIds.length && { storeIds }) }
     shop.saveEntity('staff', newMember, by ?? OWNER_KEY)
-    send(call, id, { email, language: trimmedText(body.language), by })
+    sendInvitation(call, id, { email, language: trimmedText(body.language), by })
     return { ok: true }
   }
 
-  function revoke({ body }: Call) {
+  function revokeInvitation({ body }: Call) {
     const staffId = trimmedText(body.staffId)
     const invitation = shop.invitations.get(staffId)
     if (!invitation || invitation.revoked) return refuse(409, 'INVITE_NOT_PENDING', 'No invitation waits here')
@@ -97,14 +99,14 @@ export function invitationRoutes(shop: Shop): Routes {
     return { ok: true }
   }
 
-  /** Checks the link before the slow hash, and again after it. */
+  /** Returns the hash of a new password, and whose it is. Checks the link before the slow hash, and again after it. */
   async function readNewPassword({ body, network }: Call, purpose: 'invite' | 'reset') {
     const { staffId } = verifyLink(shop, body.token, purpose)
     const password = await hashNewPassword(shop, network, staffId, body.password)
     return { ...verifyLink(shop, body.token, purpose), password }
   }
 
-  async function accept(call: Call) {
+  async function acceptInvitation(call: Call) {
     const { staffId, email, password } = await readNewPassword(call, 'invite')
     const member = findById(shop.state.staff, staffId) ?? refuse(410, 'TOKEN_INVALID', 'This link is no longer valid')
     setPassword(shop, staffId, password)
@@ -120,26 +122,29 @@ export function invitationRoutes(shop: Shop): Routes {
         !revoked && email.toLowerCase() === address.toLowerCase() && findById(shop.state.staff, staffId),
     )
 
-  function isMailTooSoon(staffId: string): boolean {
+  /** True if this member got a mail lately. Otherwise notes that they get one now. */
+  function holdBackMail(staffId: string): boolean {
     if (Math.abs(shop.now() - (lastMail.get(staffId) ?? 0)) < MAIL_INTERVAL_MS) return true
     lastMail.set(staffId, shop.now())
     return false
   }
 
-  /** The answer is the same for unknown accounts. */
+  /**
+   * Mails a link to choose a new password, or an open invitation again. The answer is the same for unknown accounts.
+   */
   function sendReset(call: Call) {
     const name = trimmedText(call.body.account)
     if (!call.baseUrl) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
     const member = findAccountMember(shop, name)
     const email = member && signInAddress(shop, member)
     const isProven = member && shop.addresses.get(member.id)?.unproven !== true && shop.addresses.has(member.id)
-    if (isProven && email && shop.passwords.has(member.id) && !isMailTooSoon(member.id)) {
+    if (isProven && email && shop.passwords.has(member.id) && !holdBackMail(member.id)) {
       const link = { purpose: 'reset', staffId: member.id, email } as const
-      sendLink(shop, call, link, { forMs: HOUR_MS, language: member.language })
+      sendLink(shop, call, link, { validMs: HOUR_MS, language: member.language })
     }
     // Readers of an expired invitation get here too.
     const [invitedId = '', invitation] = findInvitation(name) ?? []
-    if (invitation && !isMailTooSoon(invitedId)) send(call, invitedId, invitation)
+    if (invitation && !holdBackMail(invitedId)) sendInvitation(call, invitedId, invitation)
     return { ok: true }
   }
 
@@ -150,7 +155,7 @@ export function invitationRoutes(shop: Shop): Routes {
     return { account: email }
   }
 
-  function verify({ body }: Call) {
+  function confirmAddress({ body }: Call) {
     const { staffId, email } = verifyLink(shop, body.token, 'verify')
     shop.record({ kind: 'address', staffId, email })
     dropLinks(shop, staffId)
@@ -158,23 +163,23 @@ export function invitationRoutes(shop: Shop): Routes {
   }
 
   return {
-    'GET /api/accounts/invites': [['owner'], list],
+    'GET /api/accounts/invites': [['owner'], listInvitations],
     'POST /api/accounts/invites': [['owner'], invite],
-    'POST /api/accounts/invites/revoke': [['owner'], revoke],
+    'POST /api/accounts/invites/revoke': [['owner'], revokeInvitation],
     'POST /api/accounts/link': [['anyone'], ({ body }) => ({ ok: Boolean(verifyLink(shop, body.token, body.kind)) })],
-    'POST /api/accounts/invite/accept': [['anyone'], accept],
+    'POST /api/accounts/invite/accept': [['anyone'], acceptInvitation],
     'POST /api/accounts/reset': [['anyone'], sendReset],
     'POST /api/accounts/reset/confirm': [['anyone'], choosePassword],
-    'POST /api/accounts/verify': [['anyone'], verify],
+    'POST /api/accounts/verify': [['anyone'], confirmAddress],
   }
 }
 
 /**
- * A change of a member ends their invitation, which the owner may send again, and links to a former address. The member
- * signs in with the former address until the new one is confirmed.
+ * Called after a member was changed. Ends their invitation, which the owner may send again, and links to a former
+ * address. Asks to confirm a new address: until then the member signs in with the former one.
  */
-export function endOutdatedLinks(shop: Shop, call: Call, before: Staff, member: Staff | undefined): void {
-  const { id: staffId, email } = before
+export function endOutdatedLinks(shop: Shop, call: Call, previous: Staff, member: Staff | undefined): void {
+  const { id: staffId, email } = previous
   const invitation = shop.invitations.get(staffId)
   if (invitation && !invitation.revoked) endInvitation(shop, staffId, invitation)
   if (!member || member.active === false || member.email !== email) dropLinks(shop, staffId)

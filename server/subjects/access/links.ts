@@ -12,19 +12,19 @@ export const HOUR_MS = 3_600_000
 interface LetterNames {
   shop: string
   /** The inviting member, if known. */
-  host: string | undefined
+  inviter: string | undefined
 }
 
 type Letter = (names: LetterNames) => [subject: string, text: string]
 
 const LETTERS: Readonly<Record<Link['purpose'], Readonly<Record<'en' | 'id', Letter>>>> = {
   invite: {
-    en: ({ shop, host }) => [
-      host ? `${host} invites you to ${shop}` : `You are invited to ${shop}`,
+    en: ({ shop, inviter }) => [
+      inviter ? `${inviter} invites you to ${shop}` : `You are invited to ${shop}`,
       `You are to help run ${shop} in Tobrena. Create the password of your account within 7 days:`,
     ],
-    id: ({ shop, host }) => [
-      host ? `${host} mengundang Anda ke ${shop}` : `Anda diundang ke ${shop}`,
+    id: ({ shop, inviter }) => [
+      inviter ? `${inviter} mengundang Anda ke ${shop}` : `Anda diundang ke ${shop}`,
       `Anda diajak ikut mengelola ${shop} di Tobrena. Buat kata sandi akun Anda dalam 7 hari:`,
     ],
   },
@@ -58,18 +58,22 @@ export function dropLinks(shop: Pick<Shop, 'record' | 'secrets'>, staffId: strin
   }
 }
 
-/** The link appears in the mail only, and never in an answer. */
+/** Mails a link that replaces earlier ones. The link appears in the mail only, and never in an answer. */
 export function sendLink(
   shop: Shop,
   { baseUrl }: Pick<Call, 'baseUrl'>,
   link: Link,
-  { forMs, language, host }: { forMs: number; language?: string | null | undefined; host?: string | undefined },
+  {
+    validMs,
+    language,
+    inviter,
+  }: { validMs: number; language?: string | null | undefined; inviter?: string | undefined },
 ): void {
   if (!baseUrl) refuse(409, 'ACCOUNT_ORIGIN_MISSING', 'The server’s public address is not set')
   dropLinks(shop, link.staffId, link.purpose)
-  const token = issueSecret(shop, { kind: 'link', link, expiresAt: shop.now() + forMs })
+  const token = issueSecret(shop, { kind: 'link', link, expiresAt: shop.now() + validMs })
   const lang = (language || digestLanguage(shop.state)) === 'id' ? 'id' : 'en'
-  const [subject, text] = LETTERS[link.purpose][lang]({ shop: shop.state.settings.businessName || 'Tobrena', host })
+  const [subject, text] = LETTERS[link.purpose][lang]({ shop: shop.state.settings.businessName || 'Tobrena', inviter })
   const address = `${baseUrl}/console/${link.purpose}?${new URLSearchParams({ t: token, lang })}`
   shop.mail({ to: link.email, subject, text: `${text}\n${address}` })
 }
@@ -78,7 +82,7 @@ export function sendLink(
 export function sendVerification(shop: Shop, call: Pick<Call, 'baseUrl'>, staffId: string): void {
   const { email = '', language } = findById(shop.state.staff, staffId) ?? {}
   if (email && call.baseUrl)
-    sendLink(shop, call, { purpose: 'verify', staffId, email }, { forMs: 24 * HOUR_MS, language })
+    sendLink(shop, call, { purpose: 'verify', staffId, email }, { validMs: 24 * HOUR_MS, language })
 }
 
 export function verifyLink(shop: Shop, token: unknown, purpose: unknown): Link {

@@ -10,17 +10,21 @@ import { endSessions, requestedStaffId } from './sessions.ts'
 
 const isSameName = (a: string, b: string) => a !== '' && a.toLowerCase() === b.toLowerCase()
 
-/** The confirmed address, even while a new one awaits confirmation. */
+/**
+ * The address that a member signs in with: the former one while a new one awaits confirmation, and their e-mail address
+ * if they have no account yet.
+ */
 export const signInAddress = (shop: Pick<Shop, 'addresses'>, { id, email = '' }: Pick<Staff, 'id' | 'email'>): string =>
   shop.addresses.get(id)?.email ?? email
 
+/** Finds an active member by id, phone number or address. */
 export function findAccountMember(shop: Pick<Shop, 'addresses' | 'state'>, name: string): Staff | undefined {
   const isNamed = (member: Staff) =>
     member.id === name || member.phone === name || isSameName(signInAddress(shop, member), name)
   return name === '' ? undefined : shop.state.staff.find((member) => isActive(member) && isNamed(member))
 }
 
-/** Sets a password, and ends all sessions of the account. */
+/** Sets a password, and ends the account's invitation and all of its sessions. Returns the time. */
 export function setPassword(shop: Shop, staffId: string, password: PasswordHash): string {
   const at = new Date(shop.now()).toISOString()
   shop.record({ kind: 'password', staffId, ...password, at })
@@ -30,8 +34,8 @@ export function setPassword(shop: Shop, staffId: string, password: PasswordHash)
 }
 
 /**
- * Sends a confirmation link unless the address is confirmed. Until then it only serves to sign in: a mistyped address
- * must not give the account to a stranger.
+ * Sends a confirmation link if the member has a password and their address isn't confirmed. Until it is, it only serves
+ * to sign in: a mistyped address must not give the account to a stranger.
  */
 export function requestVerification(shop: Shop, call: Call, staffId: string): void {
   const { email = '' } = findById(shop.state.staff, staffId) ?? {}

@@ -33,7 +33,10 @@ export async function isPasswordCorrect(
   return stored !== undefined && stored.salt === salt && isEqualSecret(hash, stored.hash)
 }
 
-/** Asks for the current password again, since a screen may have been left open. */
+/**
+ * Returns a function that refuses a wrong `currentPassword`. It is asked for again before changes, since a screen may
+ * have been left open.
+ */
 export function createPasswordCheck(shop: Shop, refusal?: Parameters<typeof createGuessCounter>[1]) {
   const countGuess = createGuessCounter(shop.now, refusal)
   return async function assertPassword(staffId: string, { body, network }: Call): Promise<void> {
@@ -50,7 +53,7 @@ export interface PasswordHash {
   hash: string
 }
 
-/** Refuses weak passwords. */
+/** Hashes a new password, with a new salt. Refuses weak ones. */
 export async function hashNewPassword(
   shop: Pick<Shop, 'state'>,
   caller: string,

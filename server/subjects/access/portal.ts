@@ -37,7 +37,7 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
     apiUrl: baseUrl,
   })
 
-  const currentRights = (member: Staff) => rightsVersion(shop.state, member)
+  const currentRightsVersion = (member: Staff) => rightsVersion(shop.state, member)
 
   function enrollableStores(member: Staff) {
     const allowed = dashboardShops(shop.state, member)
@@ -48,25 +48,31 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
   function issueTicket(member: Staff, baseUrl: string) {
     if (!dashboardMember(shop.state, member)) refuse(403, 'ACCOUNT_ROLE_DENIED', 'Only an owner or a manager may')
     const ticket = randomUUID()
-    tickets.set(ticket, { staffId: member.id, rightsVersion: currentRights(member), expiresAt: shop.now() + TICKET_MS })
+    tickets.set(ticket, {
+      staffId: member.id,
+      rightsVersion: currentRightsVersion(member),
+      expiresAt: shop.now() + TICKET_MS,
+    })
     const stores = enrollableStores(member).map(({ id, name }) => ({ id, name }))
     return { workspace: workspace(baseUrl), ticket, stores, hasPin: Boolean(member.pinHash), name: member.name }
   }
 
+  /** Signs a member in to set up a till. Returns a ticket for it, or the second step of the sign-in. */
   async function startSetup(call: Call) {
     const { body, baseUrl } = call
     if (body.challenge) return issueTicket(signIn.verifySecondStep(call).member, baseUrl)
     const member = await signIn.verifyAccount(trimmedText(body.email), call)
     if (!member) return refuse(403, 'ACCOUNT_INVALID', 'Wrong e-mail or password')
-    const step = signIn.nextStep(member, trimmedText(body.deviceId))
+    const step = signIn.startSecondStep(member, trimmedText(body.deviceId))
     return step ? { ...step, workspace: workspace(baseUrl) } : issueTicket(member, baseUrl)
   }
 
+  /** Adds a till by such a ticket, and saves a PIN that the member chose. */
   async function enroll({ body, baseUrl }: Call) {
     const ticket = tickets.get(trimmedText(body.ticket))
     const member = findById(shop.state.staff, ticket?.staffId)
     // The ticket ends if the member leaves or their rights change.
-    if (!ticket || !member || member.active === false || ticket.rightsVersion !== currentRights(member))
+    if (!ticket || !member || member.active === false || ticket.rightsVersion !== currentRightsVersion(member))
       return refuse(403, 'ENROLL_TICKET_INVALID', 'Unknown or used sign-in')
     if (ticket.expiresAt <= shop.now()) refuse(410, 'ENROLL_TICKET_EXPIRED', 'This sign-in expired')
     const storeId = enrollableStores(member).find(({ id }) => id === body.storeId)?.id

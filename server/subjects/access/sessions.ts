@@ -1,7 +1,7 @@
 import { findById } from '../../../shared/core/validate.ts'
 import { rightsVersion, roleBase } from '../../../shared/schemas/role-rights.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
-import { answer, type Call, type Routes, refuse, trimmedText, type Visitor } from '../../call.ts'
+import { type Call, jsonAnswer, type Routes, refuse, trimmedText, type Visitor } from '../../call.ts'
 import { deviceSecrets, issueSecret, markKeyUsed, secretName, verifySecret } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
 import type { FailedSignInLog } from './failed-sign-ins.ts'
@@ -30,7 +30,8 @@ export function requestedStaffId(shop: Pick<Shop, 'state'>, { principal }: Call,
   return staffId
 }
 
-export function sessionHeaders(shop: Shop, principal: Principal, visitor: Visitor) {
+/** Stores a new session, and returns the header that gives the browser its cookie. */
+export function startSession(shop: Shop, principal: Principal, visitor: Visitor) {
   const at = shop.now()
   const isAccount = principal.kind === 'staff'
   const member = findById(shop.state.staff, principal.staffId)
@@ -40,8 +41,11 @@ export function sessionHeaders(shop: Shop, principal: Principal, visitor: Visito
   return cookieHeader(token, KEY_SESSION_MS / 1000)
 }
 
-/** Renews the cookie of a key's session monthly, since browsers drop it after a year. Sessions of accounts end. */
-export function renewedCookie(shop: Shop, token: string): Record<string, string> {
+/**
+ * Renews the cookie of a key's session monthly, since browsers drop it after a year. Returns no header if it isn't due,
+ * and for sessions of accounts, which end.
+ */
+export function renewCookie(shop: Shop, token: string): Record<string, string> {
   const name = secretName(token)
   const { kind, at = 0, expiresAt } = shop.secrets.get(name) ?? {}
   if (kind !== 'session' || expiresAt !== undefined || Math.abs(shop.now() - at) < RENEWAL_INTERVAL_MS) return {}
@@ -96,25 +100,25 @@ export function sessionRoutes(shop: Shop, sessions: Sessions, failedSignIns: Fai
   function openSession({ body, visitor }: Call) {
     const key = verifySecret(shop, body.token, ['owner', 'device'])
     if (!key?.principal) {
-      failedSignIns.note(visitor)
+      failedSignIns.add(visitor)
       return refuse(403, 'ACCESS_KEY_INVALID', 'Wrong access key.')
     }
     markKeyUsed(shop, trimmedText(body.token), key)
-    return answer(200, { ok: true }, sessionHeaders(shop, key.principal, visitor))
+    return jsonAnswer(200, { ok: true }, startSession(shop, key.principal, visitor))
   }
 
   function closeSession({ token }: Call) {
     if (verifySecret(shop, token, ['session'])) shop.record({ kind: 'secret', name: secretName(token), secret: null })
-    return answer(200, { ok: true }, cookieHeader('', 0))
+    return jsonAnswer(200, { ok: true }, cookieHeader('', 0))
   }
 
-  function list(call: Call) {
+  function listMemberSessions(call: Call) {
     return {
       sessions: sessions.listSessions(requestedStaffId(shop, call, call.query.get('staffId') ?? ''), call.token),
     }
   }
 
-  function end(call: Call) {
+  function endMemberSessions(call: Call) {
     const { body, token } = call
     const staffId = requestedStaffId(shop, call, trimmedText(body.staffId))
     if (body.scope === 'others') return { ended: endSessions(shop, staffId, secretName(token)) }
@@ -131,7 +135,7 @@ export function sessionRoutes(shop: Shop, sessions: Sessions, failedSignIns: Fai
   return {
     'POST /api/session': [['anyone'], openSession],
     'DELETE /api/session': [['anyone'], closeSession],
-    'GET /api/accounts/sessions': [['owner', 'staff'], list],
-    'POST /api/accounts/sessions/revoke': [['owner', 'staff'], end],
+    'GET /api/accounts/sessions': [['owner', 'staff'], listMemberSessions],
+    'POST /api/accounts/sessions/revoke': [['owner', 'staff'], endMemberSessions],
   }
 }

@@ -76,7 +76,10 @@ export function grantRoutes(shop: Shop): Routes {
     }
   }
 
-  /** Extends a grant if the member's rights are unchanged. An expired one needs the PIN again. */
+  /**
+   * Extends a grant if the member's rights and the device's shop are unchanged, and returns it in a list. The list is
+   * empty for others. An expired grant needs the PIN again.
+   */
   function renewGrant({ principal }: Call, payload: unknown) {
     const claims = verifyPayload(shop, trimmedText(payload))
     const member = findById(shop.state.staff, claims?.staffId)

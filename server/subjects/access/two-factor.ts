@@ -45,7 +45,7 @@ export function createTwoFactor(shop: Shop) {
   }
 
   /** Turns two-step verification on, and returns the recovery codes. They are shown only once. */
-  function confirm(staffId: string, secret: string, typed: unknown): string[] {
+  function enable(staffId: string, secret: string, typed: unknown): string[] {
     // Otherwise an older setup could replace the member's phone by a stranger's.
     if (shop.twoFactors.has(staffId)) refuse(409, 'TWO_FACTOR_ACTIVE', 'Two-step verification is already on')
     const lastStep = withGuessLimit(staffId, () => findCodeStep(secret, trimmedText(typed), shop.now())) ?? refuseCode()
@@ -74,7 +74,7 @@ export function createTwoFactor(shop: Shop) {
     return codes
   }
 
-  return { newSetup, confirm, verifyCode, renewRecoveryCodes }
+  return { newSetup, enable, verifyCode, renewRecoveryCodes }
 }
 
 export type TwoFactorRules = ReturnType<typeof createTwoFactor>
@@ -94,7 +94,7 @@ export function twoFactorRoutes(
     return findById(shop.state.staff, principal.staffId) ?? refuse(403, 'FORBIDDEN', 'Sign in with an account')
   }
 
-  async function setup(call: Call) {
+  async function startSetup(call: Call) {
     const member = ownAccount(call)
     await assertPassword(member.id, call)
     if (shop.twoFactors.has(member.id)) refuse(409, 'TWO_FACTOR_ACTIVE', 'Two-step verification is already on')
@@ -103,10 +103,10 @@ export function twoFactorRoutes(
     return pendingSetup
   }
 
-  function confirm(call: Call) {
+  function confirmSetup(call: Call) {
     const { id } = ownAccount(call)
     const secret = pending.get(id) ?? refuse(409, 'TWO_FACTOR_NOT_PENDING', 'No setup in progress')
-    const recoveryCodes = rules.confirm(id, secret, call.body.code)
+    const recoveryCodes = rules.enable(id, secret, call.body.code)
     pending.delete(id)
     return { recoveryCodes }
   }
@@ -117,7 +117,7 @@ export function twoFactorRoutes(
     return { recoveryCodes: rules.renewRecoveryCodes(id) }
   }
 
-  async function disable(call: Call) {
+  async function disableTwoFactor(call: Call) {
     const member = ownAccount(call)
     if (isTwoFactorRequired(shop, member)) refuse(409, 'TWO_FACTOR_POLICY', 'Two-step verification is required here')
     await assertPassword(member.id, call)
@@ -136,7 +136,7 @@ export function twoFactorRoutes(
     return { ok: true }
   }
 
-  function reset({ body }: Call) {
+  function resetTwoFactor({ body }: Call) {
     const staffId = trimmedText(body.staffId)
     if (!shop.twoFactors.has(staffId)) refuseDisabled()
     shop.record({ kind: 'twoFactor', staffId, twoFactor: null })
@@ -150,7 +150,7 @@ export function twoFactorRoutes(
     recoveryLeft: shop.twoFactors.get(member.id)?.recovery.length ?? 0,
   })
 
-  function overview({ principal, token }: Call) {
+  function securityOverview({ principal, token }: Call) {
     const own = findById(shop.state.staff, principal.staffId)
     const accounts = shop.state.staff.filter(
       (member) => member.active !== false && shop.passwords.has(member.id) && dashboardMember(shop.state, member),
@@ -172,12 +172,12 @@ export function twoFactorRoutes(
   }
 
   return {
-    'GET /api/accounts/security': [['owner', 'staff'], overview],
-    'POST /api/accounts/2fa/setup': [['staff'], setup],
-    'POST /api/accounts/2fa/confirm': [['staff'], confirm],
+    'GET /api/accounts/security': [['owner', 'staff'], securityOverview],
+    'POST /api/accounts/2fa/setup': [['staff'], startSetup],
+    'POST /api/accounts/2fa/confirm': [['staff'], confirmSetup],
     'POST /api/accounts/2fa/recovery': [['staff'], replaceRecoveryCodes],
-    'POST /api/accounts/2fa/disable': [['staff'], disable],
+    'POST /api/accounts/2fa/disable': [['staff'], disableTwoFactor],
     'POST /api/accounts/2fa/policy': [['owner'], setPolicy],
-    'POST /api/accounts/2fa/reset': [['owner'], reset],
+    'POST /api/accounts/2fa/reset': [['owner'], resetTwoFactor],
   }
 }

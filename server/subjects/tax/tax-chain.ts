@@ -33,9 +33,9 @@ function sealedFacts(sale: ReceiptRow): unknown[] {
   return [id, type, number, storeId, at, total, tax, serviceCharge, originalSaleId, voided, lines]
 }
 
-const computeSeal = (before: string, sale: ReceiptRow) =>
+const computeSeal = (previousSeal: string, sale: ReceiptRow) =>
   createHash('sha256')
-    .update(before + JSON.stringify(sealedFacts(sale)))
+    .update(previousSeal + JSON.stringify(sealedFacts(sale)))
     .digest('hex')
     .slice(0, SEAL_LENGTH)
 
@@ -68,7 +68,10 @@ export function createTaxChain(shop: Shop) {
     return chainEnd
   }
 
-  /** Seals the next receipts. After the plugin is turned on, there may be years of them. */
+  /**
+   * Seals the next receipts, and returns false if there are none. After the plugin is turned on, there may be years of
+   * them.
+   */
   function sealBlock(): boolean {
     const { blocks, count, last: before } = currentEnd()
     let last = before
@@ -93,8 +96,11 @@ export function createTaxChain(shop: Shop) {
     return currentEnd().count
   }
 
-  /** Seals receipts in batches, since writing once per sale would be too much on a busy evening. */
-  function sealSome(): void {
+  /**
+   * Seals the next receipts if a shop uses the plugin and `MIN_BLOCK` are waiting: writing once per sale would be too
+   * much on a busy evening.
+   */
+  function sealIfDue(): void {
     const { sales, stores } = shop.state
     if (sales.length - currentEnd().count < MIN_BLOCK) return
     if (stores.some(({ id }) => pluginActive(shop.state, PLUGIN, id))) sealBlock()
@@ -131,5 +137,5 @@ export function createTaxChain(shop: Shop) {
     return runInSteps(verifying(scope))
   }
 
-  return { seal, sealSome, verify }
+  return { seal, sealIfDue, verify }
 }

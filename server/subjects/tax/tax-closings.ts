@@ -4,8 +4,8 @@ import {
   type Closure,
   type FiscalRecap,
   fiscalRecap,
-  fiscalStore,
   hasTaxClass,
+  requireFiscalStore,
 } from '../../../shared/plugins/l10n_id/recap.ts'
 import { PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
 import { fiscalMonth, fiscalTimeZone } from '../../../shared/receipts/fiscal-month.ts'
@@ -39,8 +39,8 @@ export function closingsOfStore(shop: Shop, storeId: string): Closing[] {
 /** The tax page offers this many months, so older ones can't be closed. */
 const MONTHS_OFFERED = 14
 
-/** True if an earlier month has taxed receipts and isn't closed. */
-function hasOlderOpenMonth({ state, now }: Shop, storeId: string, month: string): boolean {
+/** True if an earlier month has taxed receipts. Asked only before a shop closes its first month. */
+function hasOlderTaxedMonth({ state, now }: Shop, storeId: string, month: string): boolean {
   const timeZone = fiscalTimeZone(state, storeId)
   const oldest = shiftMonth(fiscalMonth(new Date(now()).toISOString(), timeZone), 1 - MONTHS_OFFERED)
   const { from } = monthRange(oldest, timeZone)
@@ -53,7 +53,7 @@ function hasOlderOpenMonth({ state, now }: Shop, storeId: string, month: string)
 export function closeMonth(shop: Shop, storeId: string, value: unknown, seq: number): Closing {
   const { state } = shop
   const month = assertMonth(value)
-  fiscalStore(state, storeId)
+  requireFiscalStore(state, storeId)
   const closings = closingsOfStore(shop, storeId)
   const existing = closings.find((closing) => closing.month === month)
   if (existing) return existing
@@ -61,7 +61,7 @@ export function closeMonth(shop: Shop, storeId: string, value: unknown, seq: num
     refuse(409, 'FISCAL_PERIOD_OPEN', 'This month is not over')
   }
   const last = closings[0]
-  if (last ? nextMonth(last.month) !== month : hasOlderOpenMonth(shop, storeId, month)) {
+  if (last ? nextMonth(last.month) !== month : hasOlderTaxedMonth(shop, storeId, month)) {
     refuse(409, 'FISCAL_PERIOD_ORDER', 'Close the previous month first')
   }
   const { saleIds, ...recap } = fiscalRecap(state, { storeId, month, closures: closings })

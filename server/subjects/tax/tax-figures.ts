@@ -8,7 +8,12 @@ import {
 import { highestNumber, numberRuns, receiptGaps } from '../../../shared/plugins/l10n_id/gaps.ts'
 import { assertMonth, fiscalPeriod } from '../../../shared/plugins/l10n_id/months.ts'
 import { ppnRecap } from '../../../shared/plugins/l10n_id/ppn.ts'
-import { type FiscalRecap, fiscalDaily, fiscalRecap, fiscalStore } from '../../../shared/plugins/l10n_id/recap.ts'
+import {
+  type FiscalRecap,
+  fiscalDaily,
+  fiscalRecap,
+  requireFiscalStore,
+} from '../../../shared/plugins/l10n_id/recap.ts'
 import { PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
 import { fiscalTimeZone, localParts } from '../../../shared/receipts/fiscal-month.ts'
 import { pluginActive } from '../../../shared/schemas/hooks.ts'
@@ -38,16 +43,16 @@ const MAX_ROWS = 1_000
 const MAX_GAPS = 100_000
 
 export function assertTaxed(shop: Pick<Shop, 'state'>, storeId: string): void {
-  fiscalStore(shop.state, storeId)
+  requireFiscalStore(shop.state, storeId)
   if (!pluginActive(shop.state, PLUGIN, storeId)) refuse(404, 'NOT_FOUND', 'The tax plugin is off in this store')
 }
 
-function withDocuments({ sales, refunds, voids, ...recap }: Omit<FiscalRecap, 'saleIds'>) {
+function withDocumentCount({ sales, refunds, voids, ...recap }: Omit<FiscalRecap, 'saleIds'>) {
   return { ...recap, sales, refunds, voids, documents: sales.count + refunds.count + voids.count }
 }
 
 export function createTaxFigures(shop: Shop, chain: ReturnType<typeof createTaxChain>) {
-  const textFile = (filename: string, body: string): TaxFile => ({
+  const csvFile = (filename: string, body: string): TaxFile => ({
     filename,
     body,
     contentType: 'text/csv;charset=utf-8',
@@ -65,12 +70,12 @@ export function createTaxFigures(shop: Shop, chain: ReturnType<typeof createTaxC
 
   function monthly({ query, storeId }: TaxQuery) {
     const { status, closedAt, recap, seq } = recapOfMonth(storeId, query.get('month'))
-    return { status, closedAt, recap: withDocuments(recap), ...(seq !== null && { head: { seq } }) }
+    return { status, closedAt, recap: withDocumentCount(recap), ...(seq !== null && { head: { seq } }) }
   }
 
   function monthlyFile({ query, storeId }: TaxQuery): TaxFile {
     const { status, closedAt, recap } = recapOfMonth(storeId, query.get('month'))
-    return textFile(`sptpd-${storeId}-${recap.month}.csv`, sptpdCsv({ ...recap, saleIds: [] }, { status, closedAt }))
+    return csvFile(`sptpd-${storeId}-${recap.month}.csv`, sptpdCsv({ ...recap, saleIds: [] }, { status, closedAt }))
   }
 
   const parsePeriod = (query: URLSearchParams) => fiscalPeriod(Object.fromEntries(query))
@@ -97,7 +102,7 @@ export function createTaxFigures(shop: Shop, chain: ReturnType<typeof createTaxC
 
   function transactionsFile(request: TaxQuery): TaxFile {
     const { from, to, rows } = readTransactions(request)
-    return textFile(`pbjt-${request.storeId}-${from}-${to}.csv`, fiscalCsv(rows))
+    return csvFile(`pbjt-${request.storeId}-${from}-${to}.csv`, fiscalCsv(rows))
   }
 
   function daily({ query, storeId }: TaxQuery) {
@@ -105,6 +110,7 @@ export function createTaxFigures(shop: Shop, chain: ReturnType<typeof createTaxC
     return { storeId, ...period, rows: fiscalDaily(shop.state, { storeId, ...period }) }
   }
 
+  /** Receipt numbers that are missing in a period. */
   async function gaps({ query, storeId, redact }: TaxQuery) {
     const { from, to } = parsePeriod(query)
     const { state, refusals, accepted } = shop
@@ -136,7 +142,7 @@ export function createTaxFigures(shop: Shop, chain: ReturnType<typeof createTaxC
 
   function ppnFile(request: TaxQuery): TaxFile {
     const recap = findPpnRecap(request) ?? refuse(404, 'NOT_FOUND', 'This store is not registered for VAT')
-    return textFile(`ppn-${request.storeId}-${recap.month}.csv`, ppnCsv(recap))
+    return csvFile(`ppn-${request.storeId}-${recap.month}.csv`, ppnCsv(recap))
   }
 
   return {

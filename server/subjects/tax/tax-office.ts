@@ -52,16 +52,16 @@ export function taxOfficeRoutes(shop: Shop, figures: Readonly<Record<string, Tax
   const accesses = storedAccesses(shop)
   const calls = storedCalls(shop)
   const withGuessLimit = createGuessLimit(shop.now)
-  const newestFirst = () => calls.all().sort((a, b) => b.place - a.place)
+  const callsNewestFirst = () => calls.all().sort((a, b) => b.place - a.place)
   const now = () => new Date(shop.now()).toISOString()
 
-  function log(entry: Omit<LoggedCall, 'place' | 'at'>): void {
-    const place = (newestFirst()[0]?.place ?? 0) + 1
+  function logCall(entry: Omit<LoggedCall, 'place' | 'at'>): void {
+    const place = (callsNewestFirst()[0]?.place ?? 0) + 1
     calls.put(String(place % MAX_CALLS), { place, at: now(), ...entry })
   }
 
-  function list() {
-    const recentCalls = newestFirst()
+  function listAccesses() {
+    const recentCalls = callsNewestFirst()
     const auditors = accesses.all().map(({ hash: _hash, ...access }) => {
       const last = recentCalls.find((call) => call.accessId === access.id)
       return { ...access, ...(last && { lastUsedAt: last.at, ...(last.ip && { lastIp: last.ip }) }) }
@@ -69,7 +69,7 @@ export function taxOfficeRoutes(shop: Shop, figures: Readonly<Record<string, Tax
     return { auditors: auditors.sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1)) }
   }
 
-  function create({ body }: Call) {
+  function createAccess({ body }: Call) {
     const label = trimmedText(body.label)
     const storeIds = Array.isArray(body.storeIds) ? [...new Set(body.storeIds.map(String))] : []
     const latest = shop.now() + MAX_DAYS * DAY_MS
@@ -93,19 +93,19 @@ export function taxOfficeRoutes(shop: Shop, figures: Readonly<Record<string, Tax
     return { id, label, token }
   }
 
-  function revoke({ param }: Call) {
+  function revokeAccess({ param }: Call) {
     const access = accesses.get(param('id')) ?? refuse(404, 'AUDITOR_NOT_FOUND', 'This access is unknown')
     if (!access.revokedAt) accesses.put(access.id, { ...access, revokedAt: now() })
     return { ok: true }
   }
 
-  function journal({ query }: Call) {
+  function listCalls({ query }: Call) {
     const limit = Math.min(MAX_CALLS, Math.max(1, Number(query.get('limit')) || MAX_CALLS))
-    const rows = newestFirst().slice(0, limit)
+    const rows = callsNewestFirst().slice(0, limit)
     return { rows: rows.map(({ place: _place, accessId: _accessId, ip: _ip, ...row }) => row) }
   }
 
-  function assertValid({ revokedAt, expiresAt, storeIds }: Access, storeId: string): void {
+  function assertAccess({ revokedAt, expiresAt, storeIds }: Access, storeId: string): void {
     if (revokedAt) refuse(403, 'AUDITOR_TOKEN_REVOKED', 'This access was revoked')
     if (Date.parse(expiresAt) <= shop.now()) refuse(403, 'AUDITOR_TOKEN_EXPIRED', 'This access has expired')
     if (!storeIds.includes(storeId)) refuse(403, 'AUDITOR_SCOPE', 'This access does not cover this store')
@@ -125,11 +125,11 @@ export function taxOfficeRoutes(shop: Shop, figures: Readonly<Record<string, Tax
       ...(findById(shop.state.stores, storeId) && { storeId }),
     }
     try {
-      assertValid(access ?? refuse(401, 'AUDITOR_TOKEN_INVALID', 'This token is not valid'), storeId)
+      assertAccess(access ?? refuse(401, 'AUDITOR_TOKEN_INVALID', 'This token is not valid'), storeId)
       assertTaxed(shop, storeId)
       const found = await figure({ query: call.query, storeId, redact: true })
       const { rows } = found as { rows?: unknown[] }
-      log({ ...entry, status: 200, ...(Array.isArray(rows) && { rows: rows.length }) })
+      logCall({ ...entry, status: 200, ...(Array.isArray(rows) && { rows: rows.length }) })
       if (!isTaxFile(found)) return found
       const headers = {
         'content-type': found.contentType,
@@ -139,16 +139,16 @@ export function taxOfficeRoutes(shop: Shop, figures: Readonly<Record<string, Tax
     } catch (error) {
       const status = error instanceof RefusalError ? error.status : error instanceof EngineError ? 400 : 500
       const { code } = error as { code?: string }
-      log({ ...entry, status, ...(code && { code }) })
+      logCall({ ...entry, status, ...(code && { code }) })
       throw error
     }
   }
 
   return {
-    'GET /api/p/l10n_id/auditors': [['owner'], list],
-    'POST /api/p/l10n_id/auditors': [['owner'], create],
-    'DELETE /api/p/l10n_id/auditors/:id': [['owner'], revoke],
-    'GET /api/p/l10n_id/auditors/log': [['owner'], journal],
+    'GET /api/p/l10n_id/auditors': [['owner'], listAccesses],
+    'POST /api/p/l10n_id/auditors': [['owner'], createAccess],
+    'DELETE /api/p/l10n_id/auditors/:id': [['owner'], revokeAccess],
+    'GET /api/p/l10n_id/auditors/log': [['owner'], listCalls],
     ...Object.fromEntries(
       Object.entries(figures).map(([name, figure]) => [
         `GET /api/p/l10n_id/v1/${name}`,

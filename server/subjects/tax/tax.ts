@@ -46,7 +46,7 @@ export function taxRoutes(shop: Shop): Routes {
     return figure({ query: call.query, storeId, redact: false })
   }
 
-  function periods({ query }: Call) {
+  function listClosedMonths({ query }: Call) {
     const storeId = query.get('storeId') ?? ''
     assertTaxed(shop, storeId)
     const rows = closingsOfStore(shop, storeId).map(({ month, closedAt, recap }) => {
@@ -56,7 +56,7 @@ export function taxRoutes(shop: Shop): Routes {
     return { periods: rows }
   }
 
-  async function close({ body }: Call) {
+  async function closePeriod({ body }: Call) {
     const storeId = trimmedText(body.storeId)
     assertTaxed(shop, storeId)
     const { month, closedAt } = closeMonth(shop, storeId, body.month, await chain.seal())
@@ -69,8 +69,8 @@ export function taxRoutes(shop: Shop): Routes {
   ])
   return rateLimited(shop, {
     ...Object.fromEntries(figures),
-    [`GET ${ROOT}/periods`]: [['owner'], periods],
-    [`POST ${ROOT}/periods/close`]: [['owner'], close],
+    [`GET ${ROOT}/periods`]: [['owner'], listClosedMonths],
+    [`POST ${ROOT}/periods/close`]: [['owner'], closePeriod],
     ...taxOfficeRoutes(shop, shared),
   })
 }

@@ -11,8 +11,8 @@ import {
   FISCAL_CLASSES,
   type FiscalClass,
   type FiscalRecap,
-  fiscalStore,
   receiptClasses,
+  requireFiscalStore,
   wholeOrZero,
 } from './recap.ts'
 
@@ -76,7 +76,7 @@ export function fiscalTransactions(
   state: State,
   scope: { storeId: string; from: string; to: string; redact?: boolean },
 ) {
-  const { npwpd = '', nitku = '' } = fiscalStore(state, scope.storeId).taxRegistration ?? {}
+  const { npwpd = '', nitku = '' } = requireFiscalStore(state, scope.storeId).taxRegistration ?? {}
   const voided = voidedSaleIds(state)
   return documentsBetween(state, scope).map(({ sale, kind, sign, local }) => {
     const signed = (value: unknown) => sign * wholeOrZero(value) || 0
@@ -124,7 +124,7 @@ export function fiscalCsv(rows: readonly FiscalTransaction[]): string {
   )
 }
 
-/** A figure of the tax return. Its printed label depends on the key. */
+/** A figure of the tax return. `label` is for the file: on paper, each key has a text of its own. */
 const figureRow = <const Key extends string>(
   key: Key,
   label: string,

@@ -86,7 +86,10 @@ function countNumbers(runs: readonly Run[]): number {
   return highest - sum([...missingRanges(runs, highest)], ([first, last]) => last - first + 1)
 }
 
-/** `inRange` judges a gap by the time of its refused sale, or else of the store's last sale before it. */
+/**
+ * Finds the missing receipt numbers of a store, by till. `inRange` judges a gap by the time of its refused sale, or
+ * else of the store's last sale before it. A gap without such a time is always listed.
+ */
 export function receiptGaps({ sales, rejections, storeId, inRange = () => true }: GapScope) {
   const numbers = runToEnd(numberRuns(sales))
   const refusedNumbers = new Map<string, Map<number, RefusalEntry>>()

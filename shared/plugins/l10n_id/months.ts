@@ -18,7 +18,7 @@ export function assertMonth(value: unknown, path = 'month'): string {
 /** December 9999: later months don't fit into YYYY-MM. */
 const LAST_MONTH = 9999 * 12 + 11
 
-/** A negative count goes back. */
+/** Adds a number of months; a negative count goes back. */
 export function shiftMonth(month: string, count: number): string {
   const [year = 0, number = 0] = month.split('-').map(Number)
   const monthIndex = Math.min(year * 12 + number - 1 + count, LAST_MONTH)

@@ -5,7 +5,7 @@ import { receiptsBetween } from '../../receipts/scope.ts'
 import type { TaxDetail } from '../../sale/rows.ts'
 import type { State } from '../../state/model.ts'
 import { assertMonth, monthRange } from './months.ts'
-import { type Closure, fiscalDocuments, fiscalStore, idsDeclaredInOtherMonths, wholeOrZero } from './recap.ts'
+import { type Closure, fiscalDocuments, idsDeclaredInOtherMonths, requireFiscalStore, wholeOrZero } from './recap.ts'
 import { config, isVatRegistered, ppnRows } from './rules.ts'
 
 /** The VAT of a month, for a shop that is registered for it. Each receipt counts in its own month. */
@@ -45,12 +45,13 @@ function rateRow(rate: number, sales: PpnFlow, refunds: PpnFlow) {
   }
 }
 
+/** Returns null if the store isn't registered for VAT. */
 export function ppnRecap(
   state: State,
   { storeId, month: requestedMonth, closures = [] }: { storeId: string; month: string; closures?: readonly Closure[] },
 ) {
   const month = assertMonth(requestedMonth)
-  const store = fiscalStore(state, storeId)
+  const store = requireFiscalStore(state, storeId)
   const { npwp } = config(state, storeId)
   if (!isVatRegistered(state, storeId)) return null
   const timeZone = fiscalTimeZone(state, storeId)

@@ -42,9 +42,12 @@ function refundedLine(original: ReceiptRow | undefined, line: ReceiptLine): Rece
   return (original.lines as readonly ReceiptLine[]).find((soldLine) => String(soldLine.id) === String(line.lineId))
 }
 
-/** The class that a line was sold under. Older lines have none, and get the current one of their item. */
-export function lineFiscalClass(state: State, line: ReceiptLine, refunded?: ReceiptLine): FiscalClass {
-  const storedClass = [line.taxClass, refunded?.taxClass].find((taxClass) =>
+/**
+ * The class that a line was sold under. `soldLine` is the line that a refund takes back. Older lines have no class, and
+ * get the current one of their item.
+ */
+export function lineFiscalClass(state: State, line: ReceiptLine, soldLine?: ReceiptLine): FiscalClass {
+  const storedClass = [line.taxClass, soldLine?.taxClass].find((taxClass) =>
     FISCAL_CLASSES.includes(taxClass as FiscalClass),
   )
   return storedClass ?? lineTaxClass(state, { ...line, taxDetails: line.taxDetails ?? [] })
@@ -53,7 +56,7 @@ export function lineFiscalClass(state: State, line: ReceiptLine, refunded?: Rece
 /** Amounts of a receipt by class. Those of refunds are positive too. */
 export function receiptClasses(state: State, sale: ReceiptRow): Map<FiscalClass, ClassAmounts> {
   const original = refundedSale(state, sale)
-  const priced = (original ?? sale) as { serviceInTaxBase?: false }
+  const pricedSale = (original ?? sale) as { serviceInTaxBase?: false }
   const classes = new Map<FiscalClass, ClassAmounts>()
   for (const line of (sale.lines ?? []) as readonly ReceiptLine[]) {
     const taxClass = lineFiscalClass(state, line, refundedLine(original, line))
@@ -61,7 +64,7 @@ export function receiptClasses(state: State, sale: ReceiptRow): Map<FiscalClass,
     let pbjt = 0
     for (const detail of line.taxDetails ?? []) if (isOrderTax(detail)) pbjt += wholeOrZero(detail.amount)
     const net = total - tax - service
-    const base = priced.serviceInTaxBase === false ? net : net + service
+    const base = pricedSale.serviceInTaxBase === false ? net : net + service
     const amounts = getOrCreate(classes, taxClass, () => zeroSums(AMOUNT_KEYS))
     addSums(amounts, { net, service, base, pbjt, otherTax: tax - pbjt, total })
   }
@@ -114,6 +117,7 @@ interface ClassRow extends ClassAmounts {
 
 const emptyFlow = () => ({ count: 0, ...zeroSums(AMOUNT_KEYS) })
 
+/** Sums up documents by tax class, and counts sales, refunds and voids. */
 export function summarise(state: State, documents: readonly FiscalDocument[]) {
   const classes = new Map<FiscalClass, ClassRow>()
   const [sales, refunds] = [emptyFlow(), emptyFlow()]
@@ -156,7 +160,7 @@ export interface Closure {
   totals?: { base: number; pbjt: number }
 }
 
-export function fiscalStore(state: State, storeId: unknown): Store {
+export function requireFiscalStore(state: State, storeId: unknown): Store {
   return findById(state.stores, storeId) ?? fail('UNKNOWN_STORE', 'Unknown fiscal store')
 }
 
@@ -168,7 +172,10 @@ export function idsDeclaredInOtherMonths(closures: readonly Closure[], month: st
 export const hasTaxClass = (sale: ReceiptRow): boolean =>
   (sale.lines as readonly ReceiptLine[] | undefined)?.some((line) => line.taxClass) === true
 
-/** Documents that a month declares: its own, and those of closed months that arrived late. */
+/**
+ * Documents that a month declares: its own, and those of closed months that arrived late. A closed month keeps those
+ * that it declared.
+ */
 function monthDocuments(
   state: State,
   { storeId, month, closures }: { storeId: string; month: string; closures: readonly Closure[] },
@@ -218,7 +225,7 @@ export function fiscalRecap(
   { storeId, month: requestedMonth, closures = [] }: { storeId: string; month: string; closures?: readonly Closure[] },
 ) {
   const month = assertMonth(requestedMonth)
-  const store = fiscalStore(state, storeId)
+  const store = requireFiscalStore(state, storeId)
   const timeZone = fiscalTimeZone(state, storeId)
   const documents = monthDocuments(state, { storeId, month, closures })
   const ownFigures = summarise(

@@ -56,6 +56,7 @@ const formatRupiah = (amount: number) => `Rp ${amountFormat.format(Math.round(am
 
 // ---------- the service charge and the tax on it ----------
 
+/** The scale in force on a day in the store's region. Returns null if there is none. */
 export function shopScale(state: State, day: string, storeId?: StoreId): Scale | null {
   return scaleOn(config(state, storeId).regency, day)
 }
@@ -91,10 +92,10 @@ export function assertNoOrderTaxExemption(
     )
     if (!missingTax) continue
     const type = orderType.name || orderType.key || orderType.id
-    const [sold, tax] = [line.name || line.itemId, missingTax.receiptLabel || missingTax.name]
+    const [lineName, taxName] = [line.name || line.itemId, missingTax.receiptLabel || missingTax.name]
     fail(
       'TAX_ORDER_EXEMPTION_FORBIDDEN',
-      `order type "${type}" cannot exempt ${sold} from ${tax}: an order tax (PBJT) is never exempted by an order type`,
+      `order type "${type}" cannot exempt ${lineName} from ${taxName}: an order tax (PBJT) is never exempted by an order type`,
     )
   }
 }
@@ -106,7 +107,10 @@ interface ChargesContext {
   orderType?: OrderType
 }
 
-/** Takes the service charge out of the base of order taxes, if the region or the owner wants that. */
+/**
+ * Takes the service charge out of the base of order taxes, if the region or the owner wants that. Refuses a sale whose
+ * order type exempts a line from its regional tax.
+ */
 function orderCharges(charges: OrderCharges, { state, store, lines, orderType }: ChargesContext): OrderCharges {
   if (orderType) assertNoOrderTaxExemption(state, store, lines, orderType)
   const isCharged = lines.some((line) => line.serviceCharge > 0 || line.pricesInclude === 'all')
@@ -118,7 +122,10 @@ function orderCharges(charges: OrderCharges, { state, store, lines, orderType }:
   return { ...charges, serviceCharge, serviceInTaxBase: false }
 }
 
-/** Shows what the setting `serviceInBase` changes for one price, by the usual pricing rules. */
+/**
+ * Shows what the setting `serviceInBase` changes for one price, by the usual pricing rules. Null if the store has no
+ * service charge or no order tax.
+ */
 export function baseExample(state: State, storeId: string, amount = 100_000) {
   const store = findById(state.stores, storeId)
   const tax = firstById(orderTaxesIn(state, storeId))
@@ -152,17 +159,19 @@ export type BaseExample = NonNullable<ReturnType<typeof baseExample>>
 
 // ---------- receipts ----------
 
+/** True if a receipt needs a stamp, and the store wants to be told. Doesn't check if the plugin is on. */
 export function meteraiRequired(state: State, amount: unknown, storeId?: StoreId): boolean {
   return config(state, storeId).emeterai !== false && Number(amount) > METERAI_THRESHOLD
 }
 
+/** Like `meteraiRequired`, but false while the plugin is off. */
 export function meteraiAtPayment(state: State, storeId: string, total: unknown): boolean {
   return pluginActive(state, PLUGIN, storeId) && meteraiRequired(state, total, storeId)
 }
 
 type PpnRow = Pick<TaxDetail, 'taxId' | 'rate' | 'included' | 'amount'>
 
-/** The VAT of a receipt, summed up by tax. */
+/** The VAT of a receipt, summed up by tax. If the shop has chosen one tax as its VAT, the others are left out. */
 export function ppnRows(
   state: State,
   { storeId, lines }: { storeId: string; lines: ReadonlyArray<{ taxDetails?: readonly TaxDetail[] }> },
@@ -182,6 +191,7 @@ interface PrintedSection {
   lines?: string[]
 }
 
+/** Lines about the stamp and the VAT on the receipt of a sale. Other papers have none. */
 export function receiptSections(
   state: State,
   sale: ReceiptRow,
@@ -240,6 +250,7 @@ const monthName = (day: string, language: PluginLanguage) =>
     Date.parse(`${day.slice(0, 7)}-15T00:00:00Z`),
   )
 
+/** Returns null unless the turnover has reached the region's threshold, and the store wants to be told. */
 export function thresholdSection(
   state: State,
   { storeId, day, turnover, lang }: { storeId: string; day: string; turnover: number; lang: PluginLanguage },

@@ -26,7 +26,8 @@ interface BegunOptions {
   isOff(stationId: string): boolean
 }
 
-const minAmount = (...amounts: number[]): number => Math.max(0, roundQuantity(Math.min(...amounts)))
+/** Never below 0. */
+const minQuantity = (...amounts: number[]): number => Math.max(0, roundQuantity(Math.min(...amounts)))
 
 /**
  * Quantities by key that no station of the route has: new dishes, and those whose note has changed since they were
@@ -51,10 +52,10 @@ function stayingPart({ stationId, together }: BegunDish, line: SlipLine, quantit
 const maxUnclaimed = (group: readonly BegunDish[]): number => Math.max(...group.map(({ unclaimed }) => unclaimed))
 
 /**
- * Options stay with their dish. If another station prepared them, it keeps them. If there was none when the dish was
- * begun, they were made together with it.
+ * Options of begun dishes aren't ordered again. If another station began them, it keeps them, even if it no longer has
+ * a route. If there was none when the dish was begun, they were made together with it.
  */
-function claimOptions(
+function keepBegunOptions(
   open: readonly OpenPart[],
   received: readonly SentDish[],
   begun: readonly BegunDish[],
@@ -65,7 +66,7 @@ function claimOptions(
     const { key } = dish.line
     if (keys.has(key) || !optionsOfKey(key)) continue
     for (const { part, lineIndex } of open) {
-      const quantity = part.key === dishOfKey(key) ? minAmount(dish.unclaimed, part.quantity) : 0
+      const quantity = part.key === dishOfKey(key) ? minQuantity(dish.unclaimed, part.quantity) : 0
       if (quantity <= 0) continue
       dish.unclaimed = roundQuantity(dish.unclaimed - quantity)
       staying.push({ ...stayingPart(dish, dish.line, quantity), lineIndex, isCountedElsewhere: true })
@@ -80,13 +81,14 @@ function claimOptions(
     if (!optionsOfKey(key)) continue
     let madeWithDish = (madeQuantities.get(dishOfKey(key)) ?? 0) - (separateQuantities.get(key) ?? 0)
     for (const target of open.filter(({ part }) => part.key === key)) {
-      const quantity = minAmount(madeWithDish, target.remaining)
+      const quantity = minQuantity(madeWithDish, target.remaining)
       target.remaining = roundQuantity(target.remaining - quantity)
       madeWithDish -= quantity
     }
   }
 }
 
+/** Returns the parts with begun dishes moved to the stations that began them. */
 export function keepBegunDishes(
   parts: readonly RoutedPart[],
   received: readonly SentDish[],
@@ -130,11 +132,11 @@ export function keepBegunDishes(
   for (const group of groups) {
     const key = group[0]?.line.key
     for (const target of claimOrder.filter(({ part }) => part.key === key)) {
-      const quantity = minAmount(maxUnclaimed(group), target.remaining)
+      const quantity = minQuantity(maxUnclaimed(group), target.remaining)
       if (quantity > 0) keepAtStations(group, target, quantity)
     }
   }
-  claimOptions(claimOrder, received, begun, staying)
+  keepBegunOptions(claimOrder, received, begun, staying)
 
   // A dish that was begun keeps its station when its note changes.
   const newQuantities = newDishQuantities(open, received)
@@ -147,7 +149,7 @@ export function keepBegunDishes(
       optionsOfKey(part.key) === optionsOfKey(first.line.key)
     for (const target of claimOrder.filter(hasOtherNote)) {
       const { key } = target.part
-      const quantity = minAmount(maxUnclaimed(group), target.remaining, newQuantities.get(key) ?? 0)
+      const quantity = minQuantity(maxUnclaimed(group), target.remaining, newQuantities.get(key) ?? 0)
       if (quantity <= 0 || isRoutedTo(target, group)) continue
       keepAtStations(group, target, quantity)
       newQuantities.set(key, (newQuantities.get(key) ?? 0) - quantity)

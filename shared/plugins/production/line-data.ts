@@ -34,7 +34,7 @@ function assertSentPart(value: unknown, path: string): SentPart {
   }
 }
 
-function validateSent(value: unknown, path: string): SentCounter {
+function validateSentCounter(value: unknown, path: string): SentCounter {
   const { quantity, ticketId, parts }: PlainObject = allowKeys(value, ['quantity', 'ticketId', 'parts'], path)
   return {
     quantity: assertSentQuantity(quantity, `${path}.quantity`),
@@ -46,7 +46,7 @@ function validateSent(value: unknown, path: string): SentCounter {
 export const lineExtFields = {
   /** The line waits on its ticket until somebody releases it. */
   held: optional((value, path) => assertBoolean(value, path)),
-  sent: optional(validateSent),
+  sent: optional(validateSentCounter),
 }
 
 type StoredLine = { id?: string; ext?: unknown }

@@ -9,10 +9,10 @@ import { type Station, stationList } from '../../schemas/stations.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { lineSent } from '../../tickets/kitchen-data.ts'
-import { servedAt } from '../../tickets/places.ts'
+import { slipTicketName } from '../../tickets/places.ts'
 import type { KitchenOrder, SlipLine, VoidRow } from '../../tickets/rows.ts'
 import {
-  assertPrepared,
+  assertNewDishesOnSale,
   dishKey,
   dishQuantities,
   freezeTicketLines,
@@ -21,7 +21,7 @@ import {
   slipDelta,
   ticketDiningOption,
 } from '../../tickets/slips.ts'
-import { type SentDish, sentDishes, sharesSlips, stationDishes } from '../../tickets/station-picture.ts'
+import { hasMovedDishes, type SentDish, sentDishes, stationDishes } from '../../tickets/station-picture.ts'
 import { slipsConcerning, slipsOf } from '../../tickets/ticket-slips.ts'
 import { findEngagement, wasToMake } from '../../value/orders.ts'
 import { keepBegunDishes } from './begun-dishes.ts'
@@ -74,7 +74,7 @@ function ticketSource(state: State, ticketId: string, mode: SendMode) {
       ticket,
       storeId: ticketStore(ticket),
       lines: ticket.lines,
-      name: servedAt(state, ticket),
+      name: slipTicketName(state, ticket),
       note: ticket.note ? assertString(ticket.note, 'ticket.note', { max: MAX_NOTE }) : '',
       diningOption: ticketDiningOption(ticket),
     }
@@ -150,8 +150,9 @@ type Delta = Pick<PlannedSlip, 'lines' | 'snapshot' | 'movedFrom'>
 const findQuantity = (lines: readonly SlipLine[] | undefined, key: string): number =>
   lines?.find((line) => line.key === key)?.quantity ?? 0
 
-const lineQuantities = (lines: readonly SlipLine[]) => lines.map((line) => [line, line.quantity] as const)
-const partQuantities = (parts: readonly RoutedPart[]) => lineQuantities(parts.map(({ part }) => part))
+/** Pairs, as `grouped` takes them. */
+const linesWithQuantities = (lines: readonly SlipLine[]) => lines.map((line) => [line, line.quantity] as const)
+const partsWithQuantities = (parts: readonly RoutedPart[]) => linesWithQuantities(parts.map(({ part }) => part))
 
 /**
  * Computes all changes since the last slip. Held lines order nothing new, but keep what the station already has of
@@ -162,19 +163,22 @@ function fullSlip(
   usesCounters: boolean,
 ): Delta {
   const isHeld = ({ lineIndex }: RoutedPart) => heldIndexes.has(lineIndex)
-  const routed = grouped(partQuantities(parts.filter((row) => !isHeld(row))))
+  const routed = grouped(partsWithQuantities(parts.filter((row) => !isHeld(row))))
   const heldParts = parts.filter(isHeld)
   const countedParts = heldParts.map(({ part, lineIndex }) => {
     const counter = usesCounters && lineSent(source.lines[lineIndex] ?? {})?.parts.find(({ key }) => key === part.key)
     return { ...part, quantity: counter ? Math.min(part.quantity, counter.quantity) : 0 }
   })
-  const keptQuantities = grouped(partQuantities(heldParts)).map((line) => {
+  const keptQuantities = grouped(partsWithQuantities(heldParts)).map((line) => {
     const previousQuantity = findQuantity(existingDishes, line.key)
     const spare = previousQuantity - findQuantity(routed, line.key)
-    const counterQuantity = Math.min(previousQuantity, findQuantity(grouped(lineQuantities(countedParts)), line.key))
+    const counterQuantity = Math.min(
+      previousQuantity,
+      findQuantity(grouped(linesWithQuantities(countedParts)), line.key),
+    )
     return [line, Math.min(line.quantity, Math.max(0, spare, counterQuantity))] as const
   })
-  const snapshot = keptQuantities.length ? grouped([...lineQuantities(routed), ...keptQuantities]) : routed
+  const snapshot = keptQuantities.length ? grouped([...linesWithQuantities(routed), ...keptQuantities]) : routed
   return { snapshot, lines: slipDelta(existingDishes, snapshot), ...(movedFrom && { movedFrom }) }
 }
 
@@ -184,7 +188,7 @@ function fullSlip(
  */
 function changedSlip({ state, source, previous, parts, existingDishes }: StationWork, ticketId: string): Delta {
   const isDeleted = !source.open && lastVoid(state, ticketId)?.kind === 'ticket'
-  const current = grouped(partQuantities(parts))
+  const current = grouped(partsWithQuantities(parts))
   const budgets = new Map<string, Map<string, number>>()
   const lines: SlipLine[] = []
   const snapshot = existingDishes.flatMap((line) => {
@@ -244,7 +248,7 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
     const slip = planSlip(station, existingDishes, movedFrom)
     const { previous } = slip
     if (mode === 'changes' && !previous && !existingDishes.length) return []
-    assertPrepared(state, slip.lines)
+    assertNewDishesOnSale(state, slip.lines)
     const nameChanged = previous !== null && previous.ticketName !== source.name
     const hasHeaderChanged =
       nameChanged ||
@@ -260,7 +264,7 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
     mode === 'all'
       ? offStationRows.filter(({ id }) => {
           const hasUnbegun = received.some(({ stationId, waiting }) => stationId === id && waiting > 0)
-          return hasUnbegun && !sharesSlips(state, ticketId, id)
+          return hasUnbegun && !hasMovedDishes(state, ticketId, id)
         })
       : []
   const cancelSlips = offStationRows.flatMap((station): PlannedSlip[] => {
@@ -296,7 +300,7 @@ export function planSale(state: State, sale: SaleRow) {
   )
   const parts = unsentParts(state, dishes, ticketZone(state, sale), madeForSale(state, sale.id))
   return prepStations(state).flatMap((station) => {
-    const lines = grouped(partQuantities(parts.filter((row) => row.stations.includes(station.id))))
+    const lines = grouped(partsWithQuantities(parts.filter((row) => row.stations.includes(station.id))))
     return lines.length ? [{ station, lines }] : []
   })
 }

@@ -24,6 +24,7 @@ export const prepStations = (state: State) => activeStations(state).filter((row)
 /** A pass prepares nothing: it gets a list of what all others prepare. */
 export const expoStations = (state: State) => activeStations(state).filter((row) => stationKind(row) === 'expo')
 
+/** Id of the station that the shop chose or, if that is switched off, of the first one. */
 export function defaultStation(state: State): string | null {
   const prep = prepStations(state)
   return (findById(prep, productionSetting(state, 'defaultStationId')) ?? prep[0])?.id ?? null
@@ -46,7 +47,9 @@ export function routeOf(state: State, itemId: string) {
   return { stationIds: resolveRoute(state, route), from: itemRoute ? 'item' : route ? 'category' : 'default' } as const
 }
 
-/** The part of the floor in which a ticket's guests sit. */
+/**
+ * Id of the zone in which a ticket's guests sit. Null if they have no table, or if the plugin for restaurants is off.
+ */
 export function ticketZone(state: State, ticket: Pick<Ticket, 'ext' | 'storeId'> | null | undefined): string | null {
   if (!ticket || !pluginActive(state, 'restaurant', ticketStore(ticket))) return null
   return findById(state.restaurantTables, tableOf(ticket))?.zoneId ?? null
@@ -111,7 +114,7 @@ export function linesParts(state: State, lines: readonly OrderedLine[], zoneId: 
   )
 }
 
-/** Merges equal dishes into one slip line each, sorted by key. */
+/** Merges equal dishes into one slip line each, sorted by key. Leaves out quantities of 0 or less. */
 export function grouped(rows: ReadonlyArray<readonly [part: SlipLine, quantity: number]>): SlipLine[] {
   const byKey = new Map<string, SlipLine>()
   for (const [part, quantity] of rows) {

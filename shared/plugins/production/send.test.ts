@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { State } from '../../state/model.ts'
 import { command, item, NOON, refusal, run, shop } from '../../testing/shop.ts'
 import { dishesNotMade } from '../../tickets/not-made.ts'
-import { ranOut } from '../../tickets/ran-out.ts'
-import { strikeOut } from '../../tickets/struck-out.ts'
+import { unavailableLines } from '../../tickets/ran-out.ts'
+import { findStruckOut } from '../../tickets/struck-out.ts'
 import { unsentDishes } from './unsent.ts'
 
 const kitchen = (config: object = {}, more: Partial<State> = {}): State =>
@@ -61,7 +61,7 @@ test.each(['all', 'changes'])('a dish that was taken off is struck out once on t
     save(['soup', 1], ['tea', 1]),
     resend({ mode }),
   )
-  const off = strikeOut(kitchenOrders)
+  const off = findStruckOut(kitchenOrders)
   const pass = kitchenOrders.find(({ kind }) => kind === 'expo')
   expect(pass?.lines.map(off.quantityOf)).toEqual([1, 0])
 })
@@ -326,5 +326,7 @@ test('of a dish with too few portions left, only those that lack ran out', () =>
   const portions = command('availability.portions', { storeId: 'main', itemId: 'soup', count: 2 })
   const state = run(kitchen(), portions, save(['soup', 3], ['tea', 1]))
   const due = state.tickets.flatMap((ticket) => unsentDishes(state, ticket))
-  expect(ranOut(state, 'main', due, NOON).map(({ name, quantity }) => `${quantity} ${name}`)).toEqual(['1 soup'])
+  expect(unavailableLines(state, 'main', due, NOON).map(({ name, quantity }) => `${quantity} ${name}`)).toEqual([
+    '1 soup',
+  ])
 })

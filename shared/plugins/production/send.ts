@@ -9,11 +9,11 @@ import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { cancelSlip, markArrivalsListed, releaseWaitingDishes } from '../../tickets/hand-over.ts'
 import { stationCancelledAll } from '../../tickets/not-made.ts'
-import { servedAt } from '../../tickets/places.ts'
+import { slipTicketName } from '../../tickets/places.ts'
 import type { KitchenOrder, Ticket } from '../../tickets/rows.ts'
-import { assertChosen, soldOut } from '../../tickets/slips.ts'
+import { assertNewDishesComplete, findSoldOut } from '../../tickets/slips.ts'
 import { slipsConcerning, slipsOf } from '../../tickets/ticket-slips.ts'
-import { newLines, unsentFields } from '../../tickets/unsent-lines.ts'
+import { unsentFields, unsentLines } from '../../tickets/unsent-lines.ts'
 import { findSentLines } from './late-send.ts'
 import { lineHeld, lineIdOf } from './line-data.ts'
 import { lastVoid, type PlannedSlip, planSale, planSend, type SendMode, type SendPlan } from './plan.ts'
@@ -40,6 +40,7 @@ export const addSlips = (state: State, slips: readonly KitchenOrder[]): void => 
   state.kitchenOrders.push(...slips)
 }
 
+/** Releases and holds lines, and stores the guests' allergy, before a full send. */
 function applySendOptions(state: State, ticketId: string, data: PlainObject, mode: SendMode): void {
   const { release, hold, allergy } = data
   if (release == null && hold == null && allergy === undefined) return
@@ -103,7 +104,7 @@ function sendToStations(state: State, command: Command, data: PlainObject): Send
   const plan = planSend(shop, ticketId, mode, isAllergyRemoved)
   const { source } = plan
   assertKitchenStore(state, source.storeId, 'the store of the ticket is unavailable')
-  assertChosen(
+  assertNewDishesComplete(
     shop,
     source.lines,
     plan.slips.flatMap(({ lines }) => lines),
@@ -132,7 +133,7 @@ function sendToStations(state: State, command: Command, data: PlainObject): Send
     ticketId,
     slips.map(({ stationId }) => stationId),
   )
-  const heldLines = source.ticket ? newLines(state, source.ticket).filter(lineHeld) : []
+  const heldLines = source.ticket ? unsentLines(state, source.ticket).filter(lineHeld) : []
   addSlips(state, [...slips, ...passes])
   // Held lines still count as unsent.
   const ticket = heldLines.length ? findById(state.tickets, ticketId) : undefined
@@ -144,7 +145,7 @@ function sendToStations(state: State, command: Command, data: PlainObject): Send
 function soldOutLineIds(state: State, { at }: Command, ticketId: string): string[] {
   const shop = stateForOrderAt(state, at)
   const { slips, parts, source } = planSend(stateForPastOrder(shop), ticketId)
-  const soldOutDishes = slips.flatMap(({ lines }) => soldOut(shop, lines))
+  const soldOutDishes = slips.flatMap(({ lines }) => findSoldOut(shop, lines))
   const ids = soldOutDishes.flatMap(({ key, quantity }) => {
     let remaining = quantity
     return parts.toReversed().flatMap(({ part, lineIndex }) => {
@@ -184,6 +185,7 @@ function sendFromCopy(state: State, command: Command, data: PlainObject): SendPl
   return plans[0] ?? fail('UNKNOWN_TICKET', 'its dishes are on no open ticket')
 }
 
+/** Fails if there is nothing to send. */
 export function sendTicket(state: State, command: Command, data: PlainObject): void {
   const emptyPlan = (data.changedFrom === undefined ? sendToStations : sendFromCopy)(state, command, data)
   if (emptyPlan) refuseEmptySend(state, assertId(data.ticketId, 'data.ticketId'), emptyPlan)
@@ -205,7 +207,7 @@ export function sendSale(state: State, command: Command): void {
   if (!stationPlans.length) fail('KITCHEN_NOTHING_TO_SEND', 'no line of this sale goes to a station')
   const header = {
     ticketId: null,
-    ticketName: servedAt(state, { name: sale.number ?? '', ...(sale.ext && { ext: sale.ext }) }),
+    ticketName: slipTicketName(state, { name: sale.number ?? '', ...(sale.ext && { ext: sale.ext }) }),
     storeId,
     note: (sale.note ?? '').slice(0, MAX_SALE_NOTE),
     diningOption: (sale.diningOption || 'takeaway').slice(0, MAX_DINING),
@@ -239,6 +241,7 @@ interface SaleSending {
   saleId: string
 }
 
+/** `production.send`: sends a ticket, or a sale at the counter, to its stations. */
 export function sendCommand(state: State, command: Command<TicketSending | SaleSending>): void {
   if ('saleId' in command.data && command.data.saleId !== undefined) sendSale(state, command)
   else sendTicket(state, command, allowKeys(command.data as Received<TicketSending>, SEND_KEYS, 'data'))
@@ -250,7 +253,7 @@ interface LineRelease {
   changedFrom?: unknown
 }
 
-/** Releases held lines, and sends them. */
+/** `production.release`: releases held lines, and sends the ticket. Without `lineIds`, it releases all. */
 export function releaseCommand(state: State, command: Command<LineRelease>): void {
   const { lineIds, ...data } = allowKeys(command.data, ['ticketId', 'lineIds', 'changedFrom'], 'data')
   sendTicket(state, command, { ...data, release: lineIds ?? 'held' })

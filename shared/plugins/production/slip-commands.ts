@@ -13,9 +13,9 @@ import { stationList } from '../../schemas/stations.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE, ticketStore } from '../../state/shops.ts'
-import { servedAt } from '../../tickets/places.ts'
+import { slipTicketName } from '../../tickets/places.ts'
 import { type KitchenOrder, PRINT_TRANSPORTS, type PrintAttempt } from '../../tickets/rows.ts'
-import { changeSlips, slipNamed } from '../../tickets/ticket-slips.ts'
+import { changeSlips, requireSlip } from '../../tickets/ticket-slips.ts'
 import { MAX_ROUTE_STATIONS } from './routes.ts'
 import { addSlips, assertKitchenStore } from './send.ts'
 import { createStationSlip } from './slip.ts'
@@ -33,6 +33,7 @@ interface StationMessage {
   storeId?: string | null
 }
 
+/** `production.message`: writes a slip with the text for each of the stations. */
 export function messageCommand(state: State, command: Command<StationMessage>): void {
   const data = allowKeys(command.data, ['stationIds', 'text', 'ticketId', 'storeId'], 'data')
   const text = assertString(data.text, 'data.text', { max: MAX_MESSAGE }).trim()
@@ -55,7 +56,7 @@ export function messageCommand(state: State, command: Command<StationMessage>): 
   })
   const content = {
     ticketId: null,
-    ticketName: ticket ? servedAt(state, ticket) : '',
+    ticketName: ticket ? slipTicketName(state, ticket) : '',
     storeId,
     note: '',
     diningOption: '',
@@ -72,14 +73,15 @@ export function messageCommand(state: State, command: Command<StationMessage>): 
   )
 }
 
-function updateSlip(state: State, value: unknown, change: (slip: KitchenOrder) => KitchenOrder): void {
-  changeSlips(state, [slipNamed(state, value, 'data.orderId')], change)
+function updateSlip(state: State, orderId: unknown, change: (slip: KitchenOrder) => KitchenOrder): void {
+  changeSlips(state, [requireSlip(state, orderId, 'data.orderId')], change)
 }
 
 interface SlipReprint {
   orderId: string
 }
 
+/** `production.reprint`: gives the next copy of a slip its number. */
 export function reprintCommand(state: State, command: Command<SlipReprint>): void {
   const data = allowKeys(command.data, ['orderId'], 'data')
   const { at, actor, deviceId } = command
@@ -98,6 +100,9 @@ interface SlipPrinted {
   error?: string | null
 }
 
+/**
+ * `production.printed`: records the result of a print. A slip that was printed once stays so if another print fails.
+ */
 export function printedCommand(state: State, command: Command<SlipPrinted>): void {
   const data = allowKeys(command.data, ['orderId', 'ok', 'transport', 'error'], 'data')
   const ok = assertBoolean(data.ok, 'data.ok')

@@ -12,11 +12,11 @@ import type { RoutedPart } from './routing.ts'
 
 function setHeld(
   ticket: Ticket,
-  isWanted: (line: Ticket['lines'][number], index: number) => boolean,
+  matches: (line: Ticket['lines'][number], index: number) => boolean,
   isHeld: boolean,
 ): void {
   ticket.lines = ticket.lines.map((line, index) => {
-    if (!isWanted(line, index)) return line
+    if (!matches(line, index)) return line
     const next = { ...line }
     setProduction(next, { held: isHeld || undefined })
     return next
@@ -34,6 +34,7 @@ function assertLineIds(ticket: Ticket, value: unknown, path: string, refusal: st
   })
 }
 
+/** `release` lists the ids of held lines, or is `held` for all of them. */
 export function releaseLines(ticket: Ticket, release: unknown): void {
   if (release === undefined || release === null) return
   if (release === 'held') {
@@ -90,6 +91,7 @@ function shrinkCounter(ticket: Ticket, line: Line, lineParts: readonly RoutedPar
   return next
 }
 
+/** Counts the whole line as sent. Removes its counter if no station makes it. */
 function updateCounter(ticket: Ticket, line: Line, lineParts: readonly RoutedPart[]): Line {
   const routedParts = lineParts.filter((row) => row.stations.length > 0)
   if (!routedParts.length && !lineSent(line)) return line

@@ -32,8 +32,8 @@ export function moveTable(state: State, command: Command<TableMove>): void {
   if (!table || table.active === false) fail('TABLE_UNKNOWN', 'Unknown or inactive table')
   if (table.storeId !== ticketStore(ticket)) fail('TABLE_STORE_MISMATCH', 'The table is in another store')
   if (tableOf(ticket) === table.id) fail('TABLE_SAME', 'The ticket is already at this table')
-  const keep = data.keep !== undefined && assertBoolean(data.keep, 'data.keep')
-  if (!keep && ticketsAt(state, table).length) {
+  const keepsTwoBills = data.keep !== undefined && assertBoolean(data.keep, 'data.keep')
+  if (!keepsTwoBills && ticketsAt(state, table).length) {
     fail('TABLE_OCCUPIED', `${table.name} already has an open ticket: merge, or keep two bills`)
   }
   const moved = editRow(state.tickets, ticket)

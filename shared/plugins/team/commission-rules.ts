@@ -155,7 +155,7 @@ function assertNoStatement(state: State, day: string, versions: ReadonlyArray<Pi
 export type RuleSaving = Pick<CommissionRule, 'id' | 'name' | 'effectiveFrom' | 'type' | 'value'> &
   Partial<Omit<CommissionRule, 'ruleId' | 'by' | 'at'>>
 
-/** `team.commission.rule` */
+/** `team.commission.rule`: creates a version that applies from its day on, or replaces the one of that day. */
 export function saveRule(state: State, { data: payload, actor, at }: Command<RuleSaving>): void {
   const data = allowKeys(payload, RULE_FIELDS, 'data')
   const ruleId = assertId(data.id, 'data.id')

@@ -100,7 +100,10 @@ export interface StatementValidation
   note?: string
 }
 
-/** `team.commission.validate` */
+/**
+ * `team.commission.validate`: stores the statement that a manager previewed. Refused if sales or rules have changed
+ * since.
+ */
 function validateStatement(state: State, command: Command<StatementValidation>): void {
   const { actor, at } = command
   const data = allowKeys(command.data, VALIDATION_FIELDS, 'data')
@@ -174,7 +177,7 @@ export interface Void {
   reason: string
 }
 
-/** `team.commission.void` */
+/** `team.commission.void`: a statement that was paid can't be voided. */
 function voidStatement(state: State, { data: payload, actor, at }: Command<Void>): void {
   const data = allowKeys(payload, ['id', 'storeId', 'reason'], 'data')
   endStatement(state, data, () => ({
@@ -194,6 +197,7 @@ const HANDLERS = {
 
 export const COMMISSION_COMMANDS = Object.keys(HANDLERS) as ReadonlyArray<keyof typeof HANDLERS>
 
+/** Runs any command of the commissions. */
 export function commissionCommand(state: State, command: Command): void {
   const commandType = COMMISSION_COMMANDS.find((type) => type === command.type)
   if (!commandType) fail('UNKNOWN_COMMAND', `Unknown command: ${command.type}`)

@@ -29,7 +29,7 @@ const MAX_BREAKS = 20
 const MAX_GRACE_MINUTES = 240
 const TIME_PATTERN = /^(?:[01]\d|2[0-3]):[0-5]\d$/
 
-function assertManagerName(state: State, { actor }: Command): string {
+function requireManagerName(state: State, { actor }: Command): string {
   const member = findById(state.staff, actor)
   // The business's own key belongs to no member of the team.
   if (!member && OWNER_KEYS.includes(actor)) return 'Administrator'
@@ -124,9 +124,10 @@ export interface EntryCorrection {
   void?: boolean
 }
 
+/** Corrects an entry or voids it. Without `entryId`, creates one. */
 export function correctEntry(state: State, command: Command<EntryCorrection>): void {
   const data: Correction = allowKeys(command.data, CORRECTION_FIELDS, 'data')
-  const actorName = assertManagerName(state, command)
+  const actorName = requireManagerName(state, command)
   const reason = parseCorrectionReason(data.reason)
   const id = assertId(data.id ?? command.id, 'data.id')
   const isVoid = data.void !== undefined && assertBoolean(data.void, 'data.void')
@@ -169,7 +170,7 @@ export type ClockSetup = Partial<TimeclockConfig>
 
 export function configureClock(state: State, command: Command<ClockSetup>): void {
   const data = allowKeys(command.data, ['selfie', 'plannedStart', 'lateGraceMinutes'], 'data')
-  assertManagerName(state, command)
+  requireManagerName(state, command)
   const config = clockConfig(state)
   for (const [id, mode] of isGiven(data.selfie) ? parseRecord(data.selfie, 'data.selfie') : []) {
     if (!findById(state.stores, id)) fail('UNKNOWN_STORE', 'Unknown store')

@@ -43,6 +43,7 @@ function workedHours(entry: TimeEntry, clockOut: string, window: TimeWindow): nu
   return Math.max(0, end - start - pausedMs(entry, start, end)) / HOUR_MS || 0
 }
 
+/** Returns null without a period, or if no store has an hourly rate. */
 export function laborReport(state: State, options: LaborOptions) {
   const { storeId, from, to, revenue = 0, now } = options
   const stores = state.stores.filter(({ id }) => (!storeId || id === storeId) && hourlyCost(state, id) > 0)

@@ -19,6 +19,7 @@ export type PoolValidation = Omit<StatementValidation, 'adjustments'> &
   Partial<Omit<PoolOptions, 'from' | 'to' | 'retentions'>> &
   Partial<Record<'retention' | 'breakage' | 'training', number>>
 
+/** `team.pool.validate`: stores the pool that a manager previewed. Refused if its figures have changed since. */
 function validatePool(state: State, { data: payload, actor, at }: Command<PoolValidation>): void {
   const data = allowKeys(payload, VALIDATION_FIELDS, 'data')
   const id = assertId(data.id, 'data.id')
@@ -55,6 +56,7 @@ function validatePool(state: State, { data: payload, actor, at }: Command<PoolVa
   state.servicePools = [...pools, pool]
 }
 
+/** `team.pool.void`: only the latest pool of a store can be voided. */
 function voidPool(state: State, { data: payload, actor, at }: Command<Void>): void {
   const data = allowKeys(payload, ['id', 'storeId', 'reason'], 'data')
   const pools = state.servicePools ?? []
@@ -68,6 +70,7 @@ function voidPool(state: State, { data: payload, actor, at }: Command<Void>): vo
   state.servicePools = pools.map((row) => (row === pool ? { ...row, ...changes } : row))
 }
 
+/** Runs any command of the service pool. */
 export function poolCommand(state: State, command: Command): void {
   if (command.type === 'team.pool.validate') validatePool(state, command)
   else if (command.type === 'team.pool.void') voidPool(state, command)

@@ -14,7 +14,7 @@ import { ensureTimeEntries, isNotVoided, newEntry, openBreakOf, openEntryOf, sel
 
 const PUNCH_ORDER_MESSAGE = 'This punch is earlier than the previous one'
 
-function assertActiveMember(state: State, { actor }: Command): Staff {
+function requireActiveMember(state: State, { actor }: Command): Staff {
   const member = findById(state.staff, actor)
   return member && member.active !== false
     ? member
@@ -40,7 +40,7 @@ export interface ClockingIn {
 
 export function clockIn(state: State, command: Command<ClockingIn>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'photos'], 'data')
-  const member = assertActiveMember(state, command)
+  const member = requireActiveMember(state, command)
   const storeId = requireOpenStore(state, data.storeId).id
   const entries = ensureTimeEntries(state)
   const id = assertId(data.id ?? command.id, 'data.id')
@@ -55,7 +55,7 @@ export function clockIn(state: State, command: Command<ClockingIn>): void {
 
 /** The member's open entry, ready to be written to. Refuses an `at` before the last punch in it. */
 function editOpenEntry(state: State, command: Command, at: string): TimeEntry {
-  const entry = openEntryOf(state, assertActiveMember(state, command).id) ?? fail('CLOCK_NOT_IN', 'Clock in first')
+  const entry = openEntryOf(state, requireActiveMember(state, command).id) ?? fail('CLOCK_NOT_IN', 'Clock in first')
   const lastBreak = entry.breaks.at(-1)
   const lastPunchAt = openBreakOf(entry)?.start ?? lastBreak?.end ?? entry.clockIn
   if (Date.parse(at) < Date.parse(lastPunchAt)) fail('CLOCK_TIME_ORDER', PUNCH_ORDER_MESSAGE)
@@ -68,7 +68,7 @@ export interface Pausing {
 
 function editEntryForBreak(state: State, command: Command<Pausing>): { entry: TimeEntry; storeId: string } {
   const { storeId } = allowKeys(command.data, ['storeId'], 'data')
-  assertActiveMember(state, command)
+  requireActiveMember(state, command)
   const openStoreId = requireOpenStore(state, storeId).id
   const entry = editOpenEntry(state, command, command.at)
   entry.updatedAt = command.at
@@ -99,7 +99,7 @@ export interface ClockingOut extends Pausing {
  */
 export function clockOut(state: State, command: Command<ClockingOut>): void {
   const data = allowKeys(command.data, ['storeId', 'clockOut', 'reason'], 'data')
-  const member = assertActiveMember(state, command)
+  const member = requireActiveMember(state, command)
   const storeId = requireOpenStore(state, data.storeId).id
   const typedAt = data.clockOut === undefined ? null : assertISODate(data.clockOut, 'data.clockOut')
   const reason = typedAt && parseCorrectionReason(data.reason)

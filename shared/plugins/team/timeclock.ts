@@ -30,7 +30,7 @@ export function initializeTimeclock(state: State): void {
   state.timeclockConfig = clockConfig(state)
 }
 
-/** Newer tills may send commands that are unknown here. */
+/** Runs any command of the time clock. Newer tills may send some that are unknown here. */
 export function timeclockCommand(state: State, command: Command): void {
   initializeTimeclock(state)
   const handler = Object.hasOwn(HANDLERS, command.type) ? HANDLERS[command.type as ClockCommand] : null

@@ -11,7 +11,7 @@ import type { Core } from '../core.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
-async function folios({ client, platform }: Core, { dispatch, chatSheet, receipts, payOut }: Till) {
+async function loadFolios({ client, platform }: Core, { dispatch, chatSheet, receipts, payOut }: Till) {
   const { createFolioUI } = await import('../../accounts/folios.ts')
   const { page: document, preferences: store } = platform
   return createFolioUI(client, {
@@ -39,7 +39,7 @@ export const accounts: Subject = {
     return [picker, gate, charge, credit, createCharging(client)]
   },
   lateScreens: (core, till) => [
-    whenOpened(['folios'], () => folios(core, till)),
+    whenOpened(['folios'], () => loadFolios(core, till)),
     whenOpened(['accounts', 'receivables'], async () => {
       const { createAccountsUI } = await import('../../accounts/accounts-office.ts')
       const { storeAllowed } = core.identity

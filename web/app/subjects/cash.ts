@@ -6,7 +6,7 @@ import { createShiftUI, type ShiftDeps } from '../../cash/shifts.ts'
 import { createZSheet, type ZSheetDeps } from '../../cash/z-sheet.ts'
 import type { Reasons } from '../../till/reasons.ts'
 import type { Core } from '../core.ts'
-import { newPerson } from './new-person.ts'
+import { openPersonForm } from './new-person.ts'
 
 type CashDeps = Reasons &
   Pick<ZSheetDeps, 'ensureShift' | 'dispatch' | 'shareText'> &
@@ -15,15 +15,15 @@ type CashDeps = Reasons &
 /** Wires the screens for shifts: opening, cash movements, count and report. */
 export function createCashScreens({ client, extensions }: Core, deps: CashDeps) {
   const cashOuts = createCashOutList(client, deps)
-  const aboutShift = (shift: Shift) => extensions.at('shift').map((draw) => draw(shift))
+  const shiftContent = (shift: Shift) => extensions.at('shift').map((draw) => draw(shift))
   const openMoney = (shiftId: string) => extensions.at('openMoney').flatMap((rows) => rows(shiftId))
-  const zSheet = createZSheet(client, { ...deps, ...cashOuts, openMoney, pluginContent: aboutShift })
+  const zSheet = createZSheet(client, { ...deps, ...cashOuts, openMoney, pluginContent: shiftContent })
   const shifts = createShiftUI(client, {
     ...deps,
     ...cashOuts,
-    pluginContent: aboutShift,
+    pluginContent: shiftContent,
     showZReport: zSheet.showZReport,
-    newMember: (onSaved) => newPerson(client, 'staff', { prefill: {}, onSaved }),
+    newMember: (onSaved) => openPersonForm(client, 'staff', { prefill: {}, onSaved }),
     refusedNotice: createRefusedNotice(client, openMoney),
   })
   const cash = createCashMoves(client, { ...deps, openShift: () => shifts.openShift() })

@@ -2,11 +2,11 @@ import { customerDraft } from '../../../shared/customers/search.ts'
 import { whenOpened } from '../../client/screen.ts'
 import { html } from '../../ui/html.ts'
 import type { Core } from '../core.ts'
-import { newPerson } from './new-person.ts'
+import { openPersonForm } from './new-person.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
-async function pages({ client, extensions, slots, platform }: Core, { older, basket }: Till) {
+async function loadCustomerPages({ client, extensions, slots, platform }: Core, { older, basket }: Till) {
   const { createCustomerPages } = await import('../../customers/customers.ts')
   return createCustomerPages(client, {
     document: platform.page,
@@ -16,10 +16,10 @@ async function pages({ client, extensions, slots, platform }: Core, { older, bas
     extraContent: (customer) =>
       html`${extensions.at('customer').map((draw) => draw(customer.id))}${slots.render('customer.panel', { customer })}`,
     newCustomer: (typed, onSaved) =>
-      newPerson(client, 'customers', { prefill: typed.trim() ? customerDraft(typed) : {}, onSaved }),
+      openPersonForm(client, 'customers', { prefill: typed.trim() ? customerDraft(typed) : {}, onSaved }),
   })
 }
 
 export const customers: Subject = {
-  lateScreens: (core, till) => [whenOpened(['customers'], () => pages(core, till))],
+  lateScreens: (core, till) => [whenOpened(['customers'], () => loadCustomerPages(core, till))],
 }

@@ -14,16 +14,16 @@ import type { Till } from './till.ts'
 
 /** Wires the pages about this device and its printers. */
 
-export function printJobs({ client, platform }: Core, till: Till) {
+export function createPrintJobsScreen({ client, platform }: Core, till: Till) {
   const scanner = createScannerChoice(client, { ...till, ...till.scan })
   const { preferences } = platform
   return createPrintsPage(client, { ...till, scanner, preferences, stationSlips: till.production.slipsToCheck })
 }
 
-export const stations = ({ client }: Core, { hardware, printers }: Till) =>
+export const createStationScreen = ({ client }: Core, { hardware, printers }: Till) =>
   createStations(client, createStationPrinters(hardware, printers))
 
-export function thisDevice({ client, platform, extensions }: Core, { hardware, receipts, training }: Till) {
+export function createDeviceScreen({ client, platform, extensions }: Core, { hardware, receipts, training }: Till) {
   const { bridge, page } = platform
   const printer = createPrinterPanel(client, bridge)
   const device = createDevicePage(client, {

@@ -20,7 +20,7 @@ function displayUrl({ platform }: Core, code: string, server = platform.apiUrl()
   return new URL(`?mode=display#code=${encodeURIComponent(code)}`, folder).href
 }
 
-async function openLink(core: Core, { basket, payment }: Till, billShown: () => ShownBill | null) {
+async function loadDisplayLink(core: Core, { basket, payment }: Till, billShown: () => ShownBill | null) {
   const [{ createDisplayFeed }, { createDisplayLink }, { readPicture, smallPicture }] = await Promise.all([
     import('../../checkout/display-feed.ts'),
     import('../../device/display/link.ts'),
@@ -65,10 +65,10 @@ function connectDisplay(core: Core, till: Till): void {
   let shownBill: ShownBill | null = null
   let link: DisplayLink | undefined
   const loadLink = loadOnce(async () => {
-    link = await openLink(core, till, () => shownBill)
+    link = await loadDisplayLink(core, till, () => shownBill)
   })
 
-  /** Also connects a display that was paired earlier. */
+  /** Sends changes to the display. Also connects one that was paired earlier. */
   function updateLink(): void {
     const isPaired = platform.host === 'app' && platform.preferences?.getItem(LINK_KEY)
     if (link) link.update()

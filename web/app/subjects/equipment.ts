@@ -9,18 +9,21 @@ import type { Core } from '../core.ts'
 
 interface EquipmentDeps extends Pick<HardwareDeps, 'scanned'> {
   /** Kitchen slips that wait to be printed here. */
-  slipsHere(): readonly unknown[]
+  slipsToPrint(): readonly unknown[]
 }
 
 /** Wires printers, scanner, drawer and version, and the reports on them. */
-export function createEquipment({ client, platform }: Core, { slipsHere, scanned }: EquipmentDeps) {
+export function createEquipment({ client, platform }: Core, { slipsToPrint, scanned }: EquipmentDeps) {
   const { page, bridge, preferences } = platform
-  const hardware = createHardware(client, { bridge, page, preferences, onChange: () => showPrints(), scanned })
+  const hardware = createHardware(client, { bridge, page, preferences, onChange: () => redrawPrints(), scanned })
   const printers = createPrinters(client, hardware, bridge.offers)
-  const prints = createPrintRows(hardware, () => (client.envelope ? slipsHere().length : 0))
+  const prints = createPrintRows(hardware, () => (client.envelope ? slipsToPrint().length : 0))
   let checkCount = 0
-  /** Redraws only if the number of prints to check changes, since each print passes through several states. */
-  function showPrints(): void {
+  /**
+   * Redraws only if the number of prints to check changes, or on the page of prints, since each print passes through
+   * several states.
+   */
+  function redrawPrints(): void {
     const previousCount = checkCount
     checkCount = prints.attentionCount()
     if (client.envelope && (checkCount !== previousCount || client.page.view === 'printjobs')) client.render()

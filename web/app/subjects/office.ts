@@ -4,7 +4,7 @@ import type { Core } from '../core.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
-async function reports({ client, identity, platform, slots, extensions }: Core, till: Till) {
+async function loadReports({ client, identity, platform, slots, extensions }: Core, till: Till) {
   const [served, reports, digest, overview] = await Promise.all([
     import('../../reports/served-reports.ts'),
     import('../../reports/reports.ts'),
@@ -26,7 +26,7 @@ async function reports({ client, identity, platform, slots, extensions }: Core, 
   return { parts: [home, figures] } satisfies Screen
 }
 
-async function catalogue({ client, identity, platform, slots }: Core, till: Till) {
+async function loadCatalogue({ client, identity, platform, slots }: Core, till: Till) {
   const [{ createCatalogue }, { createItemStations }, { createLabelsUI }, staff, { pluginFields }] = await Promise.all([
     import('../../catalogue/catalogue.ts'),
     import('../../plugins/production/item-stations.ts'),
@@ -51,7 +51,7 @@ async function catalogue({ client, identity, platform, slots }: Core, till: Till
 }
 
 /** Also used by the till. */
-export async function itemPanel({ client, platform }: Core) {
+export async function loadItemPanel({ client, platform }: Core) {
   const [{ createItemPanel }, { createStockElsewhere }] = await Promise.all([
     import('../../stock/item-panel.ts'),
     import('../../stock/stock-elsewhere.ts'),
@@ -59,12 +59,12 @@ export async function itemPanel({ client, platform }: Core) {
   return createItemPanel(client, createStockElsewhere(client, platform.page))
 }
 
-async function floor({ client }: Core, { tickets, bills, ticketTotal, kitchenNews }: Till) {
+async function loadFloor({ client }: Core, { tickets, bills, ticketTotal, kitchenNews }: Till) {
   const { createFloorUI } = await import('../../plugins/restaurant/floor.ts')
   return createFloorUI(client, { ...tickets, ...kitchenNews, ...bills, ticketTotal })
 }
 
-async function replenish({ client, platform }: Core, { hardware: queue }: Till) {
+async function loadReplenish({ client, platform }: Core, { hardware: queue }: Till) {
   const [{ createReplenish }, { createStockElsewhere }] = await Promise.all([
     import('../../stock/replenish.ts'),
     import('../../stock/stock-elsewhere.ts'),
@@ -85,22 +85,22 @@ async function replenish({ client, platform }: Core, { hardware: queue }: Till) 
 export const office: Subject = {
   lateScreens: (core, till) => [
     whenOpened(['settings'], async () => (await import('./settings.ts')).createSettingsScreen(core, till)),
-    whenOpened(['dashboard', 'reports'], () => reports(core, till)),
-    whenOpened(['device'], async () => (await import('./devices.ts')).thisDevice(core, till)),
-    whenOpened([], async () => (await import('./devices.ts')).stations(core, till)),
+    whenOpened(['dashboard', 'reports'], () => loadReports(core, till)),
+    whenOpened(['device'], async () => (await import('./devices.ts')).createDeviceScreen(core, till)),
+    whenOpened([], async () => (await import('./devices.ts')).createStationScreen(core, till)),
     whenOpened(['availability'], async () =>
       (await import('../../till/availability-page.ts')).createAvailabilityPage(core.client, till.availability),
     ),
-    whenOpened(['printjobs'], async () => (await import('./devices.ts')).printJobs(core, till)),
-    whenOpened(['catalog'], () => catalogue(core, till)),
+    whenOpened(['printjobs'], async () => (await import('./devices.ts')).createPrintJobsScreen(core, till)),
+    whenOpened(['catalog'], () => loadCatalogue(core, till)),
     whenOpened([], async () =>
       (await import('../../setup/menu-import.ts')).createMenuImportUI(core.client, { document: core.platform.page }),
     ),
     whenOpened(['inventory', 'documents'], async () => {
-      const [{ stockPages }, panel] = await Promise.all([import('./stock.ts'), itemPanel(core)])
-      return stockPages(core, till, panel)
+      const [{ createStockPages }, panel] = await Promise.all([import('./stock.ts'), loadItemPanel(core)])
+      return createStockPages(core, till, panel)
     }),
-    whenOpened(['floor'], () => floor(core, till)),
-    whenOpened(['replenish'], () => replenish(core, till)),
+    whenOpened(['floor'], () => loadFloor(core, till)),
+    whenOpened(['replenish'], () => loadReplenish(core, till)),
   ],
 }

@@ -5,7 +5,7 @@ import type { Core } from '../core.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
-async function pages(
+async function loadOrderPages(
   { client, platform, resetBasket, cart }: Core,
   { dispatch, openExternal, basket, chooseCustomer, askApproval }: Till,
 ) {
@@ -25,7 +25,7 @@ async function pages(
     catalog: basket.catalogState,
     sale: basket.safeSale,
     freezeCatalog: basket.freezeCatalog,
-    scheduleCart: cart.schedule,
+    scheduleCart: cart.scheduleSave,
     // The app can't save files.
     exportOrders: bridge.native() ? null : createOrderExport(client, { document, apiUrl }),
   })
@@ -37,5 +37,5 @@ export const orders: Subject = {
     extensions.add('payment', createPickupPayment(client))
     return []
   },
-  lateScreens: (core, till) => [whenOpened(['orders'], () => pages(core, till))],
+  lateScreens: (core, till) => [whenOpened(['orders'], () => loadOrderPages(core, till))],
 }

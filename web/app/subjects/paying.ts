@@ -17,7 +17,7 @@ import { createBasketOptions } from '../../till/basket-options.ts'
 import type { Reasons } from '../../till/reasons.ts'
 import { notice } from '../../ui/states.ts'
 import type { Core } from '../core.ts'
-import { newPerson } from './new-person.ts'
+import { openPersonForm } from './new-person.ts'
 import type { Papers } from './papers.ts'
 import type { Selling } from './selling.ts'
 
@@ -31,16 +31,16 @@ export function followSales(
   { ticketTotal }: Papers,
   open: () => unknown,
 ) {
-  const paidThoughRemoved = (saleId: string) => removedDishesText(client, saleId)
+  const removedDishes = (saleId: string) => removedDishesText(client, saleId)
   const refused = createRefusedNews(client, { locked: identity.locked, open })
   const news = createSaleNews(client, {
     document: platform.page,
     ticketTotal,
-    paidThoughRemoved,
+    paidThoughRemoved: removedDishes,
     refusedText: refused.refusalText,
-    showRefused: refused.openAction,
+    showRefused: refused.noticeOptions,
   })
-  extensions.add('receipt', ({ id }) => paidThoughRemoved(id) && notice(paidThoughRemoved(id), 'warn'))
+  extensions.add('receipt', ({ id }) => removedDishes(id) && notice(removedDishes(id), 'warn'))
   extensions.add('session', {
     afterSync() {
       refused.announceNew()
@@ -83,7 +83,7 @@ export function createPaying({ client, platform, extensions, slots, identity }: 
     more: () => slots.render('basket.options', { basket: client.page.basket }),
   })
   const customers = createCustomerPicker(client, {
-    editCustomer: (prefill, onSaved) => newPerson(client, 'customers', { prefill, onSaved }),
+    editCustomer: (prefill, onSaved) => openPersonForm(client, 'customers', { prefill, onSaved }),
     document,
     total: () => amountToCollect(basket.safeSale()),
     sellTo: basket.sellTo,

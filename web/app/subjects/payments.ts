@@ -95,8 +95,8 @@ function createProviderPayments(
   const tables = createTableMoney(client, {
     session: () => visibleSession(document, client, sheet),
     paint: sheet.paint,
-    own: () => inHand.openPayments().map(({ attempt }) => attempt.id),
-    keepShare: sheet.keepShare,
+    ownIds: () => inHand.openPayments().map(({ attempt }) => attempt.id),
+    bookShare: sheet.bookShare,
   })
   extensions.add('payment', tables.extra)
   extensions.add('paymentWatcher', { update: tables.update, paid() {} })
@@ -120,7 +120,7 @@ function createProviderPayments(
   extensions.add('topBar', leftOver.chip)
   extensions.add('openMoney', (shiftId) => openMoneyOf(shiftId, inHand.openPayments(), status.allExceptions()))
   const takesMoney = () => identity.profile() === 'till'
-  const recover = () => void (takesMoney() && row.recover().catch(console.error))
+  const recover = () => void (takesMoney() && row.recoverPayments().catch(console.error))
   let wasIdle = true
   extensions.add('session', {
     holdsMoney: () => inHand.paymentsForOrder(page.basket).some(isSeenAttempt),
@@ -132,7 +132,7 @@ function createProviderPayments(
     // After signing in, show money that was already received, so that it isn't taken twice.
     afterRender({ idle }) {
       // Orders may have ended while this till was off, and left money behind.
-      if (wasIdle && !idle) setTimeout(() => void inHand.start())
+      if (wasIdle && !idle) setTimeout(() => void inHand.takeOverPayments())
       if (wasIdle && !idle && online()) setTimeout(recover)
       wasIdle = idle
     },
@@ -150,7 +150,7 @@ export const payments: Subject = {
       takePhoto,
       findCustomers: (query) => searchCustomers(client.state.customers, query, { limit: MAX_CUSTOMERS }).rows,
     })
-    const proof = createRowProof(client, { sheet: till.payment, takePhoto, view: proofs.view })
+    const proof = createRowProof(client, { sheet: till.payment, takePhoto, showPhoto: proofs.showPhoto })
     const tips = createTipRow(client, till.payment)
     for (const extra of [proof, ...tips]) extensions.add('payment', extra)
     const tipLater = createTipLater(client, { document, backToReceipt: till.receipts.reopenReceipt })

@@ -18,6 +18,7 @@ import type { Till } from './till.ts'
 const FACE_CSS =
   '.card-face{margin:0 0 24px;text-align:center}.card-face svg{display:block;width:60%;margin:0 auto 8px}'
 
+/** Wires the faces of gift cards, which are printed or sent in a chat. */
 function createFaces({ client }: Core, { dispatch, chatSheet, receipts }: Till) {
   return createCardFaces(client, {
     codes,
@@ -36,7 +37,7 @@ function createFaces({ client }: Core, { dispatch, chatSheet, receipts }: Till) 
   })
 }
 
-async function office({ client, identity, platform }: Core) {
+async function loadPrepaidPage({ client, identity, platform }: Core) {
   const [{ createPrepaidPage }, { createValueSection }] = await Promise.all([
     import('../../prepaid/prepaid-page.ts'),
     import('../../catalogue/value-section.ts'),
@@ -77,7 +78,7 @@ export const prepaid: Subject = {
     const chooseCustomer = () => till.act('choose-customer')
     extensions.add(
       'valueItem',
-      createIssueSheet(client, { ...basket, codes, chooseCustomer, scheduleCart: cart.schedule }),
+      createIssueSheet(client, { ...basket, codes, chooseCustomer, scheduleCart: cart.scheduleSave }),
     )
     extensions.add('tillTool', () => {
       if (!client.state.settings.prepaid?.enabled || !client.can('sale.complete')) return ''
@@ -85,5 +86,5 @@ export const prepaid: Subject = {
     })
     return [cards, cardFaces, value, punches, batches, methods] satisfies readonly Screen[]
   },
-  lateScreens: (core) => [whenOpened(['prepaid'], () => office(core))],
+  lateScreens: (core) => [whenOpened(['prepaid'], () => loadPrepaidPage(core))],
 }

@@ -10,7 +10,7 @@ import type { Subject } from './subject.ts'
 
 const RENDER_DELAY_MS = 16
 
-function startRelay({ client, syncer, platform, extensions }: Core, news: () => void): ActionTable {
+function startRelay({ client, syncer, platform, extensions }: Core, checkNews: () => void): ActionTable {
   const { page } = client
   const relay = createLocalRelay({
     ...(platform.page.defaultView && { win: platform.page.defaultView }),
@@ -37,24 +37,24 @@ function startRelay({ client, syncer, platform, extensions }: Core, news: () => 
       const newState = `${relay.mode()} ${envelope.writeId}`
       if (newState === drawnState) return
       drawnState = newState
-      news()
+      checkNews()
       client.render()
     }, RENDER_DELAY_MS)
   }
 
-  const isShop = () =>
+  const isEnrolledTill = () =>
     Boolean(client.envelope) && !client.envelope?.demo && client.envelope?.principal?.kind === 'device'
 
   extensions.add('session', {
     afterRender() {
-      if (isShop()) relay.start().catch(console.error)
+      if (isEnrolledTill()) relay.start().catch(console.error)
       else void relay.stop()
     },
     stop: () => void relay.stop(),
   })
   extensions.add('topBar', () => relay.available() && html`<span data-relay-chip-slot>${relayChip(relay)}</span>`)
   extensions.add('device', () =>
-    isShop()
+    isEnrolledTill()
       ? relaySection(relay, {
           canDesignate: runsShop(client.role()),
           deviceId: client.envelope?.deviceId ?? '',
@@ -77,5 +77,5 @@ function startRelay({ client, syncer, platform, extensions }: Core, news: () => 
 }
 
 export const relay: Subject = {
-  start: (core, { news }) => [{ actions: startRelay(core, news.check) }],
+  start: (core, { news }) => [{ actions: startRelay(core, news.showAnswers) }],
 }

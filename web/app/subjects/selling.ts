@@ -21,11 +21,11 @@ type SellingDeps = Reasons &
 export function createSelling(core: Core, deps: SellingDeps) {
   const { client, platform, extensions, slots, identity } = core
   const { page, bridge, preferences: store } = platform
-  const scheduleCart = core.cart.schedule
+  const scheduleCart = core.cart.scheduleSave
   const preferences = createTillPreferences({ preferences: store, viewport: page.defaultView, native: bridge.native })
   const basket = createBasketController(client, {
     ...deps,
-    availabilityCheck: (...args) => availability.askManager(...args),
+    askManager: (...args) => availability.askManager(...args),
     orderType: () => orderTypes.payload(),
     soldLines: (lines) => extensions.at('soldLines').reduce((changedLines, change) => change(changedLines), lines),
     sellValue: (item) => extensions.at('valueItem').map((sell) => sell(item)),

@@ -33,7 +33,7 @@ import { createProfileSheet } from '../../setup/profile-sheet.ts'
 import { createRejectionsPanel } from '../../shell/rejections-panel.ts'
 import { createReplenishSettings } from '../../stock/replenish-settings.ts'
 import type { Core } from '../core.ts'
-import { newPerson } from './new-person.ts'
+import { openPersonForm } from './new-person.ts'
 import type { Till } from './till.ts'
 
 /** Wires the owner's settings, including pages that other parts add. */
@@ -48,7 +48,7 @@ export function createSettingsScreen({ client, identity, platform, slots, extens
   const rules = createStoreRules(client)
   const orderTypes = createOrderTypeSettings(client, {
     chargingNotice: () => chargingNotice(client),
-    newCustomer: (prefill, onSaved) => newPerson(client, 'customers', { prefill, onSaved, asDialog: true }),
+    newCustomer: (prefill, onSaved) => openPersonForm(client, 'customers', { prefill, onSaved, asDialog: true }),
   })
   const plugins = createPluginsUI(client)
   const custom = createCustomizationUI(client, {

@@ -8,7 +8,7 @@ import type { Till } from './till.ts'
 type ReviewedTransfer = Awaited<ReturnType<Parameters<typeof createStaffUI>[1]['reviewTransfer']>>
 
 /** The settings have this page, too, but load the code for its buttons separately. */
-async function teamPage(client: Core['client']) {
+async function loadTeamPage(client: Core['client']) {
   const [{ createStaffAccess }, { createRolesUI }, { createTeamPage }] = await Promise.all([
     import('../../access/staff-access.ts'),
     import('../../access/roles-editor.ts'),
@@ -18,11 +18,11 @@ async function teamPage(client: Core['client']) {
   return createTeamPage(client, { rolesSummary, roleList: createRolesUI(client).list, enrollRow: () => false })
 }
 
-async function staffApp({ client, platform, extensions }: Core, { photos, scan }: Till) {
+async function loadStaffApp({ client, platform, extensions }: Core, { photos, scan }: Till) {
   const [{ createStaffUI: createApp }, { createTasksPage }, team] = await Promise.all([
     import('../../staff/staff.ts'),
     import('../../staff/tasks-page.ts'),
-    teamPage(client),
+    loadTeamPage(client),
   ])
   const { page: document } = platform
   const app = createApp(client, {
@@ -56,7 +56,7 @@ export const staff: Subject = {
   lateScreens: (core, till) => [
     whenOpened(
       ['staff-stockops', 'staff-counts', 'staff-deliveries', 'staff-transfers', 'staff-activity', 'tasks'],
-      () => staffApp(core, till),
+      () => loadStaffApp(core, till),
     ),
   ],
 }

@@ -16,7 +16,7 @@ import type { Core } from '../core.ts'
 import type { Till } from './till.ts'
 
 /** Wires the pages for stock and its documents. */
-export function stockPages({ client, platform }: Core, { photos }: Till, panel: ItemPanel) {
+export function createStockPages({ client, platform }: Core, { photos }: Till, panel: ItemPanel) {
   const place = { document: platform.page }
   const adjust = createStockAdjust(client)
   const lines = createDocumentLines(client, place)

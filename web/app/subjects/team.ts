@@ -6,7 +6,7 @@ import type { Core } from '../core.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'
 
-async function timeclock({ client, platform }: Core, { photos, verifyStaffPin }: Till) {
+async function loadTimeclock({ client, platform }: Core, { photos, verifyStaffPin }: Till) {
   const { createTimeclockUI } = await import('../../plugins/team/timeclock.ts')
   return createTimeclockUI(client, {
     document: platform.page,
@@ -15,7 +15,7 @@ async function timeclock({ client, platform }: Core, { photos, verifyStaffPin }:
   })
 }
 
-async function earnings({ client, platform }: Core, { openExternal }: Till) {
+async function loadEarnings({ client, platform }: Core, { openExternal }: Till) {
   const [{ createServicePoolUI }, { createCommissionsUI }] = await Promise.all([
     import('../../plugins/team/service-pool.ts'),
     import('../../plugins/team/commissions.ts'),
@@ -39,7 +39,7 @@ export const team: Subject = {
     return []
   },
   lateScreens: (core, till) => [
-    whenOpened(['timeclock'], () => timeclock(core, till)),
-    whenOpened(['service-pool'], () => earnings(core, till)),
+    whenOpened(['timeclock'], () => loadTimeclock(core, till)),
+    whenOpened(['service-pool'], () => loadEarnings(core, till)),
   ],
 }

@@ -10,7 +10,7 @@ import { hasCome } from '../../payments/money-place.ts'
 import { createProductionUI } from '../../plugins/production/production.ts'
 import { createOlderReceipts } from '../../sales/older-receipts.ts'
 import { createSalesUI } from '../../sales/sales.ts'
-import { createEntities } from '../../shell/entities.ts'
+import { createEntityActions } from '../../shell/entities.ts'
 import { createPhotos } from '../../shell/photos.ts'
 import { createTicketClaim } from '../../tickets/ticket-claim.ts'
 import { createTickets } from '../../tickets/tickets.ts'
@@ -66,7 +66,7 @@ export function createTill(core: Core, services: TillServices) {
   }
 
   const { paper, ...equipment } = createEquipment(core, {
-    slipsHere: () => production.slipsToPrint(),
+    slipsToPrint: () => production.slipsToPrint(),
     scanned: (event) => void selling.scan.sources.accept(event, { source: 'integrated' }),
   })
   const papers = createPapers(core, { ...paper, ...reasons, isBusy })
@@ -135,7 +135,7 @@ export function createTill(core: Core, services: TillServices) {
     restoreBasket: (envelope) => restoreCart(client.page, envelope),
   })
 
-  const otherScreens = [reasons, tickets, kitchen, production, sales, training, createEntities(client)]
+  const otherScreens = [reasons, tickets, kitchen, production, sales, training, createEntityActions(client)]
   return {
     screens: [selling, papers, paying, money, unmade, ...otherScreens],
     ...services,

@@ -67,15 +67,15 @@ export const trade: Subject = {
   start(core, till) {
     const { client, extensions } = core
     const office = getOfficeLoader(core, till)
-    const ways = createTradeUI(client)
+    const tradeUI = createTradeUI(client)
     const home = createTradeHome(client, till.shifts)
     /** True while the till is shown instead of the home page. */
     let selling = false
 
-    extensions.add('hides', ways.hides, 'trade')
-    extensions.add('navLabel', ways.navLabel, 'trade')
-    extensions.add('everywhere', ways.showsAllSurfaces, 'trade')
-    extensions.add('reports', ways, 'trade')
+    extensions.add('hides', tradeUI.hides, 'trade')
+    extensions.add('navLabel', tradeUI.navLabel, 'trade')
+    extensions.add('everywhere', tradeUI.showsAllSurfaces, 'trade')
+    extensions.add('reports', tradeUI, 'trade')
     extensions.add('mark', () => {
       const { activeStore } = client.page
       const ready = tradeConfig(client).inventoryReady

@@ -43,7 +43,7 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
   const { request, page } = deps
   const notes = createNotes(deps.store)
   const windowId = randomId('window')
-  let lastText = ''
+  let lastSnapshotText = ''
   let lastSent: { text: string; at: number } | null = null
   let isSending = false
   let isQueued = false
@@ -57,20 +57,20 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
   let listedTillId = ''
   let isWatching = false
 
-  /** Stored, since another window may have paired the display. */
+  /** True while this till has a display, or a code for one. Stored, since another window may have paired it. */
   const active = () => notes.read(LINK_KEY) === '1'
   const setActive = (on: boolean) => notes.write(LINK_KEY, on ? '1' : null)
 
   /** The display shows the window that changed last. Returns whether that is this one. */
-  function claimDisplay(text: string): boolean {
-    if (text !== lastText) notes.write(WINDOW_KEY, windowId)
-    lastText = text
+  function claimDisplay(snapshotText: string): boolean {
+    if (snapshotText !== lastSnapshotText) notes.write(WINDOW_KEY, windowId)
+    lastSnapshotText = snapshotText
     return (notes.read(WINDOW_KEY) ?? windowId) === windowId
   }
 
   // ---------- publishing ----------
 
-  /** Combines changes within a short time. */
+  /** Publishes soon, with all changes until then. */
   function update(): void {
     if (updateTimer || !active()) return
     updateTimer = setTimeout(() => {
@@ -83,7 +83,7 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
     const snapshot = deps.snapshot()
     // The next sale has begun.
     if (snapshot.phase === 'basket' || snapshot.phase === 'payment') thanks = null
-    const sign = signing.currentText()
+    const sign = signing.textToSign()
     return sign ? { ...snapshot, phase: 'sign', sign } : snapshot
   }
 
@@ -122,6 +122,7 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
     void publish()
   }
 
+  /** Shows the payment and its change for a while, or until the next sale. */
   function paid(sale: Thanks): void {
     thanks = { paid: sale.paid, change: Math.max(0, sale.change) }
     clearTimeout(thanksTimer)
@@ -144,7 +145,10 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
 
   // ---------- pairing ----------
 
-  /** With `isNewCode`, the code stays: a display that was added has used an earlier one. */
+  /**
+   * If a display was added, it has used the shown code, which goes. With `isNewCode`, the code stays: that display has
+   * used an earlier one.
+   */
   async function loadList(isNewCode = false): Promise<void> {
     const path = withParams('/api/display/list', { tillId: deps.tillId() })
     const answer = (await request('GET', path)) as Audience & { items?: PairedDisplay[] }
@@ -170,6 +174,7 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
     }, LIST_POLL_MS)
   }
 
+  /** Requests a code, which pairs another display. */
   async function pair(): Promise<void> {
     const body = { tillId: deps.tillId(), storeId: deps.storeId() }
     pairing = (await request('POST', '/api/display/pair', body)) as Pairing
@@ -216,11 +221,11 @@ export function createDisplayLink(deps: DisplayLinkDeps) {
       pairing = null
       refresh().catch(() => undefined)
     }
-    const valid = pairing && Date.parse(pairing.expiresAt) > Date.now() ? pairing : null
-    if (valid) watchPairing()
+    const validPairing = pairing && Date.parse(pairing.expiresAt) > Date.now() ? pairing : null
+    if (validPairing) watchPairing()
     return displayPanel({
       displays: displays ?? [],
-      pairing: valid && { ...valid, url: deps.displayUrl(valid.code, valid.server) },
+      pairing: validPairing && { ...validPairing, url: deps.displayUrl(validPairing.code, validPairing.server) },
     })
   }
 

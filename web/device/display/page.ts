@@ -43,8 +43,8 @@ export function startCustomerDisplay(apiBase = ''): void {
   let token = notes.read(TOKEN_KEY) ?? ''
   let snapshot: PartialSnapshot = notes.readRecord(BRAND_KEY)
   let sequence = 0
-  let online = false
-  let reachable = true
+  let isTillOnline = false
+  let isServerReachable = true
   let notice = ''
   /** Stops older polling loops. */
   let generation = 0
@@ -84,7 +84,8 @@ export function startCustomerDisplay(apiBase = ''): void {
   function draw(): void {
     const screens = createDisplayScreens(setLanguage(language()), snapshot)
     const { sign } = snapshot
-    const isSigning = Boolean(token) && reachable && online && snapshot.phase === 'sign' && sign !== undefined
+    const isSigning =
+      Boolean(token) && isServerReachable && isTillOnline && snapshot.phase === 'sign' && sign !== undefined
     // A new answer must not clear a signature that is being drawn.
     if (isSigning && openPadId === sign.id) return
     openPadId = ''
@@ -92,7 +93,7 @@ export function startCustomerDisplay(apiBase = ''): void {
       if (!show(screens.pair(notice))) return
       root.querySelector('form')?.addEventListener('submit', submitCode)
       root.querySelector('input')?.focus()
-    } else if (!reachable || !online || !snapshot.phase) show(screens.waiting())
+    } else if (!isServerReachable || !isTillOnline || !snapshot.phase) show(screens.waiting())
     else if (!isSigning) show(screens.current())
     else if (sign.id === signedId) show(screens.signed())
     else drawPad(sign, screens)
@@ -141,10 +142,10 @@ export function startCustomerDisplay(apiBase = ''): void {
     // The content belongs to another till or customer.
     snapshot = brandOf(snapshot)
     sequence = 0
-    online = false
+    isTillOnline = false
   }
 
-  async function claim(code: string): Promise<void> {
+  async function pairByCode(code: string): Promise<void> {
     const name = /Mobile/.test(navigator.userAgent) ? 'Phone display' : 'Customer display'
     const { t } = createDisplayScreens(language(), snapshot)
     try {
@@ -153,7 +154,7 @@ export function startCustomerDisplay(apiBase = ''): void {
         const { token: newToken } = (await answer.json()) as { token: string }
         notice = ''
         saveToken(newToken)
-        reachable = true
+        isServerReachable = true
       } else notice = t(answer.status === TOO_MANY_REQUESTS ? 'display.tooMany' : 'display.codeInvalid')
     } catch {
       notice = t('display.waitingHint')
@@ -170,11 +171,11 @@ export function startCustomerDisplay(apiBase = ''): void {
     button.disabled = true
     // Otherwise, the same error wouldn't be drawn a second time.
     shownText = ''
-    void claim(field.value)
+    void pairByCode(field.value)
   }
 
   /** Takes the code of a link out of the address, since it can be used only once. */
-  function linkedCode(): string | undefined {
+  function takeLinkedCode(): string | undefined {
     const code = CODE.exec(location.hash)?.[1]
     if (code) history.replaceState(history.state, '', location.pathname + location.search)
     return code
@@ -190,7 +191,8 @@ export function startCustomerDisplay(apiBase = ''): void {
     draw()
   }
 
-  async function read(): Promise<FeedAnswer | null> {
+  /** Returns null if this display isn't paired any more. */
+  async function readFeed(): Promise<FeedAnswer | null> {
     const answer = await ask(`/api/display/feed?since=${sequence}`, { headers: authHeaders() })
     if (REFUSED_STATUSES.includes(answer.status)) return null
     if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
@@ -199,8 +201,8 @@ export function startCustomerDisplay(apiBase = ''): void {
 
   function applyAnswer({ seq, online: isOnline, snapshot: next }: FeedAnswer): void {
     sequence = seq
-    online = isOnline
-    reachable = true
+    isTillOnline = isOnline
+    isServerReachable = true
     if (next) {
       snapshot = next
       notes.write(BRAND_KEY, JSON.stringify(brandOf(next)))
@@ -214,14 +216,14 @@ export function startCustomerDisplay(apiBase = ''): void {
     let failures = 0
     while (token && ownGeneration === generation) {
       try {
-        const answer = await read()
+        const answer = await readFeed()
         if (ownGeneration !== generation) return
         if (!answer) return handleUnpaired()
         failures = 0
         applyAnswer(answer)
       } catch {
         if (ownGeneration !== generation) return
-        reachable = false
+        isServerReachable = false
         failures += 1
         draw()
         await new Promise((resolve) => setTimeout(resolve, Math.min(MAX_RETRY_MS, failures * RETRY_MS)))
@@ -237,19 +239,19 @@ export function startCustomerDisplay(apiBase = ''): void {
   }
 
   addEventListener('online', () => {
-    if (!token || reachable) return
-    reachable = true
+    if (!token || isServerReachable) return
+    isServerReachable = true
     void followFeed()
   })
   addEventListener('hashchange', () => {
-    const code = linkedCode()
-    if (code) void claim(code)
+    const code = takeLinkedCode()
+    if (code) void pairByCode(code)
   })
   document.addEventListener('visibilitychange', stayAwake)
   stayAwake()
 
-  const code = linkedCode()
+  const code = takeLinkedCode()
   draw()
-  if (code) void claim(code)
+  if (code) void pairByCode(code)
   else if (token) void followFeed()
 }

@@ -28,7 +28,7 @@ export function createDisplayScreens(language: Language, snapshot: PartialSnapsh
 
   const row = (label: string, amount: string, className = '') =>
     html`<div class="${classes('summary-row', className)}"><span>${label}</span><span class="amount">${amount}</span></div>`
-  const large = (label: string, amount: number | undefined) =>
+  const largeAmount = (label: string, amount: number | undefined) =>
     html`<div class="display-total"><span>${label}</span><b class="amount">${money(amount)}</b></div>`
   const greeting = () =>
     Boolean(snapshot.customer) && html`<p class="display-hello">${t('display.hello', { name: snapshot.customer })}</p>`
@@ -77,8 +77,8 @@ export function createDisplayScreens(language: Language, snapshot: PartialSnapsh
     const rows = html`${row(t('common.subtotal'), money(subtotal))}${
       discount !== 0 && row(t('receipt.discounts'), `− ${money(discount)}`)
     }${charges()}`
-    if (due === undefined) return html`${rows}${large(t('common.total'), total)}`
-    return html`${rows}${row(t('common.total'), money(total))}${large(t('display.toPay'), due)}`
+    if (due === undefined) return html`${rows}${largeAmount(t('common.total'), total)}`
+    return html`${rows}${row(t('common.total'), money(total))}${largeAmount(t('display.toPay'), due)}`
   }
 
   function basket(): DisplayScreen {
@@ -94,7 +94,7 @@ export function createDisplayScreens(language: Language, snapshot: PartialSnapsh
 
   // ---------- the payment ----------
 
-  function code({ qrContent, qrisImage }: Partial<DisplayPayment>): Markup | false {
+  function qrFigure({ qrContent, qrisImage }: Partial<DisplayPayment>): Markup | false {
     const picture = qrContent
       ? qrSvg(qrContent, { label: 'QRIS' })
       : Boolean(qrisImage) && html`<img src="${qrisImage}" alt="QRIS">`
@@ -106,10 +106,10 @@ export function createDisplayScreens(language: Language, snapshot: PartialSnapsh
   function payment(): DisplayScreen {
     const { due, total } = snapshot
     const { method, amount, split, ...codes }: Partial<DisplayPayment> = snapshot.payment ?? {}
-    const figure = code(codes)
+    const figure = qrFigure(codes)
     return screen(
       'payment',
-      html`${figure}<section class="${classes('display-sum', !figure && 'is-alone')}">${greeting()}${large(t('display.toPay'), split ? amount : due || total)}${
+      html`${figure}<section class="${classes('display-sum', !figure && 'is-alone')}">${greeting()}${largeAmount(t('display.toPay'), split ? amount : due || total)}${
         method && html`<p class="display-method">${t('display.payWith', { method })}</p>`
       }${charges()}${split && row(t('common.total'), money(due))}</section>`,
     )
@@ -124,8 +124,8 @@ export function createDisplayScreens(language: Language, snapshot: PartialSnapsh
       html`<figure class="display-qr">${qrSvg(review?.url ?? '', { label: title })}<figcaption><b>${title}</b>${t('display.reviewScan')}</figcaption></figure>`
     const amounts =
       change > 0
-        ? html`${row(t('display.paid'), money(paid))}${large(t('display.change'), change)}`
-        : large(t('display.paid'), paid)
+        ? html`${row(t('display.paid'), money(paid))}${largeAmount(t('display.change'), change)}`
+        : largeAmount(t('display.paid'), paid)
     return screen(
       'paid',
       html`<section class="${classes('display-sum', !figure && 'is-alone')}"><h1>${t('display.thanks')}</h1>${amounts}</section>${figure}`,

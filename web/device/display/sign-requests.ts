@@ -58,11 +58,11 @@ export function createSignRequests({ request, tillId, isReady, onChange }: SignD
     onChange()
   }
 
-  function currentText(): SignText | null {
+  function textToSign(): SignText | null {
     if (!running) return null
     const { id, title, text } = running.signRequest
     return { id, title, text }
   }
 
-  return { handleRequest, currentText }
+  return { handleRequest, textToSign }
 }

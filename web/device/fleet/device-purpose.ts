@@ -15,6 +15,7 @@ export const purposeField = (profile: DeviceProfile): Markup =>
     full: true,
   })
 
+/** Shows the help text of the chosen purpose, and returns the purpose. */
 export function explainPurpose(select: HTMLInputElement): DeviceProfile {
   const profile = select.value as DeviceProfile
   const help = select.ownerDocument.getElementById('field-profile-help')

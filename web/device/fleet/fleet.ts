@@ -24,6 +24,7 @@ export function createFleet(client: FleetClient, deps: FleetDeps) {
   let asking = false
   let minVersion = ''
 
+  /** Sends this till's report if the last one is ten minutes old, or with `force`. */
   async function report({ force = false } = {}): Promise<unknown> {
     if (!force && now() - reportedAt < REPORT_EVERY_MS) return null
     reportedAt = now()
@@ -56,7 +57,10 @@ export function createFleet(client: FleetClient, deps: FleetDeps) {
     }
   }
 
-  /** Warns about an outdated app, without blocking sales. */
+  /**
+   * Warns about an outdated app, without blocking sales. Also asks the server every ten minutes which version it
+   * requires.
+   */
   function notice(): Markup | false {
     if (!client.envelope || client.envelope.demo) return false
     if (!asking && now() - askedAt > REPORT_EVERY_MS) {

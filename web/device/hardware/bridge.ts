@@ -18,9 +18,10 @@ export interface AppConfig {
 export function createBridge(host: BridgeHost = globalThis as BridgeHost) {
   const app = () => host.Tobrena as Record<string, (...args: string[]) => unknown> | undefined
 
+  /** True inside the Android app. */
   const native = (): boolean => Boolean(app())
 
-  /** Older apps may lack a method. */
+  /** True if the app has this method, which older ones may lack. */
   const offers = (name: string): boolean => typeof app()?.[name] === 'function'
 
   function bridgeCall(name: string, ...args: string[]): unknown {
@@ -43,6 +44,7 @@ export type AppAnswer = PlainObject & { ok?: boolean; code?: string; error?: str
 
 export const UNAVAILABLE = 'HARDWARE_BRIDGE_UNAVAILABLE'
 
+/** Never throws. If the call fails, `ok` is false. */
 export function askApp({ bridgeCall }: Pick<Bridge, 'bridgeCall'>, name: string, ...args: string[]): AppAnswer {
   try {
     const answer = bridgeCall(name, ...args)
@@ -65,7 +67,7 @@ export function callApp(
   return result
 }
 
-/** Returns an empty object if the app is too old for the call. */
+/** Returns an empty object if the call fails, such as in an older app. */
 export function appFacts(bridge: Pick<Bridge, 'bridgeCall'>, name: string): PlainObject {
   const answer = askApp(bridge, name)
   return answer.ok === false ? {} : answer

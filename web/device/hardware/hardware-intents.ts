@@ -42,7 +42,7 @@ export function requestText(intent: HardwareIntent): string {
   return JSON.stringify({ version: 1, ...job })
 }
 
-/** For printers that can't print images. */
+/** Keeps only the plain text, for printers that can't print images. */
 export function textOnly(payload: object): PlainObject {
   const { html: _html, css: _css, ...rest } = isPlainObject(payload) ? payload : {}
   return rest

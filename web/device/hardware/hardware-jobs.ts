@@ -40,6 +40,6 @@ export const SENT_STATES: readonly string[] = ['sent_unconfirmed', 'cancelled']
 export const isJob = (value: unknown): value is HardwareJob =>
   isPlainObject(value) && typeof value.requestId === 'string' && typeof value.state === 'string'
 
-/** A retried job isn't finished, since it may fail again. */
+/** True if the operator has settled the job. A retried one isn't over, since it may fail again. */
 export const isJobOver = (job?: { decision?: string | undefined }): boolean =>
   Boolean(job?.decision) && job?.decision !== 'retry'

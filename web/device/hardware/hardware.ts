@@ -68,6 +68,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     if (finished) jobs.delete(finished.requestId)
   }
 
+  /** False in a browser, and in an app without a print queue. */
   const available = (): boolean => bridge.offers('hardwareSubmit')
 
   function notify(): void {
@@ -97,6 +98,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     await updateIntents((rows) => rows.map((row) => (row.requestId === id ? { ...row, ...fields } : row)))
   }
 
+  /** Gives a stored job to the app's queue. */
   async function register(intent: HardwareIntent): Promise<AppAnswer> {
     const { requestId: id } = intent
     const answer = ask('hardwareSubmit', requestText(intent))
@@ -118,7 +120,10 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
 
   const isUsed = (id: string) => intentOf(id) !== undefined || isJob(ask('hardwareGet', id).job)
 
-  /** Both lists drop old jobs, so a count could repeat a number, and nothing would print. */
+  /**
+   * The first free number after `count`, and its id. Both lists drop old jobs, so a count alone could repeat a number,
+   * and nothing would print.
+   */
   function nextCopy(name: string, count: number): { id: string; copy: number } {
     for (let copy = count + 1; ; copy++) {
       const id = requestId(name, `.${copy}`)
@@ -171,6 +176,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
 
   // ---------- state of jobs ----------
 
+  /** Gives the app the jobs that it doesn't have yet. Returns how many there were. */
   async function reconcile(): Promise<number> {
     if (!available()) return 0
     const waiting = intents().filter(({ registered, refused, payload }) => !registered && !refused && payload !== null)
@@ -178,6 +184,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     return waiting.length
   }
 
+  /** Returns false if the app doesn't know the job. */
   function refreshJob(id: string): boolean {
     const { ok, job } = ask('hardwareGet', id)
     if (!ok || !isJob(job)) return false
@@ -185,6 +192,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     return true
   }
 
+  /** Reads the state of recent jobs from the app. */
   function refresh(): void {
     if (available()) {
       const pending = listPending()
@@ -266,6 +274,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
   // ---------- printers by destination ----------
 
   const bindings = () => notes.readRecord<string>(BINDINGS_KEY)
+  /** The id of the printer profile that this device uses for a destination. */
   const profileFor = (destination: string): string => bindings()[destination] || 'default'
 
   function bind(destination: string, profileId: string): void {

@@ -30,7 +30,7 @@ function rowOfIntent(intent: HardwareIntent): PrintRow {
   return { ...fields, state: 'not_registered', error: refused ?? null, attempts: 0, label: text, local: true }
 }
 
-/** `others` counts prints that don't use the queue. */
+/** `countOthers` counts prints to check that don't use the queue. */
 export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'jobs'>, countOthers: () => number) {
   /** Oldest first. */
   function rows(): PrintRow[] {
@@ -48,10 +48,11 @@ export function createPrintRows({ intents, jobs }: Pick<Hardware, 'intents' | 'j
     return [...waiting, ...printed].sort((a, b) => a.createdAt - b.createdAt)
   }
 
+  /** Rows that somebody has to check. */
   const attention = () => rows().filter((row) => ATTENTION_STATES.includes(row.state) && !isJobOver(row))
   const attentionCount = (): number => attention().length + countOthers()
 
-  /** Newest first, without drawer openings. */
+  /** The latest prints that were sent without a confirmation, or cancelled. Newest first, without drawer openings. */
   const unconfirmed = () =>
     rows()
       .filter(({ operation }) => operation !== 'drawer.open')

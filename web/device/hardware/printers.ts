@@ -57,7 +57,10 @@ export function createPrinters(
     return lastProfiles
   }
 
-  /** Returns `unknown` if the printer doesn't report the capability. @public */
+  /**
+   * Returns `unknown` if the printer doesn't report the capability, and `unsupported` without the app's print queue.
+   * @public
+   */
   function capabilityOf(key: string, destination = 'cashier'): unknown {
     if (!available()) return 'unsupported'
     const profileList = profiles()
@@ -65,7 +68,10 @@ export function createPrinters(
     return (find(profileFor(destination)) ?? find(DEFAULT_ID))?.capabilities?.[key] ?? 'unknown'
   }
 
-  /** Jobs name a profile and not a printer, so labels of another width need their own profile. */
+  /**
+   * Returns the profile for labels of this width, and saves it in the app if it isn't the printer's own: jobs name a
+   * profile and not a printer.
+   */
   function labelProfile(widthDots: number, cut: boolean): string {
     const main = profiles().find(({ id }) => id === DEFAULT_ID)
     if (!main) return DEFAULT_ID
@@ -102,6 +108,7 @@ export function createPrinters(
     return answer
   }
 
+  /** The `scanner` is null on a device without a built-in one. */
   function scannerConfig(): AppAnswer {
     const offered = available() && offers('hardwareScannerConfig')
     return offered ? ask('hardwareScannerConfig') : { ok: true, scanner: null }

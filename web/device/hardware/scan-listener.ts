@@ -26,16 +26,16 @@ interface ScanListenerOptions {
 
 const hasValue = (field: ScanField | null): field is HTMLInputElement => field !== null && 'value' in field
 
-const keepsValue = (field: HTMLInputElement): boolean => field.matches('select') || isNumberField(field)
+const isNumberOrSelect = (field: HTMLInputElement): boolean => field.matches('select') || isNumberField(field)
 
-const CAPTURE = '[data-scan-capture]'
+const CAPTURE_SELECTOR = '[data-scan-capture]'
 
 /**
  * True if a code may be meant for this field, such as a delivery note's number. It stays there, unless the sheet's list
  * of goods uses it.
  */
 export const acceptsText = (field: ScanField | null): boolean =>
-  hasValue(field) && !keepsValue(field) && !field.closest(CAPTURE)
+  hasValue(field) && !isNumberOrSelect(field) && !field.closest(CAPTURE_SELECTOR)
 
 function write(field: HTMLInputElement, value: string): void {
   field.value = value
@@ -54,6 +54,7 @@ export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN
     lastKeyAt = Number.NEGATIVE_INFINITY
   }
 
+  /** Gives the field back its value from before the scan. If nothing uses the code, it stays in the field. */
   function deliver(code: string, field: ScanField | null): void {
     if (!hasValue(field) || valueBefore === null) {
       onScan(code, field)
@@ -64,7 +65,8 @@ export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN
     if (!onScan(code, field)) write(field, typed)
   }
 
-  function end(event: KeyboardEvent, field: ScanField | null): void {
+  /** Ends a burst of keys, which is a scan if it was fast. */
+  function handleEnter(event: KeyboardEvent, field: ScanField | null): void {
     const code = burst
     const isFast = event.timeStamp - lastKeyAt < gap
     reset()
@@ -73,10 +75,10 @@ export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN
     // The Enter of a scan must not submit a form or click the focused button.
     event.preventDefault()
     event.stopImmediatePropagation()
-    if (!field || field.closest(CAPTURE)) deliver(code, field)
+    if (!field || field.closest(CAPTURE_SELECTOR)) deliver(code, field)
     else if (acceptsText(field)) {
       // A sheet with a list of goods accepts scans in any of its fields.
-      if (field.closest('form')?.querySelector(CAPTURE)) deliver(code, field)
+      if (field.closest('form')?.querySelector(CAPTURE_SELECTOR)) deliver(code, field)
     } else if (
       hasValue(field) &&
       valueBefore !== null &&
@@ -93,7 +95,7 @@ export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN
     if (key === 'Shift' || key === 'CapsLock') return
     const field = editableField(event.target as Element)
     const isTyped = !(event.ctrlKey || event.altKey || event.metaKey || event.isComposing || event.repeat)
-    if (isTyped && key === 'Enter') end(event, field)
+    if (isTyped && key === 'Enter') handleEnter(event, field)
     if (!isTyped || key.length !== 1) {
       reset()
       return

@@ -20,8 +20,9 @@ interface ScanDefaults {
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
-export function normalizeScan(delivery: unknown, { source, deviceId, now, uid }: ScanDefaults) {
-  const fields: PlainObject = isPlainObject(delivery) ? delivery : { text: delivery }
+/** Returns null if the scan has no text, or too much. */
+export function normalizeScan(scan: unknown, { source, deviceId, now, uid }: ScanDefaults) {
+  const fields: PlainObject = isPlainObject(scan) ? scan : { text: scan }
   const text = textOf(fields.text).trim()
   if (!text || text.length > MAX_LENGTH) return null
   return {
@@ -55,6 +56,7 @@ export function createScanSources(options: ScanSourcesOptions) {
 
   const isSource = (source: unknown): source is ScanSource => (SCAN_SOURCES as readonly unknown[]).includes(source)
 
+  /** The scanner that was chosen for this device. */
   function active(): ScanSource {
     const stored = notes.read(key)
     return isSource(stored) ? stored : 'hid'
@@ -68,8 +70,8 @@ export function createScanSources(options: ScanSourcesOptions) {
       notes.write(key, source)
       return source
     },
-    accept(delivery: unknown, { source, field = null }: { source?: string; field?: ScanField | null } = {}): boolean {
-      const event = normalizeScan(delivery, { ...(source && { source }), deviceId: deviceId(), now, uid })
+    accept(scan: unknown, { source, field = null }: { source?: string; field?: ScanField | null } = {}): boolean {
+      const event = normalizeScan(scan, { ...(source && { source }), deviceId: deviceId(), now, uid })
       if (!event) return false
       if (PASSIVE_SOURCES.includes(event.source) && event.source !== active()) return false
       if (seenIds.includes(event.eventId)) return false

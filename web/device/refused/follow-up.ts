@@ -5,7 +5,7 @@ import type { State } from '../../../shared/state/model.ts'
 import { t } from '../../i18n.ts'
 import type { Envelope } from '../envelope.ts'
 import { createWaitReasons, isAwaitingOthers } from '../wait-reasons.ts'
-import { pastRefusals, withMoneySettled, withoutRefusals } from './past-refusals.ts'
+import { pastRefusalIds, withMoneySettled, withoutRefusals } from './past-refusals.ts'
 import { canResend, isLateRound, withRequeued } from './send-again.ts'
 
 /**
@@ -39,14 +39,16 @@ export function createFollowUp(deps: FollowDeps) {
     onChange()
   }
 
+  /** Also settles refused money that nobody is owed any more. */
   async function removePastRefusals(): Promise<void> {
     const envelope = getEnvelope() as Envelope
     const waitReasonOf = createWaitReasons(envelope, now())
-    const past = pastRefusals(envelope).filter((id) => !isAwaitingOthers(waitReasonOf({ id })))
+    const past = pastRefusalIds(envelope).filter((id) => !isAwaitingOthers(waitReasonOf({ id })))
     if (past.length) await persist((envelope) => withoutRefusals(envelope, past))
     if (withMoneySettled(envelope, now()) !== envelope) await persist((latest) => withMoneySettled(latest, now()))
   }
 
+  /** Sends refused commands again that need nobody's help. Returns whether any were queued. */
   async function resendRefused(): Promise<boolean> {
     const envelope = getEnvelope() as Envelope
     const waitReasonOf = createWaitReasons(envelope, now())
@@ -58,9 +60,10 @@ export function createFollowUp(deps: FollowDeps) {
         .map(({ table, command }) => [table, findMergeTarget(envelope.state, command.data.id)?.name]),
     )
     // Guests of a paid table ordered more. They may have left, so people must know that this is unpaid.
-    const paidTables = [...lateRounds].flatMap(([table, whole]) => (table && !whole ? table : []))
+    const paidTables = [...lateRounds].flatMap(([table, mergedTable]) => (table && !mergedTable ? table : []))
     if (paidTables.length) toast(t('sync.nextOrder', { tables: paidTables.join(', ') }))
-    for (const [table, whole] of lateRounds) if (table && whole) toast(t('sync.joinedOrder', { table, whole }))
+    for (const [table, mergedTable] of lateRounds)
+      if (table && mergedTable) toast(t('sync.joinedOrder', { table, whole: mergedTable }))
     // An order stays refused while the sale that pays it is still waiting.
     return rows.some(({ id }) => !findById(refusals(), id))
   }

@@ -3,7 +3,7 @@ import { findById, isPlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { type CommandData, withData } from '../../../shared/tickets/table-work.ts'
-import { drawerOf, drawerRules } from '../drawers.ts'
+import { findDrawerShift, stateWithShiftRule } from '../drawers.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 import { isAwaitingPin } from './sign-again.ts'
 
@@ -31,20 +31,25 @@ function isShiftUnavailable(envelope: Envelope, shiftId: unknown, code: string):
   return shift ? shift.status !== 'open' : !isAwaitingPin(envelope, String(shiftId))
 }
 
-/** Returns null if the money counts in no shift, and undefined until one is open that can take it. */
+/**
+ * The open shift whose drawer has the money. Null if the money counts in no shift, and undefined until one is open that
+ * can take it.
+ */
 function shiftWithMoney(envelope: Envelope, command: ClientCommand, code: string): Shift | null | undefined {
   const formerShift = findById(envelope.state.shifts, shiftIdOf(envelope, command))
   const storeId = command.data.storeId ?? formerShift?.storeId ?? findSale(envelope, command)?.storeId ?? MAIN_STORE
-  const drawer = drawerOf(envelope, String(storeId), command)
+  const drawerShift = findDrawerShift(envelope, String(storeId), command)
   const needsShift = command.type === 'cash.move' || NO_SHIFT_CODES.includes(code)
-  if (needsShift || drawerRules(envelope).settings.requireShift !== false) return drawer
-  if (!formerShift) return drawer ?? null
+  if (needsShift || stateWithShiftRule(envelope).settings.requireShift !== false) return drawerShift
+  if (!formerShift) return drawerShift ?? null
   // A shift that was opened later counted this money as its opening cash.
   const { closedAt } = formerShift
-  return drawer && closedAt && closedAt < command.at && drawer.openedAt <= command.at ? drawer : null
+  return drawerShift && closedAt && closedAt < command.at && drawerShift.openedAt <= command.at ? drawerShift : null
 }
 
-/** Turns a void into a refund, since sales of a closed shift can't be voided. */
+/**
+ * Books the money in this shift, or in none. Turns a void into a refund, since sales of a closed shift can't be voided.
+ */
 function withShift(command: ClientCommand, shiftId: string | null): ClientCommand {
   const { void: isVoid, reasonId, ...refund } = command.data
   if (isVoid === true) return { ...command, data: { ...refund, shiftId } }

@@ -4,7 +4,7 @@ import {
   lineChanges,
   linesOf,
   ORDER_COMMANDS,
-  ticketOrderedFor,
+  orderedTicketId,
   withData,
 } from '../../../shared/tickets/table-work.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
@@ -15,7 +15,7 @@ import type { Envelope, RejectedRow } from '../envelope.ts'
  */
 
 /** True if a sale pays all dishes of an order, or the bill that a split created. */
-const paysFor = (sale: ClientCommand, order: ClientCommand): boolean =>
+const paysOrderOrSplit = (sale: ClientCommand, order: ClientCommand): boolean =>
   sale.type === 'sale.complete' &&
   (order.type === 'ticket.split' ? sale.data.ticketId === order.data.newId : paysOrder(sale, order))
 
@@ -28,21 +28,27 @@ const paysOrder = (sale: ClientCommand, order: ClientCommand): boolean =>
 
 /** Finds the queued sale that pays a refused order. */
 export const payingSaleId = ({ outbox }: Envelope, order: ClientCommand): string | undefined =>
-  outbox.find((sale) => paysFor(sale, order))?.id
+  outbox.find((sale) => paysOrderOrSplit(sale, order))?.id
 
 /** Marks refused orders that this sale pays. */
 export const withPayingSale = (rows: readonly RejectedRow[], sale: ClientCommand): RejectedRow[] =>
-  rows.map((row) => (paysFor(sale, row.command) ? { ...row, paidBy: sale.id } : row))
+  rows.map((row) => (paysOrderOrSplit(sale, row.command) ? { ...row, paidBy: sale.id } : row))
 
-/** If a sale is sent again without its table, marks the table's refused order as paid, so that it isn't sent. */
+/**
+ * If a sale is sent again for another ticket, or another version of it, marks the refused orders of its first ticket as
+ * paid, so that they aren't sent.
+ */
 export function withPaidOrder(rows: readonly RejectedRow[], { data }: ClientCommand, resent: ClientCommand) {
   const isUnchanged = resent.data.ticketId === data.ticketId && resent.data.expectedVersion === data.expectedVersion
   if (resent.type !== 'sale.complete' || !data.ticketId || isUnchanged) return [...rows]
-  return rows.map((row) => (ticketOrderedFor(row.command) === data.ticketId ? { ...row, paidBy: resent.id } : row))
+  return rows.map((row) => (orderedTicketId(row.command) === data.ticketId ? { ...row, paidBy: resent.id } : row))
 }
 
-/** Restores the table of such a sale if it is refused again, since the order may arrive before it next time. */
+/**
+ * If a sale that was sent again without its table is refused once more, restores the table: next time, the order may
+ * arrive first.
+ */
 export function withOriginalTable({ rejected = [] }: Envelope, command: ClientCommand): ClientCommand {
   const order = rejected.find((row) => row.paidBy === command.id)?.command
-  return order ? withData(command, { ticketId: ticketOrderedFor(order) }) : command
+  return order ? withData(command, { ticketId: orderedTicketId(order) }) : command
 }

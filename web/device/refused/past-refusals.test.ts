@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
-import { pastRefusals, withMoneySettled } from './past-refusals.ts'
+import { pastRefusalIds, withMoneySettled } from './past-refusals.ts'
 import { canResend, withRequeued } from './send-again.ts'
 
 const ordered = run(
@@ -21,7 +21,7 @@ test.each([
 ])('a cook who %s has a refusal that is past: %4$s', (_name, status, others, isPast) => {
   const refused = { id: 'r1', code: 'KITCHEN_TRANSITION_INVALID', command: step(status) }
   const envelope = { state: run(ordered, ...others.map(step)), outbox: [], rejected: [refused] }
-  expect(pastRefusals(envelope as unknown as Envelope)).toEqual(isPast ? ['r1'] : [])
+  expect(pastRefusalIds(envelope as unknown as Envelope)).toEqual(isPast ? ['r1'] : [])
 })
 
 test.each([
@@ -54,7 +54,7 @@ test('a slip that counts at another till settles a refused sale, unless that han
     const sale = { ...saleFacts(ordered, refused)?.sale, cash, taken }
     const row = { id: refused.id, code: 'UNKNOWN_TICKET', command: refused, sale }
     const envelope = { state, outbox: [], rejected: [row] } as unknown as Envelope
-    return [withMoneySettled(envelope, '').rejected?.[0]?.resolution?.how, pastRefusals(envelope).length]
+    return [withMoneySettled(envelope, '').rejected?.[0]?.resolution?.how, pastRefusalIds(envelope).length]
   }
   expect([settledWith(0), settledWith(-15_000)]).toEqual([
     ['repaid', 0],

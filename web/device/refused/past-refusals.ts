@@ -17,9 +17,9 @@ import {
   MOVED_CODES,
   movedLines,
   ORDER_COMMANDS,
+  orderedTicketId,
   PAY_COMMANDS,
   paidLines,
-  ticketOrderedFor,
   ticketsHolding,
   withFirstIds,
   withUnsplitIds,
@@ -37,7 +37,7 @@ import { isRefundOf, moneyTaken, resolveMoney } from './refused-money.ts'
 const SLIP_DONE_CODES: readonly unknown[] = ['KITCHEN_NO_CHANGES', 'KITCHEN_NOTHING_TO_SEND', 'KITCHEN_ALREADY_SENT']
 /** The split was already made, or its dishes are gone. */
 const SPLIT_DONE_CODES: readonly string[] = ['INVALID_SPLIT', 'SPLIT_QUANTITY_INVALID', 'TICKET_EXISTS']
-/** Also if the dishes were on that bill before it was merged into another. */
+/** True if a sale or share pays dishes of this bill, also if they are on another one since a merge. */
 export const paysBill = ({ type, data }: ClientCommand, billId: unknown): boolean =>
   PAY_COMMANDS.includes(type) &&
   (data.ticketId === billId || paidLines(data).some(({ id }) => `:${id}`.includes(`:${billId}:`)))
@@ -62,7 +62,7 @@ function contextWithout(envelope: Envelope, { id }: ClientCommand): Context {
   const { state, outbox, rejected = [] } = envelope
   const waiting = [...outbox, ...rejected.map((row) => row.command)].filter((command) => command.id !== id)
   const isExpected = (ticketId: unknown) =>
-    waiting.some((command) => bringsDishes(command) && ticketOrderedFor(command) === ticketId)
+    waiting.some((command) => bringsDishes(command) && orderedTicketId(command) === ticketId)
   return {
     envelope,
     waiting,
@@ -77,8 +77,10 @@ function contextWithout(envelope: Envelope, { id }: ClientCommand): Context {
   }
 }
 
+/** True if the refusal no longer matters. */
 type PastCheck = (row: RejectedRow, context: Context) => boolean
 
+/** The dishes were already sent, or are on no open ticket. */
 const isSlipPast: PastCheck = (
   { command: { id, data }, code },
   { envelope, isExpected, isOpen, hasOpenDishes, areExpected },
@@ -88,8 +90,8 @@ const isSlipPast: PastCheck = (
   // The slip's order was refused too, and sends new slips when it is sent again.
   if (SLIP_DONE_CODES.includes(code) && rejected.some(({ told }) => told && findById(told, id))) return true
   // The dishes may still be ordered, perhaps as the table's next order.
-  const told = withFirstIds(data, linesOf((data.changedFrom ?? {}) as CommandData))
-  if (isExpected(ticketId) || areExpected(told)) return false
+  const dishes = withFirstIds(data, linesOf((data.changedFrom ?? {}) as CommandData))
+  if (isExpected(ticketId) || areExpected(dishes)) return false
   if (data.changedFrom && !openSentLines(state, data).length) return true
   return SLIP_DONE_CODES.includes(code) || !(hasOpenDishes(ticketId) || isOpen(nextOrderId(ticketId)))
 }
@@ -109,12 +111,15 @@ function wasMoved({ state }: Envelope, { type, data, at }: ClientCommand): boole
   return wasMovedSince || (seat !== undefined && seat.restaurant?.tableId === data.toTableId)
 }
 
+/** The ticket is closed, or its guests were moved already. */
 const isMovePast: PastCheck = ({ command }, { envelope, isOpen }) =>
   !isOpen(command.data.id) || wasMoved(envelope, command)
 
+/** One of the tickets is closed. */
 const isJoinPast: PastCheck = ({ command: { data } }, { isOpen }) =>
   ![...((data.ids ?? [data.id, data.targetId]) as unknown[])].every(isOpen)
 
+/** The split was already made, or its dishes or their ticket are gone. */
 const isSplitPast: PastCheck = ({ command: { data }, code, paidBy }, { envelope, waiting, isExpected, isOpen }) => {
   // A waiting sale of the new bill needs this split to find its dishes.
   if (waiting.some((other) => paysBill(other, data.newId))) return false
@@ -132,6 +137,7 @@ const isOrderPast: PastCheck = ({ command }, { envelope }) => {
   return added.length > 0 && !removed.length && !withoutSettledDishes(envelope.state, added).length
 }
 
+/** Nothing was added, and the changed dishes are on no open ticket any more. */
 const isChangePast: PastCheck = (
   { command, code },
   { envelope: { state }, isExpected, hasOpenDishes, areExpected },
@@ -195,7 +201,7 @@ function isPast(envelope: Envelope, row: RejectedRow): boolean {
   return PAST_CHECKS[kind]?.(row, context) ?? false
 }
 
-export function pastRefusals(envelope: Envelope | null): string[] {
+export function pastRefusalIds(envelope: Envelope | null): string[] {
   const rows = envelope?.rejected ?? []
   return envelope ? rows.filter((row) => isPast(envelope, row)).map(({ id }) => id) : []
 }

@@ -38,9 +38,10 @@ export function withoutQueued(envelope: Envelope, ids: Iterable<string>): Envelo
   }
 }
 
+/** Empty if the command took no money, or can't be priced any more. */
 function moneyFactsOf(envelope: Envelope, command: ClientCommand): Omit<SentAgain, 'id'> {
-  const noted = envelope.sentAgain?.find((row) => row.id === command.id)
-  if (noted) return noted
+  const recorded = envelope.sentAgain?.find((row) => row.id === command.id)
+  if (recorded) return recorded
   try {
     return saleFacts(envelope.state, command, envelope.catalogSnapshots?.[command.catalogVersion ?? '']) ?? {}
   } catch {
@@ -48,7 +49,10 @@ function moneyFactsOf(envelope: Envelope, command: ClientCommand): Omit<SentAgai
   }
 }
 
-/** Keeps how much money these commands took, which can't be found later if the server refuses them. */
+/**
+ * Returns `sentAgain` with the money that these commands took, which can't be found later if the server refuses them.
+ * Empty if they took none.
+ */
 export function withMoneyOf(envelope: Envelope, commands: readonly { id: string }[]): Pick<Envelope, 'sentAgain'> {
   const { outbox, sentAgain = [] } = envelope
   const money = commands.flatMap(({ id }): SentAgain[] => {
@@ -64,6 +68,7 @@ function withDrawerOpening(row: RejectedRow, openings: readonly ClientCommand[])
   return opened ? { ...row, opened } : row
 }
 
+/** Moves refused commands from the queue to the list of refusals. Those that leave no trace are dropped. */
 export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at: string): Envelope {
   if (!refusals.length) return envelope
   const rows = refusals.flatMap((refusal): RejectedRow[] => {
@@ -99,7 +104,7 @@ export function markRefusals(envelope: Envelope, ids: ReadonlySet<string>, chang
   return { ...envelope, rejected: envelope.rejected.map((row) => (ids.has(row.id) ? { ...row, ...change } : row)) }
 }
 
-export const markKept = (envelope: Envelope, id: string): Envelope =>
+export const markLeftToManager = (envelope: Envelope, id: string): Envelope =>
   markRefusals(envelope, new Set([id]), { kept: true })
 
 /** A sign-out may erase only refusals that are in a backup. */
@@ -120,8 +125,8 @@ export function pendingForServer(envelope: Envelope | null): number {
 /** Throws before a change of server or account that would lose waiting commands. */
 export function assertNothingPending(
   envelope: Envelope | null,
-  key: 'enroll.serverOutbox' | 'consoleLogin.otherPending' = 'enroll.serverOutbox',
+  errorKey: 'enroll.serverOutbox' | 'consoleLogin.otherPending' = 'enroll.serverOutbox',
 ): void {
   const count = pendingForServer(envelope)
-  if (count) throw failure(key, {}, { count })
+  if (count) throw failure(errorKey, {}, { count })
 }

@@ -3,6 +3,7 @@ import type { RefusalRow } from '../../../shared/wire/refusal-row.ts'
 import type { RejectedRow } from '../envelope.ts'
 import { createSyncCache } from '../sync-cache.ts'
 
+/** A refusal of this device, as a row of the server's list. */
 export function localRow(row: RejectedRow, deviceId = ''): RefusalRow {
   const { id, command, code, message, status, at, sale, part, resolution } = row
   return {

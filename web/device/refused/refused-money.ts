@@ -24,6 +24,7 @@ export const isDrawerOnly = ({ command }: Pick<RejectedRow, 'command'>): boolean
 /** Negative if the command gave money back. */
 const moneyFacts = ({ part, sale }: RejectedRow) => part ?? (sale && { ...sale, amount: sale.taken ?? sale.total })
 
+/** The money that a refused command took, or gave back: then it is negative. Null if there was none. */
 export function moneyTaken(row: RejectedRow) {
   const { part, command, resolution } = row
   const facts = moneyFacts(row)
@@ -56,7 +57,7 @@ export const isRefundOf = ({ command: refund }: RejectedRow, { command: { id, da
 export const amountsByMethod = (state: State, row: RejectedRow) =>
   withCashAmount(state, cashlessAmounts(state, row.command), moneyTaken(row)?.cash ?? 0)
 
-/** The row stays in the list as proof. */
+/** Notes how a refused command's money was settled. The row stays in the list as proof. */
 export function resolveMoney(
   rows: readonly RejectedRow[],
   id: string,

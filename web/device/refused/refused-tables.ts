@@ -10,15 +10,15 @@ import type { Ticket } from '../../../shared/tickets/rows.ts'
 import {
   type CommandData,
   includesLine,
-  isSameDishAs,
+  KITCHEN_COMMANDS,
   lineChanges,
   linesOf,
   MOVED_CODES,
   movedLines,
   ORDER_COMMANDS,
+  orderedTicketId,
   paidLines,
-  SEND_COMMANDS,
-  ticketOrderedFor,
+  sameDishTest,
   ticketsHolding,
   withData,
   withFirstIds,
@@ -37,9 +37,9 @@ import { canSignAgain, mayBeCreated } from './sign-again.ts'
 /** Adds the kitchen slips of refused orders, which were refused with them. */
 export function withSlipIds(rows: readonly RejectedRow[], ids: readonly string[]): string[] {
   const orders = rows.filter(({ id, command }) => ids.includes(id) && ORDER_COMMANDS.includes(command.type))
-  const tickets = orders.map(({ command }) => ticketOrderedFor(command))
+  const tickets = orders.map(({ command }) => orderedTicketId(command))
   const isSlip = ({ command }: RejectedRow) =>
-    SEND_COMMANDS.includes(command.type) && tickets.includes(command.data.ticketId)
+    KITCHEN_COMMANDS.includes(command.type) && tickets.includes(command.data.ticketId)
   return [...ids, ...rows.filter((row) => !ids.includes(row.id) && isSlip(row)).map(({ id }) => id)]
 }
 
@@ -49,6 +49,7 @@ export function withTableDetails({ state }: Envelope, command: ClientCommand): C
   return table ? { ...command, data: { ...guestFields(table), ...command.data } } : command
 }
 
+/** True if these rows lack it, and no waiting command may create it. */
 const isMissing = (envelope: Envelope, id: unknown, rows: ReadonlyArray<{ id: string }>) =>
   typeof id === 'string' && !findById(rows, id) && !mayBeCreated(envelope, id)
 
@@ -84,7 +85,7 @@ function findClosedTable({ state, outbox, rejected = [] }: Envelope, { data }: C
   if (!ticket?.version || !ticket.lines.every((line) => includesLine(lines, line))) return undefined
   // Such an order may already be queued again.
   const orders = [...rejected.map(({ command }) => command), ...outbox].filter(
-    (command) => ticketOrderedFor(command) === data.ticketId,
+    (command) => orderedTicketId(command) === data.ticketId,
   )
   const knownLines = [...ticket.lines, ...orders.flatMap((command) => linesOf(command.data))]
   return lines.every((line) => includesLine(knownLines, line)) ? ticket : undefined
@@ -96,7 +97,7 @@ const findSplitOf = ({ rejected = [] }: Envelope, billId: unknown) =>
 
 /**
  * Restores the ids that dishes had before refused splits: `b5:c` is `c`, which is still on another bill. The split may
- * be another till's.
+ * be another till's. Leaves out `ticketId`, which the caller decides.
  */
 function withoutRefusedSplits(envelope: Envelope, { ticketId, ...data }: CommandData): CommandData {
   const copy = data.changedFrom as CommandData | undefined
@@ -117,6 +118,7 @@ function withoutRefusedSplits(envelope: Envelope, { ticketId, ...data }: Command
 /** Matches no ticket, so that the sale pays only its own dishes and not the whole bill. */
 const NO_VERSION = 'another-ticket'
 
+/** Lets a sale pay the ticket that has its dishes now. */
 function adaptSale(envelope: Envelope, command: ClientCommand, code: string): ClientCommand {
   const { ticketId } = command.data
   const data = withoutRefusedSplits(envelope, command.data)
@@ -180,7 +182,7 @@ export function removalsFromBills(
     let isChanged = false
     const lines = bill.lines.flatMap((line) => {
       let { quantity } = line
-      for (const dish of remaining.filter(isSameDishAs(bill, line))) {
+      for (const dish of remaining.filter(sameDishTest(bill, line))) {
         const removedQuantity = Math.min(quantity, dish.quantity)
         quantity = roundQuantity(quantity - removedQuantity)
         dish.quantity = roundQuantity(dish.quantity - removedQuantity)
@@ -195,7 +197,7 @@ export function removalsFromBills(
     const removal = { ...command, id: index ? `${command.id}-${index}-${bill.version}` : command.id }
     const copy = copyToSend(bill)
     // Not everybody may delete tables, so the command stays a change if their own order has dishes left.
-    const isLeft = (dish: BasketLine) => !bill.lines.some((line) => isSameDishAs(bill, line)(dish))
+    const isLeft = (dish: BasketLine) => !bill.lines.some((line) => sameDishTest(bill, line)(dish))
     const ownDishes = lines.length ? [] : withFirstIds(command.data, linesOf(command.data)).filter(isLeft)
     if (!lines.length && !ownDishes.length)
       return { ...removal, type: 'ticket.delete', data: { ...marks, changedFrom: copy } }
@@ -221,7 +223,7 @@ export function adaptCommand(
   if (type === 'sale.complete') return adaptSale(envelope, command, code)
   if (type === 'ticket.pay') return adaptShare(envelope, command, code)
   if (ORDER_COMMANDS.includes(type)) return adaptOrder(envelope.state, command, code)
-  if (SEND_COMMANDS.includes(type)) return adaptSend(envelope.state, command)
+  if (KITCHEN_COMMANDS.includes(type)) return adaptSend(envelope.state, command)
   // Our own server compares a split with the till's copy of the table, so it needs no change.
   const isMove = MOVE_COMMANDS.includes(type) || (isSplit(command) && !isOwnServer(envelope))
   return isMove ? adaptMove(envelope.state, command, code) : command

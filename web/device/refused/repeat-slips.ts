@@ -2,10 +2,10 @@ import { findById } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import {
   type CommandData,
+  KITCHEN_COMMANDS,
   lineChanges,
   linesOf,
   ORDER_COMMANDS,
-  SEND_COMMANDS,
   withData,
 } from '../../../shared/tickets/table-work.ts'
 import { firstId, isLineOrPart } from '../../../shared/tickets/ticket-record.ts'
@@ -23,13 +23,16 @@ export function slipsOfOrder({ outbox }: Envelope, order: ClientCommand): Client
   if (!TABLE_COMMANDS.includes(order.type)) return []
   const { added, removed } = lineChanges(order)
   const isOrderSlip = ({ type, data }: ClientCommand) =>
-    SEND_COMMANDS.includes(type) &&
+    KITCHEN_COMMANDS.includes(type) &&
     data.ticketId === order.data.id &&
     (data.mode === 'changes' ? removed.length > 0 : Boolean(data.changedFrom) && added.length > 0)
   return outbox.slice(outbox.findIndex(({ id }) => id === order.id) + 1).filter(isOrderSlip)
 }
 
-/** Excludes slips that were refused themselves, which are sent again on their own. */
+/**
+ * The new slips of a refused order, which is sent again as `orders`. Excludes slips that were refused themselves, which
+ * are sent again on their own.
+ */
 export function repeatedSlips({ rejected = [] }: Envelope, row: RejectedRow, orders: readonly ClientCommand[]) {
   return (row.told ?? []).flatMap((slip): ClientCommand[] => {
     if (findById(rejected, slip.id)) return []

@@ -58,14 +58,17 @@ const withKnownCatalogue: Step = ({ state, catalogVersion, catalogSnapshots = {}
   return formerTotal != null && goodsTotal(state, command) === formerTotal ? { ...command, catalogVersion } : command
 }
 
-/** A colleague had claimed the table, which is free at the current time. */
+/** If a colleague had claimed the table, dates the command now, when the claim may be over. */
 const withTimeAfterClaim: Step = (_envelope, command, { code }, now) =>
   code === 'TICKET_CLAIMED' ? { ...command, at: now } : command
 
 /** Each step gets the result of the one before. */
 const ADAPT_STEPS: readonly Step[] = [withKnownCatalogue, adaptCommand, withTimeAfterClaim, withOpenShift]
 
-/** Separates dishes that became unavailable. They stay in the list, with their guests, and the rest is sent. */
+/**
+ * Separates dishes that became unavailable. `rest` has them and their guests, and stays in the list. `sent` has the
+ * others.
+ */
 function splitOffDishes(order: ClientCommand, dishes: readonly BasketLine[], guests: CommandData) {
   const lines = linesOf(order.data).filter((line) => !dishes.some((dish) => dish.id === line.id))
   const data = { ...guestFields(guests), ...linesData(order.data, dishes) }
@@ -135,7 +138,7 @@ function isRefunded({ state, rejected = [] }: Envelope, row: RejectedRow): boole
   )
 }
 
-/** For automatic tries. People may send any refused command again. */
+/** True if the command may be sent again automatically. People may send any refused one. */
 export function canResend(envelope: Envelope, row: RejectedRow): boolean {
   const { state } = envelope
   const { code, command } = row
@@ -190,24 +193,26 @@ export function withRequeued(
     : splitOffSurplus(envelope, adapted, row, now)
   const { sale, table, resolution } = row
   // A divided share needs its own amount for each part.
-  const partOf = (share: ClientCommand) => row.part && ((rest && partFacts(envelope.state, share)) || row.part)
+  const partFactsOf = (share: ClientCommand) => row.part && ((rest && partFacts(envelope.state, share)) || row.part)
   const orders = [command, ...more]
   const sent = [...orders, ...repeatedSlips(envelope, row, orders), ...(row.opened ? [row.opened] : [])]
   const state = sent.reduce((current, sentCommand) => apply(current, sentCommand), envelope.state)
   const followed = (row.followed ?? 0) + Number(isAutomatic)
-  const noted = { id, ...omitEmpty({ sale, part: partOf(command), table, resolution, followed }) }
+  const sentAgainRow = { id, ...omitEmpty({ sale, part: partFactsOf(command), table, resolution, followed }) }
   // The rest of a share is sent once, so that the shop lists it too. Unavailable dishes wait for people.
   const tried = row.part ? MAX_RESENDS - 1 : MAX_RESENDS
   return {
     ...envelope,
-    ...((sale || row.part || followed) && { sentAgain: [...(envelope.sentAgain ?? []), noted] }),
+    ...((sale || row.part || followed) && { sentAgain: [...(envelope.sentAgain ?? []), sentAgainRow] }),
     state,
     // The server may apply commands that this device can't, or price them with a catalogue that it no longer has.
     pullTag: null,
     outbox: [...envelope.outbox.filter((entry) => entry.id !== command.id), ...sent],
     rejected: [
       ...withPaidOrder(others, row.command, command),
-      ...(rest ? [{ ...row, ...omitEmpty({ part: partOf(rest) }), id: rest.id, command: rest, followed: tried }] : []),
+      ...(rest
+        ? [{ ...row, ...omitEmpty({ part: partFactsOf(rest) }), id: rest.id, command: rest, followed: tried }]
+        : []),
     ],
   }
 }

@@ -22,16 +22,19 @@ export const APPROVAL_CODES: readonly string[] = [
   'APPROVER_NOT_ALLOWED',
 ]
 
-/** Former staff aren't asked: their PIN would count as wrong, and wrong PINs lock the till. */
+/**
+ * True if a new PIN entry of the author is enough. Former staff aren't asked: their PIN would count as wrong, and wrong
+ * PINs lock the till.
+ */
 export function canSignAgain({ staff }: State, { code, command }: Pick<RejectedRow, 'code' | 'command'>): boolean {
   const author = findById(staff, command.actor)
   return RESIGN_CODES.includes(code) && author !== undefined && author.active !== false
 }
 
-/** The command that creates this row needs a PIN. */
+/** True if the command that creates this row was refused, and needs a PIN. */
 export const isAwaitingPin = ({ rejected = [], state }: Envelope, id: string): boolean =>
   rejected.some((row) => createdId(row.command) === id && canSignAgain(state, row))
 
-/** Considers queued commands, and refused ones that need a PIN. */
+/** True if a queued command creates this row, or a refused one that needs a PIN. */
 export const mayBeCreated = (envelope: Envelope, id: string): boolean =>
   envelope.outbox.some((command) => createdId(command) === id) || isAwaitingPin(envelope, id)

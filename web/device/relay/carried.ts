@@ -7,8 +7,9 @@ import { carriedFor } from './routing.ts'
 const MAX_CARRIED = 100
 
 /**
- * Adds earlier commands of other tills at the same tables. `after` names the own command that a carried one followed:
- * in another order, the server would refuse what everybody in the room has seen.
+ * The request for a batch, with earlier commands of other tills at the same tables. If these are too many, it has only
+ * the head of the batch. `after` names the own command that a carried one followed: in another order, the server would
+ * refuse what everybody in the room has seen.
  */
 export function withCarried(
   envelope: Envelope,

@@ -87,11 +87,13 @@ export function createRelayClient(deps: RelayClientDeps) {
     setStatus('relay')
   }
 
+  /** The hub's log no longer reaches back to this till's position, so it sent its tables. */
   async function replaceTables({ snapshot, lseq, epoch }: RelayMessage): Promise<void> {
     if (snapshot) await deps.snapshot(snapshot as RelaySnapshot, Number(lseq))
     await deps.remember({ epoch: String(epoch), lastLseq: Number(lseq) })
   }
 
+  /** Ends the wait for the hub's answer to a command. */
   function settle(id: unknown, finish: (submission: Pending) => void): void {
     const submission = pending.get(String(id))
     if (!submission) return
@@ -117,6 +119,7 @@ export function createRelayClient(deps: RelayClientDeps) {
     else settle(id, ({ fail }) => fail(new RelayError(String(code), String(message))))
   }
 
+  /** Handles a message of the hub. */
   async function message(msg: RelayMessage): Promise<void> {
     if (msg.hub !== undefined) hub = msg.hub
     if (msg.t === 'challenge') await sendHello(msg)
@@ -130,6 +133,7 @@ export function createRelayClient(deps: RelayClientDeps) {
     if (msg.t === 'refuse') handleRefusal(msg)
   }
 
+  /** Called when the connection is lost. The hub may still have accepted the commands that wait for its answer. */
   function disconnected(): void {
     setStatus('alone')
     for (const id of [...pending.keys()]) settle(id, ({ fail }) => fail(unreachable(true)))

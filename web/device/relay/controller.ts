@@ -79,25 +79,25 @@ export function createLocalRelay(deps: LocalRelayDeps) {
   const app = () => win?.Tobrena as Record<string, (op: string, payload: string) => unknown> | undefined
   const available = (): boolean => Boolean(deps.nativeCall) || typeof app()?.relay === 'function'
 
-  async function native(op: string, payload: object = {}): Promise<PlainObject> {
+  async function callNative(op: string, payload: object = {}): Promise<PlainObject> {
     const call = deps.nativeCall ? deps.nativeCall(op, payload) : app()?.relay?.(op, JSON.stringify(payload))
     const reply = parseIfJson(await call)
     return isPlainObject(reply) ? reply : { ok: false, code: 'RELAY_BAD_REPLY' }
   }
 
   async function sign(text: string): Promise<string> {
-    const { ok, signature, code, error } = await native('sign', { text })
+    const { ok, signature, code, error } = await callNative('sign', { text })
     if (!ok) throw new RelayError(String(code || 'RELAY_UNSUPPORTED'), String(error || 'signing is unavailable'))
     return String(signature)
   }
 
   const tills = createKnownTills({
-    native,
+    callNative,
     request,
     now,
     // Clients that were greeted with the old key have to reconnect.
     async onKeyChange() {
-      for (const conn of hub?.connections() ?? []) await native('drop', { conn })
+      for (const conn of hub?.connections() ?? []) await callNative('drop', { conn })
     },
   })
   const { roster } = tills
@@ -110,7 +110,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     const line = tills.seal(message)
     if (!line) return
     line.catch(() => undefined)
-    void outgoing.inTurn(async () => native('send', { conn, line: await line })).catch(() => undefined)
+    void outgoing.inTurn(async () => callNative('send', { conn, line: await line })).catch(() => undefined)
   }
 
   /**
@@ -135,7 +135,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     const message = await tills.open(line).catch(() => null)
     if (message?.t === 'named') return switchHub(message)
     const answer = message ? await relay.message(conn, message) : { close: true }
-    if (answer.close) await native('drop', { conn })
+    if (answer.close) await callNative('drop', { conn })
     // Sends commands that were made without clients.
     if (message?.t === 'hello' && !answer.close) void syncer.flushRelay()
   }
@@ -148,6 +148,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     else pingHub()
   }
 
+  /** Handles an event of the Android app after all earlier ones. */
   function event(detail: NativeEvent): void {
     // Fails pending requests at once, not after earlier messages.
     if (detail?.type === 'disconnected') client?.disconnected()
@@ -175,7 +176,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
       storeId,
       roster: () => roster() ?? current,
       refresh: refreshRoster,
-      store: nativeStore(native),
+      store: nativeStore(callNative),
       validate: syncer.validate,
       state,
       accepted: (entry) => syncer.ingest(entry),
@@ -186,12 +187,12 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     role = 'hub'
     await relay.load()
     hub = relay
-    await native('start', { port, service: RELAY_SERVICE, storeId, name: `tobrena-${storeId}` })
+    await callNative('start', { port, service: RELAY_SERVICE, storeId, name: `tobrena-${storeId}` })
     void syncer.flushRelay()
   }
 
   /** Marks entries that weren't signed by their till. Tills that aren't in the roster yet are trusted. */
-  async function checkSignature(entry: RelayEntry): Promise<TakenEntry> {
+  async function markIfUnproven(entry: RelayEntry): Promise<TakenEntry> {
     const { cmd, from, sig } = entry
     const publicKey = roster()?.devices.find((device) => device.deviceId === from)?.publicKey
     if (!publicKey) return entry
@@ -206,7 +207,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
       deviceId: deviceId(),
       identity: { sign },
       send: (message) => send(HUB, message),
-      entries: async (rows, position) => syncer.ingest(await Promise.all(rows.map(checkSignature)), position),
+      entries: async (rows, position) => syncer.ingest(await Promise.all(rows.map(markIfUnproven)), position),
       snapshot: (tables) => syncer.ingestSnapshot(tables),
       reset: syncer.resetPeers,
       remember: syncer.relayPosition,
@@ -216,7 +217,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
         if (status === 'relay') void syncer.flushRelay()
       },
     })
-    await native('join', { service: RELAY_SERVICE, storeId, host: hubHost ?? null, port })
+    await callNative('join', { service: RELAY_SERVICE, storeId, host: hubHost ?? null, port })
   }
 
   // ---------- conflicting hubs ----------
@@ -232,14 +233,17 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     void stop().then(start).catch(console.error)
   }
 
-  /** True if a hub that was named later is already active. A hub that was named earlier is told about this one. */
-  async function isReplaced({ storeId, hubHost, port = RELAY_PORT }: Roster): Promise<boolean> {
+  /**
+   * Looks for another active hub. If that was named later, accepts it and returns true. If it was named earlier, tells
+   * it about this one.
+   */
+  async function yieldToNewerHub({ storeId, hubHost, port = RELAY_PORT }: Roster): Promise<boolean> {
     const challenge = new Promise<RelayMessage | null>((resolve) => {
       onChallenge = (message) => message.t === 'challenge' && resolve(message)
       setTimeout(resolve, LISTEN_MS, null)
     })
     // Without any network the search fails, and this till is the hub.
-    await native('join', { service: RELAY_SERVICE, storeId, host: hubHost ?? null, port }).catch(() => undefined)
+    await callNative('join', { service: RELAY_SERVICE, storeId, host: hubHost ?? null, port }).catch(() => undefined)
     const otherHub = await challenge
     onChallenge = null
     if (!otherHub || otherHub.hub === deviceId()) return false
@@ -252,6 +256,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     return false
   }
 
+  /** Becomes the hub or a client, or neither if the shop has no hub. */
   async function startRole(): Promise<void> {
     await tills.load()
     // Until the hub is found, this till can't change other tills' tables.
@@ -263,14 +268,14 @@ export function createLocalRelay(deps: LocalRelayDeps) {
       role = 'off'
       return
     }
-    const isHub = initial.hubDeviceId === deviceId() && (isCurrent || !(await isReplaced(initial)))
+    const isHub = initial.hubDeviceId === deviceId() && (isCurrent || !(await yieldToNewerHub(initial)))
     if (!started) return
     const current = roster() ?? initial
     currentHubId = current.hubDeviceId ?? null
     await (isHub ? startHub(current) : startClient(current))
   }
 
-  /** Drops messages that are still under way. */
+  /** Ends the role at once. Messages that are still under way are dropped. */
   function detach(): void {
     const formerClient = client
     role = 'off'
@@ -298,7 +303,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     detach()
     await lifecycle.inTurn(async () => {
       detach()
-      await native('stop')
+      await callNative('stop')
       await outgoing.idle()
       await incoming.idle()
     })
@@ -337,6 +342,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     return answer
   }
 
+  /** Called after each request to the server, with whether it answered. Also checks now and then for another hub. */
   function cloud(reached: boolean): void {
     // After a start without the server, this till may be an outdated hub, so it checks sooner.
     const wait = tills.isAnswered() ? ROSTER_CHECK_MS : PING_INTERVAL_MS
@@ -358,6 +364,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     }
   }
 
+  /** Resolves once all messages are handled and sent. */
   async function idle(): Promise<void> {
     await incoming.idle()
     await client?.idle()

@@ -66,8 +66,9 @@ export function createRelayHub(deps: HubDeps) {
   let lseq = 0
   let log: LoggedEntry[] = []
 
-  const keyOf = (deviceId: unknown) => roster().devices.find((row) => row.deviceId === deviceId)?.publicKey
+  const publicKeyOf = (deviceId: unknown) => roster().devices.find((row) => row.deviceId === deviceId)?.publicKey
 
+  /** Drops old entries from the log. */
   function prune(): void {
     const from = now() - retention.ms
     const kept = log.filter(({ atMs, at }) => (atMs ?? Date.parse(at)) >= from).slice(-retention.entries)
@@ -76,6 +77,7 @@ export function createRelayHub(deps: HubDeps) {
     log = kept
   }
 
+  /** Loads the stored log, or begins one. */
   async function load(): Promise<LogMark> {
     const stored = await store.load()
     if (stored?.epoch) {
@@ -97,6 +99,7 @@ export function createRelayHub(deps: HubDeps) {
     send(connId, { t: 'gap', code, lseq, epoch, snapshot: deps.snapshot?.() ?? null })
   }
 
+  /** Sends the entries after this position, or the tables if the log no longer reaches back so far. */
   function sendEntries(connId: string, position: unknown): void {
     const isKnownPosition = Number.isInteger(position) && (position as number) >= 0 && (position as number) <= lseq
     const start = isKnownPosition ? (position as number) : 0
@@ -107,17 +110,19 @@ export function createRelayHub(deps: HubDeps) {
 
   // ---------- connections ----------
 
+  /** Registers a new connection, and asks it to prove which till it is. */
   function connect(connId: string): void {
     const nonce = crypto.randomUUID()
     connections.set(connId, { nonce, deviceId: '', seenAt: 0 })
     send(connId, { t: 'challenge', nonce, hub, since: roster().hubSince, epoch, storeId })
   }
 
+  /** Forgets a connection. */
   const close = (connId: string): void => void connections.delete(connId)
 
-  async function hello(connId: string, connection: Connection, { deviceId, sig, ...from }: PlainObject) {
-    if (!keyOf(deviceId)) await deps.refresh?.()
-    const key = keyOf(deviceId)
+  async function handleHello(connId: string, connection: Connection, { deviceId, sig, ...position }: PlainObject) {
+    if (!publicKeyOf(deviceId)) await deps.refresh?.()
+    const key = publicKeyOf(deviceId)
     if (!key || !(await verifySignature(key, helloText(connection.nonce, deviceId, epoch), sig))) {
       send(connId, { t: 'refuse', code: 'RELAY_UNAUTHORIZED', message: 'device not enrolled in this relay' })
       close(connId)
@@ -125,31 +130,32 @@ export function createRelayHub(deps: HubDeps) {
     }
     Object.assign(connection, { deviceId, seenAt: now() })
     send(connId, { t: 'welcome', hub, epoch, lseq })
-    void inTurn(() => sendEntries(connId, from.epoch === epoch ? from.lastLseq : 0))
+    void inTurn(() => sendEntries(connId, position.epoch === epoch ? position.lastLseq : 0))
     return {}
   }
 
   // ---------- commands ----------
 
-  function assertRights(cmd: ClientCommand, from: string): void {
+  function assertRights(cmd: ClientCommand, senderId: string): void {
     const grant = grantPayload(cmd.grant)
-    const isOwn = grant?.staffId === cmd.actor && grant?.deviceId === from && Number(grant?.expiresAt) > now()
+    const isOwn = grant?.staffId === cmd.actor && grant?.deviceId === senderId && Number(grant?.expiresAt) > now()
     if (!grant || !isOwn) throw unauthorized('command without a valid staff grant of its device')
     const state = deps.state?.() ?? ({} as State)
     const member = findById(state.staff ?? [], cmd.actor)
     const role = member ? (staffRole(state, member, storeId) ?? '') : String(grant.role ?? '')
     const { type, entity, data } = cmd
-    const request = { role, type, entity, data, state, actorId: cmd.actor, deviceId: from, boundStoreId: storeId }
+    const request = { role, type, entity, data, state, actorId: cmd.actor, deviceId: senderId, boundStoreId: storeId }
     const decision = decide(request)
     if (!decision.ok) throw new RelayError(decision.code ?? 'FORBIDDEN', decision.message)
   }
 
-  async function admit(cmd: ClientCommand, sig: string, from: string): Promise<void> {
+  /** Throws if the hub can't accept the command, by its type, signature, rights or content. */
+  async function admit(cmd: ClientCommand, sig: string, senderId: string): Promise<void> {
     if (!isRelayed(cmd.type)) throw new RelayError('RELAY_TYPE_FORBIDDEN', `${cmd.type} is not relayed`)
-    const key = keyOf(from)
-    const isSigned = key && cmd.deviceId === from && (await verifySignature(key, commandText(cmd), sig))
+    const key = publicKeyOf(senderId)
+    const isSigned = key && cmd.deviceId === senderId && (await verifySignature(key, commandText(cmd), sig))
     if (!isSigned) throw unauthorized('command not signed by its own device')
-    assertRights(cmd, from)
+    assertRights(cmd, senderId)
     try {
       deps.validate(cmd)
     } catch (error) {
@@ -158,7 +164,8 @@ export function createRelayHub(deps: HubDeps) {
     }
   }
 
-  async function sequence(cmd: ClientCommand, sig: string, from: string) {
+  /** Logs a command with the next number, and sends it to all tills. A repeated one keeps its number. */
+  async function acceptCommand(cmd: ClientCommand, sig: string, senderId: string) {
     const isCommand = isPlainObject(cmd) && typeof cmd.id === 'string' && cmd.id && typeof cmd.type === 'string'
     if (!isCommand) throw new RelayError('INVALID_COMMAND', 'invalid command')
     const existing = log.find((entry) => entry.id === cmd.id)
@@ -166,9 +173,9 @@ export function createRelayHub(deps: HubDeps) {
       if (canonical(existing.cmd) === canonical(cmd)) return { lseq: existing.lseq, duplicate: true }
       throw new RelayError('COMMAND_CONFLICT', 'Command id already used with another payload')
     }
-    await admit(cmd, sig, from)
+    await admit(cmd, sig, senderId)
     const atMs = now()
-    const entry = { lseq: lseq + 1, id: cmd.id, from, at: new Date(atMs).toISOString(), cmd, sig, atMs }
+    const entry = { lseq: lseq + 1, id: cmd.id, from: senderId, at: new Date(atMs).toISOString(), cmd, sig, atMs }
     await store.append(entry, { epoch, lseq: entry.lseq })
     lseq = entry.lseq
     log.push(entry)
@@ -180,22 +187,23 @@ export function createRelayHub(deps: HubDeps) {
     return { lseq: entry.lseq, duplicate: false }
   }
 
-  const submit = (cmd: ClientCommand, sig: string, from: string) => inTurn(() => sequence(cmd, sig, from))
+  const submit = (cmd: ClientCommand, sig: string, senderId: string) => inTurn(() => acceptCommand(cmd, sig, senderId))
 
-  async function answerSubmit(connId: string, from: string, { cmd, sig }: PlainObject): Promise<void> {
+  async function answerSubmit(connId: string, senderId: string, { cmd, sig }: PlainObject): Promise<void> {
     const command = cmd as ClientCommand
     try {
-      send(connId, { t: 'ack', id: command?.id, ...(await submit(command, String(sig), from)) })
+      send(connId, { t: 'ack', id: command?.id, ...(await submit(command, String(sig), senderId)) })
     } catch (error) {
       const { code = 'COMMAND_REJECTED', message } = error as RelayError
       send(connId, { t: 'refuse', id: command?.id ?? null, code, message })
     }
   }
 
+  /** Handles a message of a till. Returns whether to close the connection. */
   async function message(connId: string, msg: RelayMessage): Promise<{ close?: boolean }> {
     const connection = connections.get(connId)
     if (!connection) return {}
-    if (msg.t === 'hello') return hello(connId, connection, msg)
+    if (msg.t === 'hello') return handleHello(connId, connection, msg)
     if (!connection.deviceId) {
       send(connId, { t: 'refuse', code: 'RELAY_UNAUTHORIZED', message: 'hello first' })
       return {}

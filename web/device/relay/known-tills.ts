@@ -11,14 +11,14 @@ const ASK_EVERY_MS = 60_000
 const TIMEOUT_MS = 3_000
 
 interface KnownTillsDeps {
-  native(op: string, payload?: object): Promise<PlainObject>
+  callNative(op: string, payload?: object): Promise<PlainObject>
   request?: ServerRequest | undefined
   now(): number
   /** Called after the shop changed the key, for example because a till was lost. */
   onKeyChange(): Promise<void>
 }
 
-export function createKnownTills({ native, request, now, onKeyChange }: KnownTillsDeps) {
+export function createKnownTills({ callNative, request, now, onKeyChange }: KnownTillsDeps) {
   let current: { roster: Roster; key: CryptoKey } | null = null
   let askedAt = Number.NEGATIVE_INFINITY
   /** The server answered the last request in time. */
@@ -26,6 +26,7 @@ export function createKnownTills({ native, request, now, onKeyChange }: KnownTil
   /** Late answers don't replace newer data. */
   let generation = 0
 
+  /** Returns false if the roster has no key. */
   async function adopt(roster: Roster | undefined): Promise<boolean> {
     if (!roster?.key?.value) return false
     const formerKeyId = current?.roster.key.id
@@ -36,16 +37,17 @@ export function createKnownTills({ native, request, now, onKeyChange }: KnownTil
 
   /** Loads the app's copy. */
   const load = async (): Promise<unknown> =>
-    adopt((await native('config')).roster as Roster | undefined).catch(() => false)
+    adopt((await callNative('config')).roster as Roster | undefined).catch(() => false)
 
-  async function ask(request: ServerRequest): Promise<boolean> {
+  /** Also registers this till's public key. Returns whether the server answered. */
+  async function requestRoster(request: ServerRequest): Promise<boolean> {
     generation += 1
     const ownGeneration = generation
     try {
-      const { ok, publicKey } = await native('publicKey')
+      const { ok, publicKey } = await callNative('publicKey')
       if (ok) await request('POST', '/api/relay/register', { publicKey })
       const roster = (await request('GET', '/api/relay/roster')) as Roster
-      if (ownGeneration === generation && (await adopt(roster))) await native('configure', { roster })
+      if (ownGeneration === generation && (await adopt(roster))) await callNative('configure', { roster })
       return true
     } catch {
       // The known roster stays valid.
@@ -59,7 +61,7 @@ export function createKnownTills({ native, request, now, onKeyChange }: KnownTil
     askedAt = now()
     isAnswered = false
     const silence = current ? [new Promise<false>((resolve) => setTimeout(resolve, TIMEOUT_MS, false))] : []
-    isAnswered = await Promise.race([ask(request), ...silence])
+    isAnswered = await Promise.race([requestRoster(request), ...silence])
     return isAnswered
   }
 
@@ -68,11 +70,12 @@ export function createKnownTills({ native, request, now, onKeyChange }: KnownTil
     if (!current) return
     generation += 1
     current = { ...current, roster: { ...current.roster, hubDeviceId, hubSince } }
-    await native('configure', { roster: current.roster })
+    await callNative('configure', { roster: current.roster })
   }
 
   const sealOf = ({ key, storeId }: Roster) => ({ keyId: key.id, storeId })
 
+  /** Decrypts a line. If that fails, asks the server for a newer key, at most once a minute. */
   async function open(line: string): Promise<RelayMessage> {
     const read = () =>
       current ? unseal(current.key, sealOf(current.roster), line) : Promise.reject(unauthorized('no key'))

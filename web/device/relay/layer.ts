@@ -7,7 +7,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import { accessSpec } from '../../../shared/state/command-table.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
-import { lineChanges, SEND_COMMANDS } from '../../../shared/tickets/table-work.ts'
+import { KITCHEN_COMMANDS, lineChanges } from '../../../shared/tickets/table-work.ts'
 import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
 import { isLineOrPart } from '../../../shared/tickets/ticket-record.ts'
 import { isTransient } from '../../../shared/wire/transient-commands.ts'
@@ -76,6 +76,7 @@ const atLocalPrice =
     }
   }
 
+/** Applies a command of this till or another one, with its own catalogue if this device has that. */
 export function applyFromAnyTill(envelope: Envelope, state: State, cmd: ClientCommand, apply: Apply): State {
   const snapshot = envelope.catalogSnapshots?.[cmd.catalogVersion ?? '']
   if (cmd.deviceId === envelope.deviceId) return apply(state, cmd, snapshot)
@@ -166,11 +167,11 @@ export function withTables(envelope: Envelope, { storeId, tickets, kitchenOrders
 /** The next command to send to the hub: first those that the server got while the hub was off, then the queue. */
 export function nextHubCommand(
   { outbox, relay = {} }: Envelope,
-  handed: Iterable<string> = [],
+  handedIds: Iterable<string> = [],
   missed: readonly ClientCommand[] = [],
 ): ClientCommand | undefined {
   const { peers = [], tried = [] } = relay
-  const knownIds = new Set([...peers.map(({ id }) => id), ...tried, ...handed])
+  const knownIds = new Set([...peers.map(({ id }) => id), ...tried, ...handedIds])
   return [...missed, ...outbox].find(({ id, type }) => isRelayed(type) && !knownIds.has(id))
 }
 
@@ -193,7 +194,7 @@ export function withoutRefused(envelope: Envelope, refused: ReadonlySet<string>)
   const isKept = ({ id, from, cmd }: TakenEntry) =>
     from === envelope.deviceId ||
     !refused.has(id) ||
-    (SEND_COMMANDS.includes(cmd.type) && isAwaitingOrder(envelope, cmd))
+    (KITCHEN_COMMANDS.includes(cmd.type) && isAwaitingOrder(envelope, cmd))
   const kept = peers.filter(isKept)
   if (kept.length === peers.length) return envelope
   const dropped = peers.filter((entry) => !kept.includes(entry))
@@ -206,7 +207,7 @@ export const withAwaited = (envelope: Envelope, orders: readonly AwaitedOrder[])
     ? withLayer(envelope, { awaited: [...(envelope.relay?.awaited ?? []), ...orders].slice(-MAX_AWAITED) })
     : envelope
 
-/** Any of these orders may have opened its table. */
+/** The orders among these entries that may have opened their table. */
 const ordersIn = (entries: readonly TakenEntry[]): AwaitedOrder[] =>
   entries.flatMap(({ id, cmd }) => {
     if (!accessSpec(cmd.type)?.relayed?.opensTicket || cmd.data.expectedRevision != null) return []
@@ -224,7 +225,7 @@ export function isAwaitingOrder({ state, relay, deviceId }: Envelope, command: C
   const isUnknown = ({ id }: AwaitedOrder) => !rowById(state.audit, id)
   const ofOthers = ordersIn((relay?.peers ?? []).filter(({ from }) => from !== deviceId))
   // Orders of the room are applied here already, but the server sends no slips before it has them.
-  const inRoom = SEND_COMMANDS.includes(command.type) ? ofOthers : ofOthers.filter(isUnknown)
+  const inRoom = KITCHEN_COMMANDS.includes(command.type) ? ofOthers : ofOthers.filter(isUnknown)
   return [...(relay?.awaited ?? []).filter(isUnknown), ...inRoom].some(
     ({ table, dishes }) => (tables.includes(table) && isMissing(table)) || dishes.some(isRemoved),
   )
@@ -239,8 +240,8 @@ export interface KnownIds {
 export const NONE_KNOWN: KnownIds = { asked: new Set(), known: new Set() }
 
 /**
- * Drops entries that the server has. Own commands that it lacks and that are in no other list are queued again, except
- * documents and those that only accompany another command.
+ * Drops entries that the server has, and those of a day ago. Own commands that the server lacks and that are in no
+ * other list are queued again, except documents and those that only accompany another command.
  */
 export function prunePeers(envelope: Envelope, { asked, known }: KnownIds): Envelope {
   const { relay, deviceId, outbox, rejected = [] } = envelope
@@ -260,7 +261,7 @@ export function prunePeers(envelope: Envelope, { asked, known }: KnownIds): Enve
   return lost.length ? { ...next, outbox: [...outbox, ...lost] } : next
 }
 
-/** Adds entries that are in the pulled state's log. */
+/** Adds the ids of entries that are in the pulled state's log. */
 export function knownWith({ asked, known }: KnownIds, { relay }: Envelope, { audit = [] }: State): KnownIds {
   const pulledIds = (relay?.peers ?? []).flatMap(({ id }) => (rowById(audit, id) ? [id] : []))
   return { asked, known: new Set([...known, ...pulledIds]) }

@@ -99,10 +99,10 @@ const cipher = (iv: Uint8Array<ArrayBuffer>, { keyId, storeId }: Seal) => ({
   tagLength: 128,
 })
 
-export async function seal(key: CryptoKey, place: Seal, message: object): Promise<string> {
+export async function seal(key: CryptoKey, keyInfo: Seal, message: object): Promise<string> {
   const nonce = crypto.getRandomValues(new Uint8Array(12))
-  const content = await subtle().encrypt(cipher(nonce, place), key, utf8(JSON.stringify(message)))
-  return JSON.stringify({ v: RELAY_VERSION, k: place.keyId, n: toBase64(nonce), c: toBase64(content) })
+  const content = await subtle().encrypt(cipher(nonce, keyInfo), key, utf8(JSON.stringify(message)))
+  return JSON.stringify({ v: RELAY_VERSION, k: keyInfo.keyId, n: toBase64(nonce), c: toBase64(content) })
 }
 
 function readFrame(line: string): PlainObject {
@@ -115,11 +115,11 @@ function readFrame(line: string): PlainObject {
   throw unauthorized('unreadable frame')
 }
 
-export async function unseal(key: CryptoKey, place: Seal, line: string): Promise<RelayMessage> {
+export async function unseal(key: CryptoKey, keyInfo: Seal, line: string): Promise<RelayMessage> {
   const { v, k, n, c } = readFrame(line)
-  if (v !== RELAY_VERSION || k !== place.keyId) throw unauthorized('frame of another relay key')
+  if (v !== RELAY_VERSION || k !== keyInfo.keyId) throw unauthorized('frame of another relay key')
   try {
-    const content = await subtle().decrypt(cipher(fromBase64(String(n)), place), key, fromBase64(String(c)))
+    const content = await subtle().decrypt(cipher(fromBase64(String(n)), keyInfo), key, fromBase64(String(c)))
     const message = JSON.parse(new TextDecoder().decode(content))
     if (isPlainObject(message)) return message as RelayMessage
   } catch {

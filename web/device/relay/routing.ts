@@ -24,7 +24,7 @@ export function touchedKeys({ type, data }: Pick<Command, 'type'> & { data?: Pla
   return [...new Set(ids.flatMap((id) => (typeof id === 'string' && id ? [`t:${id}`] : [])))]
 }
 
-/** The command that created this command's slip. A slip's id begins with it. */
+/** The id of the command that created this command's slip. A slip's id begins with it. */
 export function slipWriter({ type, data }: ClientCommand): string {
   const slip = relaySpec(type)?.ofSlip ? data.id : data.orderId
   return typeof slip === 'string' ? slip.replace(/:.*/, '') : ''
@@ -35,10 +35,13 @@ interface Seated {
   ext?: { restaurant?: { tableId?: unknown } }
 }
 
-/** Includes what has to happen first: a table must be free for new guests, and a dish ordered before it is cooked. */
-export function neededKeys(command: ClientCommand, seats: readonly string[] = []): string[] {
+/**
+ * All that a command depends on, as keys. Includes what has to happen first: a table must be free for new guests, and a
+ * dish ordered before it is cooked.
+ */
+export function neededKeys(command: ClientCommand, tableIds: readonly string[] = []): string[] {
   const { toTableId, ext } = command.data as Seated
-  const tables = [toTableId, ext?.restaurant?.tableId, ...seats]
+  const tables = [toTableId, ext?.restaurant?.tableId, ...tableIds]
   const writers = [command.id, slipWriter(command)].filter(Boolean)
   return [
     ...touchedKeys(command),
@@ -61,6 +64,7 @@ function cachedKeys({ cmd }: TakenEntry): readonly string[] {
 /** Excludes unsigned entries, which were never applied. */
 const appliedEntries = (envelope: Workspace) => (envelope?.relay?.peers ?? []).filter(({ unproven }) => !unproven)
 
+/** Other tills may know every ticket and slip, except tickets that this till opened and hasn't sent yet. */
 export function sharedKeys(envelope: Workspace, deviceId: string) {
   const otherEntries = appliedEntries(envelope).filter(({ from }) => from !== deviceId)
   const shared = new Set(otherEntries.flatMap(cachedKeys))
@@ -71,6 +75,7 @@ export function sharedKeys(envelope: Workspace, deviceId: string) {
   return { isShared: (key: string): boolean => !ownKeys.has(key) }
 }
 
+/** Throws if only the hub or the server may accept the change, and neither is reachable. */
 export function relayRoute(
   envelope: Workspace,
   command: ClientCommand,
@@ -93,6 +98,7 @@ export function relayRoute(
   )
 }
 
+/** Commands of other tills that these commands depend on, also through others. */
 export function carriedFor(envelope: Workspace, commands: readonly ClientCommand[], deviceId: string): Carried[] {
   const rows = appliedEntries(envelope).filter(({ from, cmd }) => from !== deviceId && relaySpec(cmd.type)?.carried)
   const seats = new Map(appliedEntries(envelope).map(({ id, tables }) => [id, tables]))

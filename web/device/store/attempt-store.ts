@@ -23,7 +23,8 @@ export function newAttemptId(): string {
   return `pay-${Date.now().toString(RADIX)}-${random.padStart(RANDOM_LENGTH, '0')}`
 }
 
-export const placeholder = ({ id, amount, methodId }: AttemptStart): AnyAttempt => ({
+/** Stands for the payment until the server has answered. */
+export const createLocalAttempt = ({ id, amount, methodId }: AttemptStart): AnyAttempt => ({
   id,
   state: 'created',
   amount,

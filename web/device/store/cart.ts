@@ -18,8 +18,9 @@ function isBlank(cart: Cart): boolean {
 const content = (cart: Cart) => JSON.stringify({ ...cart, basketCatalog: null })
 
 /**
- * Avoids needless writes, since the Android app stores the whole workspace each time. The frozen catalogue is compared
- * by identity: comparing its thousands of rows would cost more than a write.
+ * True if the basket has to be stored again. Avoids needless writes, since the Android app stores the whole workspace
+ * each time. The frozen catalogue is compared by identity: comparing its thousands of rows would cost more than a
+ * write.
  */
 export function cartChanged(stored: Cart, next: Cart): boolean {
   if (isBlank(next)) return !isBlank(stored)

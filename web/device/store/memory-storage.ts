@@ -88,7 +88,7 @@ export function createMemoryDatabases(fill: (entries: Entries) => void = () => u
   return { open } as unknown as IDBFactory
 }
 
-export function createMemoryStorage(first?: Envelope | null): EnvelopeStorage {
-  const databases = createMemoryDatabases((entries) => first !== undefined && writeWorkspace(entries, first, null))
+export function createMemoryStorage(initial?: Envelope | null): EnvelopeStorage {
+  const databases = createMemoryDatabases((entries) => initial !== undefined && writeWorkspace(entries, initial, null))
   return createStorage({ bridge: createBridge({}), databases })
 }

@@ -26,20 +26,20 @@ function spans(list: List): Map<number, number> {
   const ends = new Map<number, number>()
   if (!list) return ends
   const settled = list.length - (list.length % SETTLED_PIECE_ROWS)
-  for (let at = 0; at < settled; at += SETTLED_PIECE_ROWS) ends.set(at, at + SETTLED_PIECE_ROWS)
-  for (let at = settled; at < list.length || at === 0; at += RECENT_PIECE_ROWS)
-    ends.set(at, Math.min(at + RECENT_PIECE_ROWS, list.length))
+  for (let start = 0; start < settled; start += SETTLED_PIECE_ROWS) ends.set(start, start + SETTLED_PIECE_ROWS)
+  for (let start = settled; start < list.length || start === 0; start += RECENT_PIECE_ROWS)
+    ends.set(start, Math.min(start + RECENT_PIECE_ROWS, list.length))
   return ends
 }
 
 function writeList(store: PieceStore, path: Path, next: List, stored: List): void {
-  const [before, after] = [spans(stored), spans(next)]
-  for (const at of before.keys()) if (!after.has(at)) store.delete([...path, at])
-  for (const [at, end] of after) {
-    const rows = next?.slice(at, end) ?? []
+  const [previousEnds, nextEnds] = [spans(stored), spans(next)]
+  for (const start of previousEnds.keys()) if (!nextEnds.has(start)) store.delete([...path, start])
+  for (const [start, end] of nextEnds) {
+    const rows = next?.slice(start, end) ?? []
     // Rows are never edited, so an identical object is stored already.
-    if (before.get(at) === end && rows.every((row, index) => row === stored?.[at + index])) continue
-    store.put(JSON.stringify(rows), [...path, at])
+    if (previousEnds.get(start) === end && rows.every((row, index) => row === stored?.[start + index])) continue
+    store.put(JSON.stringify(rows), [...path, start])
   }
 }
 
@@ -117,7 +117,7 @@ export function readPieces(
   let texts: string[] = []
   for (const [path, text] of pieces) {
     const names = path.filter((name) => typeof name === 'string')
-    const last = names.pop() ?? ''
+    const memberName = names.pop() ?? ''
     let record = result
     for (const name of names) {
       record[name] ??= {}
@@ -126,11 +126,11 @@ export function readPieces(
     const end = path.at(-1)
     if (typeof end === 'string') {
       const value = read(text, path)
-      if (value !== undefined) record[last] = value
+      if (value !== undefined) record[memberName] = value
     } else if (end) texts.push(text)
     else {
       texts = [text]
-      defineLazyList(record, last, { texts, read: (piece) => (read(piece, path) ?? []) as Row })
+      defineLazyList(record, memberName, { texts, read: (piece) => (read(piece, path) ?? []) as Row })
     }
   }
   return result

@@ -55,15 +55,16 @@ export function createStorage({ bridge = createBridge(), databases, onStored }: 
   }
 
   /**
-   * A browser with a full disk may also delete the store. Until a write succeeds, recent sales are only in this window.
+   * Writes the last envelope again. A browser with a full disk may also delete the store. Until a write succeeds,
+   * recent sales are only in this window.
    */
   function retryWrite(): void {
     const envelope = lastEnvelope
     if (envelope) update(envelope.writeId, (stored) => (stored === undefined ? envelope : stored)).catch(console.error)
   }
 
-  /** Replaces the browser's message, which a cashier wouldn't understand. */
-  function saveFailed(cause: unknown): Error {
+  /** Returns an error that a cashier understands, unlike the browser's, and schedules another write. */
+  function createSaveError(cause: unknown): Error {
     reportedAt = Number.NEGATIVE_INFINITY
     clearTimeout(retry)
     retry = setTimeout(retryWrite, RETRY_MS)
@@ -76,7 +77,7 @@ export function createStorage({ bridge = createBridge(), databases, onStored }: 
         // Browsers may close a database, for example if the disk is full. The next call opens it again.
         database.onclose = () => {
           connection = null
-          const error = saveFailed('The browser closed the database')
+          const error = createSaveError('The browser closed the database')
           for (const fail of rejecters) fail(error)
         }
         return database
@@ -125,16 +126,17 @@ export function createStorage({ bridge = createBridge(), databases, onStored }: 
       const entries: Entry[] = []
       for (const key of keys.result) {
         const value = rows.get(key)
-        const next = (text: unknown) => entries.push([key, text]) === keys.result.length && resolve(entries)
-        value.onsuccess = () => next(value.result)
+        const addEntry = (text: unknown) => entries.push([key, text]) === keys.result.length && resolve(entries)
+        value.onsuccess = () => addEntry(value.result)
         value.onerror = (lost) => {
           lost.preventDefault()
-          next('')
+          addEntry('')
         }
       }
     }
   }
 
+  /** Reads the workspace from these entries, and remembers it as the last one. */
   function adoptEntries(entries: readonly Entry[]): StoredEnvelope {
     const { stored, isInPieces } = readWorkspace(entries, countDamage)
     // If the store is empty, this window's last envelope stays valid.
@@ -146,7 +148,7 @@ export function createStorage({ bridge = createBridge(), databases, onStored }: 
     try {
       return (await open()).transaction(WORKSPACE_STORE, 'readwrite', { durability: 'strict' })
     } catch (cause) {
-      throw saveFailed(cause)
+      throw createSaveError(cause)
     }
   }
 
@@ -163,7 +165,8 @@ export function createStorage({ bridge = createBridge(), databases, onStored }: 
       }
     }
     await rejectIfClosed<void>((resolve, reject) => {
-      const aborted = () => (transaction.error ? saveFailed(transaction.error) : new Error(t('storage.saveAborted')))
+      const aborted = () =>
+        transaction.error ? createSaveError(transaction.error) : new Error(t('storage.saveAborted'))
       transaction.oncomplete = () => resolve()
       transaction.onabort = () => reject(failure ?? aborted())
       attempt(() => work(transaction.objectStore(WORKSPACE_STORE), attempt))
@@ -220,8 +223,8 @@ export function createStorage({ bridge = createBridge(), databases, onStored }: 
     let next: Envelope | null = null
     let damageSeen = 0
     await write((rows, attempt) => {
-      const change = (stored?: StoredEnvelope, latest?: string) => {
-        next = writeEnvelope(rows, transform(stored), latest)
+      const change = (stored?: StoredEnvelope, latestWriteId?: string) => {
+        next = writeEnvelope(rows, transform(stored), latestWriteId)
         damageSeen = damage.found
       }
       const stamp = rows.get('stamp')

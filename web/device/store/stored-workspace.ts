@@ -77,7 +77,10 @@ function mapCatalogues(
   return { catalogSnapshots: Object.fromEntries(changed) }
 }
 
-/** Stores the basket's catalogue by its version if it is also among the others. */
+/**
+ * The envelope as it is stored, with short catalogues. Of the basket's catalogue it has only the version, if the
+ * catalogue is also among the others.
+ */
 function toStored(envelope: Envelope | null): object | undefined {
   if (!envelope) return undefined
   const { cart, catalogSnapshots: catalogues = {} } = envelope
@@ -114,17 +117,17 @@ const LOCAL_MEMBERS: readonly unknown[] = [
 
 /** Skips and reports unreadable pieces that the server also has. Throws for others. */
 const createTolerantReader =
-  (damaged: () => void) =>
+  (onDamage: () => void) =>
   (text: string, path: Path): unknown => {
     try {
       const value = JSON.parse(text)
       const rows = Array.isArray(value) && value.filter((row) => row !== null)
       if (!rows || rows.length === value.length) return value
-      damaged()
+      onDamage()
       return rows
     } catch (error) {
       if (LOCAL_MEMBERS.includes(path[0])) throw failure('storage.unreadable', { cause: error })
-      damaged()
+      onDamage()
       return undefined
     }
   }
@@ -180,6 +183,7 @@ function rebuildFromReadable(pieces: readonly Piece[]): StoredEnvelope {
   return readWorkspace(repaired, () => undefined).stored
 }
 
+/** If pieces are unreadable, writes the workspace anew from the others. */
 export function dropUnreadable(store: Entries, entries: readonly Entry[]): void {
   const pieces = entries.filter((entry): entry is [Path, string] => Array.isArray(entry[0]))
   if (!pieces.some(isUnreadable)) return
@@ -195,9 +199,9 @@ interface StoredWorkspace {
 }
 
 /** Expects the entries in the order of their keys. */
-export function readWorkspace(entries: readonly Entry[], damaged: () => void): StoredWorkspace {
+export function readWorkspace(entries: readonly Entry[], onDamage: () => void): StoredWorkspace {
   const pieces = entries.filter((entry): entry is [Path, string] => Array.isArray(entry[0]))
-  if (pieces.length) return { stored: fromStored(readPieces(pieces, createTolerantReader(damaged))), isInPieces: true }
+  if (pieces.length) return { stored: fromStored(readPieces(pieces, createTolerantReader(onDamage))), isInPieces: true }
   // An older version stored a single record. The next write replaces it by pieces.
   const { envelope } = Object.fromEntries(entries) as { envelope?: Envelope | null }
   return { stored: envelope ?? (entries.length ? null : undefined), isInPieces: false }

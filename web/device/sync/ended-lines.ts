@@ -24,7 +24,8 @@ export function endedLinesIn({ endedLines = [] }: Envelope, { basket, ticketLine
   return basket.filter((line) => ended.has(line.id ?? ''))
 }
 
-export function withEndedLines({ endedLines = [] }: Envelope, { basket }: OpenBasket): string[] {
+/** The ids of ended lines, with those of this basket. */
+export function endedLinesWith({ endedLines = [] }: Envelope, { basket }: OpenBasket): string[] {
   const recent = endedLines.length > 2 * KEPT_IDS ? endedLines.slice(-KEPT_IDS) : endedLines
   return [...recent, ...basket.flatMap((line) => line.id ?? [])]
 }

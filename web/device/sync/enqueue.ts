@@ -18,7 +18,7 @@ import type { EngineRules } from '../engine-rules.ts'
 import { type Envelope, isOwnServer, type Ordering } from '../envelope.ts'
 import { withPayingSale } from '../refused/paid-orders.ts'
 import { hasUnknownPrices } from '../relay/layer.ts'
-import { endedLinesIn, type OpenBasket, withEndedLines } from './ended-lines.ts'
+import { endedLinesIn, endedLinesWith, type OpenBasket } from './ended-lines.ts'
 import { nextReceiptNumber } from './numbering.ts'
 
 export interface EnqueueOptions {
@@ -118,7 +118,7 @@ function atShopPrices(envelope: Envelope, command: ClientCommand, snapshot: Enqu
 const withCatalogueVersion = ({ catalogVersion }: Envelope, command: ClientCommand): ClientCommand =>
   catalogVersion && changesCatalog(command) ? { ...command, catalogVersion } : command
 
-/** Returns the command as it is stored and sent. */
+/** Returns the command as it is stored and sent. A sale also gets its receipt number. */
 export function prepareCommand(envelope: Envelope, command: ClientCommand, options: EnqueueOptions): ClientCommand {
   const { receiptPrefix, snapshot } = options
   // Written to the caller's own object, which is shown and printed.
@@ -177,7 +177,7 @@ export function withQueuedCommand(
   if (envelope.rejected) next.rejected = withPayingSale(envelope.rejected, command)
   if (serverApplied) next.serverApplied = [...(envelope.serverApplied ?? []), command.id]
   if (clearCart && basket) next.cart = null
-  if (basket) next.endedLines = withEndedLines(envelope, basket)
+  if (basket) next.endedLines = endedLinesWith(envelope, basket)
   if (draftKey && envelope.staffDrafts && draftKey in envelope.staffDrafts) {
     const { [draftKey]: _sent, ...staffDrafts } = envelope.staffDrafts
     next.staffDrafts = staffDrafts

@@ -47,11 +47,11 @@ export function misnumberedSales(envelope: Envelope, prefix: string): RejectedRo
  * Sets this till's prefix. Sales that were refused for an old one go to the head of the queue, and all waiting sales
  * with an old one get new numbers.
  */
-export function renumberPrefix(envelope: Envelope, prefix: string, old: readonly string[] = []): Renumbered {
+export function renumberPrefix(envelope: Envelope, prefix: string, formerPrefixes: readonly string[] = []): Renumbered {
   if (!envelope || !RECEIPT_PREFIX.test(prefix)) return { envelope, moved: [], count: 0 }
   const misnumbered = misnumberedSales(envelope, prefix)
   const ids = new Set(misnumbered.map((row) => row.id))
-  const oldPrefixes = new Set([...old, ...misnumbered.map((row) => salePrefix(row.command))])
+  const oldPrefixes = new Set([...formerPrefixes, ...misnumbered.map((row) => salePrefix(row.command))])
   oldPrefixes.delete('')
   oldPrefixes.delete(prefix)
   const isStale = (command: ClientCommand) => ids.has(command.id) || oldPrefixes.has(salePrefix(command))

@@ -42,9 +42,9 @@ export function rebuildWorkspace(
   answer: PullAnswer & { state: State },
   at: string,
   rules: EngineRules,
-  idsBefore = NONE_KNOWN,
+  knownBefore = NONE_KNOWN,
 ): Envelope {
-  const knownIds = knownWith(idsBefore, latest, answer.state)
+  const knownIds = knownWith(knownBefore, latest, answer.state)
   // Only our own server names its shop, and a third-party server may have replaced it.
   const { shop: _, ...envelope } = prunePeers(latest, knownIds)
   const principal = principalAfter(envelope, answer.principal)

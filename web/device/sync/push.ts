@@ -20,7 +20,7 @@ function currentRefusals(
   })
 }
 
-/** The till subtracted the share from what the guests paid with the sale. */
+/** True if the till subtracted the share from what the guests paid with the sale. */
 const dependsOnShare = (sale: ClientCommand, share: ClientCommand): boolean =>
   sale.type === 'sale.complete' && share.type === 'ticket.pay' && share.data.ticketId === sale.data.ticketId
 

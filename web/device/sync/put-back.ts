@@ -30,6 +30,7 @@ const MAX_WAIT_MS = HOUR_MS / 2
 
 const ageOf = ({ at }: { at: string }, now: string) => Date.parse(now) - Date.parse(at)
 
+/** The accepted commands to keep, with proofs in place of their grants. */
 export function commandsToRemember(
   batch: readonly ClientCommand[],
   accepted: readonly string[],
@@ -39,6 +40,7 @@ export function commandsToRemember(
   return Promise.all(batch.filter((command) => accepted.includes(command.id) && isKept(command)).map(withProof))
 }
 
+/** Returns `sent` with the added commands and without old ones. Empty if none were added. */
 export function withSent({ sent = [] }: Envelope, added: readonly ClientCommand[], now: string) {
   const [oldest] = sent
   // Cut rarely, since all rows behind the cut are stored again.
@@ -198,7 +200,7 @@ export const isBeingRestored = ({ putBack, deviceId }: Envelope, now: string): b
   Boolean(putBack?.gone.some((row) => row.deviceId !== deviceId) && ageOf(putBack, now) < MAX_WAIT_MS)
 
 /** Restarts a wait that began in the future, before a fast clock was corrected. */
-export const withWaitFrom = (envelope: Envelope, now: string): Envelope =>
+export const restartFutureWait = (envelope: Envelope, now: string): Envelope =>
   envelope.putBack && envelope.putBack.at > now ? { ...envelope, putBack: { ...envelope.putBack, at: now } } : envelope
 
 /** Rows that no till has sent again in time, to be shown to people. */
@@ -222,7 +224,7 @@ export function prerequisitesOf({ putBack, deviceId }: Envelope, command: Client
   return putBack?.behind[command.id] ?? putBack?.gone.filter(isPrerequisite).map(({ id }) => id) ?? []
 }
 
-/** Commands that were refused because another till, which was off, hadn't sent their prerequisites. */
+/** Commands that were refused because another till, which was off, hadn't sent these rows before. */
 export const refusedWithout = (envelope: Envelope, ids: ReadonlySet<string>): RejectedRow[] =>
   (envelope.rejected ?? []).filter(
     (row) => !isSettled(row) && prerequisitesOf(envelope, row.command).some((id) => ids.has(id)),

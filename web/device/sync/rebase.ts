@@ -1,7 +1,7 @@
 import { rowById } from '../../../shared/core/row-index.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { SEND_COMMANDS } from '../../../shared/tickets/table-work.ts'
+import { KITCHEN_COMMANDS } from '../../../shared/tickets/table-work.ts'
 import { CATALOG_ENTITIES, commandVersion } from '../../../shared/wire/catalogue-changes.ts'
 import type { Apply } from '../engine-rules.ts'
 import type { Conflict, Envelope } from '../envelope.ts'
@@ -32,7 +32,7 @@ export function rebaseOrder(envelope: Envelope, knownIds: ReadonlySet<string> = 
 function withRefusedSlips({ rejected = [] }: Envelope, commands: ClientCommand[]): ClientCommand[] {
   const order = [...commands]
   for (const { code, command } of rejected) {
-    if (code !== 'UNKNOWN_TICKET' || !SEND_COMMANDS.includes(command.type)) continue
+    if (code !== 'UNKNOWN_TICKET' || !KITCHEN_COMMANDS.includes(command.type)) continue
     const index = order.findIndex(({ at }) => at > command.at)
     order.splice(index < 0 ? order.length : index, 0, command)
   }

@@ -1,5 +1,5 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import { SEND_COMMANDS } from '../../../shared/tickets/table-work.ts'
+import { KITCHEN_COMMANDS } from '../../../shared/tickets/table-work.ts'
 import { isTransient } from '../../../shared/wire/transient-commands.ts'
 import type { EngineRules } from '../engine-rules.ts'
 import type { Envelope, TakenEntry } from '../envelope.ts'
@@ -93,11 +93,13 @@ export function createRelayHooks(deps: RelayHooksDeps) {
 
   // ---------- own commands ----------
 
+  /** Lists a command that the hub still has to judge, unless its entry has already come back. */
   const withDraft = (envelope: Envelope, id: string) =>
     envelope.relay?.peers?.some((entry) => entry.id === id)
       ? envelope
       : withLayer(envelope, { drafts: [...(envelope.relay?.drafts ?? []), id] })
 
+  /** Queues a command that the hub has accepted, even if it doesn't apply here any more. */
   function withAgreedCommand(latest: Envelope, prepared: ClientCommand, options: EnqueueOptions): Envelope {
     try {
       return withQueuedCommand(latest, prepared, options, deps)
@@ -135,6 +137,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     }
   }
 
+  /** Applies and queues a command. If other tills may know its ticket, the hub decides first. */
   async function enqueue(command: ClientCommand, options: EnqueueOptions = {}): Promise<void> {
     const envelope = realEnvelope()
     const route = envelope ? relayRoute(envelope, command, { mode: mode(), deviceId: envelope.deviceId }) : 'local'
@@ -213,7 +216,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
         const missed = envelope ? missedByHub(envelope) : []
         const command = envelope && nextForHub(envelope, missed)
         if (!command) break
-        if (slipPhase !== 'due' && SEND_COMMANDS.includes(command.type) && missed.includes(command)) return delaySlips()
+        if (slipPhase !== 'due' && KITCHEN_COMMANDS.includes(command.type) && missed.includes(command))
+          return delaySlips()
         if (!(await handToHub(command))) return
         handedIds.add(command.id)
       }
@@ -226,6 +230,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     relay?.resync()
   }
 
+  /** Hands the queue over to the hub. If that is under way, resolves with it. */
   function flushRelay(): Promise<void> {
     handover ??= Promise.resolve().then(handQueueToHub).catch(console.error)
     return handover
@@ -233,6 +238,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
 
   // ---------- the hub's entries ----------
 
+  /** Throws if the command doesn't apply here. */
   function validate(command: ClientCommand): void {
     const envelope = realEnvelope()
     if (!envelope) throw unreachable()
@@ -246,19 +252,23 @@ export function createRelayHooks(deps: RelayHooksDeps) {
 
   const isPending = (id: string) => pendingIds.has(id)
 
+  /** Applies entries of the hub. With `position`, also saves how far this till is in its log. */
   const ingest = (entries: TakenEntry | readonly TakenEntry[], position?: Position): Promise<void> =>
     updateReal((latest) => {
       const next = withEntries(latest, [entries].flat() as TakenEntry[], apply, isPending)
       return position ? withLayer(next, { ...position }) : next
     })
 
+  /** Replaces the tables here by the hub's. */
   async function ingestSnapshot(tables: RelaySnapshot): Promise<void> {
     await updateReal((latest) => withTables(latest, tables))
     const envelope = realEnvelope()
     if (envelope && nextForHub(envelope)) needsResync = true
   }
 
+  /** Saves this till's position in the hub's log. */
   const relayPosition = (position: Position) => updateReal((latest) => withLayer(latest, { ...position }))
+  /** Starts at the beginning of a new log. The entries stay. */
   const resetPeers = () => updateReal((latest) => withLayer(latest, { lastLseq: 0 }))
 
   // ---------- state at the server ----------
@@ -292,7 +302,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     return size && retryMs < MAX_RETRY_MS ? retryMs : null
   }
 
-  /** Returns null if the server can't tell. */
+  /** Asks which of these commands the server has, and which it refused. Returns null if it can't tell. */
   async function askJudged(ids: readonly string[]) {
     const [known, refused] = [new Set<string>(), new Set<string>()]
     for (let start = 0; start < ids.length; start += MAX_ASKED) {
@@ -306,8 +316,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   }
 
   /**
-   * Has to be called before a pull: after it, the answer could include commands that the server has accepted since, and
-   * that the pulled state lacks.
+   * Asks which of the room's commands the server has, and drops those that it refused. Has to be called before a pull:
+   * after it, the answer could include commands that the server has accepted since, and that the pulled state lacks.
    */
   async function knownIds(): Promise<KnownIds> {
     const peers = realEnvelope()?.relay?.peers ?? []
@@ -339,6 +349,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     askJudged,
     waitingIds,
     nextRetryMs,
+    /** Called after each request to the server, with whether it answered. */
     cloud(reached: boolean): void {
       relay?.cloud(reached)
       const hasGoneOffline = isOnline && !reached

@@ -70,7 +70,10 @@ export function shareRows(own: State, pulled: State): State {
   return next as State
 }
 
-/** Does the same ahead of the write and in short steps: comparing months of receipts at once would block typing. */
+/**
+ * Does the same as `shareRows`, but ahead of the write and in short steps: comparing months of receipts at once would
+ * block typing.
+ */
 export async function shareRowsAhead(own: State, pulled: State): Promise<State> {
   const next: Record<string, unknown> = { ...pulled }
   const pauseIfDue = startSteps()

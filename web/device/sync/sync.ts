@@ -19,7 +19,7 @@ import type { EngineRules } from '../engine-rules.ts'
 import { type Envelope, isOwnServer } from '../envelope.ts'
 import { codeOf, failure } from '../failure.ts'
 import { createFollowUp } from '../refused/follow-up.ts'
-import { countOpenRefusals, markKept, markRefusals, quarantine } from '../refused/quarantine.ts'
+import { countOpenRefusals, markLeftToManager, markRefusals, quarantine } from '../refused/quarantine.ts'
 import { withCarried } from '../relay/carried.ts'
 import { prunePeers } from '../relay/layer.ts'
 import { readAhead } from '../store/pieces.ts'
@@ -38,10 +38,10 @@ import {
   missingRows,
   refusedWithout,
   requeueLost,
+  restartFutureWait,
   withoutGone,
   withRefusedOrders,
   withSent,
-  withWaitFrom,
 } from './put-back.ts'
 import { createRelayHooks } from './relay-hooks.ts'
 import { shareRowsAhead } from './share-rows.ts'
@@ -151,8 +151,9 @@ export function createSync(deps: SyncDeps) {
   const { requeue, followUp } = createFollowUp({ ...deps, persist, reapply, onChange: reportRefusals })
   const { enqueue } = relay
 
+  /** Leaves a refusal to the manager: it stays in the list, but doesn't count as open any more. */
   async function keep(id: string): Promise<void> {
-    await persist((envelope) => markKept(envelope, id))
+    await persist((envelope) => markLeftToManager(envelope, id))
     reportRefusals()
   }
 
@@ -165,18 +166,22 @@ export function createSync(deps: SyncDeps) {
     reportRefusals()
   }
 
-  /** Sets the till's own receipt prefix and renumbers its waiting sales. @public */
-  async function adoptPrefix(prefix: string, old: readonly string[] = [], tell = false): Promise<number> {
+  /** Sets the till's own receipt prefix and renumbers its waiting sales. Returns how many there were. @public */
+  async function adoptPrefix(
+    prefix: string,
+    formerPrefixes: readonly string[] = [],
+    showsToast = false,
+  ): Promise<number> {
     let renumbered = 0
     await persist((latest) => {
-      const { envelope, moved, count } = renumberPrefix(latest, prefix, old)
+      const { envelope, moved, count } = renumberPrefix(latest, prefix, formerPrefixes)
       renumbered = count
       const sales = new Set(envelope.state.sales.map((sale) => sale.id))
       const missing = moved.filter((command) => !sales.has(String(command.data.id ?? command.id)))
       const state = missing.reduce((current, command) => reapply(envelope, current, command), envelope.state)
       return state === envelope.state ? envelope : { ...envelope, state }
     })
-    if (renumbered && tell) toast(t('sync.prefixRenumbered', { prefix, count: renumbered }))
+    if (renumbered && showsToast) toast(t('sync.prefixRenumbered', { prefix, count: renumbered }))
     return renumbered
   }
 
@@ -200,6 +205,7 @@ export function createSync(deps: SyncDeps) {
     return errors.map(textOf).join('; ')
   }
 
+  /** Sends the queue in batches. Throws if the server judges none of a batch. */
   async function push(): Promise<void> {
     const carriedIds = new Set<string>()
     let hasFreshState = false
@@ -262,7 +268,7 @@ export function createSync(deps: SyncDeps) {
     const envelope = getEnvelope()
     const ids = envelope?.putBack?.gone.map(({ id }) => id) ?? []
     if (!envelope || !ids.length) return
-    if (withWaitFrom(envelope, now()) !== envelope) await persist((latest) => withWaitFrom(latest, now()))
+    if (restartFutureWait(envelope, now()) !== envelope) await persist((latest) => restartFutureWait(latest, now()))
     // After the wait, a till that was off may still send its commands. The pulled state then shows them.
     const answer = isBeingRestored(envelope, now()) ? await relay.askJudged(ids) : null
     const arrivedIds = new Set([...(answer?.known ?? []), ...(answer?.refused ?? [])])
@@ -338,6 +344,7 @@ export function createSync(deps: SyncDeps) {
     return unchanged ? 0 : (latest?.conflicts?.filter(({ id }) => !waiting?.has(id)).length ?? 0)
   }
 
+  /** Pulls again if another window pushed meanwhile. Returns how many waiting commands no longer apply. */
   async function pull(): Promise<number> {
     for (let attempt = 0; attempt < PULL_TRIES; attempt++) {
       const conflicts = await pullOnce()
@@ -354,6 +361,7 @@ export function createSync(deps: SyncDeps) {
     if (await adoptPrefix(prefix, [], true)) needsRerun = true
   }
 
+  /** Notes whether the server at this address belongs to another shop. */
   async function setElsewhere(elsewhere: boolean): Promise<void> {
     if (Boolean(getEnvelope()?.elsewhere) === elsewhere) return
     await persist(({ elsewhere: _, ...latest }) => ({ ...latest, ...(elsewhere && { elsewhere: true }) }))

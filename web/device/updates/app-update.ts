@@ -80,6 +80,7 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
 
   // ---------- versions ----------
 
+  /** Reads which client runs here, and notes if it was updated since the last start. */
   async function loadBuild(): Promise<void> {
     if (isLoadingBuild) return
     isLoadingBuild = true
@@ -93,6 +94,10 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
     client.render()
   }
 
+  /**
+   * Asks the server for the latest releases, at most every half hour unless forced. The app then downloads a newer
+   * client.
+   */
   async function check({ force = false } = {}): Promise<ReleaseInfo | null> {
     if (isChecking || (!force && now() - checkedAt < CHECK_EVERY_MS)) return info
     isChecking = true
@@ -126,13 +131,14 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
 
   // ---------- the client ----------
 
+  /** Switches to the downloaded client. */
   function apply(): void {
     if (ask('bundleApply').ok !== true) return
     stagedVersion = null
     client.render()
   }
 
-  /** Called after each rendering. `idle` is true if nobody is working. */
+  /** Called after each rendering. With `idle`, nobody is working, and a downloaded client is applied. */
   function rendered({ idle = false } = {}): void {
     const app = facts()
     if (!app) return
@@ -146,6 +152,7 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
 
   // ---------- the Android app ----------
 
+  /** Installs the new Android app. */
   function start(): void {
     const { latest } = state()
     progress = { state: 'starting' }
@@ -155,6 +162,7 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
     client.render()
   }
 
+  /** Offers to install the new Android app. */
   function open(): void {
     const { available, latest, releases } = state()
     const app = facts()
@@ -173,6 +181,7 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
     })
   }
 
+  /** Shows what the last update changed. */
   function openUpdated(): void {
     if (!updatedFrom || !canShow()) return
     const { versionCode = 0, versionName = '' } = build ?? {}
@@ -195,6 +204,7 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
     return html`<div class="banner is-${tone}" role="status" data-notice="${code}">${uiIcon(icon)}<span>${words}</span>${action}</div>`
   }
 
+  /** How far an update is, or that there is one. Also checks for a new one. */
   function notice({ demo = client.envelope?.demo === true } = {}): Markup | false {
     if (demo || !facts()) return false
     checkLater()

@@ -101,6 +101,7 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
   const fromOldRelease = async (request: Request): Promise<Response> =>
     (await caches.match(request.url)) ?? (await fetch(request))
 
+  /** Resolves with the cached response once the network has had its time. */
   const afterWait = (response: Response): Promise<Response> =>
     new Promise((resolve) => setTimeout(() => resolve(response), NETWORK_WAIT_MS))
 
@@ -125,7 +126,7 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     return Promise.race([fetchPage(request), afterWait(cached)]).catch(() => cached)
   }
 
-  async function photo(request: Request): Promise<Response> {
+  async function fetchPhoto(request: Request): Promise<Response> {
     const epoch = mediaEpoch
     const cached = await caches.match(request.url, { cacheName: MEDIA_CACHE })
     // If the cache was cleared meanwhile, another business may use this device, and must not see the photo.
@@ -151,7 +152,7 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     const { pathname } = url
     const isNavigation = request.mode === 'navigate'
     const isOwn = request.method === 'GET' && url.origin === root.origin
-    if (isOwn && MEDIA_PATH.test(pathname)) return photo(request)
+    if (isOwn && MEDIA_PATH.test(pathname)) return fetchPhoto(request)
     if (!isOwn || pathname.includes('/api/')) return null
     // Links in mails contain secrets, which must not be cached.
     if (pathname.startsWith(accountPages) && pathname !== accountPages) return null

@@ -25,7 +25,7 @@ const NOTE_LANGS = ['en', 'fr', 'id']
 const text = (value: unknown): string => (typeof value === 'string' ? value : '')
 const integer = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
 
-/** Reads the version of the Android app. Null in a browser. */
+/** Reads the version of the Android app, and how it can be updated. Null in a browser. */
 export function selfVersion(win: BridgeHost) {
   const bridge = createBridge(win)
   if (!bridge.native()) return null
@@ -47,7 +47,8 @@ export function selfVersion(win: BridgeHost) {
 
 type NativeFacts = NonNullable<ReturnType<typeof selfVersion>>
 
-export function updateState(facts: NativeFacts | null, info: ReleaseInfo | null, running = '') {
+/** Tells whether a newer Android app can be installed, and whether the server requires an update. */
+export function updateState(facts: NativeFacts | null, info: ReleaseInfo | null, clientVersion = '') {
   const { latest = null, minVersion = '', releases = [] } = info ?? {}
   if (!facts) return { available: false, required: false, latest, releases: [] }
   const isNewer = Number.isSafeInteger(latest?.versionCode) && Number(latest?.versionCode) > facts.versionCode
@@ -56,12 +57,13 @@ export function updateState(facts: NativeFacts | null, info: ReleaseInfo | null,
     !facts.bundles || !facts.nativeHash || !latest?.nativeHash || facts.nativeHash !== latest.nativeHash
   return {
     available: isNewer && needsNewApp,
-    required: minVersion !== '' && compareVersions(running || facts.versionName || '0', minVersion) < 0,
+    required: minVersion !== '' && compareVersions(clientVersion || facts.versionName || '0', minVersion) < 0,
     latest,
     releases: releases.filter(({ versionCode }) => versionCode > facts.versionCode),
   }
 }
 
+/** Falls back to another language. */
 export function notesIn(notes: unknown, language: string): string[] {
   if (!isPlainObject(notes)) return []
   const lists = [language, ...NOTE_LANGS].map((name) => notes[name])
@@ -69,5 +71,6 @@ export function notesIn(notes: unknown, language: string): string[] {
   return (lines ?? []).filter((note): note is string => typeof note === 'string')
 }
 
+/** Those after `from`, up to and including `to`. */
 export const releasesBetween = (releases: readonly Release[], from: number, to: number): Release[] =>
   releases.filter(({ versionCode }) => versionCode > from && versionCode <= to)

@@ -76,7 +76,7 @@ export function createAccesses(client: AccessClient, { document, loadedAccesses,
     return html`<p class="muted">${taxText('log.help')}</p>${listGroup([refresh, ...rows])}${!rows.length && html`<p class="muted">${taxText('log.empty')}</p>`}`
   }
 
-  /** The token is only ever shown in this sheet: once that is closed, nobody can read it again. */
+  /** Shows the token of a new access. Once this sheet is closed, nobody can read it again. */
   function showOnce(label: string, token: string): void {
     const copy = ghost(taxText('access.copy'), 'fiscal-copy', { icon: 'documents' })
     const tokenField = field('fiscalToken', taxText('access.token'), token, 'textarea', {
@@ -108,6 +108,7 @@ export function createAccesses(client: AccessClient, { document, loadedAccesses,
     }
   }
 
+  /** Opens the form for a new access. */
   function newAccess(): void {
     const { storeId } = loadedAccesses()
     const shops = tickRows('storeIds', client.state.stores.filter(isActive), [storeId])
@@ -137,6 +138,7 @@ export function createAccesses(client: AccessClient, { document, loadedAccesses,
     client.showModal(taxText('access.new'), body, save, { kind: 'page', name: 'fiscal-access-new' })
   }
 
+  /** Opens an access, with a button that revokes it. */
   function accessDetail(id: string | undefined): void {
     const access = loadedAccesses().accesses.find((row) => row.id === id)
     if (!access) return

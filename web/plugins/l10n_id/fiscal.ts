@@ -63,7 +63,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shownMon
     }
   }
 
-  const draw = () => void (client.page.view === 'fiscal' && client.render())
+  const renderIfShown = () => void (client.page.view === 'fiscal' && client.render())
 
   /** Loads all parts in parallel. The amount to pay is shown as soon as it arrives. */
   async function loadMonth(scope: { storeId: string; month: string }): Promise<void> {
@@ -80,7 +80,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shownMon
     // Older figures are better than none if the connection is lost.
     if (!loadedValue(await monthly) && client.networkDown() && loadedValue(previous?.monthly)) return
     record = { ...previous, ...scope, monthly: await monthly }
-    draw()
+    renderIfShown()
     const [periods, gaps, auditors, log, ppn] = await otherParts
     record = { ...scope, monthly: await monthly, periods, gaps, auditors, log, ...(ppn && { ppn }) }
     loadedAt = currentTime()
@@ -96,7 +96,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shownMon
       await loadMonth({ storeId: storeId(), month })
     } while (isOutdated)
     isLoading = false
-    draw()
+    renderIfShown()
   }
 
   /** Loads everything again after a change. The old figures stay until the new ones arrive. */
@@ -189,13 +189,13 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shownMon
     ]
   }
 
-  const mainElement = (bare: boolean, ...pieces: Piece[]): Markup =>
-    live('main', { class: classes('main office tax', bare && 'is-bare') }, ...pieces)
+  const mainElement = (isBare: boolean, ...pieces: Piece[]): Markup =>
+    live('main', { class: classes('main office tax', isBare && 'is-bare') }, ...pieces)
 
   function renderPage(): Markup {
     const { state, envelope } = client
     const isOn = findById(state.stores, storeId()) !== undefined && pluginActive(state, PLUGIN, storeId())
-    const scaleSection = (bare: boolean) => isOn && scale.section(bare)
+    const scaleSection = (isBare: boolean) => isOn && scale.section(isBare)
     if (envelope?.demo) return mainElement(true, notice(taxText('demo')), scaleSection(true))
     if (!isOn) return mainElement(true, notice(taxText('inactive')))
     if (!isShown(record)) record = null
@@ -252,7 +252,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shownMon
   }
 
   /** Runs only on request, since it takes the server some seconds. */
-  async function verify(): Promise<void> {
+  async function verifyMonth(): Promise<void> {
     if (isVerifying || !record) return
     isVerifying = true
     client.render()
@@ -267,6 +267,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shownMon
     }
   }
 
+  /** Asks before it closes the month on screen. */
   function closeMonth(): void {
     if (!record) return
     const { month: closing, storeId: store } = record
@@ -307,7 +308,7 @@ export function createFiscalUI(client: Client, deps: Omit<ExportsDeps, 'shownMon
   const actions: ActionTable = {
     'fiscal-reload': reload,
     'fiscal-month': pickMonth,
-    'fiscal-verify': verify,
+    'fiscal-verify': verifyMonth,
     'fiscal-close': closeMonth,
   }
   return {

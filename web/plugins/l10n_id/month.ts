@@ -14,7 +14,7 @@ type Money = (amount: number) => string
 
 const amountHtml = (text: string): Markup => html`<span class="amount">${text}</span>`
 
-/** Opens the choice of the month. */
+/** A button with the month, which opens the choice of another. */
 export function monthButton(month: string, status?: string): Markup {
   const statusMark =
     status && (status === 'closed' ? statusLine(taxText('status.closed')) : statusLine(taxText('status.open'), 'warn'))

@@ -20,6 +20,7 @@ export function outageHours(lastSync: string | null | undefined, at: number): nu
 
 type OutageClient = Pick<Client, 'state' | 'page' | 'envelope' | 'networkDown' | 'role' | 'now'>
 
+/** Reminds owners and managers to report a long outage. */
 export function outageBanner(client: OutageClient): Markup | false {
   const { state, page, envelope } = client
   if (!client.networkDown() || envelope?.demo || !pluginActive(state, PLUGIN, page.activeStore)) return false

@@ -30,9 +30,8 @@ import { dayName, formatPercent, taxClassName, taxText } from './words.ts'
 
 type ScaleClient = Pick<Client, 'state' | 'page' | 'navigate' | 'command' | 'roleId' | 'money' | 'now' | OpensSheets>
 
-const toConfirm = () => statusLine(taxText('scale.confirm'), 'warn')
-const switchState = (isOn: boolean) =>
-  isOn ? statusLine(taxText('state.on')) : statusLine(taxText('state.off'), 'off')
+const unconfirmedTag = () => statusLine(taxText('scale.confirm'), 'warn')
+const onOffTag = (isOn: boolean) => (isOn ? statusLine(taxText('state.on')) : statusLine(taxText('state.off'), 'off'))
 
 export function createScale(client: ScaleClient, fold: Fold) {
   const { money } = client
@@ -68,7 +67,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
         trailing:
           rate === null
             ? statusLine(taxText('scale.unknownRate'), 'warn')
-            : html`<b>${formatPercent(rate)}</b>${confirm && toConfirm()}`,
+            : html`<b>${formatPercent(rate)}</b>${confirm && unconfirmedTag()}`,
       }),
     )
     const { threshold, thresholdConfirm, next } = scale
@@ -77,7 +76,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
       trailing:
         threshold === null
           ? statusLine(taxText('scale.thresholdUnknown'), 'warn')
-          : html`<b class="amount">${money(threshold)}</b>${thresholdConfirm && toConfirm()}`,
+          : html`<b class="amount">${money(threshold)}</b>${thresholdConfirm && unconfirmedTag()}`,
     })
     return listGroup([
       head,
@@ -121,7 +120,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
         title: `${row.label} ${formatPercent(row.rate)}`,
         subtitle: taxClassName(row.taxClass),
         leading: uiIcon(row.action === 'same' ? 'check' : 'plus'),
-        trailing: html`${actionTag(row)}${row.confirm && toConfirm()}`,
+        trailing: html`${actionTag(row)}${row.confirm && unconfirmedTag()}`,
       }),
     )
     const unknown = proposal.unknown.map(taxClassName).join(', ')
@@ -145,7 +144,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
     })
   }
 
-  function baseRows({ storeId, settings, scale }: ReturnType<typeof scaleFacts>): Content {
+  function taxSettingRows({ storeId, settings, scale }: ReturnType<typeof scaleFacts>): Content {
     const { serviceInBase, emeterai, thresholdAlert, pkp, npwp } = settings
     const isInBase = serviceInBase === 'rule' ? scale?.serviceInBase !== false : serviceInBase === 'yes'
     const value = taxText(isInBase ? 'base.yes' : 'base.no')
@@ -159,9 +158,9 @@ export function createScale(client: ScaleClient, fold: Fold) {
         html`<b>${serviceInBase === 'rule' ? taxText('base.rule', { value }) : value}</b>`,
         exampleLine(baseExample(client.state, storeId)),
       ),
-      row('emeterai', taxText('setting.emeterai'), switchState(emeterai !== false)),
-      row('thresholdAlert', taxText('setting.thresholdAlert'), switchState(thresholdAlert !== false)),
-      row('pkp', taxText('setting.pkp'), switchState(pkp), pkp ? taxText('pkp.npwp', { npwp: number }) : undefined),
+      row('emeterai', taxText('setting.emeterai'), onOffTag(emeterai !== false)),
+      row('thresholdAlert', taxText('setting.thresholdAlert'), onOffTag(thresholdAlert !== false)),
+      row('pkp', taxText('setting.pkp'), onOffTag(pkp), pkp ? taxText('pkp.npwp', { npwp: number }) : undefined),
     ])}`
   }
 
@@ -187,19 +186,20 @@ export function createScale(client: ScaleClient, fold: Fold) {
     ]
   }
 
-  /** Collapsed to one line, unless it is the only content of the page (`bare`). */
-  function section(bare: boolean): Markup {
+  /** Collapsed to one line, unless it is the only content of the page (`isBare`). */
+  function section(isBare: boolean): Markup {
     const facts = scaleFacts()
     const { scale, proposal, settings } = facts
     const rate = scale?.rates.find((row) => row.rate !== null)?.rate
     const name = scale?.name ?? findRegency(settings.regency)?.name ?? taxText('scale.none')
-    const body = html`<p class="muted">${taxText('scale.help')}</p>${scaleRows(scale, settings.regency)}${proposalRows(proposal)}${baseRows(facts)}`
-    if (bare) {
+    const body = html`<p class="muted">${taxText('scale.help')}</p>${scaleRows(scale, settings.regency)}${proposalRows(proposal)}${taxSettingRows(facts)}`
+    if (isBare) {
       return html`<section class="panel tax-scale"><h3>${taxText('scale.group')}</h3>${body}</section>`
     }
     return fold('scale', taxText('scale.group'), joinFacts([name, rate != null && formatPercent(rate)]), body)
   }
 
+  /** Asks which of the proposed taxes to save. */
   function applyProposal(): void {
     const { proposal, storeId } = scaleFacts()
     const offeredRows = changedRows(proposal)

@@ -8,7 +8,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { MAIN_STORE, ticketStore } from '../../../shared/state/shops.ts'
 import { MAX_WAIT_MS } from '../../../shared/tickets/not-made.ts'
-import { ranOut } from '../../../shared/tickets/ran-out.ts'
+import { unavailableLines } from '../../../shared/tickets/ran-out.ts'
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
 import { isAboutTicket } from '../../../shared/tickets/station-picture.ts'
 import type { Client } from '../../client/client.ts'
@@ -55,7 +55,7 @@ export function createAutoSend(
 
   const toText = (value: unknown) => (typeof value === 'string' ? value : '')
 
-  /** The send that a command calls for, if any. */
+  /** The send that a command calls for, if any. A save uses up "Save & send", so that the next one isn't sent too. */
   function jobAfter({ type, data }: ClientCommand): Job | undefined {
     const { state } = client
     const isSave = type === 'ticket.save' || type === 'ticket.lines.add'
@@ -74,6 +74,7 @@ export function createAutoSend(
     return changesJob(toText(type === 'sale.complete' ? data.ticketId : TICKET_CHANGES.includes(type) && data.id))
   }
 
+  /** Returns a job if stations know the ticket, and the shop tells them of changes automatically. */
   function changesJob(ticketId: string): Job | undefined {
     const { state } = client
     const slip = state.kitchenOrders.find((row) => isAboutTicket(row, ticketId))
@@ -110,7 +111,9 @@ export function createAutoSend(
   function hasSoldOutDish(ticketId: string): boolean {
     const { state } = client
     const ticket = findById(state.tickets, ticketId)
-    return !!ticket && ranOut(state, ticketStore(ticket), unsentDishes(state, ticket), client.now()).length > 0
+    return (
+      !!ticket && unavailableLines(state, ticketStore(ticket), unsentDishes(state, ticket), client.now()).length > 0
+    )
   }
 
   async function runJob(job: Job): Promise<void> {

@@ -60,7 +60,7 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
     void printSlips(slips)
   }
 
-  const { openSendSheet, release } = createSendSheet(client, { notifyAndPrint, failedSlips })
+  const { openSendSheet, releaseHeldDishes } = createSendSheet(client, { notifyAndPrint, failedSlips })
   const { setSaveAndSend, ...sending } = createAutoSend(client, { isBusy, isSaving, notifyAndPrint, openSendSheet })
   const openMessage = createMessageSheet(client, notifyAndPrint)
 
@@ -93,17 +93,17 @@ export function createProductionUI(client: ProductionClient, deps: ProductionDep
   }
 
   const actions: ActionTable = {
-    'production-release': ({ dataset }) => release(dataset.id ?? ''),
+    'production-release': ({ dataset }) => releaseHeldDishes(dataset.id ?? ''),
     'production-message': ({ dataset }) => openMessage(dataset.id ?? ''),
     'production-save-send': saveAndSend,
-    'production-retry': closeThenRun(printing.retry),
-    'production-reprint': closeThenRun(printing.reprint),
+    'production-retry': closeThenRun(printing.retryFailedSlips),
+    'production-reprint': closeThenRun(printing.reprintFailedSlips),
   }
   return {
     plugin: 'production',
     actions,
     send: openSendSheet,
-    release,
+    release: releaseHeldDishes,
     sent: notifyAndPrint,
     ...sending,
     printSlips,

@@ -142,12 +142,12 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     })
   }
 
-  async function release(ticketId: string): Promise<void> {
+  async function releaseHeldDishes(ticketId: string): Promise<void> {
     await syncBriefly(client)
     const command = await client.command('production.release', { ticketId })
     client.closeModal()
     deps.notifyAndPrint(command, 'plugin.production.send.released')
   }
 
-  return { openSendSheet, release }
+  return { openSendSheet, releaseHeldDishes }
 }

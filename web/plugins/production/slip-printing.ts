@@ -71,14 +71,15 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     client.render()
   }
 
-  async function printNet(slip: KitchenOrder, printer: object, copy: number): Promise<void> {
+  /** Prints on the station's network printer. Throws if that fails. */
+  async function printNet(slip: KitchenOrder, printer: object, copyNumber: number): Promise<void> {
     const { businessName } = client.state.settings
     const slips =
       slip.printMode === 'item' && slip.lines.length > 1
         ? slip.lines.map((line) => ({ ...slip, lines: [line] }))
         : [slip]
-    const papers = slips.map((part) => withPrinterText(kitchenPrintDocument(part, { businessName, copy })))
-    const copies = copy ? 1 : (slip.copies ?? 1)
+    const papers = slips.map((part) => withPrinterText(kitchenPrintDocument(part, { businessName, copy: copyNumber })))
+    const copies = copyNumber ? 1 : (slip.copies ?? 1)
     const jobs = Array.from({ length: copies }, () => papers).flat()
     let error = ''
     for (const [index, paper] of jobs.entries()) {
@@ -91,14 +92,16 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     if (error) throw new Error(error)
   }
 
-  async function printByQueue(queue: PrintQueue, slip: KitchenOrder, copy: number): Promise<void> {
+  async function printByQueue(queue: PrintQueue, slip: KitchenOrder, copyNumber: number): Promise<void> {
     const name = slip.ticketName || (slip.ticketId ?? slip.id).slice(-SHORT_ID_LENGTH)
     await queue.submit({
       kind: 'kitchen',
-      id: copy ? `${slip.id}:copy-${copy}` : slip.id,
+      id: copyNumber ? `${slip.id}:copy-${copyNumber}` : slip.id,
       label: t('hw.label.kitchen', { station: stationLabel(slip), name }),
       destination: slip.stationId,
-      payload: withPrinterText(kitchenPrintDocument(slip, { businessName: client.state.settings.businessName, copy })),
+      payload: withPrinterText(
+        kitchenPrintDocument(slip, { businessName: client.state.settings.businessName, copy: copyNumber }),
+      ),
     })
     await clearPrintFailure(slip)
   }
@@ -117,14 +120,17 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     return printer?.type === 'tcp' ? printer : undefined
   }
 
-  /** Returns null if this device can't print the slip, except from the kitchen page. */
-  function findPrintWay(slip: KitchenOrder, copy: number): { lane: string; print(): Promise<void> } | null {
+  /**
+   * Returns null if this device reaches neither the station's printer nor a print queue. The kitchen page prints by a
+   * way of its own.
+   */
+  function findPrintWay(slip: KitchenOrder, copyNumber: number): { lane: string; print(): Promise<void> } | null {
     const printer = findNetworkPrinter(slip)
     if (printer && deps.network.available()) {
-      return { lane: `${printer.host}:${printer.port}`, print: () => printNet(slip, printer, copy) }
+      return { lane: `${printer.host}:${printer.port}`, print: () => printNet(slip, printer, copyNumber) }
     }
     const { queue } = deps
-    return queue.available() ? { lane: 'queue', print: () => printByQueue(queue, slip, copy) } : null
+    return queue.available() ? { lane: 'queue', print: () => printByQueue(queue, slip, copyNumber) } : null
   }
 
   /** True if this device prints the slip automatically. */
@@ -133,7 +139,9 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     return Boolean(way) && (usesNetwork(slip) || deps.hasPrinter())
   }
 
-  /** True if the station works from paper, but this device can't print there. */
+  /**
+   * True if the slip should be printed automatically on the station's network printer, but this device can't print it.
+   */
   const staysUnprinted = (slip: KitchenOrder): boolean =>
     printsAutomatically(client.state) && !findPrintWay(slip, 0) && findNetworkPrinter(slip) !== undefined
 
@@ -153,7 +161,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   /** Printers work in parallel, and each prints its slips in order. */
   async function printSlips(
     slips: readonly KitchenOrder[],
-    { force, copy = 0 }: PrintOptions = {},
+    { force, copy: copyNumber = 0 }: PrintOptions = {},
   ): Promise<PrintResult> {
     const result: PrintResult = { ok: [], failed: [] }
     if (!force && !printsAutomatically(client.state)) return result
@@ -162,7 +170,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
       // After a timeout, the slip may have been printed. It is marked as a copy, so that the cook doesn't take it for
       // another order.
       const isSecondTry = !force && slip.prints?.at(-1)?.error === TIMEOUT_ERROR
-      const way = findPrintWay(slip, isSecondTry ? 2 : copy)
+      const way = findPrintWay(slip, isSecondTry ? 2 : copyNumber)
       if (!force && staysUnprinted(slip)) await recordPrint(slip.id, 'screen')
       if (!way || printingIds.has(slip.id)) return
       printingIds.add(slip.id)
@@ -253,11 +261,11 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     if (ok.length) client.toast(t('plugin.production.print.done', { stations: ok.join(', ') }))
   }
 
-  const retry = async (ticketId: string): Promise<void> =>
+  const retryFailedSlips = async (ticketId: string): Promise<void> =>
     reportPrinted(await printSlips(await findPrintable(ticketId), { force: true }))
 
   /** Marks the slips as copies, since the first ones may have been printed after all. */
-  async function reprint(ticketId: string): Promise<void> {
+  async function reprintFailedSlips(ticketId: string): Promise<void> {
     const copies: Array<{ slip: KitchenOrder; copy: number }> = []
     for (const { id } of await findPrintable(ticketId)) {
       await client.command('production.reprint', { orderId: id })
@@ -268,5 +276,14 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
     reportPrinted({ ok: results.flatMap(({ ok }) => ok), failed: [] })
   }
 
-  return { printSlips, willPrint, staysUnprinted, clearPrintFailure, failedSlips, slipsToPrint, retry, reprint }
+  return {
+    printSlips,
+    willPrint,
+    staysUnprinted,
+    clearPrintFailure,
+    failedSlips,
+    slipsToPrint,
+    retryFailedSlips,
+    reprintFailedSlips,
+  }
 }

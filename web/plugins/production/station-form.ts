@@ -152,6 +152,7 @@ export function createStationForm(client: StationClient, deps: StationFormDeps) 
     })
   }
 
+  /** Asks before it deletes the station. */
   function deleteStation(id: string): void {
     async function confirm(): Promise<void> {
       await client.command('entity.delete', { id }, { entity: 'stations' })

@@ -3,7 +3,7 @@ import { unsentDishes } from '../../../shared/plugins/production/unsent.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { ticketStore } from '../../../shared/state/shops.ts'
-import { ranOut } from '../../../shared/tickets/ran-out.ts'
+import { unavailableLines } from '../../../shared/tickets/ran-out.ts'
 import type { SlipLine, Ticket } from '../../../shared/tickets/rows.ts'
 import type { PaidSale, PaymentWatcher } from '../../checkout/complete-sale.ts'
 import type { PayExtra } from '../../checkout/pay-session.ts'
@@ -82,7 +82,7 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
       const lines = page.basket.map(({ ext: _waits, ...line }) => line)
       const unsent = findUnsent(client.state, ticket, lines)
       if (!unsent.length) return false
-      const soldOut = ranOut(client.state, ticketStore(ticket), unsent, client.now())
+      const soldOut = unavailableLines(client.state, ticketStore(ticket), unsent, client.now())
       const text = html`${dishNames(unsent)}${soldOut.length > 0 && html`<p>${ranOutText(soldOut)}</p>`}${sentByOthersNotice(client, ticket)}`
       const sendButton = ghost(t('plugin.production.unsent.send'), 'unsent-send', { id: ticket.id, small: true })
       return notice(text, 'warn', { title: t('plugin.production.unsent.title'), actions: sendButton })

@@ -46,7 +46,10 @@ interface IntentState {
   fallback: PaymentMethod | null
 }
 
-/** While a code that was shown can still be paid, a second one could take the money twice. */
+/**
+ * True if the shop's printed code may be offered instead. While a live code that was shown can still be paid, a second
+ * one could take the money twice.
+ */
 export const fallbackAllowed = ({ shown, intent }: Pick<IntentState, 'shown' | 'intent'>, phase: PspPhase): boolean =>
   (!shown && !intent.qrContent) || NO_MONEY.includes(phase)
 

@@ -131,13 +131,16 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
   }
   const sheet = createPaySheet(deps.document, way)
 
-  /** Redraws only the countdown, since the code must stand still to be scanned. */
-  function tick(): void {
+  /**
+   * Runs each second while the sheet is open. Redraws only the countdown, since the code must stand still to be
+   * scanned.
+   */
+  function redrawCountdown(): void {
     const payment = sheet.current()
     if (!payment) return
     const { countdown } = currentScreen(payment)
-    sheet.countdown(countdown && pspText('expiresIn', { time: countdown }))
-    setTimeout(tick, SECOND_MS)
+    sheet.setCountdown(countdown && pspText('expiresIn', { time: countdown }))
+    setTimeout(redrawCountdown, SECOND_MS)
   }
 
   function pay(body: RequestedPayment, callbacks: PspCallbacks, savedPayment?: unknown): Promise<void> {
@@ -145,7 +148,7 @@ export function createPspCheckout(client: Pick<Client, 'state' | 'request' | 'mo
     const onSucceeded = (payment: FollowedPayment) => callbacks.onSucceeded(payment, pspReference(payment.intent))
     const isTicking = sheet.current() !== null
     const started = sheet.pay(body, { ...callbacks, onSucceeded }, savedPayment)
-    if (!isTicking) setTimeout(tick, SECOND_MS)
+    if (!isTicking) setTimeout(redrawCountdown, SECOND_MS)
     return started
   }
 

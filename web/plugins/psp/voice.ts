@@ -5,6 +5,7 @@ import { speechLang } from './model.ts'
 
 type Speaker = Partial<Pick<typeof globalThis, 'speechSynthesis' | 'SpeechSynthesisUtterance'>>
 
+/** Returns whose voice speaks: that of the app, that of the browser, or none. */
 export function speak(
   text: string,
   language: string,
@@ -62,7 +63,7 @@ export function unlockAudioOnTap(
   document.addEventListener('click', unlock, { capture: true, once: true })
 }
 
-/** Two rising tones. */
+/** Plays two rising tones. Returns false if this device can't. */
 export function chime(): boolean {
   try {
     const audio = audioContext()

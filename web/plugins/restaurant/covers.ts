@@ -8,7 +8,7 @@ import { finishSheet } from '../../client/finish-sheet.ts'
 import { type SyncingClient, syncBriefly } from '../../client/sync-briefly.ts'
 import { t } from '../../i18n.ts'
 import { FieldError } from '../../shell/form-check.ts'
-import { ticketById } from '../../tickets/ticket-words.ts'
+import { requireOpenTicket } from '../../tickets/ticket-words.ts'
 import { field } from '../../ui/fields.ts'
 import { formValues } from '../../ui/forms.ts'
 import { html, type Markup } from '../../ui/html.ts'
@@ -50,6 +50,7 @@ function readCovers(form: HTMLFormElement): number {
 }
 
 export function createCovers(client: CoversClient, deps: CoversDeps) {
+  /** Starts an order for the table. Asks for the number of guests first, if the store wants to know it. */
   function openTable(table: Table): void {
     deps.assertFree()
     if (!pluginConfig(client.state, manifest, table.storeId).askCovers) {
@@ -69,15 +70,15 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
     })
   }
 
-  function changeCovers({ dataset: { id = '' } }: HTMLElement): void {
-    const shownTicket = ticketById(client.state, id)
+  function editCovers({ dataset: { id = '' } }: HTMLElement): void {
+    const shownTicket = requireOpenTicket(client.state, id)
     deps.assertNotAtTill(id)
 
     async function save(form: HTMLFormElement): Promise<void> {
       const covers = readCovers(form)
       // Reads the ticket again: a colleague may have added to it or to its kitchen notes while the sheet was open.
       await syncBriefly(client)
-      const ticket = ticketById(client.state, id)
+      const ticket = requireOpenTicket(client.state, id)
       const restaurant = { ...seatOf(ticket), tableId: tableOf(ticket) ?? '', covers }
       const { name } = ticket
       await client.command('ticket.save', {
@@ -93,7 +94,7 @@ export function createCovers(client: CoversClient, deps: CoversDeps) {
   }
 
   const actions: ActionTable = {
-    'floor-covers': changeCovers,
+    'floor-covers': editCovers,
     'floor-covers-key': (key) => {
       const form = key.closest('form')
       const covers = form?.querySelector<HTMLInputElement>('[name="covers"]')

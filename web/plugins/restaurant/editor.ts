@@ -66,7 +66,7 @@ export function createTableEditor(client: EditorClient) {
     client.showModal(t('plugin.restaurant.tables'), body, null, { footer: false, name: 'floor-settings' })
   }
 
-  function showSaved(): void {
+  function reopenEditor(): void {
     showEditor()
     client.render()
   }
@@ -84,7 +84,7 @@ export function createTableEditor(client: EditorClient) {
       if (!trimmed) throw new FieldError('name', t('plugin.restaurant.nameRequired'))
       const data = { id, storeId: storeId(), name: trimmed, sortOrder: Number(sortOrder) || 0 }
       await client.command('restaurant.zone.save', { ...data, ...(zone && { active: active === true }) })
-      showSaved()
+      reopenEditor()
     }
     const title = t(zone ? 'plugin.restaurant.zoneEdit' : 'plugin.restaurant.addZone')
     client.showModal(title, body, save, { name: 'floor-zone' })
@@ -115,12 +115,12 @@ export function createTableEditor(client: EditorClient) {
         capacity: Number(capacity) || 0,
         active: active === true,
       })
-      showSaved()
+      reopenEditor()
     }
     client.showModal(t('plugin.restaurant.tableEdit'), body, save, { name: 'floor-table' })
   }
 
-  function addTables({ dataset }: HTMLElement): void {
+  function openAddTables({ dataset }: HTMLElement): void {
     const zone = findById(zones(), dataset.id)
     if (!zone) throw new Error(t('error.ZONE_UNKNOWN'))
     const numberOptions = { min: 0, step: 1 }
@@ -147,7 +147,7 @@ export function createTableEditor(client: EditorClient) {
           sortOrder: firstOrder + index,
         })
       }
-      showSaved()
+      reopenEditor()
       client.toast(t('plugin.restaurant.tablesAdded', { count: names.length }))
     }
     client.showModal(t('plugin.restaurant.addTablesTitle', { zone: zone.name }), body, add, {
@@ -160,7 +160,7 @@ export function createTableEditor(client: EditorClient) {
     'floor-settings': showEditor,
     'floor-zone-edit': editZone,
     'floor-table-edit': editTable,
-    'floor-tables-add': addTables,
+    'floor-tables-add': openAddTables,
   }
   return { actions }
 }

@@ -10,7 +10,7 @@ import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { finishSheet } from '../../client/finish-sheet.ts'
 import { type SyncingClient, syncBriefly } from '../../client/sync-briefly.ts'
 import { signedMoney, t } from '../../i18n.ts'
-import { ticketById } from '../../tickets/ticket-words.ts'
+import { requireOpenTicket } from '../../tickets/ticket-words.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { dataAttr, listGroup, listRow, summaryRow } from '../../ui/kit.ts'
@@ -43,7 +43,7 @@ const splitIds = ({ dataset }: HTMLElement): [string, string] => {
 export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveDeps) {
   const { money } = client
   const formatDelta = (amount: number) => signedMoney(amount, money)
-  const getTicket = (id: string): Ticket => ticketById(client.state, id)
+  const getTicket = (id: string): Ticket => requireOpenTicket(client.state, id)
 
   const formatTotal = (tickets: readonly Ticket[]): string => money(sum(tickets, deps.ticketTotal))
 
@@ -151,16 +151,20 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
     )
   }
 
-  function previewMove(ticket: Ticket, toTableId: string, keep: boolean): void {
+  function previewMove(ticket: Ticket, toTableId: string, keepsTwoBills: boolean): void {
     const { id, revision = 0 } = ticket
     showPreview({ id, toTableId }, async () => {
-      const details = { storeId: ticketStore(ticket), ...(keep && { keep }), expectedRevision: revision }
+      const details = {
+        storeId: ticketStore(ticket),
+        ...(keepsTwoBills && { keep: keepsTwoBills }),
+        expectedRevision: revision,
+      }
       await client.command('restaurant.table.move', { id, toTableId, ...details })
       return t('plugin.restaurant.moved', { name: findById(client.state.restaurantTables, toTableId)?.name ?? '' })
     })
   }
 
-  function keepTwoBills(row: HTMLElement): void {
+  function previewWithTwoBills(row: HTMLElement): void {
     const [id, tableId] = splitIds(row)
     previewMove(getTicket(id), tableId, true)
   }
@@ -182,7 +186,7 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
     'floor-move': pickTable,
     'floor-move-to': chooseTarget,
     'floor-merge-into': previewMerge,
-    'floor-keep-two': keepTwoBills,
+    'floor-keep-two': previewWithTwoBills,
   }
   return { actions }
 }

@@ -11,7 +11,7 @@ import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
 import { goToTill } from '../../client/on-screen.ts'
 import { formatDate, t } from '../../i18n.ts'
 import type { KitchenNews } from '../../kitchen/kitchen-news.ts'
-import { dishSummary, ticketById } from '../../tickets/ticket-words.ts'
+import { dishSummary, requireOpenTicket } from '../../tickets/ticket-words.ts'
 import { html, joinFacts, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow } from '../../ui/kit.ts'
@@ -32,7 +32,7 @@ interface SheetDeps extends Pick<KitchenNews, 'cancelledNotice' | 'unsent'> {
 export function createTicketSheet(client: TicketSheetClient, tables: Tables, deps: SheetDeps) {
   const { isVisible, waiterName, foreignClaim, claimText, isPaid } = tables
 
-  const getTicket = (id: string | undefined): Ticket => ticketById(client.state, id)
+  const getTicket = (id: string | undefined): Ticket => requireOpenTicket(client.state, id)
 
   const claimMinutes = (ticket: Ticket): number =>
     pluginConfig(client.state, manifest, ticketStore(ticket)).claimMinutes
@@ -123,7 +123,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
     client.showModal(title, body, null, { kind: 'sheet', footer: false, name: 'floor-ticket', onSync })
   }
 
-  function chooseTicket(table: Table, tickets: readonly Ticket[]): void {
+  function showTicketChoice(table: Table, tickets: readonly Ticket[]): void {
     const rows = tickets.map((ticket) => billRow(ticket, table))
     client.showModal(table.name, listGroup(rows), null, { kind: 'sheet', footer: false, name: 'floor-tickets' })
   }
@@ -135,7 +135,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
     const [only, second] = tickets.filter(isVisible)
     if (!tickets.length) deps.openTable(table)
     else if (!only) client.toast(t('plugin.restaurant.notYours', { name: waiterName(tickets[0]) }))
-    else if (second) chooseTicket(table, tickets.filter(isVisible))
+    else if (second) showTicketChoice(table, tickets.filter(isVisible))
     else showTicket(only)
   }
 

@@ -43,7 +43,10 @@ export const dayWithWeekday = (instant: string | number): string =>
 /** An instant by which to format a day: noon in Bali. */
 export const noon = (day: string): string => `${day}T12:00:00+08:00`
 
-/** Other servers accept only the time of the punch itself: there, a manager has to end a forgotten day. */
+/**
+ * The state of a member, and the punches that they can make now. Other servers accept only the time of the punch
+ * itself: there, a manager has to end a forgotten day.
+ */
 export function memberStatus(state: ClockState, staffId: string, now: number, envelope: Envelope | null): MemberStatus {
   const status = clockStatus(state, staffId)
   const entry = openEntryOf(state, staffId)

@@ -56,7 +56,7 @@ function ruleFields(client: RuleClient, rule: RuleDraft, effectiveFrom: string):
     ${fieldGroup(t('plugin.team.commission.target'), targets, { help: t('plugin.team.commission.targetHelp') })}${fieldGroup(t('plugin.team.commission.tier'), steps, { help: t('plugin.team.commission.tierHelp') })}`
 }
 
-export function openRule(client: RuleClient, ruleId: string, onSaved: () => unknown): void {
+export function openRuleForm(client: RuleClient, ruleId: string, onSaved: () => unknown): void {
   if (client.role() !== 'owner') throw failure('auth.ownerOnly')
   const today = witaDay(client.now())
   const current: RuleVersion | undefined = currentRules(client.state).find((rule) => rule.ruleId === ruleId)

@@ -15,7 +15,7 @@ import { failure } from '../../device/failure.ts'
 import { withParams } from '../../device/transport.ts'
 import { formatNumber, signedMoney, t } from '../../i18n.ts'
 import { download } from '../../shell/files.ts'
-import { showInForm } from '../../shell/form-check.ts'
+import { showErrorInForm } from '../../shell/form-check.ts'
 import { field } from '../../ui/fields.ts'
 import { formText } from '../../ui/forms.ts'
 import { attributes, type Content, html, joinFacts, type Markup } from '../../ui/html.ts'
@@ -23,7 +23,7 @@ import { uiIcon } from '../../ui/icons.ts'
 import { avatar, ghost, listGroup, listRow } from '../../ui/kit.ts'
 import { staffName } from '../../ui/staff-name.ts'
 import { notice, tag } from '../../ui/states.ts'
-import { openRule } from './commission-rule.ts'
+import { openRuleForm } from './commission-rule.ts'
 import { canSeeCommissions } from './commissions-row.ts'
 import { canAskServer, dayMonth } from './earnings.ts'
 
@@ -173,7 +173,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
     return { adjustments: [{ staffId, amount, reason }] }
   }
 
-  async function validatePreview(form: HTMLFormElement): Promise<void> {
+  async function sendValidation(form: HTMLFormElement): Promise<void> {
     if (!preview) return
     const { from, to, fingerprint, storeId: previewStoreId } = preview
     const data = {
@@ -209,7 +209,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
       name: 'commission-statement',
     })
 
-  function payStatement(id: string): void {
+  function askPayStatement(id: string): void {
     const reference = field('reference', t('plugin.team.commission.reference'), '', 'text', {
       full: true,
       help: t('plugin.team.commission.payHelp'),
@@ -221,7 +221,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
     })
   }
 
-  function voidStatement(id: string): void {
+  function askVoidStatement(id: string): void {
     const reasonField = field('reason', t('plugin.team.commission.voidReason'), '', 'text', {
       full: true,
       required: true,
@@ -249,21 +249,21 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
   async function runAction({ dataset }: HTMLElement): Promise<void> {
     const { commissionAction: name = '', id = '' } = dataset
     const form = findForm()
-    if (name === 'pay') payStatement(id)
-    else if (name === 'void') voidStatement(id)
+    if (name === 'pay') askPayStatement(id)
+    else if (name === 'void') askVoidStatement(id)
     else if (name === 'csv') exportStatement(id)
     else if (form) {
       try {
-        await (name === 'preview' ? showPreview(form) : validatePreview(form))
+        await (name === 'preview' ? showPreview(form) : sendValidation(form))
       } catch (error) {
         // Shows a refusal in the sheet, beside its field.
-        if (!showInForm(form, client.errorText(error))) throw error
+        if (!showErrorInForm(form, client.errorText(error))) throw error
       }
     }
   }
 
   const editRule = (ruleId: string) =>
-    openRule(client, ruleId, () => {
+    openRuleForm(client, ruleId, () => {
       preview = null
       showSaved()
     })

@@ -127,12 +127,12 @@ export function createCorrectionSheet(client: CorrectionClient, { document, find
     client.showModal(title, body, save, { submit, name: 'timeclock-correction' })
   }
 
-  function addBreak(): void {
+  function addBreakRow(): void {
     const rows = document.querySelector<HTMLElement>('#modal-root .break-rows')
     if (!rows) return
     rows.insertAdjacentHTML('beforeend', breakRow(rows.childElementCount).text)
     dispatchChange(rows)
   }
 
-  return { openCorrection, addBreak }
+  return { openCorrection, addBreakRow }
 }

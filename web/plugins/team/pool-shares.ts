@@ -15,7 +15,7 @@ import { formatDuration } from './clock-status.ts'
 export function shareList(
   { money }: Pick<Client, 'money'>,
   shares: readonly PoolShare[],
-  { edit }: { edit: boolean },
+  { isEditable }: { isEditable: boolean },
 ): Markup {
   const rows = shares.map((share) => {
     const { staffId, name, minutes, days, points, manual, open, total } = share
@@ -26,7 +26,7 @@ export function shareList(
       leading: avatar(name),
       trailing: html`<b class="amount">${money(total)}</b>`,
       className: 'share-row',
-      ...(edit && { action: 'pool-edit', id: staffId }),
+      ...(isEditable && { action: 'pool-edit', id: staffId }),
     })
   })
   return listGroup(rows)
@@ -35,8 +35,8 @@ export function shareList(
 type PeopleClient = Pick<Client, 'state' | 'showModal' | 'closeModal'>
 
 /**
- * For members whose hours are missing, or who count for more than others. Without a share, the sheet also asks for the
- * member.
+ * Opens a sheet for a member whose hours are missing, or who counts for more than others. Without a share, it also asks
+ * for the member.
  */
 export function editShare(
   client: PeopleClient,

@@ -18,7 +18,10 @@ import { selectOptions, shortPeriod } from './earnings.ts'
 
 export type PoolTerms = Omit<PoolOptions, 'retentions' | 'equalShare'> & { retention: number }
 
-/** From the day after the last pool to yesterday, with the options of that pool. */
+/**
+ * Terms from the day after the last pool to yesterday, with the options of that pool. They cover no more days than a
+ * pool may.
+ */
 export function defaultTerms(last: ServicePool | undefined, today: string): PoolTerms {
   const yesterday = shiftDay(today, -1)
   const from = last ? shiftDay(last.to, 1) : `${yesterday.slice(0, 8)}01`
@@ -48,10 +51,10 @@ export const toPoolInput = ({ retention, preset, ...terms }: PoolTerms) => ({
   ...(preset === 'restaurant' && { retention }),
 })
 
-/** `editing` keeps the form open on phones, `isUnfolded` its rarely changed options. */
+/** `keepsFormOpen` matters on phones only. `isUnfolded` shows the rarely changed options. */
 export function termsForm(
   terms: PoolTerms,
-  { editing, isUnfolded }: { editing: boolean; isUnfolded: boolean },
+  { keepsFormOpen, isUnfolded }: { keepsFormOpen: boolean; isUnfolded: boolean },
 ): Markup {
   const { from, to, preset, basis, rounding, retention, includeUnsettled } = terms
   const bases = segmented({
@@ -74,7 +77,7 @@ export function termsForm(
   const moreFields = html`<div class="form-grid">${field('preset', t('plugin.team.pool.preset'), preset, 'select', { options: selectOptions(['restaurant', 'hotel'], (id) => t(`plugin.team.pool.preset.${id}`)) })}
     ${field('rounding', t('plugin.team.pool.rounding'), rounding, 'select', { options: roundings })}${retentionField}
     ${switchRow({ label: t('plugin.team.pool.includeUnsettled'), help: t('plugin.team.pool.includeUnsettledHelp'), name: 'includeUnsettled', checked: includeUnsettled })}</div>`
-  return html`${phoneFold(html`${shortPeriod(terms)} · ${t(`plugin.team.pool.basis.${basis}`)}`, editing)}<div class="panel pool-terms"><div class="pool-period">${field('from', t('plugin.team.pool.from'), from, 'date')}${field('to', t('plugin.team.pool.to'), to, 'date')}${bases}${ghost(t('plugin.team.pool.preview'), 'pool-preview')}</div>
+  return html`${phoneFold(html`${shortPeriod(terms)} · ${t(`plugin.team.pool.basis.${basis}`)}`, keepsFormOpen)}<div class="panel pool-terms"><div class="pool-period">${field('from', t('plugin.team.pool.from'), from, 'date')}${field('to', t('plugin.team.pool.to'), to, 'date')}${bases}${ghost(t('plugin.team.pool.preview'), 'pool-preview')}</div>
     <details class="fold" ${isUnfolded && html`open`}><summary>${summary}${uiIcon('expand')}</summary>${moreFields}</details></div>`
 }
 

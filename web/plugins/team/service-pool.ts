@@ -37,7 +37,7 @@ interface PoolView {
   /** Time of the request, in milliseconds. */
   at: number
   /** Keeps the form open on phones until the figures are requested. */
-  editing: boolean
+  keepsFormOpen: boolean
 }
 
 /** Older previews are refreshed when the page is drawn. */
@@ -73,7 +73,7 @@ export function createServicePoolUI(
       return savedView
     }
     const terms = defaultTerms(standingPools(client.state, storeId).at(-1), witaDay(client.now()))
-    savedView = { storeId, terms, preview: null, state: 'asked', error: '', at: 0, editing: false }
+    savedView = { storeId, terms, preview: null, state: 'asked', error: '', at: 0, keepsFormOpen: false }
     void updatePreview(savedView.terms)
     return savedView
   }
@@ -118,8 +118,8 @@ export function createServicePoolUI(
   }
 
   /** Previews the new terms at once; the old figures stay, pale, until the new ones are there. */
-  function changeTerms(terms: PoolTerms, editing = true): void {
-    activeView().editing = editing
+  function changeTerms(terms: PoolTerms, keepsFormOpen = true): void {
+    activeView().keepsFormOpen = keepsFormOpen
     void updatePreview(terms)
     client.render()
   }
@@ -157,7 +157,7 @@ export function createServicePoolUI(
       <section class="panel pool-result"><p class="pool-amount"><span>${t('plugin.team.pool.distributable')}</span><b class="amount">${client.money(distributable)}</b></p>
         ${amountRows(preview)}${preview.empty && html`<p class="muted">${emptyText(view, preview)}</p>`}${presetPending && notice(t('plugin.team.pool.pendingHelp'))}<div class="pool-go">${validateButton}</div></section>
       <section class="panel pool-people"><header class="panel-head"><h2>${t('plugin.team.pool.participants')}</h2><span class="muted amount">${client.money(shared)}</span></header>
-        ${participants.length ? shareList(client, participants, { edit: true }) : emptyState}${ghost(t('plugin.team.pool.edit'), 'pool-edit', { icon: 'plus', small: true })}${summaryRow(t('plugin.team.pool.carriedOut'), client.money(carriedOut))}</section></div>`
+        ${participants.length ? shareList(client, participants, { isEditable: true }) : emptyState}${ghost(t('plugin.team.pool.edit'), 'pool-edit', { icon: 'plus', small: true })}${summaryRow(t('plugin.team.pool.carriedOut'), client.money(carriedOut))}</section></div>`
   }
 
   function historyPanel(rows: readonly ServicePool[]): Markup {
@@ -184,7 +184,7 @@ export function createServicePoolUI(
     const retryButton = ghost(t('plugin.team.pool.preview'), 'pool-preview', { small: true })
     const isUnfolded = document.querySelector<HTMLDetailsElement>('.pool-terms > .fold')?.open === true
     const hasNights = clockMinutes(findById(client.state.stores, view.storeId)?.dayStartsAt) > 0
-    return html`<main class="main pool">${termsForm(terms, { editing: view.editing || !figures, isUnfolded })}
+    return html`<main class="main pool">${termsForm(terms, { keepsFormOpen: view.keepsFormOpen || !figures, isUnfolded })}
       ${hasNights && html`<p class="muted">${t('export.calendarDays')}</p>`}
       ${state === 'stale' && notice(t('plugin.team.pool.stale'), 'warn', { actions: retryButton })}${error && notice(error, 'error')}
       ${figures ? poolColumns(view, figures) : state === 'asked' && html`<section class="panel">${skeleton('rows')}</section>`}${historyPanel(pools(view.storeId))}</main>`

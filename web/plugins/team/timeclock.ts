@@ -65,12 +65,12 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
     if (!member) return false
     const { text, tone, offers } = memberStatus(client.state, member.id, nowMs(), client.envelope)
     const day = formatDate(nowMs(), { weekday: 'long', day: 'numeric', month: 'long' })
-    const punch = (kind: Punch) =>
+    const punchButton = (kind: Punch) =>
       html`<button type="button" class="${kind === 'breakStart' ? 'ghost' : 'primary'}" ${clockAction('punch', { 'data-staff': member.id, 'data-punch': kind })}>${uiIcon(PUNCH_ICONS[kind])}${t(`timeclock.punch.${kind}`)}</button>`
     return html`<div class="clock-now"><section class="panel clock-card">
       <p class="clock-time"><b class="amount" data-clock-now>${timeText(nowMs())}</b><span>${day} · WITA</span></p>
       <p class="clock-who">${avatar(member.name)}<span><b>${member.name}</b>${statusLine(text, tone)}</span></p>
-      <div class="clock-punches">${offers.map(punch)}</div></section>${todayPanel(member.id)}</div>`
+      <div class="clock-punches">${offers.map(punchButton)}</div></section>${todayPanel(member.id)}</div>`
   }
 
   function todayPanel(staffId: string): Markup {
@@ -157,8 +157,9 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
     download(document, name, timesheetCsv(client.state, sheet, { labels }))
   }
 
-  function moveWeek(shift: number): void {
-    week = shift ? shiftDay(shownMonday(), shift) : ''
+  /** Shows another week; 0 leads back to the current one. */
+  function moveWeek(days: number): void {
+    week = days ? shiftDay(shownMonday(), days) : ''
     client.render()
   }
 
@@ -171,7 +172,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
   const generalActions: Readonly<Record<string, (data: DOMStringMap) => unknown>> = {
     export: exportWeek,
     selfie: punchSheet.takeSelfie,
-    'add-break': correctionSheet.addBreak,
+    'add-break': correctionSheet.addBreakRow,
     week: ({ shift }) => moveWeek(Number(shift)),
   }
 

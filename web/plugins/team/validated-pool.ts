@@ -32,13 +32,13 @@ export interface ValidatedPoolDeps {
 }
 
 export function createValidatedPoolSheet(client: Client, { document, print, openExternal }: ValidatedPoolDeps) {
-  function findPool(id: string | undefined): ServicePool {
+  function requirePool(id: string | undefined): ServicePool {
     const pool = findById(client.state.servicePools, id)
     if (!pool) throw failure('error.TEAM_POOL_UNKNOWN')
     return pool
   }
 
-  const intro = (pool: ServicePool) =>
+  const introText = (pool: ServicePool) =>
     t('plugin.team.pool.announceIntro', {
       store: nameOfStore(client.state, pool.storeId),
       from: dayMonth(pool.from),
@@ -48,7 +48,7 @@ export function createValidatedPoolSheet(client: Client, { document, print, open
   const membersWithShare = ({ participants }: ServicePool) => participants.filter(({ total }) => total > 0)
 
   function openPool(id: string): void {
-    const pool = findPool(id)
+    const pool = requirePool(id)
     const { validatedBy, at, status, voidReason, participants } = pool
     const validatedText = t('plugin.team.pool.validatedOn', {
       date: formatDate(at),
@@ -57,7 +57,7 @@ export function createValidatedPoolSheet(client: Client, { document, print, open
     const shareButtons = html`<h3>${t('plugin.team.pool.announce')}</h3><div class="pool-share">${ghost(t('plugin.team.pool.whatsapp'), 'pool-whatsapp', { id, icon: 'whatsapp' })}${ghost(t('plugin.team.pool.noticeA4'), 'pool-notice-a4', { id, icon: 'print' })}${ghost(t('plugin.team.pool.notice80'), 'pool-notice-80', { id, icon: 'receipt' })}</div>`
     const voidedText = `${t('plugin.team.pool.status.voided')} · ${voidReason}`
     const body = html`<div class="pool-told stack loose"><p class="pool-amount"><span>${shortPeriod(pool)}</span><b class="amount">${client.money(pool.shared)}</b><small>${validatedText}</small>${status === 'voided' && html`<small>${voidedText}</small>`}</p>
-      ${shareList(client, participants, { edit: false })}
+      ${shareList(client, participants, { isEditable: false })}
       ${status === 'validated' && shareButtons}<div class="pool-files">${textButton(t('plugin.team.pool.payroll'), 'pool-payroll', { id, icon: 'download' })}${textButton(t('plugin.team.pool.csv'), 'pool-csv', { id, icon: 'download' })}${status === 'validated' && textButton(t('plugin.team.pool.void'), 'pool-void', { id, danger: true })}</div></div>`
     client.showModal(t('plugin.team.pool.title'), body, null, { footer: false, name: 'pool-told' })
   }
@@ -68,13 +68,13 @@ export function createValidatedPoolSheet(client: Client, { document, print, open
       ({ name, minutes, days, total }) =>
         html`<tr><td>${name}</td><td>${byDays ? `${t('plugin.team.pool.days')}: ${days}` : formatDuration(minutes)}</td><td>${client.money(total)}</td></tr>`,
     )
-    return html`<article class="${classes('receipt', 'pool-notice', className)}"><h2>${t('plugin.team.pool.title')}</h2><p>${intro(pool)}</p><table><tbody>${rows}</tbody><tfoot><tr><td colspan="2">${t('common.total')}</td><td>${client.money(pool.shared)}</td></tr></tfoot></table></article>`
+    return html`<article class="${classes('receipt', 'pool-notice', className)}"><h2>${t('plugin.team.pool.title')}</h2><p>${introText(pool)}</p><table><tbody>${rows}</tbody><tfoot><tr><td colspan="2">${t('common.total')}</td><td>${client.money(pool.shared)}</td></tr></tfoot></table></article>`
       .text
   }
 
   function poolMessage(pool: ServicePool): string {
     const rows = membersWithShare(pool).map(({ name, total }) => `${name}: ${client.money(total)}`)
-    return [intro(pool), '', ...rows, '', `${t('common.total')}: ${client.money(pool.shared)}`].join('\n')
+    return [introText(pool), '', ...rows, '', `${t('common.total')}: ${client.money(pool.shared)}`].join('\n')
   }
 
   /** Asks the server, since this device has only the tips of the last days. */
@@ -87,8 +87,8 @@ export function createValidatedPoolSheet(client: Client, { document, print, open
 
   const fileName = (kind: string, { storeId, from, to }: ServicePool) => `${kind}-${storeId}-${from}-${to}.csv`
 
-  function voidPool(id: string): void {
-    const pool = findPool(id)
+  function askVoidPool(id: string): void {
+    const pool = requirePool(id)
     async function submit(form: HTMLFormElement): Promise<void> {
       const reason = formText(form, 'reason')
       if (reason.length < MIN_REASON) throw failure('plugin.team.pool.reasonRequired')
@@ -102,16 +102,16 @@ export function createValidatedPoolSheet(client: Client, { document, print, open
 
   const actions: ActionTable = {
     'pool-open': ({ dataset }) => openPool(dataset.id ?? ''),
-    'pool-void': ({ dataset }) => voidPool(dataset.id ?? ''),
-    'pool-notice-a4': ({ dataset }) => print(noticeMarkup(findPool(dataset.id), 'is-a4'), A4_MM),
-    'pool-notice-80': ({ dataset }) => print(noticeMarkup(findPool(dataset.id)), ROLL_MM),
-    'pool-whatsapp': ({ dataset }) => openExternal(whatsappUrl(null, poolMessage(findPool(dataset.id)))),
+    'pool-void': ({ dataset }) => askVoidPool(dataset.id ?? ''),
+    'pool-notice-a4': ({ dataset }) => print(noticeMarkup(requirePool(dataset.id), 'is-a4'), A4_MM),
+    'pool-notice-80': ({ dataset }) => print(noticeMarkup(requirePool(dataset.id)), ROLL_MM),
+    'pool-whatsapp': ({ dataset }) => openExternal(whatsappUrl(null, poolMessage(requirePool(dataset.id)))),
     'pool-csv': ({ dataset }) => {
-      const pool = findPool(dataset.id)
+      const pool = requirePool(dataset.id)
       download(document, fileName('service-pool', pool), poolCsv(pool))
     },
     'pool-payroll': async ({ dataset }) => {
-      const pool = findPool(dataset.id)
+      const pool = requirePool(dataset.id)
       download(document, fileName('payroll', pool), await loadPayroll(pool))
     },
   }

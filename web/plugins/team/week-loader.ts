@@ -20,7 +20,10 @@ interface Week {
 export function createWeekLoader(client: OlderClient) {
   const { ask } = createSyncCache(client)
 
-  /** Also true for every week of a demo, of a shop without older history, and of another server. */
+  /**
+   * True if this device has the week, or if no server has more of it: in a demo, in a shop without older history, and
+   * with another server.
+   */
   function hasWeek(start: string): boolean {
     const oldestDay = shiftDay(witaDay(client.now()), 1 - TIMESHEET_DAYS)
     const { envelope, state } = client

@@ -29,8 +29,8 @@ export function createOpeningSheets(client: OpeningClient, { document }: { docum
     client.command('plugins.configure', { id: 'trade', storeId, config: { [flag]: true } })
 
   /**
-   * Without goods, opens a hint instead. A confirmed sheet is never shown again, so it would miss goods that come
-   * later.
+   * Without goods, opens a hint instead, and returns true. A confirmed sheet is never shown again, so it would miss
+   * goods that come later.
    */
   function blockIfEmpty(title: string, items: readonly unknown[]): boolean {
     if (items.length) return false
@@ -40,7 +40,7 @@ export function createOpeningSheets(client: OpeningClient, { document }: { docum
     return true
   }
 
-  function countStock(): void {
+  function openCount(): void {
     if (!runsShop(client.role()) || blockIfEmpty(t('plugin.trade.count'), trackedItems(client.state))) return
     openOpeningCount(client, {
       document,
@@ -51,7 +51,7 @@ export function createOpeningSheets(client: OpeningClient, { document }: { docum
     })
   }
 
-  function enterCosts(): void {
+  function openCosts(): void {
     if (!runsShop(client.role())) return
     const storeId = page.activeStore
     const items = trackedItems(client.state)
@@ -88,6 +88,6 @@ export function createOpeningSheets(client: OpeningClient, { document }: { docum
     client.navigate('catalog')
   }
 
-  const actions: ActionTable = { 'trade-count': countStock, 'trade-costs': enterCosts, 'trade-goods': openCatalog }
+  const actions: ActionTable = { 'trade-count': openCount, 'trade-costs': openCosts, 'trade-goods': openCatalog }
   return { actions } satisfies Screen
 }

@@ -303,6 +303,7 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
     deps.enter('trade-bars', growing, { selector: '.trade .bar-fill', max: 31, duration: 320, stagger: 18 })
   }
 
+  /** Shows another period. `custom` only opens or closes the date fields. */
   function setRange(range: string): void {
     if (range === 'custom') {
       isCustom = !isCustom

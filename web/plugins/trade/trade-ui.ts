@@ -105,6 +105,7 @@ type TradeClient = Pick<Client, 'role' | 'state' | 'page'>
 
 /** The returned functions are called only while the plugin is on. */
 export function createTradeUI(client: TradeClient) {
+  /** Owners and managers get the pages of the till and the office in one menu. */
   const showsAllSurfaces = () => runsShop(client.role())
 
   function isPageAllowed(page: PageKey): boolean {
