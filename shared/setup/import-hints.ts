@@ -6,13 +6,15 @@ const YES = /^(y|ya|yes|oui|aktif|active|on|benar|v|x|✓)$/i
 const NO = /^(t|tidak|no|n|non|nonaktif|inactive|off|salah|-)$/i
 const THOUSANDS = /^([\d.,]+) ?(rb|ribu|k)$/i
 
-/** "Rp 18.000,00" and "18rb" give 18000; an ambiguous text gives nothing. */
+/** "Rp 18.000,00" and "18rb" give 18000, "1.500rb" gives 1500000; an ambiguous text gives nothing. */
 export function amountHint(cell: string): string | undefined {
   const text = cell.replace(/^(rp|idr)\.?\s*|\s*(rp|idr)$|,-$/gi, '').trim()
-  const inThousands = THOUSANDS.exec(text)?.[1]?.replace(',', '.')
-  if (inThousands) return Number(inThousands) > 0 ? String(Math.round(Number(inThousands) * 1000)) : undefined
-  const [, whole = '', decimals = ''] = /^(\d{1,3}(?:[., ]\d{3})*|\d+)(?:[.,](\d{1,2}))?$/.exec(text) ?? []
-  return whole && !Number(decimals) ? String(Number(whole.replace(/\D/g, ''))) : undefined
+  const [, thousands] = THOUSANDS.exec(text) ?? []
+  const [, whole, decimals = '0'] = /^(\d{1,3}(?:[., ]\d{3})*|\d+)(?:[.,](\d{1,2}))?$/.exec(thousands ?? text) ?? []
+  if (!whole) return undefined
+  const value = Number(`${whole.replace(/\D/g, '')}.${decimals}`)
+  if (thousands) return value > 0 ? String(Math.round(value * 1000)) : undefined
+  return Number.isInteger(value) ? String(value) : undefined
 }
 
 export function booleanHint(cell: string): string | undefined {

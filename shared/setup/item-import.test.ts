@@ -167,9 +167,9 @@ test('five thousand rows go out as one command; more than that in parts', () => 
 
 test('what can’t be read is told with how to write it, and a name that exists before it doubles', () => {
   const cells = (text: string) => read(text).errors.map(({ cell }) => cell?.suggestion)
-  const amounts = ['18.000', 'Rp 18.000,00', '18rb', '1,5k', '18.5', 'tanya', 'IDR 1,250,000']
+  const amounts = ['18.000', 'Rp 18.000,00', '18rb', '1,5k', '1.500rb', '18.5', 'tanya', 'IDR 1,250,000']
   expect(cells(csv([['name', 'price'], ...amounts.map((amount) => ['a', amount])]))).toEqual([
-    ...['18000', '18000', '18000', '1500', undefined, undefined, '1250000'],
+    ...['18000', '18000', '18000', '1500', '1500000', undefined, undefined, '1250000'],
   ])
   expect(cells('name,price,active\na,1,ya\nb,1,entah')).toEqual(['true', undefined])
   const columns = (header: string) => {

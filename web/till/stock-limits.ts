@@ -113,11 +113,13 @@ export function createStockLimits(
   /** Includes the line's current variant even if it is inactive. */
   function variantRows(item: Item, current: string | null = null) {
     const live = rowById(client.state.items, item.id)
+    const isPooled = live && pooledAt(live, storeId())
     return (item.variants ?? [])
       .filter((variant) => variant.active !== false || variant.id === current)
       .map((v) => {
-        const stock = live ? stockOf(live, storeId(), pooledAt(live, storeId()) ? null : v.id) : 0
-        const reserved = reservedQuantity(client.state, item.id, storeId(), v.id)
+        const stockVariantId = isPooled ? null : v.id
+        const stock = live ? stockOf(live, storeId(), stockVariantId) : 0
+        const reserved = reservedQuantity(client.state, item.id, storeId(), stockVariantId)
         return { v, stock, reserved, out: isTracked(item) && stock <= 0 && !ignoresStock() && v.id !== current }
       })
   }
