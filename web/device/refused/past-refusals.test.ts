@@ -3,6 +3,7 @@ import { command, run, shop } from '../../../shared/testing/shop.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 import { pastRefusalIds, withMoneySettled } from './past-refusals.ts'
+import { quarantine } from './quarantine.ts'
 import { canResend, withRequeued } from './send-again.ts'
 
 const ordered = run(
@@ -41,6 +42,14 @@ test.each([
   }))
   const { rejected: now } = withMoneySettled({ state: shop(), rejected } as unknown as Envelope, '')
   expect(now?.map(({ resolution }) => resolution?.how)).toEqual(settled)
+})
+
+test('a refused sale names its table, which it has closed at its own till', () => {
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  const sale = command('sale.complete', { ticketId: 't1', lines: ordered.tickets[0]?.lines, payments })
+  const envelope = { state: run(ordered, sale), outbox: [sale] } as unknown as Envelope
+  const refusal = { id: sale.id, code: 'UNKNOWN_TICKET' }
+  expect(quarantine(envelope, [refusal], '').rejected).toMatchObject([{ table: 'Table 1' }])
 })
 
 test('a slip that counts at another till settles a refused sale, unless that handed cash out', () => {

@@ -1,6 +1,7 @@
 import { isOrphanedOpening } from '../../../shared/cash/drawer.ts'
 import { findTableName } from '../../../shared/plugins/restaurant/floor.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import { nameOfTable } from '../../../shared/tickets/paid-anyway.ts'
 import type { Refusal } from '../../../shared/wire/exchange.ts'
 import { saleFacts } from '../../../shared/wire/money-facts.ts'
 import { saleNumber } from '../../../shared/wire/receipt-prefix.ts'
@@ -79,7 +80,9 @@ export function quarantine(envelope: Envelope, refusals: readonly Refusal[], at:
     const facts = moneyFactsOf(envelope, command)
     const listed = withOriginalTable(envelope, withTableDetails(envelope, command))
     const paidBy = payingSaleId(envelope, command)
-    const table = findTableName(envelope.state, command.data)
+    // In this till's state, a refused sale has already closed its table.
+    const closedTable = () => nameOfTable(envelope.state, String(command.data.ticketId ?? ''), command.at)
+    const table = findTableName(envelope.state, command.data) ?? closedTable()
     const told = slipsOfOrder(envelope, command)
     const reason = { code, message: message ?? error ?? '', status: status ?? null, at }
     const circumstances = { ...(table && { table }), ...(paidBy && { paidBy }), ...(told.length && { told }) }
