@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { EngineError } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
+import { findById } from '../../shared/core/validate.ts'
 import { applyCommand } from '../../shared/engine/apply.ts'
 import type { SaleRow } from '../../shared/receipts/rows.ts'
 import type { OrderType } from '../../shared/schemas/order-types.ts'
@@ -10,7 +11,7 @@ import type { State } from '../../shared/state/model.ts'
 import { dice } from '../../shared/testing/random-day.ts'
 import { command, item, NOON, openShift, run, shop } from '../../shared/testing/shop.ts'
 import { ticketDue } from '../../shared/tickets/payments.ts'
-import { type PickupLine, resetBasket } from '../client/basket.ts'
+import { type PickupLine, resetBasket, startNewOrder } from '../client/basket.ts'
 import type { Client, CommandOptions, SheetListener, SheetOptions } from '../client/client.ts'
 import { STUB_DEPS } from '../client/fake-deps.ts'
 import { createPageMemory } from '../client/page-memory.ts'
@@ -60,6 +61,8 @@ function till(
     /** The approval that a manager gives when asked. */
     approval?: Approval
     actor?: string
+    /** Added at this till to a ticket that another one closes. */
+    newLines?: PickupLine[]
   } = {},
 ) {
   const page = createPageMemory()
@@ -178,7 +181,11 @@ function till(
     }),
     needPrice: () => false,
     needVoidReason: () => false,
-    dropPaidLines: () => {},
+    dropPaidLines() {
+      if (!setup.newLines || findById(state.tickets, page.currentTicket)) return false
+      startNewOrder(page, setup.newLines, '')
+      return true
+    },
     settleConflict: (error) => (error as EngineError).code === 'TICKET_REVISION_CONFLICT' && log.push('conflict') > 0,
     openShift: () => log.push('shift'),
     showReceipt: (id, { change }) => log.push(`receipt ${id} ${change}`),
@@ -684,10 +691,11 @@ describe('a sale', () => {
   describe('of a table that was paid on another till', () => {
     const mine = { id: 'mine', itemId: 'coffee', quantity: 3 }
     /** A table that was split. The second half stays open. */
-    function dividedTable() {
+    function dividedTable(newLines?: PickupLine[]) {
       const whole = command('ticket.save', { id: 't1', name: 'Table 1', lines: [mine, { ...mine, id: 'theirs' }] })
       const half = { id: 't1', newId: 't2', name: 'Friend', lineIds: ['theirs'], expectedRevision: 1 }
-      const opened = till(run(state, whole, command('ticket.split', half)), { basket: [mine] })
+      const setup = { basket: [mine], ...(newLines && { newLines }) }
+      const opened = till(run(state, whole, command('ticket.split', half)), setup)
       Object.assign(opened.page, { currentTicket: 't1', pendingTicketName: 'Table 1' })
       opened.tap('checkout')
       const payElsewhere = (payments: readonly object[]) =>
@@ -704,6 +712,14 @@ describe('a sale', () => {
       expect([log.at(-1), button()]).toEqual([message, 'Close'])
       await confirm()
       expect([log.at(-1), sent]).toEqual(['close', []])
+    })
+
+    test('is followed by the payment of what was ordered since', async () => {
+      const { confirm, payElsewhere, triggerSync, see } = dividedTable([{ itemId: 'coffee', quantity: 1 }])
+      payElsewhere([{ methodId: 'cash', amount: 75_000 }])
+      triggerSync()
+      await confirm()
+      expect(see('.submit-amount')).toBe('25000')
     })
 
     test('is refused on the code, too, that a guest is about to scan', async () => {

@@ -38,10 +38,6 @@ export interface CheckoutDeps extends CompletionDeps, PayInputDeps {
   needVoidReason(then: () => unknown): boolean
   /** Stops the payment if the shop requires a printed bill first. Returns true if it stopped it. */
   requireBill(ticketId: string): boolean
-  /**
-   * If another till closed the ticket, keeps only the lines that were added here since it was opened, if there are any.
-   */
-  dropPaidLines(): void
   /** Additions of other subjects to the payment sheet. */
   extras(): readonly PayExtra[]
   /** Asks for a reason, and then refunds a share of an open ticket. */

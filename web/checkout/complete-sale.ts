@@ -65,6 +65,11 @@ export interface CompletionDeps extends DrawerDeps {
   resetBasket(): void
   /** Opens a shift, and then calls `then`. */
   openShift(then: () => unknown): unknown
+  /**
+   * If another till closed the ticket, keeps only the lines that were added here since it was opened. Returns false if
+   * there are none.
+   */
+  dropPaidLines(): boolean
   /** Shows the choices if another till changed the ticket. Returns false for any other error. */
   settleConflict(error: unknown): boolean
   showReceipt(id: string, result: { change: number }): unknown
@@ -256,8 +261,12 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   /** Submits the sheet, and throws what it lacks. */
   const complete = () =>
     runOnce(async (session) => {
-      // Paid elsewhere, and nothing to refund here.
-      if (session.isOver && !session.rows.some(isReceived)) return client.closeModal()
+      // Paid elsewhere, and nothing to refund here. What was ordered since is still to be paid.
+      if (session.isOver && !session.rows.some(isReceived)) {
+        client.closeModal()
+        if (deps.dropPaidLines()) sheet.checkout()
+        return
+      }
       if (session.isOver && session.rows.some(isSeen)) return moveToRefusals(session)
       try {
         await completeSheet(session)

@@ -164,14 +164,16 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
   /**
    * If another till closed the ticket, only lines that were added here since it was opened stay in the basket, so that
-   * nothing is charged twice. Without such lines the basket stays, and the payment sheet tells that the ticket is
-   * closed.
+   * nothing is charged twice. Without such lines it returns false and the basket stays: the payment sheet tells that
+   * the ticket is closed.
    */
-  function dropPaidLines(): void {
+  function dropPaidLines(): boolean {
     const { currentTicket, pendingTicketName: name } = page
-    if (!currentTicket || findById(client.state.tickets, currentTicket)) return
+    if (!currentTicket || findById(client.state.tickets, currentTicket)) return false
     const gone = closedTicketText(client.state, currentTicket, name)
-    if (keepNewLines(name)) client.toast(`${gone} ${t('ticket.orderedSince')}`)
+    if (!keepNewLines(name)) return false
+    client.toast(`${gone} ${t('ticket.orderedSince')}`)
+    return true
   }
 
   /**
