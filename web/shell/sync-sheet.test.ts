@@ -4,7 +4,7 @@ import { COMMANDS } from '../../shared/engine/commands.ts'
 import type { Approval, ClientCommand } from '../../shared/state/command.ts'
 import { command, shop } from '../../shared/testing/shop.ts'
 import type { CashPayout } from '../client/cash-payout.ts'
-import type { Client, SubmitHandler } from '../client/client.ts'
+import type { Client, SheetOptions, SubmitHandler } from '../client/client.ts'
 import type { StaffGrant } from '../client/signed-in.ts'
 import type { Envelope, RejectedRow } from '../device/envelope.ts'
 import type { Markup } from '../ui/html.ts'
@@ -31,7 +31,12 @@ const refusal = (code: string, more: Partial<RejectedRow> = {}): RejectedRow => 
 /** Opens the sheet on a workspace, and records what it shows and sends again. */
 function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = null) {
   const sent: unknown[] = []
-  const shown = { body: '', submit: null as SubmitHandler | null, isOwed: undefined as CashPayout['isOwed'] }
+  const shown = {
+    body: '',
+    submit: null as SubmitHandler | null,
+    onSync: () => {},
+    isOwed: undefined as CashPayout['isOwed'],
+  }
   /** Refusals of this till that others have settled. */
   const settled: Array<{ id: string }> = []
   const client = {
@@ -53,8 +58,8 @@ function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = 
     async persist(change: (envelope: Envelope) => Envelope) {
       client.envelope = change(client.envelope)
     },
-    showModal(_title: string, body: Markup, submit: SubmitHandler | null) {
-      Object.assign(shown, { body: body.text, submit })
+    showModal(_title: string, body: Markup, submit: SubmitHandler | null, { onSync }: SheetOptions) {
+      Object.assign(shown, { body: body.text, submit, onSync })
     },
   }
   const sheet = createSyncSheet(client as unknown as Client, {
@@ -121,6 +126,16 @@ test('the sheet shows what waits; the demo sends nothing and says so', () => {
   const demo = sheetOver({ ...workspace, demo: true })
   demo.syncStatus()
   expect(actionsIn(demo.shown.body)).toEqual(['export-backup'])
+})
+
+test('whoever waits at the sheet for the network sees that all is sent', () => {
+  const { client, shown, syncStatus } = sheetOver({ outbox: [command('shift.open', {}, { id: 'waits' })] })
+  client.page.lastError = 'No answer'
+  syncStatus()
+  client.page.lastError = ''
+  client.envelope = { ...client.envelope, outbox: [] }
+  shown.onSync()
+  expect(shown.body).not.toMatch(/No answer|waits/)
 })
 
 test('a refusal is signed again only with a grant that still holds', async () => {

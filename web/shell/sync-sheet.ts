@@ -1,6 +1,6 @@
 import { sum } from '../../shared/core/money.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import type { RejectedRow } from '../device/envelope.ts'
+import type { Envelope, RejectedRow } from '../device/envelope.ts'
 import { missingRows, withoutGone } from '../device/sync/put-back.ts'
 import { pendingCount } from '../device/sync/sync.ts'
 import { createWaitReasons } from '../device/wait-reasons.ts'
@@ -65,10 +65,7 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
 
   const sheetBody = () => page.querySelector('#modal-root [data-sync-sheet]')?.closest('.modal-body')
 
-  /** Opens the sheet. Redraws it after each answer, at the same scroll position. */
-  function syncStatus(): void {
-    const { envelope } = client
-    if (!envelope) return
+  function sheetContent(envelope: Envelope): Markup {
     const { demo = false, outbox, conflicts = [], lastSync } = envelope
     const { lastError, signedOut, notKept } = client.page
     const isLostTill = signedOut && envelope.principal?.kind === 'device'
@@ -84,18 +81,22 @@ export function createSyncSheet(client: SyncClient, { page, ...deps }: SyncSheet
       stat(t('syncStatus.pending'), pendingCount(outbox)),
       stat(t('settings.sync.last'), timeText(lastSync)),
     ]
+    return html`<div data-sync-sheet>${notice(text, lastError && !demo ? 'warn' : 'ok')}</div>
+      ${notKept && !demo && notice(t('syncStatus.notKept'), 'warn')}
+      ${!demo && html`<div class="stats sync-figures">${figures}</div>`}
+      ${rejectedSection()}${!demo && missingSection()}
+      ${rows.length > 0 && listGroup(rows, 'sync-waiting')}
+      <div class="sync-actions">${!demo && next}${ghost(t('settings.sync.export'), 'export-backup')}</div>`
+  }
+
+  /** Opens the sheet. Redraws it after each sync, at the same scroll position. */
+  function syncStatus(): void {
+    if (!client.envelope) return
+    const content = sheetContent(client.envelope)
+    // Redraws only if something changed, so that no button moves under a finger.
+    const onSync = () => client.envelope && sheetContent(client.envelope).text !== content.text && syncStatus()
     const scrollTop = sheetBody()?.scrollTop ?? 0
-    client.showModal(
-      t('syncStatus.title'),
-      html`<div data-sync-sheet>${notice(text, lastError && !demo ? 'warn' : 'ok')}</div>
-        ${notKept && !demo && notice(t('syncStatus.notKept'), 'warn')}
-        ${!demo && html`<div class="stats sync-figures">${figures}</div>`}
-        ${rejectedSection()}${!demo && missingSection()}
-        ${rows.length > 0 && listGroup(rows, 'sync-waiting')}
-        <div class="sync-actions">${!demo && next}${ghost(t('settings.sync.export'), 'export-backup')}</div>`,
-      null,
-      { footer: false },
-    )
+    client.showModal(t('syncStatus.title'), content, null, { footer: false, onSync })
     const body = sheetBody()
     if (body) body.scrollTop = scrollTop
   }
