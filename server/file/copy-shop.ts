@@ -1,6 +1,6 @@
 import { hasPhotos, type Photos, photoId, withPhotoReferences } from '../subjects/media.ts'
 import { readCopies } from './copies.ts'
-import { type CountedTable, countedTables, currentTotal, hasCounts, storedCount, storedTotal } from './counts.ts'
+import { type CountedTable, countedTables, currentTotal, hasCounts, storedTally, storedTotal } from './counts.ts'
 import { DamagedRowError, isDamageError } from './file-errors.ts'
 import { readLines } from './journal-lines.ts'
 import {
@@ -16,7 +16,7 @@ import {
 
 /** Restores a table from the second copies of its rows. Throws if they aren't complete. */
 function restoreTable(from: Database, to: Database, { table, key }: CountedTable): void {
-  const expected = storedCount(from, table)
+  const expected = storedTally(from, table)
   if (!(expected?.copied ?? hasCounts(from))) throw new DamagedRowError(`${table} was noted only once`)
   // An upsert keeps the row's position: the order of facts tells which came first.
   const upsertRow = to.prepare(
@@ -50,7 +50,7 @@ function copyLists(from: Database, to: Database, damagedTables: ReadonlySet<stri
   const selectOld = damagedTables.has('lists') ? undefined : from.prepare('select old from lists where name = ?')
   const addList = to.prepare('insert into lists values (?, ?)')
   for (const name of names)
-    addList.run(name, storedCount(from, listTableName(name))?.old ?? selectOld?.get(name)?.old ?? 0)
+    addList.run(name, storedTally(from, listTableName(name))?.old ?? selectOld?.get(name)?.old ?? 0)
 }
 
 /** Copies the sums and indexes of old rows: without them, the first sale waits until they are rebuilt. */
@@ -84,7 +84,7 @@ export function copyShop(
   from: Database,
   path: string,
   damagedTables: ReadonlySet<string>,
-  onRead: (share: number) => void,
+  onProgress: (fraction: number) => void,
 ): number[] {
   const db = openDatabase(path)
   try {
@@ -101,7 +101,7 @@ export function copyShop(
     copyPhotos(from, photos)
     const addLine = db.prepare('insert into journal values (?, ?, ?)')
     const lostLines: number[] = []
-    for (const { line, text } of readLines(from, onRead)) {
+    for (const { line, text } of readLines(from, onProgress)) {
       if (text === undefined) {
         lostLines.push(line)
         continue

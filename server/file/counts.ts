@@ -91,11 +91,11 @@ const rowCountTriggersSql = (table: string) => `
 
 /** Counts the present rows. An empty table counts as copied, since all later rows will be. */
 function countTable(db: Database, { table, key, list }: CountedTable): void {
-  const { old = 0 } = db.prepare('select old from lists where name = ?').get(list ?? null) ?? {}
+  const { old: oldRowCount = 0 } = db.prepare('select old from lists where name = ?').get(list ?? null) ?? {}
   const sumWhereSql = (rows: string) => uint32Sql(`coalesce(sum(sum) filter (where ${rows}), 0)`)
-  const isOld = list ? `${key} < ${old}` : 'false'
+  const isOldSql = list ? `${key} < ${oldRowCount}` : 'false'
   db.exec(`insert into tallies
-    select '${table}', count(*), ${sumWhereSql(`not ${isOld}`)}, ${old}, ${sumWhereSql(isOld)}, count(*) = 0 from ${table}`)
+    select '${table}', count(*), ${sumWhereSql(`not ${isOldSql}`)}, ${oldRowCount}, ${sumWhereSql(isOldSql)}, count(*) = 0 from ${table}`)
 }
 
 /** False for a file that was copied row by row, until its first start. */
@@ -138,7 +138,7 @@ export const addRow = ({ rows, sum }: Count, row: Record<string, unknown>): Coun
 })
 
 /** `past` is the checksum of the first `old` rows, `sum` that of the others. */
-interface Counted extends Count {
+interface Tally extends Count {
   old: number
   past: number
   /** 1 if all of its rows have a second copy. */
@@ -146,9 +146,9 @@ interface Counted extends Count {
 }
 
 /** Undefined if the file was never opened by a server, or the counts are damaged. */
-export function storedCount(db: Database, table: string): Counted | undefined {
+export function storedTally(db: Database, table: string): Tally | undefined {
   try {
-    return db.prepare('select * from tallies where name = ?').get(table) as Counted | undefined
+    return db.prepare('select * from tallies where name = ?').get(table) as Tally | undefined
   } catch {
     return undefined
   }
@@ -164,11 +164,11 @@ export function currentTotal(db: Database, table: string): string | undefined {
     return undefined
   }
 }
-export const storedTotal = ({ rows, sum, past }: Counted): string => formatCount({ rows, sum: addSums(sum, past) })
+export const storedTotal = ({ rows, sum, past }: Tally): string => formatCount({ rows, sum: addSums(sum, past) })
 
 /** Throws if rows are missing or outdated. The first `skippedRows` are old and weren't read. */
 export function assertCounted(db: Database, table: string, found: Count, skippedRows = 0): void {
-  const { rows, sum, old } = storedCount(db, table) ?? { ...NO_ROWS, old: 0 }
+  const { rows, sum, old } = storedTally(db, table) ?? { ...NO_ROWS, old: 0 }
   if (found.rows + skippedRows !== rows || found.sum !== sum || skippedRows !== old) {
     throw new DamagedRowError(`${table} lacks something that was written`)
   }

@@ -1,5 +1,5 @@
 import { photoId } from '../subjects/media.ts'
-import { addRow, countedTables, hasCounts, NO_ROWS, SUM_SQL, storedCount } from './counts.ts'
+import { addRow, countedTables, hasCounts, NO_ROWS, SUM_SQL, storedTally } from './counts.ts'
 import { DamagedRowError } from './file-errors.ts'
 import { type Database, isIntact, listTableName, selectNames } from './shop-file.ts'
 
@@ -24,7 +24,7 @@ function* readBatches(db: Database, table: string, columns = '') {
 
 /** Finds rows whose checksum is wrong, and missing rows. */
 function* findChangedRows(db: Database, table: string): Search {
-  const stored = storedCount(db, table)
+  const stored = storedTally(db, table)
   // Each row's own checksum is checked. The shop may write meanwhile, so only rows that hardly change are also compared
   // with the counts: the journal's, and old rows of lists.
   const isJournal = table === 'journal'
@@ -40,12 +40,12 @@ function* findChangedRows(db: Database, table: string): Search {
     yield undefined
   }
   const isSame = current.rows === expected?.rows && current.sum === expected.sum
-  if (stored && !isSame && storedCount(db, table)?.past === past) yield ROWS_MISSING
+  if (stored && !isSame && storedTally(db, table)?.past === past) yield ROWS_MISSING
 }
 
 /** Compares recent rows in a single query, since the shop changes them. */
 function* findMissingRows(db: Database, table: string): Search {
-  const stored = storedCount(db, table)
+  const stored = storedTally(db, table)
   if (!stored || table === 'journal') return
   const current = db.prepare(`select count(*) rows, ${SUM_SQL} sum from ${table} where rowid >= ?`).get(stored.old)
   if (current?.rows !== stored.rows - stored.old || current.sum !== stored.sum) yield ROWS_MISSING
@@ -54,7 +54,7 @@ function* findMissingRows(db: Database, table: string): Search {
 function* findChangedPhotos(db: Database): Search {
   const selectBytes = db.prepare('select bytes from photos where id = ?')
   const ids = db.prepare('select id from photos').all()
-  if (ids.length !== (storedCount(db, 'photos')?.rows ?? ids.length)) yield ROWS_MISSING
+  if (ids.length !== (storedTally(db, 'photos')?.rows ?? ids.length)) yield ROWS_MISSING
   for (const { id } of ids) {
     yield photoId(selectBytes.get(id)?.bytes) === id ? undefined : `photo ${id} is not what was taken`
   }
@@ -63,32 +63,32 @@ function* findChangedPhotos(db: Database): Search {
 /** Counting reads every row, and so finds unreadable ones. */
 function* findMissingReadings(db: Database): Search {
   const countRows = db.prepare('select count(value) rows from found where reading = ?')
-  const stored = storedCount(db, 'found')
+  const stored = storedTally(db, 'found')
   let count = 0
   for (const { key } of db.prepare('select key from readings').all()) {
     count += countRows.get(key)?.rows
     yield undefined
   }
-  if (stored && count !== stored.rows && stored.rows === storedCount(db, 'found')?.rows) yield ROWS_MISSING
+  if (stored && count !== stored.rows && stored.rows === storedTally(db, 'found')?.rows) yield ROWS_MISSING
 }
 
 /** Compares where the old rows of each list end, which every start relies on. */
 function* findChangedLists(db: Database): Search {
   const lists = db.prepare('select name, old from lists').all()
   const isChanged = ({ name, old }: (typeof lists)[number]) =>
-    old !== (storedCount(db, listTableName(name))?.old ?? old)
+    old !== (storedTally(db, listTableName(name))?.old ?? old)
   if (lists.some(isChanged)) yield ROWS_MISSING
 }
 
 /** Damage in these tables would stop all writes, since triggers write to them. */
 function* findUnreadableRows(db: Database, table: string): Search {
-  const storedRows = storedCount(db, table)?.rows
+  const storedRows = storedTally(db, table)?.rows
   let count = 0
   for (const rows of readBatches(db, table)) {
     count += rows.length
     if (rows.length === BATCH_ROWS) yield undefined
   }
-  if (count !== storedRows && storedRows === storedCount(db, table)?.rows) yield ROWS_MISSING
+  if (count !== storedRows && storedRows === storedTally(db, table)?.rows) yield ROWS_MISSING
 }
 
 function* findUncountedTables(db: Database): Search {

@@ -1,6 +1,5 @@
 import { type Database, verifiedText } from './shop-file.ts'
 
-/** `text` is missing if the line is damaged. */
 interface JournalLine {
   line: number
   text?: string
@@ -17,13 +16,13 @@ function findLastLine(db: Database): number | undefined {
   }
 }
 
-/** Yields all lines of a journal that may be damaged. */
-export function* readLines(db: Database, onRead: (share: number) => void): Generator<JournalLine> {
+/** Yields all lines of a journal. Damaged lines have no `text`. */
+export function* readLines(db: Database, onProgress: (fraction: number) => void): Generator<JournalLine> {
   const selectLine = db.prepare('select row, sum from journal where line = ?')
   const lastKnown = findLastLine(db)
   let [line, lost] = [1, 0]
   for (; lastKnown === undefined ? lost < MAX_LOST_LINES : line <= lastKnown; line++) {
-    onRead(lastKnown ? line / lastKnown : 0)
+    onProgress(lastKnown ? line / lastKnown : 0)
     let text: string
     try {
       text = verifiedText(selectLine.get(line), 'journal')

@@ -74,9 +74,9 @@ const EXPECTED_VALUES: Record<string, string[][]> = {
 
 test('a function that finds something else in old rows has another number', () => {
   const lists: Array<[string, Lookup]> = Object.entries(LOOKUPS)
-  const found = lists.flatMap(([list, { readings }]) =>
-    Object.entries(readings).map(([name, [reading, version]]) => {
-      return [`${name} ${version}`, ROWS[list]?.map((row) => readValues(row as never, reading))]
+  const found = lists.flatMap(([list, { functions }]) =>
+    Object.entries(functions).map(([name, [key, version]]) => {
+      return [`${name} ${version}`, ROWS[list]?.map((row) => readValues(row as never, key))]
     }),
   )
   expect(Object.fromEntries(found), 'Raise its number in looked-for.ts, and write here what it finds').toEqual(
@@ -100,7 +100,7 @@ test('whatever rules look for in lists of years is named, or each look would rea
     .filter(({ looked }) => looked)
   expect(looks.length).toBeGreaterThan(0)
   const unnamed = looks.filter(
-    ({ by, looked }) => looked && ![looked.at, ...looked.members, ...Object.keys(looked.readings)].includes(by),
+    ({ by, looked }) => looked && ![looked.at, ...looked.members, ...Object.keys(looked.functions)].includes(by),
   )
   expect(unnamed.map(({ list, by }) => `${list} by ${by}`)).toEqual([])
 })

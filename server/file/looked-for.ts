@@ -1,4 +1,4 @@
-import type { Reading } from '../../shared/core/long-list.ts'
+import type { IndexKey } from '../../shared/core/long-list.ts'
 import { moneyIn } from '../../shared/payments/received-money.ts'
 import { unproven } from '../../shared/payments/unproven-transfers.ts'
 import { approvalDay, refundOf, sentFrom, utcDay, voidOf } from '../../shared/receipts/written.ts'
@@ -15,7 +15,7 @@ export interface Lookup {
   at: string
   members: readonly string[]
   /** Functions by name. Their results are stored, and computed again if the version changes. */
-  readings: Readonly<Record<string, readonly [reading: Reading, version: number]>>
+  functions: Readonly<Record<string, readonly [key: IndexKey, version: number]>>
 }
 
 /**
@@ -26,7 +26,7 @@ export const LOOKUPS = {
   sales: {
     at: 'at',
     members: ['id', 'number', 'shiftId', 'customerId', 'originalSaleId'],
-    readings: {
+    functions: {
       utcDay: [utcDay, 1],
       refundOf: [refundOf, 1],
       voidOf: [voidOf, 1],
@@ -44,12 +44,12 @@ export const LOOKUPS = {
       moneyIn: [moneyIn, 2],
     },
   },
-  audit: { at: 'at', members: ['id', 'refId'], readings: { approvalDay: [approvalDay, 1], sentFrom: [sentFrom, 1] } },
-  stockMovements: { at: 'at', members: ['id', 'itemId', 'refId'], readings: { boughtItem: [boughtItem, 1] } },
-  receiptDocuments: { at: 'at', members: ['id', 'saleId'], readings: {} },
+  audit: { at: 'at', members: ['id', 'refId'], functions: { approvalDay: [approvalDay, 1], sentFrom: [sentFrom, 1] } },
+  stockMovements: { at: 'at', members: ['id', 'itemId', 'refId'], functions: { boughtItem: [boughtItem, 1] } },
+  receiptDocuments: { at: 'at', members: ['id', 'saleId'], functions: {} },
   kitchenOrders: {
     at: 'createdAt',
     members: ['id', 'ticketId', 'saleId'],
-    readings: { wentTo: [wentTo, 1], soldWith: [soldWith, 1] },
+    functions: { wentTo: [wentTo, 1], soldWith: [soldWith, 1] },
   },
 } satisfies { [Name in keyof State]?: Lookup }

@@ -59,12 +59,12 @@ export const makeShopFile = (path: string, source: JournalSource, options: MakeO
 const FIRST_REPORT_MS = 2_000
 const REPORT_INTERVAL_MS = 10_000
 
-/** Returns a function that takes the finished share of a long task, and reports it every few seconds. */
-export function createProgress(report: (text: string) => void): (share: number) => void {
+/** Returns a function that takes the finished fraction of a long task, and reports it every few seconds. */
+export function createProgress(report: (text: string) => void): (fraction: number) => void {
   let nextReport = Date.now() + FIRST_REPORT_MS
-  return (share) => {
+  return (fraction) => {
     if (Date.now() < nextReport) return
     nextReport = Date.now() + REPORT_INTERVAL_MS
-    report(`${Math.floor(100 * share)} %`)
+    report(`${Math.floor(100 * fraction)} %`)
   }
 }

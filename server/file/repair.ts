@@ -23,10 +23,10 @@ function withDatabase<T>(path: string, work: (db: Database) => T): T {
   }
 }
 
-function* readJournal(path: string, onRead: (share: number) => void): Generator<JournalRow> {
+function* readJournal(path: string, onProgress: (fraction: number) => void): Generator<JournalRow> {
   const db = openDatabase(path)
   try {
-    for (const { text = '' } of readLines(db, onRead)) yield parseJournalRow(text)
+    for (const { text = '' } of readLines(db, onProgress)) yield parseJournalRow(text)
   } finally {
     closeDatabase(db)
   }
@@ -52,20 +52,20 @@ export function repairFile(path: string, options: MakeOptions): void {
   if (!damage.length) return
   report(`${resolve(path)} is damaged: ${joinSome(damage.map(({ what }) => what))}`)
 
-  const onRead = createProgress(report)
+  const onProgress = createProgress(report)
   const damaged = new Set(damage.map(({ table }) => table))
   let lostLines: number[] = []
   let damagedPath: string | undefined
   try {
     damagedPath = replaceFile(path, (next) => {
-      lostLines = withDatabase(path, (db) => copyShop(db, next, damaged, onRead))
+      lostLines = withDatabase(path, (db) => copyShop(db, next, damaged, onProgress))
     })
     report('The shop is whole, with all that it sold.')
     if (lostLines.length) report(`Its journal lacks these lines from now on: ${joinSome(lostLines)}`)
   } catch (error) {
     if (!isDamageError(error)) throw error
     report('Making the shop anew from its journal. A year of receipts takes some minutes.')
-    damagedPath = makeShopFile(path, { name: 'its journal', rows: readJournal(path, onRead) }, options)
+    damagedPath = makeShopFile(path, { name: 'its journal', rows: readJournal(path, onProgress) }, options)
   }
   report(`The damaged file is kept as ${damagedPath}`)
 }

@@ -1,4 +1,4 @@
-import type { Places, Reading } from '../../shared/core/long-list.ts'
+import type { IndexKey, Places } from '../../shared/core/long-list.ts'
 import type { Lookup } from './looked-for.ts'
 import type { Database, Statement } from './shop-file.ts'
 
@@ -9,12 +9,12 @@ import type { Database, Statement } from './shop-file.ts'
 
 export type IndexedRow = Record<string, unknown>
 
-const DAY_READING = 'day'
+const DAY_KEY = 'day'
 /** Members never change their meaning, so they need no version. */
 const MEMBER_VERSION = 'member'
 
-export function readValues(row: IndexedRow, reading: Reading): string[] {
-  const value = typeof reading === 'string' ? row[reading] : reading(row as never)
+export function readValues(row: IndexedRow, key: IndexKey): string[] {
+  const value = typeof key === 'string' ? row[key] : key(row as never)
   return [value].flat().flatMap((single) => (single == null ? [] : [String(single)]))
 }
 
@@ -31,12 +31,12 @@ export function createRowFinder(
   { name: list, lookup, initialCount, read, inTransaction }: OldListOptions,
 ) {
   let rowCount = initialCount
-  const names = new Map<Reading, string>([
+  const names = new Map<IndexKey, string>([
     ...lookup.members.map((name) => [name, name] as const),
-    ...Object.entries(lookup.readings).map(([name, [reading]]) => [reading, name] as const),
-    [(row: IndexedRow) => String(row[lookup.at] ?? '').slice(0, 10), DAY_READING],
+    ...Object.entries(lookup.functions).map(([name, [indexKey]]) => [indexKey, name] as const),
+    [(row: IndexedRow) => String(row[lookup.at] ?? '').slice(0, 10), DAY_KEY],
   ])
-  const versionOf = (name: string) => String(lookup.readings[name]?.[1] ?? MEMBER_VERSION)
+  const versionOf = (name: string) => String(lookup.functions[name]?.[1] ?? MEMBER_VERSION)
 
   const addPlace = db.prepare('insert or ignore into found values (?, ?, ?)')
   const removePlace = db.prepare('delete from found where reading = ? and value = ? and place = ?')
@@ -45,55 +45,55 @@ export function createRowFinder(
   const selectDays = db.prepare(
     'select distinct place from found where reading = ? and value between ? and ? and place < ? order by place',
   )
-  const upsertReading = db.prepare(
+  const upsertKey = db.prepare(
     `insert into readings (list, name, version) values (?, ?, ?)
      on conflict do update set version = excluded.version returning key`,
   )
 
-  /** Ids of the readings in the table `found`. */
-  const keys = new Map<string, number>()
-  const outdated = new Map<Reading, string>(names)
+  /** Ids of the index keys by name. The file's tables call a key a reading. */
+  const storedKeyIds = new Map<string, number>()
+  const outdated = new Map<IndexKey, string>(names)
   for (const { key, name, version } of db.prepare('select key, name, version from readings where list = ?').all(list)) {
-    keys.set(name, key)
-    for (const [reading, indexedName] of names)
-      if (indexedName === name && version === versionOf(name)) outdated.delete(reading)
+    storedKeyIds.set(name, key)
+    for (const [indexKey, indexedName] of names)
+      if (indexedName === name && version === versionOf(name)) outdated.delete(indexKey)
   }
 
   /** Reads all old rows again if a function is new or changed, and yields after each row. */
   function* updateIndex(): Generator<void> {
-    const readings = [...outdated]
-    if (!readings.length) return
+    const outdatedKeys = [...outdated]
+    if (!outdatedKeys.length) return
     const found: Array<readonly [name: string, value: string, place: number]> = []
     for (let place = 0; place < rowCount; place++) {
       const row = read(place)
-      for (const [reading, name] of readings)
-        for (const value of readValues(row, reading)) found.push([name, value, place])
+      for (const [indexKey, name] of outdatedKeys)
+        for (const value of readValues(row, indexKey)) found.push([name, value, place])
       yield
     }
     // A query that needed the values may have finished this meanwhile.
-    if (!readings.every(([reading]) => outdated.has(reading))) return
+    if (!outdatedKeys.every(([indexKey]) => outdated.has(indexKey))) return
     inTransaction(() => {
-      for (const [, name] of readings) {
-        const { key } = upsertReading.get(list, name, versionOf(name)) as { key: number }
+      for (const [, name] of outdatedKeys) {
+        const { key } = upsertKey.get(list, name, versionOf(name)) as { key: number }
         db.prepare('delete from found where reading = ?').run(key)
-        keys.set(name, key)
+        storedKeyIds.set(name, key)
       }
-      for (const [name, value, place] of found) addPlace.run(keys.get(name), value, place)
+      for (const [name, value, place] of found) addPlace.run(storedKeyIds.get(name), value, place)
     })
     outdated.clear()
   }
 
-  /** A reading's id in the table `found`. Brings the index up to date first. */
-  function readingKey(name: string): number {
+  /** An index key's id in the table `found`. Brings the index up to date first. */
+  function storedKeyId(name: string): number {
     if (outdated.size) for (const _step of updateIndex());
-    return keys.get(name) as number
+    return storedKeyIds.get(name) as number
   }
 
-  /** Results for reports, which ask for all values of a reading repeatedly. */
+  /** Results for reports, which ask for all values of a key repeatedly. */
   const cachedValues = new Map<string, { length: number; values: ReadonlyMap<unknown, Places> }>()
 
-  function values(reading: Reading, length: number): ReadonlyMap<unknown, Places> {
-    const name = names.get(reading)
+  function values(indexKey: IndexKey, length: number): ReadonlyMap<unknown, Places> {
+    const name = names.get(indexKey)
     const cached = name && cachedValues.get(name)
     if (cached && cached.length === length) return cached.values
     const placesByValue = new Map<unknown, number[]>()
@@ -103,12 +103,12 @@ export function createRowFinder(
       else placesByValue.set(value, [place])
     }
     if (name) {
-      for (const { value, place } of selectValues.all(readingKey(name), length)) add(value, place)
+      for (const { value, place } of selectValues.all(storedKeyId(name), length)) add(value, place)
       cachedValues.set(name, { length, values: placesByValue })
     } else {
-      // Other readings have no index, so all rows are read.
+      // Other keys have no index, so all rows are read.
       for (let place = 0; place < length; place++)
-        for (const value of readValues(read(place), reading)) add(value, place)
+        for (const value of readValues(read(place), indexKey)) add(value, place)
     }
     return placesByValue
   }
@@ -116,21 +116,21 @@ export function createRowFinder(
   const toPlaces = (rows: unknown[]): Places => (rows as Array<{ place: number }>).map(({ place }) => place)
 
   function updatePlaces(statement: Statement, place: number, row: IndexedRow): void {
-    for (const [reading, name] of names) {
-      for (const value of readValues(row, reading)) statement.run(readingKey(name), value, place)
+    for (const [indexKey, name] of names) {
+      for (const value of readValues(row, indexKey)) statement.run(storedKeyId(name), value, place)
     }
   }
 
   return {
     /** The rows among the first `length` that have a value. */
-    withValue(reading: Reading, value: unknown, length: number): Places {
-      const name = names.get(reading)
-      if (!name) return values(reading, length).get(String(value)) ?? []
-      return toPlaces(selectPlaces.all(readingKey(name), String(value), length))
+    withValue(indexKey: IndexKey, value: unknown, length: number): Places {
+      const name = names.get(indexKey)
+      if (!name) return values(indexKey, length).get(String(value)) ?? []
+      return toPlaces(selectPlaces.all(storedKeyId(name), String(value), length))
     },
     values,
     between: (from: string, to: string, length: number) =>
-      toPlaces(selectDays.all(readingKey(DAY_READING), from, to, length)),
+      toPlaces(selectDays.all(storedKeyId(DAY_KEY), from, to, length)),
     /** Indexes the next unloaded rows. Must run in a transaction. */
     add(rows: readonly IndexedRow[]): void {
       for (const [index, row] of rows.entries()) updatePlaces(addPlace, rowCount + index, row)

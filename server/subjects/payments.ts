@@ -72,7 +72,7 @@ export function paymentRoutes(shop: Shop): Routes {
     }
   }
 
-  /** Payments for tables that are open or have just come. */
+  /** Payments for open tables: those in progress at a provider, and those that have just come. */
   const listTablePayments = (call: Call): TableNews => ({
     tables: reconciliation.tablePayments().filter(inReadableStores(call)),
   })

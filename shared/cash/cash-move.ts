@@ -46,7 +46,7 @@ function parseCame(value: unknown): MethodAmount[] {
   return came
 }
 
-function cashOutFields(state: State, data: PlainObject, movement: CashMovement): Partial<CashMovement> {
+function parseCashOutFields(state: State, data: PlainObject, movement: CashMovement): Partial<CashMovement> {
   const reason =
     isGiven(data.reasonId) || isGiven(data.reason)
       ? parseReason(state, { reasonId: data.reasonId, reason: data.reason }, 'cash_out', 'data', { note: false })
@@ -92,7 +92,7 @@ export function cashMove(state: State, command: Command<CashMove>): CashMovement
     note: parseNote(data.note),
     ...traceOf(command),
   }
-  if (movement.type === 'out') Object.assign(movement, cashOutFields(state, data, movement))
+  if (movement.type === 'out') Object.assign(movement, parseCashOutFields(state, data, movement))
   else if (CASH_OUT_KEYS.some((key) => isGiven(data[key]))) {
     fail('INVALID_CASH_MOVE', 'Only a cash out carries a category, a supplier or a photo')
   }

@@ -91,12 +91,12 @@ function replaceWithMenu(
   lines: readonly BasketLine[],
   usedQuantities: readonly number[],
 ): BasketLine[] {
-  const first = usedQuantities.findIndex((units) => units > 0)
+  const firstUsedIndex = usedQuantities.findIndex((usedQuantity) => usedQuantity > 0)
   return lines.flatMap((line, index) => {
-    const units = usedQuantities[index] ?? 0
-    const quantity = roundQuantity(line.quantity - units)
-    const remaining = units === 0 ? [line] : quantity > 0 ? [{ ...line, quantity }] : []
-    return index === first ? [menuLine, ...remaining] : remaining
+    const usedQuantity = usedQuantities[index] ?? 0
+    const quantity = roundQuantity(line.quantity - usedQuantity)
+    const remaining = usedQuantity === 0 ? [line] : quantity > 0 ? [{ ...line, quantity }] : []
+    return index === firstUsedIndex ? [menuLine, ...remaining] : remaining
   })
 }
 

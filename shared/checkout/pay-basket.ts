@@ -39,6 +39,7 @@ function assertPartsFit(state: State, data: SalePayload, basket: PricedBasket, h
  */
 function withoutShares(data: SalePayload, shares: readonly TicketPart[]): SalePayload {
   const { payments, expectedPaid } = data
+  // A share that was booked from a received payment has the id of its attempt.
   const isShare = (row: unknown) => isPlainObject(row) && shares.some(({ id }) => id === row.attemptId)
   if (!Array.isArray(payments) || !payments.some(isShare)) return data
   const bookedShares = shares.filter(({ id }) => payments.some((row) => isPlainObject(row) && row.attemptId === id))

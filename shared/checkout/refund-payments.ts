@@ -176,12 +176,15 @@ export function refundSurcharges(state: State, sale: EffectiveSale, rows: readon
   let total = 0
   for (const methodId of new Set(rows.map((row) => row.methodId))) {
     const ofMethod = (list: readonly PaymentRow[]) => list.filter((row) => row.methodId === methodId)
-    const [paid, before, now] = [ofMethod(sale.payments), ofMethod(returned), ofMethod(rows)]
-    const cumulative = totalAmount(before) + totalAmount(now)
-    const collected = sum(paid, (row) => row.surcharge)
-    const due = Math.max(0, prorate(collected, cumulative, totalAmount(paid)) - sum(before, (row) => row.surcharge))
-    const rate = paid.find((row) => row.surchargeRate !== undefined)?.surchargeRate
-    spreadByAmount(due, now, (row, surcharge) => {
+    const [paidRows, earlierRows, refundRows] = [ofMethod(sale.payments), ofMethod(returned), ofMethod(rows)]
+    const cumulative = totalAmount(earlierRows) + totalAmount(refundRows)
+    const collected = sum(paidRows, (row) => row.surcharge)
+    const due = Math.max(
+      0,
+      prorate(collected, cumulative, totalAmount(paidRows)) - sum(earlierRows, (row) => row.surcharge),
+    )
+    const rate = paidRows.find((row) => row.surchargeRate !== undefined)?.surchargeRate
+    spreadByAmount(due, refundRows, (row, surcharge) => {
       Object.assign(row, { surcharge }, rate !== undefined && { surchargeRate: rate })
     })
     total += due

@@ -12,7 +12,10 @@ import { paidForDishes } from './dish-payers.ts'
 
 /** Divides a refund over the payments of its sale, given earlier refunds. */
 
-/** The accounts, deposits or cards that a payment was charged to, with their amounts. */
+/**
+ * The accounts, deposits or gift cards that a payment was charged to, with their amounts. Cash and bank payments have
+ * one entry, with an empty source.
+ */
 function paymentSources(sale: EffectiveSale, row: PaymentRow): Array<{ source: string; amount: number }> {
   if (row.deposits?.length) return row.deposits.map(({ depositId, amount }) => ({ source: depositId, amount }))
   const account = row.type === 'account' ? rowAccount(sale, row) : (row.depositId ?? row.account)

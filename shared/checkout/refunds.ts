@@ -17,7 +17,7 @@ import { refundedSoFar } from '../receipts/refund-status.ts'
 import type { EffectiveSale, RefundLine, RefundRow, RefundValueLine } from '../receipts/rows.ts'
 import { drawerFields, isDrawerOpen, resolveRefundShift } from '../receipts/shift.ts'
 import { lineTotals } from '../sale/line-totals.ts'
-import type { RefundPaymentInput } from '../sale/rows.ts'
+import type { RefundPaymentInput, SaleLine } from '../sale/rows.ts'
 import type { TipFields } from '../sale/tips.ts'
 import { runHooks } from '../schemas/hooks.ts'
 import { type Command, traceOf } from '../state/command.ts'
@@ -57,9 +57,9 @@ function assertUntouched(sale: EffectiveSale, refunds: readonly RefundRow[]): vo
  * is open.
  */
 function assertVoidable(state: State, sale: EffectiveSale, { lines, valueLines }: RefundedLines, at: string): void {
-  const isWhole = (quantity: number, lineId: number) =>
-    lines.some((line) => line.lineId === lineId && line.quantity === quantity)
-  const coversSale = sale.lines.every((line) => isWhole(line.quantity, line.id))
+  const isRefundedInFull = ({ id, quantity }: SaleLine) =>
+    lines.some((line) => line.lineId === id && line.quantity === quantity)
+  const coversSale = sale.lines.every(isRefundedInFull)
   if (!coversSale || valueLines.length !== (sale.valueLines?.length ?? 0)) {
     fail('VOID_NOT_FULL', 'a void cancels every line of the sale in full')
   }

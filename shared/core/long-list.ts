@@ -7,7 +7,7 @@
  * The key of an index: a member of each row, or a function of it. Indexes are cached by this value, so the function
  * must be a constant.
  */
-export type Reading = string | ((row: never) => unknown)
+export type IndexKey = string | ((row: never) => unknown)
 
 /** Positions in a list, ascending. */
 export type Places = readonly number[]
@@ -19,9 +19,9 @@ export interface PastRows {
   readonly changed: ReadonlyMap<number, object>
   at(place: number): object
   /** Places of the rows with this value. A few others may be among them, so check each row. */
-  find(reading: Reading, value: unknown): Places
-  /** Every value of a reading, with the places of its rows. */
-  values(reading: Reading): Iterable<readonly [value: unknown, places: Places]>
+  find(key: IndexKey, value: unknown): Places
+  /** Every value of a key, with the places of its rows. */
+  values(key: IndexKey): Iterable<readonly [value: unknown, places: Places]>
   /** Places of the rows between two days, by the member that holds their time. Others may be among them. */
   between(member: string, from: string, to: string): Places
   /** Returns a copy with the row in this place replaced. */

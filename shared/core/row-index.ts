@@ -1,5 +1,5 @@
 import { clone } from './json.ts'
-import { listWithPast, longListParts, type PastRows, type Places, type Reading } from './long-list.ts'
+import { type IndexKey, listWithPast, longListParts, type PastRows, type Places } from './long-list.ts'
 
 /** Indexes over lists that hold years of rows, so that a few rows are found without reading the whole list. */
 
@@ -19,12 +19,12 @@ type MemberOf<T> = T extends object ? keyof T & string : never
 /** Returns the distinct ids that a row refers to, such as the accounts that a receipt charges. */
 export type Names<T> = (row: T) => readonly string[]
 
-/** Indexes of each list, by their reading. */
-const indexes = new WeakMap<Rows, Map<Reading, Index>>()
+/** Indexes of each list, by their key. */
+const indexes = new WeakMap<Rows, Map<IndexKey, Index>>()
 
-function valueIn(row: object | undefined, reading: Reading): unknown {
+function valueIn(row: object | undefined, key: IndexKey): unknown {
   if (!row) return undefined
-  return typeof reading === 'string' ? (row as Record<string, unknown>)[reading] : reading(row as never)
+  return typeof key === 'string' ? (row as Record<string, unknown>)[key] : key(row as never)
 }
 
 function addPlace({ places }: Index, value: unknown, place: number): void {
@@ -43,27 +43,27 @@ function addPlace({ places }: Index, value: unknown, place: number): void {
 const NOWHERE: Places = []
 const toPlaces = (stored: number | Places = NOWHERE): Places => (typeof stored === 'number' ? [stored] : stored)
 
-function indexFor(rows: Rows, reading: Reading): Index {
-  const readings = indexes.get(rows) ?? new Map<Reading, Index>()
-  const previous = readings.get(reading)
+function indexFor(rows: Rows, key: IndexKey): Index {
+  const indexesByKey = indexes.get(rows) ?? new Map<IndexKey, Index>()
+  const previous = indexesByKey.get(key)
   const canContinue = previous && previous.length <= rows.length && rows[previous.length - 1] === previous.last
   if (canContinue && previous.length === rows.length) return previous
   const index: Index = { places: canContinue ? previous.places : new Map(), length: rows.length, last: rows.at(-1) }
   for (let place = canContinue ? previous.length : 0; place < rows.length; place++) {
-    const value = valueIn(rows[place], reading)
-    if (Array.isArray(value)) for (const name of value) addPlace(index, name, place)
+    const value = valueIn(rows[place], key)
+    if (Array.isArray(value)) for (const id of value) addPlace(index, id, place)
     else if (value !== undefined && value !== null) addPlace(index, value, place)
   }
-  indexes.set(rows, readings.set(reading, index))
+  indexes.set(rows, indexesByKey.set(key, index))
   return index
 }
 
 /** Candidates: the caller still has to check each row, which may have changed. */
-function placesOf(rows: Rows, reading: Reading, value: unknown): Places {
+function placesOf(rows: Rows, key: IndexKey, value: unknown): Places {
   const parts = longListParts(rows)
-  if (!parts) return toPlaces(indexFor(rows, reading).places.get(value))
+  if (!parts) return toPlaces(indexFor(rows, key).places.get(value))
   const { past, recent } = parts
-  return [...past.find(reading, value), ...placesOf(recent, reading, value).map((place) => past.length + place)]
+  return [...past.find(key, value), ...placesOf(recent, key, value).map((place) => past.length + place)]
 }
 
 /** Spare capacity of a copy, so that adding the stock movements of a long receipt doesn't reallocate the list. */
@@ -78,8 +78,8 @@ export function copyRows<T extends object>(rows: readonly T[]): T[] {
   }
   const copy = rows.concat(rows.slice(0, SPARE_PLACES))
   copy.length = rows.length
-  const readings = indexes.get(rows)
-  if (readings) indexes.set(copy, new Map(readings))
+  const indexesByKey = indexes.get(rows)
+  if (indexesByKey) indexes.set(copy, new Map(indexesByKey))
   return copy
 }
 
@@ -101,9 +101,9 @@ export function shrinkRows(rows: object[], length: number): void {
   if (parts) shrinkRows(parts.recent, length - parts.past.length)
   if (parts || rows.length <= length) return
   rows.length = length
-  const readings = indexes.get(rows) ?? new Map<Reading, Index>()
-  for (const [reading, index] of readings) {
-    if (index.length > length) readings.set(reading, { ...index, length, last: rows.at(-1) })
+  const indexesByKey = indexes.get(rows) ?? new Map<IndexKey, Index>()
+  for (const [key, index] of indexesByKey) {
+    if (index.length > length) indexesByKey.set(key, { ...index, length, last: rows.at(-1) })
   }
 }
 
@@ -133,13 +133,13 @@ export function replaceRow<T extends { id: string }>(rows: T[], row: T, next: T)
   const place = toPlaces(indexFor(rows, 'id').places.get(row.id)).find((candidate) => rows[candidate] === row)
   if (place === undefined) throw new Error(STALE_ROW)
   rows[place] = next
-  const readings = indexes.get(rows) ?? new Map<Reading, Index>()
-  for (const [reading, index] of readings) {
+  const indexesByKey = indexes.get(rows) ?? new Map<IndexKey, Index>()
+  for (const [key, index] of indexesByKey) {
     if (place >= index.length) continue
-    const value = valueIn(rows[place], reading)
-    for (const name of Array.isArray(value) ? value : [value]) if (name != null) addPlace(index, name, place)
+    const value = valueIn(rows[place], key)
+    for (const single of Array.isArray(value) ? value : [value]) if (single != null) addPlace(index, single, place)
     // Copies of the list keep the index as it was.
-    readings.set(reading, { ...index, last: rows[index.length - 1] })
+    indexesByKey.set(key, { ...index, last: rows[index.length - 1] })
   }
 }
 
@@ -190,13 +190,13 @@ export function rowsWithSince<T extends object>(
 /** Rows with a value, newest first, for callers that stop after a few. */
 export function* newestWith<T extends object>(
   rows: readonly T[],
-  reading: MemberOf<T> | ((row: T) => string | null),
+  key: MemberOf<T> | ((row: T) => string | null),
   value: string,
 ): Generator<T> {
-  const places = placesOf(rows, reading, value)
+  const places = placesOf(rows, key, value)
   for (let index = places.length - 1; index >= 0; index--) {
     const row = rows[places[index] as number]
-    if (row && valueIn(row, reading) === value) yield row
+    if (row && valueIn(row, key) === value) yield row
   }
 }
 
@@ -242,55 +242,54 @@ export function inListOrder<T extends { id: string }>(rows: readonly T[], select
 /** Places of the rows whose value is accepted, ascending. */
 export function placesWhere<T extends object, Value>(
   rows: readonly T[],
-  reading: (row: T) => Value | null,
+  key: (row: T) => Value | null,
   accepts: (value: Value) => boolean,
 ): number[] {
   const matches: number[] = []
   const parts = longListParts(rows)
   if (parts) {
     const { past, recent } = parts
-    for (const [value, places] of past.values(reading)) {
+    for (const [value, places] of past.values(key)) {
       if (accepts(value as Value)) for (const place of places) matches.push(place)
     }
     matches.sort((a, b) => a - b)
-    for (const place of placesWhere(recent as T[], reading, accepts)) matches.push(past.length + place)
+    for (const place of placesWhere(recent as T[], key, accepts)) matches.push(past.length + place)
     return matches
   }
-  for (const [value, places] of indexFor(rows, reading).places) {
+  for (const [value, places] of indexFor(rows, key).places) {
     if (!accepts(value as Value)) continue
-    for (const place of toPlaces(places)) if (valueIn(rows[place], reading) === value) matches.push(place)
+    for (const place of toPlaces(places)) if (valueIn(rows[place], key) === value) matches.push(place)
   }
   return matches.sort((a, b) => a - b)
 }
 
 export function rowsWhere<T extends object, Value>(
   rows: readonly T[] | undefined,
-  reading: (row: T) => Value | null,
+  key: (row: T) => Value | null,
   accepts: (value: Value) => boolean,
 ): T[] {
-  return rows ? placesWhere(rows, reading, accepts).map((place) => rows[place] as T) : []
+  return rows ? placesWhere(rows, key, accepts).map((place) => rows[place] as T) : []
 }
 
 /** Answered from the index, without reading old rows. */
 export function valuesOf<T extends object, Value>(
   rows: readonly T[] | undefined,
-  reading: (row: T) => Value | null,
+  key: (row: T) => Value | null,
 ): Set<Value> {
   const parts = rows && longListParts(rows)
-  if (!parts) return new Set(rowsWhere(rows, reading, () => true).map((row) => reading(row) as Value))
-  const values = valuesOf(parts.recent as T[], reading)
-  for (const [value, places] of parts.past.values(reading)) if (places.length) values.add(value as Value)
+  if (!parts) return new Set(rowsWhere(rows, key, () => true).map((row) => key(row) as Value))
+  const values = valuesOf(parts.recent as T[], key)
+  for (const [value, places] of parts.past.values(key)) if (places.length) values.add(value as Value)
   return values
 }
 
-/** Readings must be constants: one per member that holds a time. */
-const dayReadings = new Map<string, (row: object) => string>()
+/** Index keys must be constants: one function per member that holds a time. */
+const dayKeys = new Map<string, (row: object) => string>()
 
-function dayReading(member: string): (row: object) => string {
-  const reading =
-    dayReadings.get(member) ?? ((row) => String((row as Record<string, unknown>)[member] ?? '').slice(0, 10))
-  dayReadings.set(member, reading)
-  return reading
+function dayKey(member: string): (row: object) => string {
+  const key = dayKeys.get(member) ?? ((row) => String((row as Record<string, unknown>)[member] ?? '').slice(0, 10))
+  dayKeys.set(member, key)
+  return key
 }
 
 /** Rows from `from` up to `to`, which is excluded. */
@@ -308,6 +307,6 @@ export function rowsBetween<T extends object>(
         ...parts.past.between(member, first, last).map((place) => parts.past.at(place) as T),
         ...rowsBetween(parts.recent as T[], member, from, to),
       ]
-    : rowsWhere(rows, dayReading(member), (day) => day >= first && day <= last)
+    : rowsWhere(rows, dayKey(member), (day) => day >= first && day <= last)
   return candidates.filter((row) => String(row[member]) >= from && String(row[member]) < to)
 }

@@ -185,12 +185,16 @@ function entityTargets(command: Command, collection: string): Set<string> | null
 }
 
 /**
- * Ids of the customers that a command may have changed. Null for all of them. A command that keeps items only changes
- * the customers of its sales.
+ * Ids of the customers that a command may have changed. Null for all of them. A command that never changes items only
+ * changes the customers of its sales.
  */
-function customerTargets(command: Command, sales: readonly ReceiptRow[], keepsItems: boolean): Set<string> | null {
+function customerTargets(
+  command: Command,
+  sales: readonly ReceiptRow[],
+  neverChangesItems: boolean,
+): Set<string> | null {
   const targets = entityTargets(command, 'customers')
-  if (targets || !keepsItems) return targets
+  if (targets || !neverChangesItems) return targets
   return new Set(sales.flatMap((sale) => (sale.customerId ? [String(sale.customerId)] : [])))
 }
 
@@ -198,9 +202,9 @@ function customerTargets(command: Command, sales: readonly ReceiptRow[], keepsIt
 export function eventsFor(before: State, after: State, command: Command): IntegrationEvent[] {
   const { at, type } = command
   const sales = addedRows(before.sales, after.sales)
-  const keepsItems = ITEMS_UNCHANGED_BY.some((prefix) => type.startsWith(prefix))
-  const items = keepsItems ? new Set<string>() : entityTargets(command, 'items')
-  const customers = customerTargets(command, sales, keepsItems)
+  const neverChangesItems = ITEMS_UNCHANGED_BY.some((prefix) => type.startsWith(prefix))
+  const items = neverChangesItems ? new Set<string>() : entityTargets(command, 'items')
+  const customers = customerTargets(command, sales, neverChangesItems)
 
   const referenceEvent = (kind: 'item' | 'customer', change: Change<Identified>) =>
     createEvent(`${kind}.${change.kind === 'deleted' ? 'deleted' : 'updated'}`, null, change.id, at, {

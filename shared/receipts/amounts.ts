@@ -42,7 +42,7 @@ export function addSums<Amounts extends { [Name in keyof Amounts]: number }>(
   for (const name in amounts) sums[name] = safeAdd(sums[name], sign * amounts[name])
 }
 
-export function storedQuantity(value: unknown): number {
+export function assertStoredQuantity(value: unknown): number {
   if (typeof value !== 'number' || !Number.isFinite(value) || value < 0) {
     fail('INVALID_REPORT_QUANTITY', 'Invalid receipt quantity')
   }

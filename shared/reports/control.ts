@@ -7,7 +7,7 @@ import { writtenAt } from '../receipts/written.ts'
 import type { State } from '../state/model.ts'
 import type { VoidRow } from '../tickets/rows.ts'
 import { countEvents, itemKey, newestFirst, reasonKey, type Selection, sumAmounts, totalQuantity } from './groups.ts'
-import { doerOf, findPromise, staffNameOf } from './people.ts'
+import { doerOf, findCompAuthor, staffNameOf } from './people.ts'
 
 /** Voided sales, dishes that were voided after the kitchen had them, and comps. */
 
@@ -79,10 +79,10 @@ function compedLines(state: State, sale: SaleRow): ControlRow[] {
     if (!amount) return []
     const { reasonId, name, note } = (line.discountDetail?.comp ? line.discountDetail : sale.ticketDiscountDetail) ?? {}
     const reason = reasonFields({ reasonId: reasonId ?? null, reason: name ?? '', note: note ?? '' })
-    const promise = line.discountDetail?.comp ? findPromise(state, sale, line) : undefined
+    const compAuthor = line.discountDetail?.comp ? findCompAuthor(state, sale, line) : undefined
     return {
       ...originFields(sale),
-      ...(promise && { staffId: promise.actor, promisedAt: promise.at }),
+      ...(compAuthor && { staffId: compAuthor.actor, promisedAt: compAuthor.at }),
       kind: 'comp',
       type: 'comp',
       saleId: sale.id,

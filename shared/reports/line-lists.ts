@@ -4,11 +4,11 @@ import { rowById } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import {
   addQuantity,
+  assertStoredQuantity,
   getOrCreate,
   type Sums,
   safeAdd,
   storedAmount,
-  storedQuantity,
   zeroSums,
 } from '../receipts/amounts.ts'
 import { lineFigures, netAmount } from '../receipts/figures.ts'
@@ -134,7 +134,7 @@ export function createLineLists(state: State) {
     const original = sale.type === 'REFUND' ? rowById(state.sales, sale.originalSaleId) : sale
     const soldLines = original?.type === 'SALE' ? original.lines : []
     for (const line of sale.lines) {
-      storedQuantity(line.quantity)
+      assertStoredQuantity(line.quantity)
       const lineId = 'lineId' in line ? line.lineId : line.id
       const soldLine = soldLines.find((candidate) => String(candidate.id) === String(lineId))
       addCategories(sale, at, line, soldLine, sign)

@@ -55,10 +55,10 @@ export function approverOf(state: State, doer: string, at: string): string | nul
 }
 
 /**
- * Finds who promised a line of an order at its price, and when: by default, who created the order. A comp is theirs,
- * and not of whoever later changed the order's day or another line, or handed the order over.
+ * Finds who gave a line of an order its comp, and when: whoever created the order, unless it was given later. Others
+ * may have changed the order's day or another line since, or handed the order over.
  */
-export function findPromise(
+export function findCompAuthor(
   state: State,
   { engagementId }: { engagementId?: string },
   { engagementLineId }: { engagementLineId?: number },

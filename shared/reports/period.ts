@@ -14,6 +14,6 @@ export function periodWindow(
   if ([from, to].some((day) => day && !isDay(day))) {
     fail('INVALID_FILTER', 'A period is made of calendar dates (YYYY-MM-DD)')
   }
-  const window = (day: string) => dayWindow(day, dayStartsAt, timeZone)
-  return { dayStartsAt, timeZone, from: from ? window(from).from : null, to: to ? window(to).to : null }
+  const windowOf = (day: string) => dayWindow(day, dayStartsAt, timeZone)
+  return { dayStartsAt, timeZone, from: from ? windowOf(from).from : null, to: to ? windowOf(to).to : null }
 }

@@ -201,6 +201,7 @@ export function salesExportRows(sales: readonly ReceiptRow[], options: SalesExpo
     const names = correctedReceipt(row).payments.map((payment) => findAccountName?.(row, payment) ?? '')
     return [...new Set(names.filter(Boolean))]
   }
+  /** The order type, and the platform's number for the order. */
   const orderTypeCells = (row: ReceiptRow): CellRow => {
     const id = row.orderTypeId ?? ''
     return [

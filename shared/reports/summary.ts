@@ -4,11 +4,11 @@ import { type PrepaidReport, prepaidReport } from '../prepaid/report.ts'
 import {
   addQuantity,
   addSums,
+  assertStoredQuantity,
   getOrCreate,
   type Sums,
   safeAdd,
   storedAmount,
-  storedQuantity,
   storedSignedAmount,
   zeroSums,
 } from '../receipts/amounts.ts'
@@ -119,7 +119,7 @@ function addItem(items: Map<string, ItemRow>, line: Receipt['lines'][number], si
   const item = getOrCreate(items, itemId ?? `name:${name}`, () => ({ itemId, name: '', ...zeroSums(ITEM_SUMS) }))
   item.name = name || itemId
   const figures = lineFigures(line)
-  addQuantity(item, sign * storedQuantity(line.quantity))
+  addQuantity(item, sign * assertStoredQuantity(line.quantity))
   item.total = safeAdd(item.total, sign * figures.total)
   item.netSales = safeAdd(item.netSales, sign * netAmount(figures))
   item.tax = safeAdd(item.tax, sign * figures.tax)

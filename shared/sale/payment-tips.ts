@@ -20,7 +20,7 @@ export function tipsEnabled(state: State, storeId?: string | null): boolean {
 }
 
 /** True if the store pools its tips: then no member owns a share. */
-export const poolsTips = ({ stores }: Pick<State, 'stores'>, storeId: string): boolean =>
+export const hasPooledTips = ({ stores }: Pick<State, 'stores'>, storeId: string): boolean =>
   findById(stores, storeId)?.tipsMode === 'pool'
 
 export function assertTip(value: unknown, path: string): number {

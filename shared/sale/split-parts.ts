@@ -13,7 +13,12 @@ const refuse = (detail: string) => fail('SPLIT_PART_INVALID', detail)
 type SoldLine = Pick<SaleLine, 'id' | 'quantity'>
 
 /** Checks one share, and that all parts together take no more of its line than was sold. */
-function lineShare(value: unknown, lines: readonly SoldLine[], taken: Map<number, number>, path: string): LineShare {
+function lineShare(
+  value: unknown,
+  lines: readonly SoldLine[],
+  takenQuantities: Map<number, number>,
+  path: string,
+): LineShare {
   const { lineId, quantity } = allowKeys(value, LINE_SHARE_KEYS, path)
   const line = lines.find((row) => row.id === lineId)
   if (!line) return refuse(`${path}.lineId references no line of this receipt`)
@@ -21,23 +26,28 @@ function lineShare(value: unknown, lines: readonly SoldLine[], taken: Map<number
     return refuse(`${path}.quantity must be a positive number`)
   }
   assertQuantity(quantity, `${path}.quantity`)
-  const total = roundQuantity((taken.get(line.id) ?? 0) + quantity)
+  const total = roundQuantity((takenQuantities.get(line.id) ?? 0) + quantity)
   if (total > line.quantity) refuse(`${path}: the parts take ${total} of line ${line.id}, sold ${line.quantity}`)
-  taken.set(line.id, total)
+  takenQuantities.set(line.id, total)
   return { lineId: line.id, quantity }
 }
 
-function parsePart(value: unknown, lines: readonly SoldLine[], taken: Map<number, number>, path: string): SplitPart {
+function parsePart(
+  value: unknown,
+  lines: readonly SoldLine[],
+  takenQuantities: Map<number, number>,
+  path: string,
+): SplitPart {
   const data = allowKeys(value, PART_KEYS, path)
   const label = data.label === undefined ? '' : assertString(data.label, `${path}.label`, { max: 40 }).trim()
   const lineIds = new Set<unknown>()
   const entries = data.lineShares === undefined ? [] : assertArray(data.lineShares, `${path}.lineShares`)
   const lineShares = entries.map((entry, index) => {
-    const at = `${path}.lineShares[${index}]`
+    const sharePath = `${path}.lineShares[${index}]`
     const lineId = isPlainObject(entry) ? entry.lineId : undefined
-    if (lineIds.has(lineId)) refuse(`${at}: line ${lineId} is already in this part`)
+    if (lineIds.has(lineId)) refuse(`${sharePath}: line ${lineId} is already in this part`)
     lineIds.add(lineId)
-    return lineShare(entry, lines, taken, at)
+    return lineShare(entry, lines, takenQuantities, sharePath)
   })
   if (!label && !lineShares.length) refuse(`${path} names neither a payer nor lines`)
   return { ...(label && { label }), ...(lineShares.length > 0 && { lineShares }) }
@@ -49,12 +59,12 @@ export function settleParts(
   lines: readonly SoldLine[] | null,
   path: string,
 ): Array<SplitPart | null> {
-  const taken = new Map<number, number>()
+  const takenQuantities = new Map<number, number>()
   return payments.map((payment, index) => {
     if (!isPlainObject(payment) || payment.part === undefined) return null
-    const at = `${path}[${index}].part`
-    if (!lines) return refuse(`${at}: only a sale payment can settle a part of the bill`)
-    return parsePart(payment.part, lines, taken, at)
+    const partPath = `${path}[${index}].part`
+    if (!lines) return refuse(`${partPath}: only a sale payment can settle a part of the bill`)
+    return parsePart(payment.part, lines, takenQuantities, partPath)
   })
 }
 
@@ -66,11 +76,11 @@ export function partAmount(
   shares: readonly LineShare[],
   earlier: readonly LineShare[] = [],
 ): number {
-  const taken = new Map<number, number>()
+  const takenQuantities = new Map<number, number>()
   const takeShare = ({ lineId, quantity }: LineShare) => {
-    const before = taken.get(lineId) ?? 0
+    const before = takenQuantities.get(lineId) ?? 0
     const after = roundQuantity(before + quantity)
-    taken.set(lineId, after)
+    takenQuantities.set(lineId, after)
     return { before, after }
   }
   for (const share of earlier) takeShare(share)

@@ -4,7 +4,7 @@ import { rowsBetween, rowsWith } from '../core/row-index.ts'
 import { heldPart } from '../receipts/held-parts.ts'
 import type { ReceiptRow, TipRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { poolsTips } from './payment-tips.ts'
+import { hasPooledTips } from './payment-tips.ts'
 
 /** All tip figures come from one list of signed movements: tips of sales, later tips and refunds. */
 
@@ -100,7 +100,7 @@ export function tipSummary(state: Pick<State, 'stores'>, movements: readonly Tip
     const { methodId, name, type } = rows[0]
     return { methodId, name, type, amount: total(rows) }
   })
-  const shares = movements.flatMap(({ staff, storeId }) => (poolsTips(state, storeId) ? [] : staff))
+  const shares = movements.flatMap(({ staff, storeId }) => (hasPooledTips(state, storeId) ? [] : staff))
   const members = sumsBy(shares, ({ staffId, amount }) => [staffId, amount])
   return {
     total: total(movements),
@@ -137,7 +137,10 @@ export function tipCash(state: State, shiftId: string): number {
   return cashTotal(tipRows(state, { shiftId }))
 }
 
-/** Tips on the slip of a payment method for a shift. Tips that came with a share of a ticket count with that share. */
+/**
+ * Sums the tips of a shift that were paid by this method. Tips that came with a share of a ticket count with that share
+ * instead.
+ */
 export function tipMethodAmount(state: State, shiftId: string, methodId: string): number {
   const slipTips = tipRows(state, { shiftId }).filter((row) => row.methodId === methodId && !row.held)
   return sum(slipTips, ({ amount }) => amount)

@@ -74,7 +74,8 @@ export const PERMISSION_IDS: readonly PermissionId[] = PERMISSIONS.map((permissi
 /** Permissions for which a role may require a manager's PIN. */
 export const APPROVABLE: readonly PermissionId[] = PERMISSIONS.filter((row) => !row.view).map((row) => row.id)
 
-const addedPermissions = (base: RoleBase): PermissionId[] =>
+/** Those of `ADDED_RIGHTS` that this base may hold. */
+const newerPermissionsFor = (base: RoleBase): PermissionId[] =>
   ADDED.filter(({ bases }: AddedRight) => bases.includes(base)).map(({ id }) => id)
 
 const CASHIER_PERMISSIONS: readonly PermissionId[] = [
@@ -95,7 +96,7 @@ const CASHIER_PERMISSIONS: readonly PermissionId[] = [
   'customers.write',
   'stock.submit',
   'task.complete',
-  ...addedPermissions('cashier'),
+  ...newerPermissionsFor('cashier'),
 ]
 const WAITER_PERMISSIONS: readonly PermissionId[] = [
   'ticket.save',
@@ -104,7 +105,7 @@ const WAITER_PERMISSIONS: readonly PermissionId[] = [
   'kitchen.send',
   'customers.write',
   'task.complete',
-  ...addedPermissions('waiter'),
+  ...newerPermissionsFor('waiter'),
 ]
 
 /** All permissions that roles of a base can have. */
@@ -113,7 +114,7 @@ export const BASE_PERMISSIONS: Readonly<Record<RoleBase, readonly PermissionId[]
   manager: PERMISSION_IDS,
   cashier: CASHIER_PERMISSIONS,
   waiter: WAITER_PERMISSIONS,
-  stock: ['stock.submit', 'task.complete', ...addedPermissions('stock')],
+  stock: ['stock.submit', 'task.complete', ...newerPermissionsFor('stock')],
 })
 
 /** Permissions of each base until the owner changes them. */

@@ -86,19 +86,19 @@ type Reader = (cell: string, context: CellContext, column: string) => unknown
  * Refuses everything but digits, unless `usesHints` is set: 1.000 is a thousand to some and one to others. An empty
  * cell is 0.
  */
-function readAmount(cell: string, { usesHints }: CellContext, key: string): number {
+function readAmount(cell: string, { usesHints }: CellContext, column: string): number {
   const hint = /^\d*$/.test(cell) ? cell : amountHint(cell)
-  return hint === cell || (usesHints && hint) ? Number(hint) : refuseCell('csv.amount', key, cell, hint)
+  return hint === cell || (usesHints && hint) ? Number(hint) : refuseCell('csv.amount', column, cell, hint)
 }
 
 /**
  * Reads a switch cell: true or false, 1 or 0, oui or non, and with `usesHints` also words such as "ya". Throws for any
  * other text.
  */
-export function truthy(cell: string, key: string, usesHints = false): boolean {
+export function truthy(cell: string, column: string, usesHints = false): boolean {
   const text = (usesHints && booleanHint(cell)) || cell.toLowerCase()
   if (['true', '1', 'oui'].includes(text)) return true
-  return ['false', '0', 'non'].includes(text) ? false : refuseCell('csv.boolean', key, cell, booleanHint(cell))
+  return ['false', '0', 'non'].includes(text) ? false : refuseCell('csv.boolean', column, cell, booleanHint(cell))
 }
 
 /** Spreadsheets save a long barcode as "8.99123E+12": its digits are lost. */
@@ -108,7 +108,7 @@ function readCode(cell: string): string {
   return SCIENTIFIC_NOTATION.test(cell) ? refuseImport('csv.codeShortened', { value: cell }) : cell
 }
 
-const readBoolean: Reader = (cell, { usesHints }, key) => (cell ? truthy(cell, key, usesHints) : undefined)
+const readBoolean: Reader = (cell, { usesHints }, column) => (cell ? truthy(cell, column, usesHints) : undefined)
 
 function readCategory(
   _cell: string,

@@ -8,7 +8,7 @@ import { averageCosting, costOf, stockValue } from '../stock/average-cost.ts'
 import { applyCount, type CurrentCount, countResult, type SlotCount } from '../stock/counts.ts'
 import { STAFF_COUNT_TYPE, ZERO_COUNT_TYPE } from '../stock/last-count.ts'
 import { pooledAt, stockOf } from '../stock/ledger.ts'
-import { keptSlots } from '../stock/slots.ts'
+import { trackedSlots } from '../stock/slots.ts'
 import { isInScope, staffLineKey } from './lines.ts'
 import type { CountComparison, CountSession, StaffDocument, UncountedStock } from './rows.ts'
 
@@ -141,7 +141,7 @@ export function countUncounted(state: State, session: CountSession | null | unde
   }
   const isCounted = (item: Item, variantId: string | null) =>
     countedKeys.has(variantId === null ? item.id : staffLineKey({ itemId: item.id, variantId }))
-  return keptSlots(state, { storeId })
+  return trackedSlots(state, { storeId })
     .filter(({ item, variantId, quantity }) => {
       if (quantity === 0 || item.active === false || !isInScope(scope, item)) return false
       return findById(item.variants, variantId)?.active !== false && !isCounted(item, variantId)

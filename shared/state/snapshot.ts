@@ -269,7 +269,7 @@ function restoreCatalog(
   live: State,
   pricedItems: readonly Item[],
   stateAfter: State,
-  movedIds: ReadonlySet<unknown>,
+  neededItemIds: ReadonlySet<unknown>,
 ): State {
   const items = copyRows(live.items)
   for (const row of stateAfter.items.filter((item, index) => item !== pricedItems[index])) {
@@ -278,7 +278,7 @@ function restoreCatalog(
     if (hasStockChange) items[items.indexOf(item)] = restoreSoldVariants(carryStock(item, row), row)
   }
   // Items deleted since the basket was started are added back as inactive, so that stock movements have their item.
-  const removedIds = [...movedIds].filter((id) => !rowById(items, id))
+  const removedIds = [...neededItemIds].filter((id) => !rowById(items, id))
   if (removedIds.length)
     for (const row of stateAfter.items) if (removedIds.includes(row.id)) items.push({ ...row, active: false })
 
@@ -292,8 +292,8 @@ function restoreCatalog(
 }
 
 /**
- * The client applies all commands through this function. Sales and orders are priced with the catalogue of their
- * basket, so that a replay gives the price that the till showed. The stored state keeps the live catalogue.
+ * Tills and the shop server apply all commands through this function. Sales and orders are priced with the catalogue of
+ * their basket, so that a replay gives the price that the till showed. The stored state keeps the live catalogue.
  */
 export function applyWithCatalog(
   live: State,
@@ -311,7 +311,7 @@ export function applyWithCatalog(
   const priced = pricingState(live, snapshot)
   const pricedItems = [...priced.items]
   const after = apply(priced, record)
-  // Orders change no stock before they are picked up.
-  const movedIds = record.type === 'sale.complete' ? movedItemIds(after, itemIds) : new Set(itemIds)
-  return restoreCatalog(live, pricedItems, after, movedIds)
+  // An order has no sale to read ingredients from: only its own items are needed.
+  const neededItemIds = record.type === 'sale.complete' ? movedItemIds(after, itemIds) : new Set(itemIds)
+  return restoreCatalog(live, pricedItems, after, neededItemIds)
 }

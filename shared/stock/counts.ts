@@ -164,17 +164,17 @@ function separateSizes(
 export function countResult(state: State, storeId: string, counts: readonly SlotCount[]) {
   const sizeCounts = counts.filter(({ item, variantId }) => variantId !== null && itemHasVariants(item))
   const pooledItems = new Set(sizeCounts.map(({ item }) => item).filter((item) => pooledAt(item, storeId)))
-  const otherCounts = [...pooledItems].map(
+  const earlierCountsByItem = [...pooledItems].map(
     (item) => [item, findCountsOfOtherSizes(state, item, storeId, counts)] as const,
   )
-  const incompleteItems = new Set(otherCounts.flatMap(([item, rows]) => (rows ? [] : item)))
-  const allCounts = [...counts, ...otherCounts.flatMap(([, rows]) => rows ?? [])]
+  const incompleteItems = new Set(earlierCountsByItem.flatMap(([item, earlierCounts]) => (earlierCounts ? [] : item)))
+  const allCounts = [...counts, ...earlierCountsByItem.flatMap(([, earlierCounts]) => earlierCounts ?? [])]
   return {
     slots: allCounts
       .filter(({ item }) => !incompleteItems.has(item))
       .map((count) => currentCount(state, storeId, count)),
     /** Items whose sizes now get stock of their own. */
-    separated: [...pooledItems].filter((item) => !incompleteItems.has(item)),
+    separatedItems: [...pooledItems].filter((item) => !incompleteItems.has(item)),
     incompleteItems,
   }
 }
@@ -191,12 +191,12 @@ export function applyCount(
   { atLeastZero = false } = {},
 ): void {
   const { storeId, type, reason, counts } = count
-  const { slots, separated } = countResult(state, storeId, counts)
+  const { slots, separatedItems } = countResult(state, storeId, counts)
   const changes = slots.map(({ item, variantId, at: countedAt, stock }): StockChange => {
     const quantity = atLeastZero && state.settings.allowNegativeStock !== true ? Math.max(0, stock) : stock
     return { itemId: item.id, variantId, storeId, type, reason, absolute: true, quantity, countedAt }
   })
-  for (const item of separated) separateSizes(state, command, refs, count, item)
+  for (const item of separatedItems) separateSizes(state, command, refs, count, item)
   applyStockChanges(state, changes, command, refs)
 }
 

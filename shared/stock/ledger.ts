@@ -39,8 +39,8 @@ export function pooledAt(item: Item, storeId: string): boolean {
 }
 
 /**
- * The variant whose slot a change affects; null for a pooled slot, whatever variant was named. Otherwise refuses a
- * missing or unknown one.
+ * The variant whose stock a change affects. Null if the store has one quantity for all variants, whatever variant was
+ * named. Otherwise refuses a missing or unknown one.
  */
 export function slotVariant(item: Item, storeId: string, variantId: string | null | undefined): string | null {
   if (pooledAt(item, storeId)) return null

@@ -3,7 +3,7 @@ import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 
 /** Stock of an item, or of one of its variants, at a store. */
-export interface KeptSlot {
+export interface TrackedSlot {
   item: Item
   storeId: string
   variantId: string | null
@@ -27,12 +27,15 @@ export interface SlotFilter {
   variantId?: string | null
 }
 
-/** The slots that match the filter, in the order in which items and their stock are stored. */
-export function keptSlots(state: State, { storeId, itemId, variantId }: SlotFilter = {}): KeptSlot[] {
+/**
+ * The slots that match the filter, in the order in which items and their stock are stored. Recipes and goods whose
+ * stock isn't tracked have none.
+ */
+export function trackedSlots(state: State, { storeId, itemId, variantId }: SlotFilter = {}): TrackedSlot[] {
   return state.items.flatMap((item) => {
     if ((itemId && item.id !== itemId) || !keepsStock(item)) return []
     const stores = item.stockByStore ?? (item.stock === undefined ? {} : { main: item.stock })
-    return Object.entries(stores).flatMap(([store, entry]): KeptSlot[] => {
+    return Object.entries(stores).flatMap(([store, entry]): TrackedSlot[] => {
       if (storeId && store !== storeId) return []
       const slots: Array<[string | null, number]> = typeof entry === 'number' ? [[null, entry]] : Object.entries(entry)
       return slots

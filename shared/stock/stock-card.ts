@@ -6,7 +6,7 @@ import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { parsePeriod } from './period.ts'
 import type { StockMovement } from './rows.ts'
-import { keptSlots, type SlotFilter } from './slots.ts'
+import { type SlotFilter, trackedSlots } from './slots.ts'
 import { variantLabel } from './thresholds.ts'
 
 /** The movements of a slot, an item or a store over a period, with what it held at both ends. */
@@ -93,7 +93,7 @@ export function stockCard(
     .map((row) => ({ row, at: parseInstant(row.at) }))
 
   // Counted back from the current stock, so that filters by type and reason don't affect the balances.
-  const currentStock = sum(keptSlots(state, filter), (slot) => slot.quantity)
+  const currentStock = sum(trackedSlots(state, filter), (slot) => slot.quantity)
   const balanceBefore = (isLater: (at: number) => boolean) =>
     roundQuantity(currentStock - sum(movements, ({ row, at }) => (isLater(at) ? row.quantity : 0)))
 

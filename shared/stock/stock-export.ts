@@ -3,7 +3,7 @@ import type { State } from '../state/model.ts'
 import { nameOfStore } from '../state/store-name.ts'
 import { referenceCost, stockValue } from './average-cost.ts'
 import { stockOf } from './ledger.ts'
-import { keepsStock, keptSlots } from './slots.ts'
+import { keepsStock, trackedSlots } from './slots.ts'
 
 /** Stock of a store as rows for a spreadsheet. The header is the same in every language. */
 export function stockExportRows(state: State, storeId: string, showsCosts: boolean): Array<Array<string | number>> {
@@ -11,7 +11,7 @@ export function stockExportRows(state: State, storeId: string, showsCosts: boole
   const rows = state.items
     .filter((item) => !item.deleted && keepsStock(item))
     .map((item) => {
-      const slots = keptSlots({ ...state, items: [item] }, { storeId })
+      const slots = trackedSlots({ ...state, items: [item] }, { storeId })
       const value = sum(slots, ({ quantity, variantId }) => stockValue(quantity, referenceCost(item, variantId)))
       const costCells = showsCosts ? [item.cost ?? 0, value] : ['', '']
       return [item.sku ?? '', item.name, store, stockOf(item, storeId), ...costCells]

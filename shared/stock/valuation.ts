@@ -9,7 +9,7 @@ import { shopTimeZone } from '../state/time-zone.ts'
 import { costOf, referenceCost, stockValue } from './average-cost.ts'
 import { parsePeriod } from './period.ts'
 import type { CostSource, StockMovement } from './rows.ts'
-import { type KeptSlot, keptSlots, slotPrice } from './slots.ts'
+import { slotPrice, type TrackedSlot, trackedSlots } from './slots.ts'
 import { variantLabel } from './thresholds.ts'
 
 /** Value of the stock at cost, now or at a past date. */
@@ -19,7 +19,7 @@ interface UnitValue {
   source: CostSource
 }
 
-function valuedSlot({ item, variantId, storeId }: KeptSlot, quantity: number, cost: UnitValue) {
+function valuedSlot({ item, variantId, storeId }: TrackedSlot, quantity: number, cost: UnitValue) {
   return {
     itemId: item.id,
     name: item.name,
@@ -38,7 +38,7 @@ const countBySource = (rows: readonly ValuedSlot[], test: (source: CostSource) =
   rows.filter((row) => test(row.source)).length
 
 export function stockValuation(state: State, storeId: string | null = null) {
-  const rows = keptSlots(state, { storeId })
+  const rows = trackedSlots(state, { storeId })
     .filter((slot) => slot.quantity !== 0)
     .map((slot) => valuedSlot(slot, slot.quantity, costOf(state, slot.item, slot.storeId, slot.variantId)))
   return {
@@ -90,7 +90,11 @@ function changesSince(state: State, instant: number): Map<string, Map<string, Sl
 }
 
 /** The last movement until `to` that recorded a cost. */
-function lastCostMovement(state: State, { item, variantId, storeId }: KeptSlot, to: number): StockMovement | undefined {
+function lastCostMovement(
+  state: State,
+  { item, variantId, storeId }: TrackedSlot,
+  to: number,
+): StockMovement | undefined {
   const key = slotKey(storeId, variantId)
   for (const row of newestWith(state.stockMovements, 'itemId', item.id)) {
     if (row.costAfter !== undefined && slotKey(row.storeId, row.variantId) === key && parseInstant(row.at) <= to)
@@ -100,7 +104,7 @@ function lastCostMovement(state: State, { item, variantId, storeId }: KeptSlot, 
 }
 
 /** Unit cost at a past time. Costs that were recorded later don't count. */
-function costAt(state: State, slot: KeptSlot, changes: SlotChanges | undefined, to: number): UnitValue {
+function costAt(state: State, slot: TrackedSlot, changes: SlotChanges | undefined, to: number): UnitValue {
   const { item, storeId, variantId } = slot
   if (!changes?.hasCost) return costOf(state, item, storeId, variantId)
   const last = lastCostMovement(state, slot, to)
@@ -126,7 +130,7 @@ export function valuationAt(state: State, filter: ValuationFilter = {}) {
   const { to } = parsePeriod(null, filter.asOf, filter.timeZone || shopTimeZone(state))
   const storeId = filter.storeId || null
   const changesByItem = changesSince(state, to)
-  const rows = keptSlots(state, { storeId }).flatMap((slot): PastValuationRow[] => {
+  const rows = trackedSlots(state, { storeId }).flatMap((slot): PastValuationRow[] => {
     const { item, variantId } = slot
     const changes = changesByItem.get(item.id)?.get(slotKey(slot.storeId, variantId))
     const quantity = roundQuantity(slot.quantity - (changes?.quantity ?? 0))

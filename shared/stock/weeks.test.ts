@@ -9,7 +9,7 @@ import { item, NOON, run } from '../testing/shop.ts'
 import { costOf } from './average-cost.ts'
 import type { ProductionOrder, PurchaseReceipt } from './document-rows.ts'
 import type { StockMovement } from './rows.ts'
-import { keptSlots } from './slots.ts'
+import { trackedSlots } from './slots.ts'
 import { stockCard } from './stock-card.ts'
 import { valuationAt } from './valuation.ts'
 
@@ -35,7 +35,7 @@ const slotKey = ({ itemId, storeId, variantId }: Pick<StockMovement, 'itemId' | 
   [itemId, storeId, variantId ?? ''].join()
 
 function quantities(state: State): Record<string, number> {
-  const slots = keptSlots(state).map((slot) => [slotKey({ ...slot, itemId: slot.item.id }), slot.quantity] as const)
+  const slots = trackedSlots(state).map((slot) => [slotKey({ ...slot, itemId: slot.item.id }), slot.quantity] as const)
   return Object.fromEntries(slots.filter(([, quantity]) => quantity !== 0))
 }
 
@@ -54,7 +54,7 @@ function checkQuantities(opening: State, state: State): void {
 
 /** From a slot's first cost on, its value is the sum of its movements' values, apart from rounding. */
 function checkValues(state: State): void {
-  for (const { item: goods, storeId, variantId, quantity } of keptSlots(state)) {
+  for (const { item: goods, storeId, variantId, quantity } of trackedSlots(state)) {
     const slot = slotKey({ itemId: goods.id, storeId, variantId })
     const rows = state.stockMovements.filter((row) => slotKey(row) === slot)
     const first = rows.findIndex((row) => row.costBefore === null)
@@ -97,7 +97,7 @@ function checkDocuments(state: State): void {
 function checkSerials(state: State): void {
   const { serials = [] } = state
   expect(new Set(serials.map((row) => row.serial)).size).toBe(serials.length)
-  for (const { item: goods, storeId, quantity } of keptSlots(state, { itemId: 'phone' })) {
+  for (const { item: goods, storeId, quantity } of trackedSlots(state, { itemId: 'phone' })) {
     expect(serials.filter((row) => row.status === 'in_stock' && row.storeId === storeId)).toHaveLength(quantity)
     expect(goods.id).toBe('phone')
   }

@@ -117,9 +117,9 @@ export function assertLines<Line>(value: unknown, path: string): Line[] {
 
 function parseLines(data: PlainObject, path: string, ticketOrCopy: PlainObject = data): Lines {
   const lines = assertLines<BasketLine>(data.lines, `${path}.lines`)
-  const isNamed = ({ id, itemId, variantId, unitId }: BasketLine) =>
-    [id, itemId, variantId, unitId].every((name) => typeof (name ?? '') === 'string')
-  if (!lines.every(isNamed)) fail('INVALID_LINE', `${path}.lines: an id is text`)
+  const hasTextIds = ({ id, itemId, variantId, unitId }: BasketLine) =>
+    [id, itemId, variantId, unitId].every((id) => typeof (id ?? '') === 'string')
+  if (!lines.every(hasTextIds)) fail('INVALID_LINE', `${path}.lines: an id is text`)
   return linesByFirstId(lines, ticketOrCopy)
 }
 

@@ -23,8 +23,8 @@ const currentPriceTest = (now: string) => {
  */
 function billedTicketIds(state: State, ticket: Ticket): string[] {
   const { id, createdAt, updatedAt, joined = [] } = ticket
-  const isSplitOff = updatedAt === createdAt && !latestBill(state, id)
-  return isSplitOff ? ancestors([ticket]) : [id, ...joined]
+  const isNewAndUnbilled = updatedAt === createdAt && !latestBill(state, id)
+  return isNewAndUnbilled ? ancestors([ticket]) : [id, ...joined]
 }
 
 /**

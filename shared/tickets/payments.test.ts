@@ -186,7 +186,7 @@ describe('a share given back', () => {
     const [ticket] = state.tickets
     const { lines = [] } = ticket ?? {}
     const sold = lines.map((line, index) => ({ ...line, id: index + 1 }))
-    expect(paidSoFar(state, 't1', lines, sold)).toEqual({ held: 20_000, paidShares: [{ lineId: 3, quantity: 2 }] })
+    expect(paidSoFar(state, 't1', lines, sold)).toEqual({ held: 20_000, paidParts: [{ lineId: 3, quantity: 2 }] })
   })
 
   it('returns the rounding in cash, and a surcharge only by its own method', () => {

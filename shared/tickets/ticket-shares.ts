@@ -93,13 +93,13 @@ export function paidSoFar(
   ticketId: string | null,
   basket: readonly BasketLine[],
   lines: readonly Pick<SaleLine, 'id' | 'itemId' | 'quantity'>[],
-): { held: number; paidShares: LineShare[] } {
+): { held: number; paidParts: LineShare[] } {
   const ticket = state.tickets.find(({ id }) => id === ticketId)
   const paid = ticket ? paidQuantities(state, ticket) : new Map<string, number>()
   const keysBySaleLine = lineKeysBySaleLine(basket, lines)
-  const paidShares = lines.flatMap(({ id, quantity }) => {
+  const paidParts = lines.flatMap(({ id, quantity }) => {
     const part = Math.min(quantity, paid.get(keysBySaleLine.get(id) ?? '') ?? 0)
     return part > 0 ? [{ lineId: id, quantity: part }] : []
   })
-  return { held: ticketPaid(state, ticketId), paidShares }
+  return { held: ticketPaid(state, ticketId), paidParts }
 }

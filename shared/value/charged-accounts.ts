@@ -1,7 +1,7 @@
 import type { PaymentCorrection, ReceiptRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 
-/** Index readings that find receipts by the accounts that they charge. The shop's file stores them by name. */
+/** Index keys that find receipts by the accounts that they charge. The shop's file stores them by name. */
 
 /** `cust:` and a customer's id make the id of their account. */
 export const CUSTOMER_PREFIX = 'cust:'

@@ -29,7 +29,10 @@ function chargeOutcome(state: State, chargesOf: ChargeLookup, accountId: string,
   return { openAmount: Math.max(0, row?.remaining ?? 0), writtenOff, moved }
 }
 
-/** Old receipts come with a snapshot of their charges: this copy lacks the other charges of the account. */
+/**
+ * What the shop server computed for a charge when this device fetched its old receipt: the device lacks the account's
+ * other charges. Undefined for all other receipts.
+ */
 export function chargeSnapshot(state: State, accountId: string, saleId: string): ChargeSnapshot | undefined {
   const sale = rowById(state.sales, saleId)
   return sale?.type === 'SALE' ? valueById(sale.toldCharges, accountId) : undefined

@@ -1,7 +1,7 @@
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 
-/** Index readings that find receipts by their deposits, lots and cards. The shop's file stores them by name. */
+/** Index keys that find receipts by their deposits, lots and cards. The shop's file stores them by name. */
 
 /** A change of a deposit or a lot by a receipt: sales use it, refunds return it. */
 export interface ValueMove {

@@ -291,13 +291,13 @@ export function createAccountSecurity(client: SecurityClient) {
   }
 
   function askSignOutMember({ dataset: { id = '' } }: HTMLElement): void {
-    const work = async () => endedCountText(await post('sessions/revoke', { staffId: id, scope: 'all' }))
-    askForMember('security-member-signout', t('security.signOutAll'), t('security.signOutAllConfirm'), id, work)
+    const endSessions = async () => endedCountText(await post('sessions/revoke', { staffId: id, scope: 'all' }))
+    askForMember('security-member-signout', t('security.signOutAll'), t('security.signOutAllConfirm'), id, endSessions)
   }
 
   function askResetMemberTwoFactor({ dataset: { id = '' } }: HTMLElement): void {
-    const work = () => textWhenDone(post('2fa/reset', { staffId: id }), 'security.resetDone')
-    askForMember('security-member-reset', t('security.reset'), t('security.resetConfirm'), id, work)
+    const resetTwoFactor = () => textWhenDone(post('2fa/reset', { staffId: id }), 'security.resetDone')
+    askForMember('security-member-reset', t('security.reset'), t('security.resetConfirm'), id, resetTwoFactor)
   }
 
   const actions: ActionTable = {

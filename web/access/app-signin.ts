@@ -234,7 +234,7 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
       try {
         const answer = await runStep(() => callPortal('/api/app/signin', body))
         if (!answer) return
-        const entries = parseCandidates(answer).filter((entry) => entry.ticket)
+        const entries = parseCandidates(answer).filter((candidate) => candidate.ticket)
         const signedInEntry =
           entries.length > 1 ? entries.find((candidate) => candidate.workspace.slug === workspace.slug) : entries[0]
         if (!signedInEntry) throw invalidAccountError()
@@ -250,8 +250,8 @@ export function createAppSignin(client: SigninClient, deps: AppSigninDeps) {
         throw error
       }
     }
-    const line = workspace.name && html`<p>${t('signin.workspaceLine', { name: workspace.name })}</p>`
-    const body = html`<p>${t('twoFactor.verifyIntro')}</p>${line}${codeField()}`
+    const workspaceLine = workspace.name && html`<p>${t('signin.workspaceLine', { name: workspace.name })}</p>`
+    const body = html`<p>${t('twoFactor.verifyIntro')}</p>${workspaceLine}${codeField()}`
     client.showModal(t('twoFactor.stepTitle'), body, submit, codeSheetOptions('app-signin-2fa'))
   }
 

@@ -41,9 +41,9 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
    * owners can.
    */
   function approvers(author = client.actor()): Staff[] {
-    const { state, page: memory } = client
+    const { state, page } = client
     return state.staff.filter((member) => {
-      const base = roleBase(state, staffRole(state, member, memory.activeStore))
+      const base = roleBase(state, staffRole(state, member, page.activeStore))
       if (member.active === false || !runsShop(base)) return false
       return base === 'owner' || member.id !== author
     })

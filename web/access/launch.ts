@@ -39,7 +39,7 @@ export function createLaunch(deps: LaunchDeps) {
     </form>`
   }
 
-  /** The button for a setup code, above the form for a key. */
+  /** The button to enter a setup code, and the line that leads over to the form for a key. */
   const enrollLaunch = (): Markup =>
     html`<div class="stack">${ghost(t('enrollCode.enter'), 'enroll-code-entry', { icon: 'keypad' })}<p class="launch-or">${t('enrollCode.orKey')}</p></div>`
 

@@ -37,15 +37,15 @@ function drawDisplayDevice(root: Element, storeName: string): void {
 }
 
 export function createDeviceLock(client: LockClient, deps: LockDeps) {
-  const { page } = deps
+  const { page: document } = deps
   let wasSignedOut = false
 
   return function renderDeviceLock(): void {
-    const root = page.getElementById('app')
+    const root = document.getElementById('app')
     // While a PIN is checked, its form must stay to show the answer.
-    if (!root || page.getElementById(LOCK_FORM)?.dataset.busy) return
-    const { state, page: memory } = client
-    const { activeStore: storeId, signedOut } = memory
+    if (!root || document.getElementById(LOCK_FORM)?.dataset.busy) return
+    const { state, page } = client
+    const { activeStore: storeId, signedOut } = page
     if (client.envelope?.principal?.profile === 'display') {
       drawDisplayDevice(root, nameOfStore(state, storeId))
       return

@@ -29,12 +29,12 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
   const { page } = client
   const storeName = (id: string) => nameOfStore(client.state, id)
 
-  async function bindToStore(name: string): Promise<void> {
+  async function bindToStore(tillName: string): Promise<void> {
     const { envelope } = client
     if (!envelope) return
     if (envelope.outbox.length) throw failure('enroll.syncFirst')
     const { deviceId } = envelope
-    const body = { deviceId, name, storeId: page.activeStore }
+    const body = { deviceId, name: tillName, storeId: page.activeStore }
     const answer = await client.request('POST', '/api/devices/enroll', body)
     const { token, storeId = page.activeStore } = parseEnrollAnswer(answer)
     await access.open(token)

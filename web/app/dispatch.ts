@@ -17,7 +17,7 @@ import type { CommandOptions } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
 import { keepSheetOpen } from '../client/on-screen.ts'
 import type { PageMemory } from '../client/page-memory.ts'
-import { clockFailure, isClockWrong } from '../device/clock.ts'
+import { clockFailure, isDayApart } from '../device/clock.ts'
 import { stateWithShiftRule } from '../device/drawers.ts'
 import type { Apply } from '../device/engine-rules.ts'
 import { type Envelope, isOwnServer } from '../device/envelope.ts'
@@ -144,7 +144,7 @@ export function createDispatcher(deps: DispatchDeps) {
     // Grants without an expiry belong to a manager who has just entered their PIN.
     if (!grant?.expiresAt || Number(grant.expiresAt) > now) return false
     const error = deps.clockError()
-    if (isClockWrong(error)) throw clockFailure(now, error)
+    if (isDayApart(error)) throw clockFailure(now, error)
     if (options.as || options.background) refuse('app.grantExpired')
     return true
   }

@@ -14,7 +14,7 @@ import {
 /** Uses the language of the signed-in member, or else the device's. */
 
 interface LanguageDeps {
-  page: Document
+  document: Document
   locked(): boolean
 }
 
@@ -31,7 +31,7 @@ export function createLanguage(client: Pick<Client, 'envelope' | 'persist' | 're
     const language = setLanguage(effectiveLanguage())
     loadMissingTexts(language)?.then(client.render, console.error)
     const title = t('app.title')
-    if (deps.page.title !== title) deps.page.title = title
+    if (deps.document.title !== title) deps.document.title = title
     return language
   }
 

@@ -18,7 +18,7 @@ import { createStart, type StartDeps } from './start.ts'
  * (`shop.ts`), so that a new device on a slow network can already sign in.
  */
 export function createApp(platform: Platform, startDeps: Pick<StartDeps, 'query' | 'registerWorker' | 'opened'>) {
-  const { page } = platform
+  const { page: document } = platform
   let shop: Shop | undefined
   const loadShop: () => Promise<Shop> = loadOnce(async () => {
     const { createShop } = await explainLoadError(import('./shop.ts'))
@@ -43,24 +43,23 @@ export function createApp(platform: Platform, startDeps: Pick<StartDeps, 'query'
   }
   const core = createCore(platform, late)
   const { client, identity, motion, sheets, cart, resetBasket } = core
-  const { toast, showError, errorText } = client
-  const memory = client.page
+  const { page, toast, showError, errorText } = client
 
   const access = createAccess(core, loadShop)
-  const language = createLanguage(client, { page, locked: identity.locked })
+  const language = createLanguage(client, { document, locked: identity.locked })
   const shell = createShellActions(client, {
-    page,
+    document,
     motion,
     leaveModal: sheets.leaveModal,
     isTill: () => identity.profile() === 'till',
   })
-  const backup = createBackup(client, { page, storage: platform.storage, resetBasket })
+  const backup = createBackup(client, { document, storage: platform.storage, resetBasket })
   const screens = createScreens(client, core.slots)
   screens.add({ parts: [language, shell, access, backup] })
 
   /** Runs an action without its button, as when one screen leads to another's. */
   function act(action: string, data: DOMStringMap = {}): void {
-    const button = page.createElement('button')
+    const button = document.createElement('button')
     Object.assign(button.dataset, data)
     void screens.act(action, button).catch(showError)
   }
@@ -74,10 +73,10 @@ export function createApp(platform: Platform, startDeps: Pick<StartDeps, 'query'
     access.renderLogin()
   }
 
-  ignoreStrayTaps(page, motion)
+  ignoreStrayTaps(document, motion)
   installEvents({
+    document,
     page,
-    memory,
     sheets,
     screens,
     interceptAction: (action, element) => shop?.interceptAction(action, element) ?? false,
@@ -86,25 +85,26 @@ export function createApp(platform: Platform, startDeps: Pick<StartDeps, 'query'
     showError,
     afterAction: cart.scheduleSave,
   })
-  installPinPad(page)
-  installKit(page)
+  installPinPad(document)
+  installKit(document)
   configureKit({ currency: () => client.envelope?.state.settings.currency || 'IDR' })
-  page.defaultView?.addEventListener('tobrena-barcode', access.enrollScanned, { capture: true })
+  document.defaultView?.addEventListener('tobrena-barcode', access.enrollScanned, { capture: true })
 
   const handleBack = createBackButton({
+    document,
     page,
-    memory,
     sheets,
     isLocked: () => !client.envelope || identity.locked(),
     fallbackView: identity.fallbackView,
     showReplacement() {
-      const replacement = core.extensions.at('page').find(({ key, isShown }) => key === memory.view && !isShown())
+      const replacement = core.extensions.at('page').find(({ key, isShown }) => key === page.view && !isShown())
       replacement?.show()
       return replacement !== undefined
     },
     act: (action, id = '') => act(action, { id }),
   })
-  if (page.defaultView && !platform.bridge.native()) followBrowserBack(page.defaultView, handleBack, sheets.hasUnsaved)
+  if (document.defaultView && !platform.bridge.native())
+    followBrowserBack(document.defaultView, handleBack, sheets.hasUnsaved)
   const start = createStart(core, { ...startDeps, loadShop, applyLanguage: language.applyLanguage })
   /** True if reloading the page would lose nothing. */
   const isAtRest = () => !sheets.modalOpen() && cart.isStored()

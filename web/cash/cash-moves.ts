@@ -100,13 +100,16 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
    */
   function bookedCashOut(movement: CashOut): CashOut {
     if (isOwnServer(client.envelope)) return movement
-    const { came = [], cameIn, ...otherFields } = movement
-    return { ...otherFields, amount: movement.amount - (cameIn === movement.shiftId ? sumCash(client.state, came) : 0) }
+    const { came: receivedPayments = [], cameIn: receivingShiftId, ...otherFields } = movement
+    return {
+      ...otherFields,
+      amount: movement.amount - (receivingShiftId === movement.shiftId ? sumCash(client.state, receivedPayments) : 0),
+    }
   }
 
   /** Tells the approving manager who confirmed the money, and how much of it had left the drawer before. */
-  function approvalNote(confirmationText = '', came: CashPayout['came'] = []): string {
-    const earlierCash = -sumCash(client.state, came)
+  function approvalNote(confirmationText = '', receivedPayments: CashPayout['came'] = []): string {
+    const earlierCash = -sumCash(client.state, receivedPayments)
     return [confirmationText, earlierCash > 0 && t('payBack.before', { amount: client.money(earlierCash) })]
       .filter(Boolean)
       .join(' ')
@@ -131,9 +134,9 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     amount,
     reason,
     moneyId,
-    came,
-    cameIn,
-    word,
+    came: receivedPayments,
+    cameIn: receivingShiftId,
+    word: confirmationText,
     beforePayout,
     recordPayout,
     afterPayout,
@@ -156,7 +159,13 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       const photos = readPhotos(values, paid, limit)
       // A reason that names a table and a payment method may exceed the limit.
       const reasonText = reason.slice(0, MAX_REASON_TEXT)
-      const receivedMoney = moneyId && { moneyId, ...(came?.length && { came: [...came], ...(cameIn && { cameIn }) }) }
+      const receivedMoney = moneyId && {
+        moneyId,
+        ...(receivedPayments?.length && {
+          came: [...receivedPayments],
+          ...(receivingShiftId && { cameIn: receivingShiftId }),
+        }),
+      }
       const movement = shift && {
         shiftId: shift.id,
         type: 'out' as const,
@@ -169,7 +178,12 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
       // A manager approves the whole amount, even if only a part of it is booked.
       const approval =
         movement &&
-        (await client.command('cash.move', movement, { rehearse: true, word: approvalNote(word, came) })).approval
+        (
+          await client.command('cash.move', movement, {
+            rehearse: true,
+            word: approvalNote(confirmationText, receivedPayments),
+          })
+        ).approval
       // Others may have returned it meanwhile.
       if (approval) await assertOwed(owedChecks)
       // Nothing is paid out if the sheet was closed meanwhile.

@@ -91,7 +91,7 @@ export function toolCheckbox({ col, label, attrs }: Cell, checked: boolean): Mar
 export const rowList = (kind: string, rows: Content, hasCards = false): Markup =>
   html`<div class="stack${!hasCards && ' tight'}" data-rows="${kind}">${rows}</div>`
 
-export const addButton = (kind: string, label: string): Markup =>
+export const newRowButton = (kind: string, label: string): Markup =>
   textButton(label, 'row-add', { id: kind, icon: 'plus', className: 'add-row' })
 
 export function findRows(root: Element, kind: string): HTMLElement[] {

@@ -7,11 +7,11 @@ import { t } from '../i18n.ts'
 import { facet, SHOWN_WHEN_FOLDED } from '../ui/facet.ts'
 import type { Content, Markup } from '../ui/html.ts'
 import {
-  addButton,
   cellText,
   fieldRow,
   findRows,
   isCellChecked,
+  newRowButton,
   numberCell,
   rowList,
   rowTools,
@@ -105,7 +105,7 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { 
     const rows = item?.variants?.length ? item.variants.map(variantRow) : variantRow()
     return facet({ title: t('item.variants'), help: t('item.variantsHelp') }, [
       rowList('variants', rows),
-      addButton('variants', t('item.addVariant')),
+      newRowButton('variants', t('item.addVariant')),
     ])
   }
 
@@ -113,7 +113,7 @@ export function createItemRows(client: Pick<Client, 'state' | 'uid' | 'can'>, { 
     const rows = item?.modifiers?.length ? item.modifiers.map(modifierRow) : modifierRow()
     return facet({ title: t('item.modifiers'), help: t('item.modifiersHelp') }, [
       rowList('modifiers', rows),
-      addButton('modifiers', t('item.addModifier')),
+      newRowButton('modifiers', t('item.addModifier')),
     ])
   }
 

@@ -10,11 +10,11 @@ import { type Content, fill, html, type Markup } from '../ui/html.ts'
 import { textButton } from '../ui/kit.ts'
 import { notice } from '../ui/states.ts'
 import {
-  addButton,
   appendRow,
   cellText,
   fieldRow,
   findRows,
+  newRowButton,
   numberCell,
   rowList,
   rowTools,
@@ -60,7 +60,7 @@ export function createOptionGroups(client: Pick<Client, 'state' | 'uid'>) {
       ]}</div>`,
       otherItemCount > 0 && html`<p class="group-users">${t('group.sharedWith', { count: otherItemCount })}</p>`,
       rowList('options', options.length ? options.map(optionRow) : optionRow()),
-      addButton('options', t('group.addOption')),
+      newRowButton('options', t('group.addOption')),
     ])
   }
 
@@ -89,7 +89,7 @@ export function createOptionGroups(client: Pick<Client, 'state' | 'uid'>) {
       html`<div class="attach" data-item="${item.id}"><span class="attach-known" ${hidden}><label class="cell"><select aria-label="${t('item.groupAttach')}">${attachOptions(ids)}</select></label>${textButton(
         t('item.groupAttachButton'),
         'group-attach',
-      )}</span>${addButton('groups', t('item.groupNew'))}</div>`,
+      )}</span>${newRowButton('groups', t('item.groupNew'))}</div>`,
     ])
   }
 

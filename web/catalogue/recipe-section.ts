@@ -11,7 +11,7 @@ import { fill, html, type Markup } from '../ui/html.ts'
 import { QUANTITY_OPTIONS } from '../ui/number-field.ts'
 import { notice } from '../ui/states.ts'
 import { switchSection } from '../ui/switch-section.ts'
-import { addButton, cellText, fieldRow, findRows, numberCell, rowList, rowTools, selectCell } from './edit-rows.ts'
+import { cellText, fieldRow, findRows, newRowButton, numberCell, rowList, rowTools, selectCell } from './edit-rows.ts'
 
 /** The recipe in the item form, and its cost. */
 
@@ -99,7 +99,7 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
       switchSection({ name: 'recipeEnabled', label: t('recipe.enabled'), checked: isOn }, [
         notice(t('recipe.notice')),
         rowList('components', rows),
-        addButton('components', t('recipe.add')),
+        newRowButton('components', t('recipe.add')),
         html`<p class="recipe-cost"><span>${t('recipe.unitCost')}</span><b class="amount">${formatCost(components)}</b></p>`,
       ]),
     )

@@ -16,11 +16,11 @@ import { formText, formValues } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { switchSection } from '../ui/switch-section.ts'
 import {
-  addButton,
   cellText,
   fieldRow,
   findRows,
   isCellChecked,
+  newRowButton,
   numberCell,
   rowList,
   rowTools,
@@ -147,7 +147,7 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
         rowTools({ removeLabel: t('menu.editor.removeStep'), canMove: false }),
       ]}</div>`,
       rowList('choices', rows.length ? rows.map(choiceRow) : choiceRow()),
-      addButton('choices', t('menu.editor.addChoice')),
+      newRowButton('choices', t('menu.editor.addChoice')),
     ])
   }
 
@@ -160,7 +160,7 @@ export function createSellingSection(client: Pick<Client, 'state' | 'uid'>) {
     const steps = [
       field('allocation', t('menu.editor.allocation'), menu?.allocation ?? 'list', 'select', { options: allocations }),
       rowList('steps', menu ? menu.steps.map(stepCard) : stepCard(), true),
-      addButton('steps', t('menu.editor.addStep')),
+      newRowButton('steps', t('menu.editor.addStep')),
     ]
     const switchOptions = { name: 'menuOn', label: t('menu.editor.enabled'), checked: Boolean(menu) }
     return facet({ title: t('menu.editor.title'), help: t('menu.editor.help') }, switchSection(switchOptions, steps))

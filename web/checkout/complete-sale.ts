@@ -196,7 +196,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   }
 
   /** Collects the next payment or, once all money is received, makes the sale. */
-  async function completeSheet(session: PaySession): Promise<void> {
+  async function collectNextOrComplete(session: PaySession): Promise<void> {
     if (page.basket !== session.basket) throw new Error(t('sync.basketEnded'))
     if (!(await syncSheet(session))) return
     if (session.rows.some((row) => !(row.amount >= 0 && row.amount < Number.POSITIVE_INFINITY))) {
@@ -269,7 +269,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       }
       if (session.isOver && session.rows.some(isSeen)) return moveToRefusals(session)
       try {
-        await completeSheet(session)
+        await collectNextOrComplete(session)
       } catch (error) {
         if (!deps.settleConflict(error)) throw error
       }

@@ -165,8 +165,8 @@ const limitAmount = (session: PaySession, row: PayRow, amount: number): number =
 /** Other cash payments whose amount wasn't typed. They pay whatever this one leaves. */
 const otherUncountedCash = (session: PaySession, row: PayRow): PayRow[] =>
   session.rows.filter((other) => {
-    const isUncounted = other !== row && !other.counted && other.share === null && isCash(session, other)
-    return isUncounted && other.amount === rowDue(session, other)
+    const isOtherCash = other !== row && !other.counted && other.share === null && isCash(session, other)
+    return isOtherCash && other.amount === rowDue(session, other)
   })
 
 /**
@@ -181,9 +181,9 @@ export function proposedAmount(session: PaySession, row: PayRow): number {
 /** Other guests' shares whose amount wasn't typed. They shrink if this guest pays more than their share. */
 const otherUncountedShares = (session: PaySession, row: PayRow): PayRow[] =>
   session.rows.filter((other) => {
-    const isUncounted =
+    const isOtherShare =
       other !== row && !other.counted && !isReceived(other) && row.share !== null && other.share !== null
-    return isUncounted && other.amount === rowDue(session, other)
+    return isOtherShare && other.amount === rowDue(session, other)
   })
 
 /** Sets the amount of a payment, and adjusts those whose amount wasn't typed. */
@@ -285,7 +285,7 @@ export function reduceShares(session: PaySession): void {
 }
 
 /** Updates the session after shares of the ticket were paid or refunded elsewhere. */
-export function setHeld(session: PaySession, held: Pick<PaySession, 'held' | 'paidShares' | 'rows'>): void {
+export function setHeld(session: PaySession, held: Pick<PaySession, 'held' | 'paidParts' | 'rows'>): void {
   keepExactAmounts(session, () => {
     Object.assign(session, held)
     reduceShares(session)

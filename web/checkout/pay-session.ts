@@ -84,7 +84,7 @@ export interface PaySession {
   /** The total of the paid shares of the open ticket. */
   held: number
   /** Dishes that were paid with those shares. */
-  paidShares: readonly LineShare[]
+  paidParts: readonly LineShare[]
   readonly rounding: CashRounding | null
   readonly orderType: OrderType | null
   methods: readonly PayMethod[]

@@ -13,13 +13,16 @@ import { methodName } from '../ui/method-name.ts'
 
 /** Data of the refund and void sheets. */
 
-/** The methods by which a sale can be refunded, and the one to preselect. Limited to those that `isOpen` accepts. */
+/**
+ * The ways by which a sale can be refunded, and the one to preselect. A way is a method's id, `AS_PAID` or
+ * `STORE_CREDIT`.
+ */
 export function refundMethods(
   state: State,
   sale: EffectiveSale,
   t: Client['t'],
   at: string,
-  isOpen: (way: string) => boolean = () => true,
+  isAllowed: (way: string) => boolean = () => true,
 ) {
   const { prepaid } = state.settings
   const usedIds = new Set(sale.payments.map((row) => row.methodId))
@@ -44,7 +47,7 @@ export function refundMethods(
     ...(prepaid?.enabled && prepaid.storeCredit !== false
       ? [{ id: STORE_CREDIT, name: t('prepaid.refund.credit') }]
       : []),
-  ].filter(({ id }) => isOpen(id))
+  ].filter(({ id }) => isAllowed(id))
   const likeliest = asPaid ? AS_PAID : (defaultMethod?.id ?? '')
   const selected = options.some(({ id }) => id === likeliest) ? likeliest : (options[0]?.id ?? '')
   return { needsOtherMethod, selected, options }

@@ -66,11 +66,11 @@ export function createRefundSheet(
     const selections = [refundable, ...refundable.map((line) => [{ ...line, quantity: Math.min(1, line.quantity) }])]
     const quantityLeft = (lineId: SaleLine['id']) => refundable.find((entry) => entry.lineId === lineId)?.quantity ?? 0
     const hasStock = sale.lines.some((line) => touchesStock(state, line))
-    const isOpen = (way: string) => selections.some((goods) => openWayFilter(state, sale, goods)(way))
+    const isAllowed = (way: string) => selections.some((goods) => openWayFilter(state, sale, goods)(way))
     const body = html`${notice(t(hasStock ? 'receipt.refundNotice' : 'receipt.refundNoticeNoStock'))}
       ${ghost(t('refund.all'), 'refund-all', { icon: 'check', small: true })}
       <div class="refund-lines">${sale.lines.map((line, index) => lineBlock(sale, line, index, quantityLeft(line.id)))}${(sale.valueLines ?? []).map((line) => valueBlock(line, quantityLeft(line.id) > 0))}</div>
-      ${methodField(sale, refundMethods(state, sale, t, client.now(), isOpen))}
+      ${methodField(sale, refundMethods(state, sale, t, client.now(), isAllowed))}
       <div class="summary-row total"><span>${t('refund.total')}</span><span class="amount" role="status" data-refund-total>${NO_TOTAL}</span></div>
       <div class="refund-back" data-refund-back></div>
       ${fieldGroup(t('receipt.refundReason'), reasons)}`
@@ -104,10 +104,10 @@ export function createRefundSheet(
   }
 
   /** Disables methods that can't refund these goods, such as credit for prepaid value. Returns the selected method. */
-  function disableClosedWays(form: HTMLFormElement, isOpen: (way: string) => boolean): string | undefined {
+  function disableClosedWays(form: HTMLFormElement, isAllowed: (way: string) => boolean): string | undefined {
     const choice = form.querySelector<HTMLSelectElement>('[name="refundMethod"]')
     if (!choice) return undefined
-    const open = [...choice.options].filter((option) => isOpen(option.value))
+    const open = [...choice.options].filter((option) => isAllowed(option.value))
     // An incomplete quantity may fit no method. Then all stay enabled.
     for (const option of choice.options) option.disabled = open.length > 0 && !open.includes(option)
     if (open[0] && choice.selectedOptions[0]?.disabled) choice.value = open[0].value

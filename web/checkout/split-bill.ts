@@ -65,7 +65,7 @@ export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: 
     ]
   }
 
-  function itemParts(session: PaySession, lines: readonly SaleLine[], draft: SplitDraft): (Markup | false)[] {
+  function itemPartForm(session: PaySession, lines: readonly SaleLine[], draft: SplitDraft): (Markup | false)[] {
     const unpaid = unpaidQuantities(session, lines)
     const payer = field('splitPayer', t('split.payer'), draft.label, 'text', {
       full: true,
@@ -127,7 +127,7 @@ export function createSplitBill({ money }: Pick<Client, 'money'>, { document }: 
       leading: { action: 'split-back', label: t('split.back'), attrs: BACK_BUTTON },
     })
     const dialog = { class: 'modal is-page', role: 'dialog', 'aria-modal': 'true', 'aria-label': t('split.title') }
-    const body = items ? itemParts(session, lines, draft) : equalParts(session, draft)
+    const body = items ? itemPartForm(session, lines, draft) : equalParts(session, draft)
     const alert = error && html`<p class="modal-error" role="alert">${error}</p>`
     const foot = html`<footer class="modal-footer">${items && summaryRow(t('split.partAmount'), amount, 'total')}${primary(apply, 'split-apply')}</footer>`
     draw(mode, live('section', dialog, head, live('div', { class: 'modal-body' }, modes, body, alert), foot))

@@ -24,7 +24,7 @@ function bill(total: number, more: Partial<PaySession> = {}): PaySession {
   const session = {
     total,
     held: 0,
-    paidShares: [],
+    paidParts: [],
     rounding: null,
     basket: [],
     methods: METHODS,

@@ -32,8 +32,8 @@ export const newDraft = (session: PaySession): SplitDraft => ({
   error: '',
 })
 
-export const takenShares = ({ paidShares, rows }: PaySession): LineShare[] => [
-  ...paidShares,
+export const takenShares = ({ paidParts, rows }: PaySession): LineShare[] => [
+  ...paidParts,
   ...rows.flatMap((row) => row.part?.lineShares ?? []),
 ]
 
@@ -158,7 +158,7 @@ export function recalculateShares(session: PaySession, previousDue: number): voi
   const owed = Math.max(0, payDue(session) - prepaid)
   const paidRows = session.rows.filter((row) => row.share !== null && isReceived(row))
   let remaining = Math.max(0, owed - sum(paidRows, coveredAmount))
-  const earlier: LineShare[] = [...session.paidShares]
+  const earlier: LineShare[] = [...session.paidParts]
   for (const row of session.rows) {
     const { lineShares = [] } = row.part ?? {}
     if (lineShares.length && !isReceived(row)) {

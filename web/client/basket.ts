@@ -112,6 +112,7 @@ export function sellTo(page: BasketMemory, customerId: string): void {
   attachCustomer(page, customerId)
 }
 
+/** Also replaces the chosen order type, or clears it if none is given. */
 export function setDiningOption(page: BasketMemory, diningOption: string, orderTypePick = ''): void {
   write(page, { diningOption, orderTypePick })
 }

@@ -10,7 +10,7 @@ const MAX_ERROR_MS = 86_400_000
 type Sold = { readonly at: string }
 
 /** True if the clocks differ by a day or more: sales would be booked on another day. */
-export const isClockWrong = (errorMs: number): boolean => Math.abs(errorMs) >= MAX_ERROR_MS
+export const isDayApart = (errorMs: number): boolean => Math.abs(errorMs) >= MAX_ERROR_MS
 
 const dayText = (instant: number) => formatDate(instant, { day: 'numeric', month: 'long', year: 'numeric' })
 
@@ -20,7 +20,7 @@ const dayText = (instant: number) => formatDate(instant, { day: 'numeric', month
  */
 export const clockFailure = (now: number, errorMs: number): Error =>
   failure(
-    isClockWrong(errorMs) ? 'pin.clocksDiffer' : 'pin.clockWrong',
+    isDayApart(errorMs) ? 'pin.clocksDiffer' : 'pin.clockWrong',
     { code: 'CLOCK_WRONG' },
     { time: dayText(now), server: dayText(now - errorMs) },
   )
@@ -45,8 +45,8 @@ export function lastSaleAhead(sales: readonly Sold[], now: number): number | nul
 /** Sales go on with a wrong clock, under this warning. */
 export function clockBanner(errorMs: number, now: number, sales: readonly Sold[]): Markup | false {
   // If the shop server runs on this computer, both clocks agree.
-  const lastSale = isClockWrong(errorMs) ? null : lastSaleAhead(sales, now)
-  if (!isClockWrong(errorMs) && lastSale === null) return false
+  const lastSale = isDayApart(errorMs) ? null : lastSaleAhead(sales, now)
+  if (!isDayApart(errorMs) && lastSale === null) return false
   const text =
     lastSale === null
       ? clockFailure(now, errorMs).message

@@ -35,8 +35,11 @@ export type WaitReason =
 
 export type FindWaitReason = (command: Pick<ClientCommand, 'id'>) => WaitReason | null
 
-/** Until other tills have sent earlier commands, nobody can tell whether this one still matters. */
-export const isAwaitingOthers = (reason: WaitReason | null): boolean => reason === 'lost' || reason === 'order'
+/**
+ * Until other tills have sent earlier commands, nobody can tell whether this refused one still matters. Refused
+ * commands never wait for `money`.
+ */
+export const isRefusalAwaitingOthers = (reason: WaitReason | null): boolean => reason === 'lost' || reason === 'order'
 
 /** `isLate` returns whether a payment of another till is no longer waited for. */
 export function createWaitReasons(

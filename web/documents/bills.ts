@@ -69,8 +69,8 @@ export function createBills(client: BillsClient, deps: BillsDeps) {
       throw new Error(t('line.priceUnnamed', { item: findById(state.items, unpricedLine.itemId)?.name ?? '' }))
     const priced = priceTicket(state, ticket, page.activeStore, at)
     const next = nextBill(state, ticketId)
-    const { held, paidShares } = paidSoFar(state, ticketId, ticket.lines, priced.lines)
-    const paidQuantities = new Map(paidShares.map(({ lineId, quantity }) => [lineId, quantity]))
+    const { held, paidParts } = paidSoFar(state, ticketId, ticket.lines, priced.lines)
+    const paidQuantities = new Map(paidParts.map(({ lineId, quantity }) => [lineId, quantity]))
     const model = withPresentation(state, null, ({ words }) =>
       documentModel(
         'bill',

@@ -64,7 +64,7 @@ export function createChangeOrder(client: ChangeClient, deps: ChangeOrderDeps) {
     changeOrder: (order: Engagement) =>
       openChangeSheet(order.id, orderCopy(order), order.lines.map(unchangedLine), () => undefined),
     /** Opens the sheet that saves the basket to the order that it belongs to. Returns false if it belongs to none. */
-    changeFromBasket(): boolean {
+    openChangeFromBasket(): boolean {
       const { id, changedFrom } = client.page.ordering ?? {}
       if (id && changedFrom) openChangeSheet(id, changedFrom, basketLines(client, deps.catalog()), deps.resetBasket)
       return id !== undefined

@@ -45,7 +45,7 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
 
   function openOrderForm(): void {
     if (!ordersEnabled(client.state)) throw new Error(t('error.ORDERS_DISABLED'))
-    if (client.page.basket.length && !orderChanges.changeFromBasket()) takeOrder()
+    if (client.page.basket.length && !orderChanges.openChangeFromBasket()) takeOrder()
   }
 
   /** Opens the till to choose the goods of a new order. */

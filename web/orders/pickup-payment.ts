@@ -27,7 +27,7 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'page' | 'mon
     return [...engagementDeposits(client.state, order.id), ...unassigned].filter((row) => remainingAmount(row) > 0)
   }
 
-  const usableTotal = ({ engagementId }: SalePayload) => sum(usableDeposits(engagementId), remainingAmount)
+  const usableDepositTotal = ({ engagementId }: SalePayload) => sum(usableDeposits(engagementId), remainingAmount)
 
   /** Used amount per deposit, while the payments of one sale are put together. */
   let usedAmounts = new Map<string, number>()
@@ -53,9 +53,9 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'page' | 'mon
    */
   function heldToday(): Markup {
     const { state, page, money, now } = client
-    const isToday = (order: Engagement) => order.customerId === page.customerId && dayOf(order.dueAt) === dayOf(now())
+    const isToday = (order: Engagement) => dayOf(order.dueAt) === dayOf(now())
     return html`${openEngagements(state)
-      .filter(isToday)
+      .filter((order) => order.customerId === page.customerId && isToday(order))
       .map((order) => {
         const heldAmount = engagementHeld(state, order.id)
         const text = heldAmount > 0 && t('orders.heldToday', { amount: money(heldAmount), order: displayNumber(order) })
@@ -66,12 +66,12 @@ export function createPickupPayment(client: Pick<Client, 'state' | 'page' | 'mon
   return {
     name: 'pickup',
     methods(payload) {
-      const amount = usableTotal(payload)
+      const amount = usableDepositTotal(payload)
       const name = `${t('value.deposit')}\u00a0· ${client.money(amount)}`
       return amount > 0 ? [{ id: DEPOSIT_METHOD_ID, name, type: 'deposit' }] : []
     },
     prepayment(payload, due) {
-      const amount = Math.min(due, usableTotal(payload))
+      const amount = Math.min(due, usableDepositTotal(payload))
       return amount > 0 ? { methodId: DEPOSIT_METHOD_ID, amount } : null
     },
     // The cashier asks for the rest, and not for the price.

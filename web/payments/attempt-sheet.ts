@@ -30,7 +30,7 @@ export function attemptView({ attempt }: Pick<FollowedPayment, 'attempt'>) {
   return {
     state,
     title: `payStatus.state.${state}` as TextKey,
-    kind: stateKind(state),
+    tone: stateKind(state),
     actions: nextActions(attempt ?? { state }),
     polling: !isTerminal(state) && state !== 'outcome_unknown',
     exception,
@@ -54,7 +54,7 @@ export function createAttemptSheet({ status, document, money, methodName, storeN
   function view(payment: FollowedPayment): PayScreen {
     const { body, attempt, paid } = payment
     const shown = attemptView(payment)
-    const { state, kind, polling, exception } = shown
+    const { state, tone, polling, exception } = shown
     const providerRef = attempt && 'providerRef' in attempt ? attempt.providerRef : undefined
     const reason = exception && !paid ? t('payStatus.exception', { code: codeText(exception) }) : ''
     return {
@@ -64,10 +64,10 @@ export function createAttemptSheet({ status, document, money, methodName, storeN
       back: t('payStatus.back'),
       amount: money(body.amount),
       state: t(shown.title),
-      tone: kind,
+      tone: tone,
       moving: polling,
       help: reason || t(`payStatus.help.${state}` as TextKey),
-      icon: state === 'outcome_unknown' ? 'alert' : ICONS[kind],
+      icon: state === 'outcome_unknown' ? 'alert' : ICONS[tone],
       facts: [
         [t('payStatus.reference'), body.id],
         ...(providerRef ? [[t('payStatus.providerRef'), providerRef] as const] : []),

@@ -87,9 +87,9 @@ export function createProviderRow(client: ProviderClient, deps: ProviderDeps) {
     const method = findById(session.methods, row.methodId)
     const saved = savedSheet(session, row)
     const onError: PaymentCallbacks['onError'] = client.showError
-    const onSucceeded = async ({ body: { id, amount } }: FollowedPayment, reference = '') => {
+    const onSucceeded = async ({ body: payment }: FollowedPayment, reference = '') => {
       if (!isOpen(row, session)) return
-      markReceived(row, { id, amount }, reference)
+      markReceived(row, payment, reference)
       sheet.paint()
       // Another till may have closed the table.
       if (body.ticketId) await syncBriefly(client)

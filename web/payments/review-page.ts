@@ -106,14 +106,15 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
       ${field('from', reviewText('from'), filter.from, 'date', attrsFor('from'))}${field('to', reviewText('to'), filter.to, 'date', attrsFor('to'))}</div>`
   }
 
-  function pageButtons(count: number): Markup | false {
-    const last = Math.max(1, Math.ceil(count / REVIEW_PAGE_SIZE))
-    filter.page = Math.min(filter.page, last - 1)
+  /** Also moves `filter.page` back to the last page if there are fewer now: call this before using it. */
+  function pageButtons(rowCount: number): Markup | false {
+    const pageCount = Math.max(1, Math.ceil(rowCount / REVIEW_PAGE_SIZE))
+    filter.page = Math.min(filter.page, pageCount - 1)
     const pageButton = (key: string, step: number, disabled: boolean) =>
       ghost(reviewText(key), 'payrev-page', { id: step, small: true, disabled })
     return (
-      last > 1 &&
-      html`<nav class="payment-pages" aria-label="${reviewText('list', { count })}">${pageButton('prev', -1, filter.page === 0)}<span class="muted">${reviewText('pageOf', { page: filter.page + 1, pages: last })}</span>${pageButton('next', 1, filter.page === last - 1)}</nav>`
+      pageCount > 1 &&
+      html`<nav class="payment-pages" aria-label="${reviewText('list', { count: rowCount })}">${pageButton('prev', -1, filter.page === 0)}<span class="muted">${reviewText('pageOf', { page: filter.page + 1, pages: pageCount })}</span>${pageButton('next', 1, filter.page === pageCount - 1)}</nav>`
     )
   }
 

@@ -101,8 +101,8 @@ export function createRowProof(
     missing,
     blockedBy(session) {
       // Payments by code or terminal can't be photographed before they arrive.
-      const isAsked = (row: PayRow) => isManualQris(rowMethod(session, row)) || isByProvider(session, row)
-      const row = session.rows.find((each) => missing(each, session) && (isReceived(each) || !isAsked(each)))
+      const isReceivedLater = (row: PayRow) => isManualQris(rowMethod(session, row)) || isByProvider(session, row)
+      const row = session.rows.find((each) => missing(each, session) && (isReceived(each) || !isReceivedLater(each)))
       return row && missing(row, session)
     },
     paymentData(row, session) {

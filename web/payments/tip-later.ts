@@ -3,7 +3,7 @@ import { type ReceiptRecord, receiptNumber } from '../../shared/documents/source
 import { refundedSoFar } from '../../shared/receipts/refund-status.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { tipEligible } from '../../shared/sale/payment-rules.ts'
-import { poolsTips, tipsEnabled } from '../../shared/sale/payment-tips.ts'
+import { hasPooledTips, tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { otherShopName } from '../client/other-shop.ts'
 import { t } from '../i18n.ts'
@@ -76,7 +76,7 @@ export function createTipLater(
         'select',
         { options: methods },
       )}${
-        !poolsTips(state, sale.storeId) &&
+        !hasPooledTips(state, sale.storeId) &&
         field('staffId', t('tip.who'), '', 'select', { options: [{ id: '', name: t('tip.noStaff') }, ...team] })
       }${field('note', t('tip.note'), '', 'text', { attrs: { maxlength: MAX_NOTE } })}`,
       async send(form) {

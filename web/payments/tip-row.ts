@@ -1,7 +1,7 @@
 import { allocate, sum, sumsBy } from '../../shared/core/money.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { tipEligible } from '../../shared/sale/payment-rules.ts'
-import { poolsTips, tipsEnabled } from '../../shared/sale/payment-tips.ts'
+import { hasPooledTips, tipsEnabled } from '../../shared/sale/payment-tips.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import { defaultTipStaff, TIP_WARN_PERCENT, tipSuggestions } from '../../shared/sale/tips.ts'
 import { isPartOfSale, payDue, rowDue, settlingRows, shareChange } from '../checkout/pay-amounts.ts'
@@ -141,7 +141,7 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
     const team = client.state.staff.filter(({ active }) => active !== false)
     return (
       team.length > 1 &&
-      !poolsTips(client.state, page.activeStore) &&
+      !hasPooledTips(client.state, page.activeStore) &&
       html`<span class="muted">${t('tip.staff')}${!staff.length && ` · ${staffName(client.state, defaultRecipient())}`}</span><div class="chips">${team.map(({ id, name }) => chip(name || id, staff.includes(id), 'pay-tip-staff', id))}</div>`
     )
   }

@@ -75,10 +75,10 @@ export function createCustomizationUI(client: Pick<Client, 'state' | 'render'>, 
 
   function pluginsSummary(): string {
     const { state } = client
-    const activeIn = (id: string) => stores().filter((store) => pluginActive(state, id, store.id))
-    const enabled = loadedPlugins().filter(({ id }) => activeIn(id).length > 0)
+    const storesWithPlugin = (pluginId: string) => stores().filter((store) => pluginActive(state, pluginId, store.id))
+    const enabled = loadedPlugins().filter(({ id }) => storesWithPlugin(id).length > 0)
     const customized = enabled.filter(({ id }) =>
-      activeIn(id).some((store) => pluginStoreOverrides(state, id, store.id).length > 0),
+      storesWithPlugin(id).some((store) => pluginStoreOverrides(state, id, store.id).length > 0),
     )
     const texts = [
       t('cus.plugins.active', { count: enabled.length }),

@@ -121,8 +121,8 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
    */
   async function nameStore(): Promise<void> {
     const isUnnamed = firstStore()?.name === SERVER_STORE_NAME
-    const renamed = storeRename(firstStore(), draft.storeName.trim() || (isUnnamed ? draft.businessName : ''))
-    if (renamed) await client.command('entity.upsert', renamed, { entity: 'stores' })
+    const renamedStore = storeRename(firstStore(), draft.storeName.trim() || (isUnnamed ? draft.businessName : ''))
+    if (renamedStore) await client.command('entity.upsert', renamedStore, { entity: 'stores' })
   }
 
   /** Translates the preset names, which customers read on their receipts. */
@@ -181,8 +181,8 @@ export function createOnboarding(client: FirstRunClient, deps: FirstRunDeps) {
   /** Translates the store's name, if it's still the server's, and never offers the steps again. */
   async function skip(): Promise<void> {
     if (isDoneElsewhere()) return close('onboarding.done')
-    const renamed = firstStore()?.name === SERVER_STORE_NAME && storeRename(firstStore(), t('store.defaultName'))
-    if (renamed) await client.command('entity.upsert', renamed, { entity: 'stores' })
+    const renamedStore = firstStore()?.name === SERVER_STORE_NAME && storeRename(firstStore(), t('store.defaultName'))
+    if (renamedStore) await client.command('entity.upsert', renamedStore, { entity: 'stores' })
     await client.command('settings.update', { onboarding: 'skipped' })
     close('onboarding.skipped')
   }

@@ -3,12 +3,12 @@ import { pageWith } from '../ui/fake-page.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { type BackDeps, createBackButton } from './back-button.ts'
 
-function press(sheet: Markup | null, now: Partial<BackDeps['memory']> & { closed?: boolean } = {}) {
+function press(sheet: Markup | null, now: Partial<BackDeps['page']> & { closed?: boolean } = {}) {
   const page = pageWith(html`<div id="modal-root">${sheet}</div>`)
   const acts: string[] = []
   const back = createBackButton({
-    page,
-    memory: { view: 'pos', ...now },
+    document: page,
+    page: { view: 'pos', ...now },
     sheets: { modalOpen: () => sheet !== null, asksToLeave: () => false },
     isLocked: () => now.closed === true,
     fallbackView: () => 'pos',

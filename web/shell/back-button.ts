@@ -5,8 +5,8 @@ import { isPageBlocked } from './page-block.ts'
 import type { Sheets } from './sheets.ts'
 
 export interface BackDeps {
-  page: Document
-  memory: PageMemory
+  document: Document
+  page: PageMemory
   sheets: Sheets
   /** True while nobody is signed in, or a PIN is needed. */
   isLocked(): boolean
@@ -17,14 +17,14 @@ export interface BackDeps {
 }
 
 /** Handles the Android back button: closes the top layer, or returns false if the app may exit. */
-export function createBackButton({ page, memory, sheets, isLocked, fallbackView, showReplacement, act }: BackDeps) {
+export function createBackButton({ document, page, sheets, isLocked, fallbackView, showReplacement, act }: BackDeps) {
   /**
    * Leaving a payment takes a second press, since the guest may already have paid. Returns true if this was the first.
    */
   function warnBeforeLeavingPayment(): boolean {
-    const body = page.querySelector('#modal-root .modal-body')
+    const body = document.querySelector('#modal-root .modal-body')
     if (!body?.querySelector('#payment-rows') || body.querySelector('.back-confirm')) return false
-    const notice = page.createElement('div')
+    const notice = document.createElement('div')
     notice.className = 'notice back-confirm'
     notice.setAttribute('role', 'alert')
     fill(
@@ -38,21 +38,21 @@ export function createBackButton({ page, memory, sheets, isLocked, fallbackView,
   }
 
   function closeTopLayer(): void {
-    const layer = [...page.querySelectorAll<HTMLElement>('#modal-root [data-back]')].at(-1)
+    const layer = [...document.querySelectorAll<HTMLElement>('#modal-root [data-back]')].at(-1)
     if (layer) layer.click()
-    else if (page.querySelector('#modal-form [data-close-step="review"], #modal-form[data-close-step="review"]')) {
+    else if (document.querySelector('#modal-form [data-close-step="review"], #modal-form[data-close-step="review"]')) {
       act('close-shift-edit')
     } else if (sheets.asksToLeave() || !warnBeforeLeavingPayment()) act('close-modal')
   }
 
   return function handleBack(): boolean {
-    if (memory.busy || isPageBlocked(page)) return true
+    if (page.busy || isPageBlocked(document)) return true
     if (sheets.modalOpen()) closeTopLayer()
     else if (isLocked()) return false
-    else if (memory.basketExpanded) act('collapse-basket')
-    else if (memory.navOpen) act('toggle-nav')
+    else if (page.basketExpanded) act('collapse-basket')
+    else if (page.navOpen) act('toggle-nav')
     else if (showReplacement()) return true
-    else if (memory.view !== fallbackView()) act('navigate', fallbackView())
+    else if (page.view !== fallbackView()) act('navigate', fallbackView())
     else return false
     return true
   }

@@ -16,7 +16,7 @@ const workspace = (more: Partial<Envelope> = {}): Envelope => ({
 /** A device whose user picks this file. Records what was saved last. */
 function device(envelope: Envelope, file: Partial<File> = {}) {
   const saved = { name: '', text: async () => '' }
-  const page = {
+  const document = {
     createElement: () => ({
       files: [file],
       addEventListener(event: string, listen: () => void) {
@@ -53,7 +53,7 @@ function device(envelope: Envelope, file: Partial<File> = {}) {
       rest: '{"pinHash":"signed","payload":"{\\"text\\":\\"signed\\"}","grant":"signed',
     }),
   }
-  const backup = createBackup(client as unknown as Client, { page, storage, resetBasket() {} })
+  const backup = createBackup(client as unknown as Client, { document, storage, resetBasket() {} })
   return { ...backup, client, saved, confirm: () => submit?.({} as HTMLFormElement) }
 }
 

@@ -57,14 +57,14 @@ function parseRows(text: unknown): unknown {
 }
 
 interface BackupDeps {
-  page: Document
+  document: Document
   storage: Pick<EnvelopeStorage, 'salvage' | 'repair'>
   resetBasket(): void
 }
 
 type BackupClient = Pick<Client, 'envelope' | 'persist' | 'showError' | 'now' | OpensSheets>
 
-export function createBackup(client: BackupClient, { page, storage, resetBasket }: BackupDeps) {
+export function createBackup(client: BackupClient, { document, storage, resetBasket }: BackupDeps) {
   /** For a workspace that can't be opened, so that its sales can still be read. */
   async function readableRows(): Promise<object> {
     const rows = Object.entries(await storage.salvage()).map(([name, text]) => [name, parseRows(text)])
@@ -77,7 +77,7 @@ export function createBackup(client: BackupClient, { page, storage, resetBasket 
     const exportedAt = client.now()
     const data = envelope ?? (await readableRows())
     const content = JSON.stringify({ ...data, exportedAt }, withoutSecrets, 2)
-    saveFile(page, `tobrena-${t('backup.fileSlug')}-${dayOf(exportedAt)}.json`, content, 'application/json')
+    saveFile(document, `tobrena-${t('backup.fileSlug')}-${dayOf(exportedAt)}.json`, content, 'application/json')
     client.toast(t('backup.exported'))
     if (!envelope) await storage.repair()
     // Refusals that arrive during the export aren't in the file.
@@ -94,7 +94,7 @@ export function createBackup(client: BackupClient, { page, storage, resetBasket 
 
   /** Asks first, and replaces only the data of the demo. */
   async function importBackup(): Promise<void> {
-    const file = await pickFile(page, 'application/json,.json')
+    const file = await pickFile(document, 'application/json,.json')
     if (!file) return
     if (file.size > MAX_BACKUP_BYTES) throw new Error(t('backup.tooLarge'))
     const backup = readBackup(await file.text())

@@ -18,8 +18,8 @@ function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}, ofShe
   const submit = vi.fn()
   const memory = { busy: false, operatorMenu: false, view: 'sales' }
   installEvents({
-    page,
-    memory,
+    document: page,
+    page: memory,
     sheets: {
       submitHandler: () => submit,
       modalOpen: () => true,

@@ -15,8 +15,8 @@ const CONTROLS = 'a, button, input, select, textarea, label, summary, [data-acti
 const DESTRUCTIVE_ACTIONS = /delete|remove|void|refund|cancel|archive|revoke|close|writeoff/
 
 export interface EventDeps {
-  page: Document
-  memory: PageMemory
+  document: Document
+  page: PageMemory
   sheets: Sheets
   /** More are added when an office page is first opened. */
   screens: {
@@ -43,20 +43,20 @@ function soleRowAction(row: Element): HTMLElement | null {
 }
 
 export function installEvents(deps: EventDeps): void {
-  const { page, memory, sheets, screens, showError } = deps
+  const { document, page, sheets, screens, showError } = deps
 
   const inSheet = (field: Element): boolean => Boolean(field.closest?.('#modal-root'))
   /** Listeners of the open sheet. */
   const sheetListeners = (field: Element): SheetListeners => (inSheet(field) ? sheets.listeners() : {})
   /** Listeners apply only to their own page, even if another has a field of the same name. */
   const isInPlace = (field: Element, place: FieldPlace): boolean =>
-    place === 'anywhere' || (place === `page:${memory.view}` && !inSheet(field))
+    place === 'anywhere' || (place === `page:${page.view}` && !inSheet(field))
 
   const running = new Set<HTMLElement>()
 
   async function dispatch(name: string, element: HTMLElement): Promise<void> {
     // Ignore a second tap while the first one's change is being written.
-    if (memory.busy && running.has(element)) return
+    if (page.busy && running.has(element)) return
     running.add(element)
     try {
       if (deps.interceptAction(name, element)) return
@@ -70,14 +70,14 @@ export function installEvents(deps: EventDeps): void {
   }
 
   function closeOperatorMenu(): void {
-    if (!memory.operatorMenu) return
-    setOperatorMenuOpen(memory, false)
-    const menu = page.querySelector<HTMLElement>('.operator-menu')
+    if (!page.operatorMenu) return
+    setOperatorMenuOpen(page, false)
+    const menu = document.querySelector<HTMLElement>('.operator-menu')
     if (menu) menu.hidden = true
-    page.querySelector('[data-action="operator-menu"]')?.setAttribute('aria-expanded', 'false')
+    document.querySelector('[data-action="operator-menu"]')?.setAttribute('aria-expanded', 'false')
   }
 
-  page.addEventListener('click', (event) => {
+  document.addEventListener('click', (event) => {
     const target = event.target as Element
     if (!target.closest) return
     if (!target.closest('[data-action="operator-menu"]')) closeOperatorMenu()
@@ -90,7 +90,7 @@ export function installEvents(deps: EventDeps): void {
       return
     }
     if (target.matches('.modal-backdrop.is-sheet, .modal-backdrop.is-dialog')) {
-      if (!memory.busy) void dispatch('close-modal', target as HTMLElement)
+      if (!page.busy) void dispatch('close-modal', target as HTMLElement)
       return
     }
     if (event.defaultPrevented || target.closest(CONTROLS)) return
@@ -120,14 +120,14 @@ export function installEvents(deps: EventDeps): void {
     }
   }
 
-  page.addEventListener('submit', (event) => {
+  document.addEventListener('submit', (event) => {
     event.preventDefault()
     const form = event.target as HTMLFormElement
     if (!invalidField(form, deps.toast)) void submit(form)
   })
 
   function listen(type: 'input' | 'change' | 'focus', event: string = type): void {
-    page.addEventListener(event, async (event) => {
+    document.addEventListener(event, async (event) => {
       const field = event.target as HTMLInputElement
       // Taps focus buttons, too.
       if (type === 'focus' && field.matches?.('button')) return
@@ -154,14 +154,14 @@ export function installEvents(deps: EventDeps): void {
   // A missing photo reveals the placeholder behind it. Error events don't bubble, so listen in the capture phase.
   const removeBrokenImage = ({ target }: Event) =>
     (target as Element).matches?.('img[alt=""]') && (target as Element).remove()
-  page.addEventListener('error', removeBrokenImage, true)
+  document.addEventListener('error', removeBrokenImage, true)
 
-  page.addEventListener('keydown', (event) => {
+  document.addEventListener('keydown', (event) => {
     if (event.isComposing) return
     if (event.key === 'Escape') {
       // Press the sheet's own button, which may only go back one step.
-      const leave = page.querySelector<HTMLElement>('#modal-root .modal-head [data-action]') ?? page.body
-      if (sheets.modalOpen() && !memory.busy && !isPageBlocked(page))
+      const leave = document.querySelector<HTMLElement>('#modal-root .modal-head [data-action]') ?? document.body
+      if (sheets.modalOpen() && !page.busy && !isPageBlocked(document))
         void dispatch(leave.dataset.action ?? 'close-modal', leave)
       closeOperatorMenu()
     }

@@ -36,8 +36,8 @@ interface Place {
   head: number
 }
 
-/** Beside the title's text if that leaves enough width, else over it. */
-function placeBeside(page: Document, title: Element, { left, right, width }: DOMRect): Place {
+/** Notices appear beside the title's text if that leaves enough width, else over it. */
+function noticePlace(page: Document, title: Element, { left, right, width }: DOMRect): Place {
   const heading = title.querySelector('h1, h2') ?? title
   const words = page.createRange()
   words.selectNodeContents(heading)
@@ -58,7 +58,7 @@ function titlePlace(page: Document, host: HTMLElement): Place | undefined {
   for (const selector of TITLES) {
     const title = page.querySelector(selector)
     const place = title?.getBoundingClientRect()
-    if (title && place?.width && place.top < top + HEAD_HEIGHT) return placeBeside(page, title, place)
+    if (title && place?.width && place.top < top + HEAD_HEIGHT) return noticePlace(page, title, place)
   }
   return undefined
 }

@@ -90,14 +90,17 @@ interface RefundNote {
   isPast: boolean
 }
 
-/** Mentions refunds by the same till that were refused as well, so that money isn't returned twice. */
+/**
+ * Says on a refused payment how much of it was refunded, and on a refused refund that its payment was refused too, so
+ * that money isn't returned twice.
+ */
 export function ownRefundNote(
   { money, envelope }: Pick<Client, 'money' | 'envelope'>,
   row: RejectedRow,
 ): RefundNote | null {
   const refused = envelope?.rejected ?? []
-  const isOpen = !row.resolution && refused.some((refusal) => isRefundOf(row, refusal))
-  if (isOpen) return { text: t('syncStatus.takenRefused'), isPast: false }
+  const isRefundOfRefusedPayment = !row.resolution && refused.some((refusal) => isRefundOf(row, refusal))
+  if (isRefundOfRefusedPayment) return { text: t('syncStatus.takenRefused'), isPast: false }
   const refundedAmount = -sum(refused, (refusal) => (isRefundOf(refusal, row) ? moneyTaken(refusal)?.amount : 0))
   const isPast = TABLE_CODES.includes(row.code) && refundedAmount >= (moneyTaken(row)?.amount ?? 0)
   return refundedAmount > 0 ? { text: t('syncStatus.refundedHere', { amount: money(refundedAmount) }), isPast } : null

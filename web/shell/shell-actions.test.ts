@@ -21,7 +21,7 @@ function shellOf(...pages: string[]) {
     page,
     renders: () => renders,
     closed: () => closed,
-    ...createShellActions(client, { page: document, motion, leaveModal: client.closeModal, isTill: () => true }),
+    ...createShellActions(client, { document, motion, leaveModal: client.closeModal, isTill: () => true }),
   }
 }
 

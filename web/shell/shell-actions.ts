@@ -16,26 +16,26 @@ type ShellClient = Pick<Client, 'page' | 'render' | 'showModal' | 'closeModal' |
 const SHARED_PAGES: readonly string[] = ['tickets', 'floor']
 
 interface ShellDeps {
-  page: Document
+  document: Document
   leaveModal(): void
   /** False for order phones and kitchen screens, which have few pages. */
   isTill(): boolean
   motion: Pick<Motion, 'pageIn' | 'pushIn' | 'tabIn' | 'navIn' | 'navOut'>
 }
 
-export function createShellActions(client: ShellClient, { page, motion, leaveModal, isTill }: ShellDeps) {
-  const memory = client.page
-  const guardSettings = createUnsavedGuard(client, page)
+export function createShellActions(client: ShellClient, { document, motion, leaveModal, isTill }: ShellDeps) {
+  const { page } = client
+  const guardSettings = createUnsavedGuard(client, document)
 
   function navigate(view: string, tab = ''): void {
     if (!client.canView(view)) throw new Error(t(isTill() ? 'action.roleDenied' : 'error.DEVICE_PROFILE_FORBIDDEN'))
-    const previous = { ...memory }
-    openPage(memory, view, tab)
+    const previous = { ...page }
+    openPage(page, view, tab)
     client.render()
     // Show the local data first.
     if (SHARED_PAGES.includes(view)) afterPaint(() => client.sync(false), PAINT_DELAY_MS)
     if (previous.navOpen) motion.navOut()
-    if (memory.view !== previous.view) motion.pageIn()
+    if (page.view !== previous.view) motion.pageIn()
   }
 
   const goTo =
@@ -45,24 +45,24 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
       if (!guardSettings(proceed)) proceed()
     }
 
-  function toggleNav(open = !memory.navOpen): void {
-    const wasOpen = memory.navOpen
-    setMenuOpen(memory, open)
+  function toggleNav(open = !page.navOpen): void {
+    const wasOpen = page.navOpen
+    setMenuOpen(page, open)
     client.render()
     if (open !== wasOpen) motion[open ? 'navIn' : 'navOut']()
   }
 
   function toggleOperatorMenu(button: HTMLElement): void {
-    setOperatorMenuOpen(memory, !memory.operatorMenu)
+    setOperatorMenuOpen(page, !page.operatorMenu)
     const menu = button.parentElement?.querySelector<HTMLElement>('.operator-menu')
-    if (menu) menu.hidden = !memory.operatorMenu
-    button.setAttribute('aria-expanded', String(memory.operatorMenu))
+    if (menu) menu.hidden = !page.operatorMenu
+    button.setAttribute('aria-expanded', String(page.operatorMenu))
   }
 
   /** Closes the sheet of the last sale. */
   function newSale(): void {
     client.closeModal()
-    focusWorkField(page)
+    focusWorkField(document)
   }
 
   function togglePageButtons(button: HTMLElement): void {
@@ -84,35 +84,35 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
   function chooseTab(button: HTMLElement): void {
     const tab = button.dataset.id ?? ''
     // Users with access to the settings find payment methods there.
-    if (memory.view === 'catalog' && tab === 'paymentMethods' && client.canView('settings')) {
+    if (page.view === 'catalog' && tab === 'paymentMethods' && client.canView('settings')) {
       navigate('settings', tab)
       return
     }
     const proceed = () => {
-      const animate = tab !== memory.tab && tabMotion(button)
-      openTab(memory, tab)
+      const animate = tab !== page.tab && tabMotion(button)
+      openTab(page, tab)
       client.render()
       if (animate) animate()
     }
-    if (tab === memory.tab || !guardSettings(proceed)) proceed()
+    if (tab === page.tab || !guardSettings(proceed)) proceed()
   }
 
   function search({ value }: HTMLInputElement): void {
-    if (value === memory.search) return
-    searchFor(memory, value)
+    if (value === page.search) return
+    searchFor(page, value)
     client.render()
   }
 
   /** A sale that is being saved can't be left: the items rung up behind it would go with its basket. */
   function leaveSheet(): void {
-    if (!memory.busy) leaveModal()
+    if (!page.busy) leaveModal()
   }
 
   const actions: ActionTable = {
     navigate: goTo(),
     'tab-nav': goTo(),
     'tab-review': goTo('review'),
-    'skip-menu': () => focusMain(page),
+    'skip-menu': () => focusMain(document),
     'toggle-nav': () => toggleNav(),
     'tab-more': () => toggleNav(true),
     'operator-menu': toggleOperatorMenu,
@@ -121,9 +121,9 @@ export function createShellActions(client: ShellClient, { page, motion, leaveMod
     'close-modal': leaveSheet,
     'back-stay': (button) => button.closest('.back-confirm')?.remove(),
     'new-sale': newSale,
-    reload: () => page.defaultView?.location.reload(),
+    reload: () => document.defaultView?.location.reload(),
     'show-more': () => {
-      raiseListLimit(memory, memory.listLimit + PAGE_SIZE)
+      raiseListLimit(page, page.listLimit + PAGE_SIZE)
       client.render()
     },
   }

@@ -264,7 +264,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
     if (variance.length) return variance
     return requestedLines.map((line) => {
       const quantityIn = (lines: StaffTransfer['approvedLines']) =>
-        lines.find((shippedLine) => keyOf(shippedLine) === keyOf(line))?.quantity
+        lines.find((otherLine) => keyOf(otherLine) === keyOf(line))?.quantity
       const [approved, shipped] = [quantityIn(approvedLines), quantityIn(shippedLines)]
       return {
         ...line,

@@ -165,9 +165,9 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     const status = bar?.querySelector('.count-progress')
     if (!bar || !status) return
     const total = list.getElementsByClassName('count-line').length
-    const countedRows = list.getElementsByClassName('is-counted').length
-    setText(status, t('staff.countProgress', { done: countedRows, total }))
-    bar.style.setProperty('--share', String(total ? countedRows / total : 0))
+    const countedTotal = list.getElementsByClassName('is-counted').length
+    setText(status, t('staff.countProgress', { done: countedTotal, total }))
+    bar.style.setProperty('--share', String(total ? countedTotal / total : 0))
   }
 
   /** Shows only the lines that match the search text and the pressed chip, and always `foundRow`. */

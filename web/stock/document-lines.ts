@@ -155,8 +155,9 @@ export function createDocumentLines(
   }
 
   /**
-   * Adds one of the scanned goods, or reports an unknown code. Returns true if the code was handled, so that its digits
-   * don't stay in the focused field. `lenient` leaves unknown codes to the caller.
+   * Adds one unit of the item with this code to the open stock document, or reports an unknown code. Returns true if
+   * the code was handled, so that its digits don't stay in the focused field. `lenient` leaves unknown codes to the
+   * caller.
    */
   function scanDocument(code: string, { lenient = false } = {}): boolean {
     const list = findOpenList()

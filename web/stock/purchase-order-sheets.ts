@@ -79,7 +79,7 @@ export function createPurchaseOrderSheets(
       if (!lines.length) throw new Error(t('rp.err.nothingReceived'))
       const note = String(values.note ?? '').trim()
       const { charges, allocation } = readCharges(form)
-      const saveDelivery = async (knownOrder: PurchaseOrder) => {
+      const saveDelivery = async (latestOrder: PurchaseOrder) => {
         await client.command('document.save', {
           id: client.uid(),
           type: 'purchase_receipt',
@@ -88,7 +88,7 @@ export function createPurchaseOrderSheets(
           storeId: order.storeId,
           supplierId: order.supplierId ?? null,
           lines,
-          ...nextDeliveryFields(knownOrder),
+          ...nextDeliveryFields(latestOrder),
           ...(note && { note }),
           ...(charges.length > 0 && { charges, allocation }),
         })

@@ -11,7 +11,7 @@ export const canSeeCosts = ({ envelope, can }: AccessClient): boolean =>
   can('reports.view') && (envelope?.demo === true || envelope?.principal?.kind !== 'device')
 
 /** The shop server sends the full history only to the owner. */
-export const canSeeHistory = (client: AccessClient): boolean =>
+export const canSeeFullStockHistory = (client: AccessClient): boolean =>
   canSeeCosts(client) && (client.envelope?.demo === true || client.envelope?.principal?.kind === 'owner')
 
 export const canWriteStock = ({ can }: AccessClient): boolean => can('stock.write')

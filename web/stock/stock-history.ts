@@ -14,7 +14,7 @@ import { ghost } from '../ui/kit.ts'
 import { type LiveMarkup, live } from '../ui/live.ts'
 import { notice, showMore, skeleton, tag } from '../ui/states.ts'
 import { movementTable } from './movement-table.ts'
-import { canSeeHistory } from './stock-access.ts'
+import { canSeeFullStockHistory } from './stock-access.ts'
 import { movementTypeChoices, parseReasonQuery } from './stock-words.ts'
 
 /** Movements of a period, and the value of the stock on a day. Calculated here in the demo, otherwise by the server. */
@@ -63,7 +63,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
   // ---------- loading ----------
 
   function loadReport(view: HistoryView, report: Report): void {
-    if (!canSeeHistory(client)) {
+    if (!canSeeFullStockHistory(client)) {
       report.error = t('stockcard.ownerOnly')
     } else if (client.envelope?.demo) {
       report.value =
@@ -226,7 +226,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
   }
 
   async function exportCsv(view: HistoryView): Promise<void> {
-    if (!canSeeHistory(client)) throw new Error(t('stockcard.ownerOnly'))
+    if (!canSeeFullStockHistory(client)) throw new Error(t('stockcard.ownerOnly'))
     if (view === 'valuation') {
       const { value } = currentReport(view)
       if (value && 'totals' in value) save('stock-valuation.csv', toCSV(valuationRows(value)))

@@ -53,7 +53,8 @@ export function createBasketController(client: BasketClient, deps: BasketDeps) {
   const pricing = createBasketPricing(client, deps)
   const { catalogState, freezeCatalog } = pricing
 
-  const basketItem = (id: string): Item | undefined => rowById(catalogState().items, id)
+  /** Finds an item in the basket's catalogue, whether or not the basket contains it. */
+  const basketItem = (itemId: string): Item | undefined => rowById(catalogState().items, itemId)
   const optionGroups = (item: Item) => itemModifierGroups(catalogState(), item)
   const limits = createStockLimits(client, { basketItem, catalogState })
   const picker = createVariantPicker(client, limits.variantRows)

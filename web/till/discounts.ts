@@ -86,7 +86,7 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
     valueLabel: string,
   ): Markup {
     const kind = kindOf(discount)
-    const comp = kind === 'comp'
+    const isComp = kind === 'comp'
     const value = discountAmount(discount)
     const options = [...discountChoices(), { id: 'comp', name: t('comp.option') }]
     // Empty instead of 0, or typed digits would end up beside it.
@@ -96,16 +96,16 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
       min: 0,
       step: DISCOUNT_WORDS[parseType(kind)].step,
       placeholder: '0',
-      attrs: { 'data-discount-amount': typeName, disabled: comp },
+      attrs: { 'data-discount-amount': typeName, disabled: isComp },
     })
-    const reason = attributes({
+    const reasonAttributes = attributes({
       'data-discount-reason': typeName,
-      'data-kind': comp ? 'comp' : 'discount',
-      hidden: !comp && !value,
+      'data-kind': isComp ? 'comp' : 'discount',
+      hidden: !isComp && !value,
     })
     return html`<div class="discount-fields">${field(typeName, typeLabel, kind, 'select', { options })}
-      <div class="discount-amount" ${attributes({ hidden: comp })}>${amount}<span class="discount-unit" data-discount-suffix="${typeName}">${unitOf(kind)}</span></div>
-      <div class="discount-reason" ${reason}>${discountReasonHTML(valueName, comp ? 'comp' : 'discount', discount)}</div></div>`
+      <div class="discount-amount" ${attributes({ hidden: isComp })}>${amount}<span class="discount-unit" data-discount-suffix="${typeName}">${unitOf(kind)}</span></div>
+      <div class="discount-reason" ${reasonAttributes}>${discountReasonHTML(valueName, isComp ? 'comp' : 'discount', discount)}</div></div>`
   }
 
   const findMarked = (form: HTMLFormElement, name: string, key: string) =>
@@ -117,18 +117,18 @@ export function createDiscounts(client: DiscountClient, deps: DiscountDeps) {
     const block = findMarked(form, 'discount-reason', typeName)
     const type = (form.elements.namedItem(typeName) as HTMLSelectElement | null)?.value
     if (!amount || !block) return
-    const comp = type === 'comp'
-    const kind = comp ? 'comp' : 'discount'
+    const isComp = type === 'comp'
+    const kind = isComp ? 'comp' : 'discount'
     // A hidden field must not block the form.
-    amount.disabled = comp
+    amount.disabled = isComp
     amount.step = String(DISCOUNT_WORDS[parseType(type)].step)
     const box = amount.closest<HTMLElement>('.discount-amount')
-    if (box) box.hidden = comp
+    if (box) box.hidden = isComp
     if (block.dataset.kind !== kind) {
       fill(block, discountReasonHTML(amount.name, kind, null))
       block.dataset.kind = kind
     }
-    block.hidden = !comp && !(Number(amount.value) > 0)
+    block.hidden = !isComp && !(Number(amount.value) > 0)
   }
 
   /** The discount that was typed, with its reason. Throws if that is missing. */

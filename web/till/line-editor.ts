@@ -85,7 +85,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     return html`<span class="stepper line-quantity-field">${button(-1)}<span class="quantity-number">${numberInput({ value: quantity, ownAttrs })}</span>${unit}${button(1)}</span>`
   }
 
-  function summary(item: Item, quantity: number): Markup {
+  function lineHeader(item: Item, quantity: number): Markup {
     const slot = deps.stockSlot(item.id)
     const stock = slot && html`<small>${t('line.inStock', { count: formatNumber(slot.stock) })}</small>`
     return html`<div class="line-summary"><span class="line-visual" aria-hidden="true">${deps.itemVisual(item)}</span>
@@ -142,7 +142,7 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
       full: true,
       attrs: { maxlength: MAX_NOTE, autocomplete: 'off' },
     })
-    return html`${summary(item, line.quantity ?? 1)}${price}${variants || null}${groupsHtml(
+    return html`${lineHeader(item, line.quantity ?? 1)}${price}${variants || null}${groupsHtml(
       deps.optionGroups(item),
       line.modifierIds,
       { money, outReason: (option) => context.optionOutReason(item, option) },
@@ -295,7 +295,10 @@ export function createTicketOps(client: LineEditorClient, deps: LineEditorDeps) 
     const item = deps.basketItem(itemId || line.itemId || '')
     if (!item) throw new Error(t('line.notFound'))
 
-    /** Returns the line's current index. Throws if another window of this till has sold the line. */
+    /**
+     * Returns the line's current index, or null for a new line. Throws if another window of this till has sold the
+     * line.
+     */
     function currentPlace(): Place {
       const index = place === null ? null : page.basket.indexOf(line as BasketLine)
       if (index === -1) throw new Error(t('sync.basketEnded'))

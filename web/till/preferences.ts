@@ -34,17 +34,17 @@ export function createTillPreferences({ preferences, viewport, native }: Prefere
   viewport?.addEventListener('resize', () => {
     size = null
   })
-  function screenSize() {
+  function windowSize() {
     size ??= { width: viewport?.innerWidth ?? 0, height: viewport?.innerHeight ?? 0 }
     return size
   }
 
   /** True if the window is as narrow as a phone. */
-  const phoneWidth = (): boolean => screenSize().width > 0 && screenSize().width <= MAX_PHONE_WIDTH
+  const phoneWidth = (): boolean => windowSize().width > 0 && windowSize().width <= MAX_PHONE_WIDTH
   /** There is room only for tiles and order. */
-  const isCramped = (): boolean => phoneWidth() || (screenSize().height > 0 && screenSize().height <= MAX_LOW_HEIGHT)
+  const isCramped = (): boolean => phoneWidth() || (windowSize().height > 0 && windowSize().height <= MAX_LOW_HEIGHT)
   /** True in the Android app on a tablet. @public */
-  const tabletApp = (): boolean => native() && Math.min(screenSize().width, screenSize().height) >= MIN_TABLET_SIDE
+  const tabletApp = (): boolean => native() && Math.min(windowSize().width, windowSize().height) >= MIN_TABLET_SIDE
 
   function defaultTileSize(): TileSize {
     if (phoneWidth()) return 'list'

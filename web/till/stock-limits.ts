@@ -110,17 +110,25 @@ export function createStockLimits(
     return roundQuantity(Math.min(quantity, Math.max(0, reserved - Math.max(0, stockLeft(itemId, variantId)))))
   }
 
-  /** Includes the line's current variant even if it is inactive. */
-  function variantRows(item: Item, current: string | null = null) {
+  /**
+   * The active variants (`v`) with their stock here. Those marked `out` have run out, and can't be chosen. The line's
+   * current variant is included even if it is inactive, and never marked.
+   */
+  function variantRows(item: Item, currentId: string | null = null) {
     const live = rowById(client.state.items, item.id)
     const isPooled = live && pooledAt(live, storeId())
     return (item.variants ?? [])
-      .filter((variant) => variant.active !== false || variant.id === current)
-      .map((v) => {
-        const stockVariantId = isPooled ? null : v.id
+      .filter((variant) => variant.active !== false || variant.id === currentId)
+      .map((variant) => {
+        const stockVariantId = isPooled ? null : variant.id
         const stock = live ? stockOf(live, storeId(), stockVariantId) : 0
         const reserved = reservedQuantity(client.state, item.id, storeId(), stockVariantId)
-        return { v, stock, reserved, out: isTracked(item) && stock <= 0 && !ignoresStock() && v.id !== current }
+        return {
+          v: variant,
+          stock,
+          reserved,
+          out: isTracked(item) && stock <= 0 && !ignoresStock() && variant.id !== currentId,
+        }
       })
   }
 

@@ -33,7 +33,7 @@ export function createTileOrder(client: SheetClient, document: Document) {
 
   // ---------- storing ----------
 
-  /** Animates the tiles from their earlier positions. */
+  /** Renders the page, and animates the tiles from their earlier positions. */
   function redraw(earlierRects: TileRects): void {
     client.render()
     flipTiles(document, earlierRects)

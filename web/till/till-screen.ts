@@ -132,7 +132,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     gridParts()
   }
 
-  function prepareWhenIdle(): void {
+  function prepareNextSaleWhenIdle(): void {
     const view = document?.defaultView
     if (!view || isPreparing || page.basket.length) return
     isPreparing = true
@@ -151,7 +151,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
     document?.querySelector('.layout')?.classList.toggle('till-focus', preferences.tillFocus())
     showSearch()
     categories.markCategoryOverflow()
-    prepareWhenIdle()
+    prepareNextSaleWhenIdle()
     if (!document || hasListeners) return
     hasListeners = true
     availability.installHold()

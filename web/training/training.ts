@@ -104,10 +104,10 @@ export function createTrainingUI(client: TrainingClient, deps: TrainingDeps) {
 
   /** Tries to send the queue before the workspace is set aside. If it can't, the queue is kept in there. */
   async function flushQueue(): Promise<void> {
-    const hasQueued = () => deps.online() && !client.envelope?.demo && Boolean(client.envelope?.outbox.length)
-    for (let step = 0; hasQueued() && step < QUEUE_STEPS; step++) {
+    const canSendQueue = () => deps.online() && !client.envelope?.demo && Boolean(client.envelope?.outbox.length)
+    for (let step = 0; canSendQueue() && step < QUEUE_STEPS; step++) {
       if (!page.syncRunning) await client.sync(false).catch(() => undefined)
-      if (hasQueued()) await pause(QUEUE_STEP_MS)
+      if (canSendQueue()) await pause(QUEUE_STEP_MS)
     }
     // Pending answers of the server, and payments that wait for another till, belong to the real workspace.
     while (page.syncRunning || page.busy) await pause(QUEUE_STEP_MS)

@@ -70,7 +70,7 @@ interface Space {
 /** A list whose rows beyond the first screens are drawn later. */
 class LongList extends LiveMarkup {
   /** The rows that fit. All lists of a page share the space. */
-  readonly first: (room: Space) => LiveMarkup
+  readonly first: (space: Space) => LiveMarkup
 
   constructor(tag: string, attrs: Attributes, count: number, draw: (index: number) => Markup, size: Size) {
     const drawn: Markup[] = []
@@ -82,15 +82,15 @@ class LongList extends LiveMarkup {
       for (let index = 0; index < count; index++) rowAt(index)
       return drawn
     })
-    this.first = (page) => {
-      const room = size.beside ? { ...page } : page
+    this.first = (space) => {
+      const ownSpace = size.beside ? { ...space } : space
       // Leaves room for some rows in a low window, as above a phone's keyboard.
-      room.screensLeft -= Math.min((size.above ?? 0) / room.height, room.screensLeft / 2)
-      const share = 1 / rowsPerScreen(room, size)
+      ownSpace.screensLeft -= Math.min((size.above ?? 0) / ownSpace.height, ownSpace.screensLeft / 2)
+      const share = 1 / rowsPerScreen(ownSpace, size)
       const rows: Markup[] = []
-      for (let index = 0; index < count && room.screensLeft > 0; index++) {
-        room.screensLeft -= share
-        rows.push(firstScreens(rowAt(index), room))
+      for (let index = 0; index < count && ownSpace.screensLeft > 0; index++) {
+        ownSpace.screensLeft -= share
+        rows.push(firstScreens(rowAt(index), ownSpace))
       }
       const isComplete = rows.length === count && rows.every((row, index) => row === drawn[index])
       return isComplete ? this : new LiveMarkup(tag, attrs, rows)

@@ -36,6 +36,7 @@ export function monthRange(month: string, timeZone: string): { from: string; to:
   return { from: zonedStart(`${month}-01`, timeZone), to: zonedStart(`${nextMonth(month)}-01`, timeZone) }
 }
 
+/** True if the month is over in this time zone. */
 export function monthEnded(month: string, now: number, timeZone: string): boolean {
   return fiscalMonth(new Date(now).toISOString(), timeZone) > month
 }

@@ -154,13 +154,13 @@ export const findRegency = (id: unknown, table: ScaleTable = REGENCIES): Regency
   typeof id === 'string' && hasOwn(table, id) ? (table[id] ?? null) : null
 
 /** The scale in force on a local day. */
-export function scaleOn(id: unknown, day: string, table: ScaleTable = REGENCIES) {
-  const regency = findRegency(id, table)
+export function scaleOn(regencyId: unknown, day: string, table: ScaleTable = REGENCIES) {
+  const regency = findRegency(regencyId, table)
   const version = isScaleDay(day) && regency?.versions.findLast(({ from }) => from <= day)
   if (!regency || !version) return null
   const { from, source = '', threshold, serviceInBase, labels } = version
   return {
-    regency: id as string,
+    regency: regencyId as string,
     name: regency.name,
     from,
     source,

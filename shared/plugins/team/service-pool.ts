@@ -10,7 +10,7 @@ import { isCancelled } from '../../receipts/figures.ts'
 import { effectiveSale } from '../../receipts/records.ts'
 import type { EffectiveSale, ReceiptRow, RefundRow } from '../../receipts/rows.ts'
 import { writtenAt } from '../../receipts/written.ts'
-import { poolsTips } from '../../sale/payment-tips.ts'
+import { hasPooledTips } from '../../sale/payment-tips.ts'
 import { tipMovements } from '../../sale/tip-movements.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE } from '../../state/shops.ts'
@@ -115,7 +115,7 @@ export function poolBase(
   period: Period,
   includeUnsettled = false,
   /** Tips are shared too: by default if the store pools them today, while a validated pool keeps its own setting. */
-  tipsPooled = poolsTips(state, storeId),
+  tipsPooled = hasPooledTips(state, storeId),
   sources: PoolSources = readPoolSources(state, storeId),
 ): Base {
   const base = { serviceCharge: 0, refunds: 0, unsettledExcluded: 0 }

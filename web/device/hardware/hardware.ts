@@ -231,8 +231,8 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     const { requestId: id, attempt, ...fields } = detail
     if (typeof id !== 'string' || !id) return
     if (!available() || !refreshJob(id)) {
-      const next = { ...jobs.get(id), ...fields, ...(attempt !== undefined && { attempts: attempt }), requestId: id }
-      if (isJob(next)) storeJob(next)
+      const job = { ...jobs.get(id), ...fields, ...(attempt !== undefined && { attempts: attempt }), requestId: id }
+      if (isJob(job)) storeJob(job)
     }
     notify()
   }

@@ -64,8 +64,8 @@ export function createPrinters(
   function capabilityOf(key: string, destination = 'cashier'): unknown {
     if (!available()) return 'unsupported'
     const profileList = profiles()
-    const find = (id: string) => profileList.find((profile) => profile.id === id)
-    return (find(profileFor(destination)) ?? find(DEFAULT_ID))?.capabilities?.[key] ?? 'unknown'
+    const findProfile = (id: string) => profileList.find((profile) => profile.id === id)
+    return (findProfile(profileFor(destination)) ?? findProfile(DEFAULT_ID))?.capabilities?.[key] ?? 'unknown'
   }
 
   /**

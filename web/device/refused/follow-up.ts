@@ -4,7 +4,7 @@ import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { t } from '../../i18n.ts'
 import type { Envelope } from '../envelope.ts'
-import { createWaitReasons, isAwaitingOthers } from '../wait-reasons.ts'
+import { createWaitReasons, isRefusalAwaitingOthers } from '../wait-reasons.ts'
 import { pastRefusalIds, withMoneySettled, withoutRefusals } from './past-refusals.ts'
 import { canResend, isLateRound, withRequeued } from './send-again.ts'
 
@@ -43,7 +43,7 @@ export function createFollowUp(deps: FollowDeps) {
   async function removePastRefusals(): Promise<void> {
     const envelope = getEnvelope() as Envelope
     const waitReasonOf = createWaitReasons(envelope, now())
-    const past = pastRefusalIds(envelope).filter((id) => !isAwaitingOthers(waitReasonOf({ id })))
+    const past = pastRefusalIds(envelope).filter((id) => !isRefusalAwaitingOthers(waitReasonOf({ id })))
     if (past.length) await persist((envelope) => withoutRefusals(envelope, past))
     if (withMoneySettled(envelope, now()) !== envelope) await persist((latest) => withMoneySettled(latest, now()))
   }

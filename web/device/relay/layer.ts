@@ -76,7 +76,10 @@ const atLocalPrice =
     }
   }
 
-/** Applies a command of this till or another one, with its own catalogue if this device has that. */
+/**
+ * Applies a command of this till or another one, with its own catalogue if this device has that, else with the current
+ * one. Then a sale of another till counts as paid in full, even if the amounts differ.
+ */
 export function applyFromAnyTill(envelope: Envelope, state: State, cmd: ClientCommand, apply: Apply): State {
   const snapshot = envelope.catalogSnapshots?.[cmd.catalogVersion ?? '']
   if (cmd.deviceId === envelope.deviceId) return apply(state, cmd, snapshot)

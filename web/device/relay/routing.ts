@@ -64,14 +64,17 @@ function cachedKeys({ cmd }: TakenEntry): readonly string[] {
 /** Excludes unsigned entries, which were never applied. */
 const appliedEntries = (envelope: Workspace) => (envelope?.relay?.peers ?? []).filter(({ unproven }) => !unproven)
 
-/** Other tills may know every ticket and slip, except tickets that this till opened and hasn't sent yet. */
+/**
+ * Returns a test for keys that other tills may know: all, except those of tickets that this till opened and hasn't sent
+ * yet.
+ */
 export function sharedKeys(envelope: Workspace, deviceId: string) {
   const otherEntries = appliedEntries(envelope).filter(({ from }) => from !== deviceId)
-  const shared = new Set(otherEntries.flatMap(cachedKeys))
+  const keysFromOthers = new Set(otherEntries.flatMap(cachedKeys))
   const opening = (envelope?.outbox ?? []).filter(
     ({ type, data }) => relaySpec(type)?.opensTicket && data?.expectedRevision == null,
   )
-  const ownKeys = new Set(opening.flatMap(touchedKeys).filter((key) => !shared.has(key)))
+  const ownKeys = new Set(opening.flatMap(touchedKeys).filter((key) => !keysFromOthers.has(key)))
   return { isShared: (key: string): boolean => !ownKeys.has(key) }
 }
 

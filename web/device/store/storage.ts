@@ -7,19 +7,29 @@ import { openDatabase, WORKSPACE_STORE } from './database.ts'
 import { dropUnreadable, type Entry, readWorkspace, writeWorkspace } from './stored-workspace.ts'
 import { prepareText, workspaceText } from './workspace-text.ts'
 
-/** Must be synchronous, since the database ends its transaction at the first wait. */
+/**
+ * `stored` is undefined if nothing was written since `knownWriteId`, or nothing is stored. Must be synchronous, since
+ * the database ends its transaction at the first wait.
+ */
 export type Transform = (stored?: StoredEnvelope) => Envelope | null
 
 export interface EnvelopeStorage {
   load(): Promise<Envelope | null>
   save(envelope: Envelope | null): Promise<void>
-  /** Reads, changes and writes in one transaction, so that windows never overwrite each other. */
-  update(writeId: string | undefined, transform: Transform, options?: { fresh?: boolean }): Promise<Envelope | null>
+  /**
+   * Reads, changes and writes in one transaction, so that windows never overwrite each other. With `fresh`, `transform`
+   * always gets what is stored.
+   */
+  update(
+    knownWriteId: string | undefined,
+    transform: Transform,
+    options?: { fresh?: boolean },
+  ): Promise<Envelope | null>
   /** Returns what can still be read of a workspace that doesn't open, by key. */
   salvage(): Promise<Record<string, unknown>>
   /** Drops unreadable parts of the queue so that the device opens again. They should be saved to a file before. */
   repair(): Promise<void>
-  /** The id of the last write. Undefined if the device can't tell or nothing was ever stored. */
+  /** The id of the last write. Null after a sign-out. Undefined if the device can't tell or nothing was ever stored. */
   stamp(): Promise<string | null | undefined>
 }
 
@@ -213,7 +223,7 @@ export function createStorage({ bridge = createBridge(), databases, onStored }: 
     throw new Error((isPlainObject(answer) && String(answer.error || '')) || t('storage.saveFailed'))
   }
 
-  async function update(writeId: string | undefined, transform: Transform, { fresh = false } = {}) {
+  async function update(knownWriteId: string | undefined, transform: Transform, { fresh = false } = {}) {
     if (bridge.native()) {
       // The app has only one window.
       const next = fresh ? transform(await load()) : transform()
@@ -229,8 +239,8 @@ export function createStorage({ bridge = createBridge(), databases, onStored }: 
       }
       const stamp = rows.get('stamp')
       stamp.onsuccess = () => {
-        const isLatest = !fresh && (stamp.result ?? null) === (writeId ?? null)
-        if (isLatest) return attempt(() => change(undefined, writeId))
+        const isLatest = !fresh && (stamp.result ?? null) === (knownWriteId ?? null)
+        if (isLatest) return attempt(() => change(undefined, knownWriteId))
         readEntries(rows, (entries) =>
           attempt(() => {
             const stored = adoptEntries(entries)

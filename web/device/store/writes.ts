@@ -136,7 +136,8 @@ export function createWrites(deps: WritesDeps) {
       const stamp = await storage.stamp()
       if (stamp === undefined || stamp === (getEnvelope()?.writeId ?? null)) return false
       const stored = await storage.load()
-      // A stamp without a workspace means a sign-out. A store that the browser deleted has neither.
+      // After a sign-out, the stamp is null. A write id without a workspace means that the store was emptied between
+      // the two reads.
       if (!stored?.state && stamp !== null) return false
       setEnvelope(stored)
       return true

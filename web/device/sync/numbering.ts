@@ -31,6 +31,7 @@ interface Renumbered {
   envelope: Envelope
   /** Refused sales that are queued again. */
   moved: ClientCommand[]
+  /** Sales that got a new number. */
   count: number
 }
 
@@ -44,8 +45,8 @@ export function misnumberedSales(envelope: Envelope, prefix: string): RejectedRo
 }
 
 /**
- * Sets this till's prefix. Sales that were refused for an old one go to the head of the queue, and all waiting sales
- * with an old one get new numbers.
+ * Changes this till's receipt prefix. Sales that were refused for an old one go to the head of the queue, and all
+ * waiting sales with an old one get new numbers.
  */
 export function renumberPrefix(envelope: Envelope, prefix: string, formerPrefixes: readonly string[] = []): Renumbered {
   if (!envelope || !RECEIPT_PREFIX.test(prefix)) return { envelope, moved: [], count: 0 }

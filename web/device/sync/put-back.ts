@@ -115,9 +115,9 @@ const isBroughtByAuthor = ({ type }: ClientCommand) => !accessSpec(type)?.relaye
 
 /**
  * The last commands that the server accepted, from this device and from others. If it lacks them, it was restored from
- * a copy, and judges nothing until it has the earlier commands again.
+ * a copy, and accepts and refuses nothing until it has the earlier commands again.
  */
-export function lastTakenIds(envelope: Envelope): string[] {
+export function lastAcceptedIds(envelope: Envelope): string[] {
   const { sent = [], state } = envelope
   const last = [sent.at(-1), sent.findLast(isBroughtByAuthor), state.audit?.findLast(createTakenCheck(envelope))]
   return [...new Set(last.flatMap((row) => row?.id ?? []))]

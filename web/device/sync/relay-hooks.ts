@@ -284,8 +284,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   /** Ids of commands that can't be sent yet, including other tills' commands that this one carries. */
   function waitingIds(envelope: Envelope): ReadonlySet<string> {
     const waitReasonOf = waitReasonsIn(envelope)
-    const all = [...envelope.outbox, ...(envelope.relay?.peers ?? [])]
-    return new Set(all.filter(waitReasonOf).map(({ id }) => id))
+    const commands = [...envelope.outbox, ...(envelope.relay?.peers ?? [])]
+    return new Set(commands.filter(waitReasonOf).map(({ id }) => id))
   }
 
   let lastWaiting = 0

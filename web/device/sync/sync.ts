@@ -25,7 +25,7 @@ import { prunePeers } from '../relay/layer.ts'
 import { readAhead } from '../store/pieces.ts'
 import { createWrites, isOtherShop, type WritesDeps } from '../store/writes.ts'
 import type { ServerError, ServerRequest } from '../transport.ts'
-import { createWaitReasons, isAwaitingOthers } from '../wait-reasons.ts'
+import { createWaitReasons, isRefusalAwaitingOthers } from '../wait-reasons.ts'
 import { misnumberedSales, renumberPrefix } from './numbering.ts'
 import { pullKey, rebuildWorkspace } from './pull.ts'
 import { independentHead, prefixToAdopt, withPushAnswer } from './push.ts'
@@ -34,7 +34,7 @@ import {
   idsToAskFor,
   isBeingRestored,
   type JudgedIds,
-  lastTakenIds,
+  lastAcceptedIds,
   missingRows,
   refusedWithout,
   requeueLost,
@@ -225,7 +225,7 @@ export function createSync(deps: SyncDeps) {
       )
       const batch = pushRequest.commands
       // After a pull, the server need not be checked for earlier commands.
-      const after = hasFreshState ? [] : lastTakenIds(envelope)
+      const after = hasFreshState ? [] : lastAcceptedIds(envelope)
       const { carried } = pushRequest
       const serverFields = isOwn
         ? envelope.shop && { shop: envelope.shop, after }
@@ -286,7 +286,8 @@ export function createSync(deps: SyncDeps) {
     const withoutDone = (latest: Envelope) =>
       withoutGone(withRefusedOrders(latest, latest.putBack?.gone, refused), doneIds)
     const waitReasonOf = createWaitReasons(withoutDone(envelope), now())
-    for (const row of refusedWithout(envelope, doneIds)) if (!isAwaitingOthers(waitReasonOf(row))) await requeue(row.id)
+    for (const row of refusedWithout(envelope, doneIds))
+      if (!isRefusalAwaitingOthers(waitReasonOf(row))) await requeue(row.id)
     await persist(withoutDone)
   }
 

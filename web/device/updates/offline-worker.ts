@@ -126,16 +126,17 @@ export function createOfflineWorker({ root, release, caches, locks, fetch }: Wor
     return Promise.race([fetchPage(request), afterWait(cached)]).catch(() => cached)
   }
 
+  /** Asks the server first, although photos never change: the device may not be allowed to see this one any more. */
   async function fetchPhoto(request: Request): Promise<Response> {
     const epoch = mediaEpoch
     const cached = await caches.match(request.url, { cacheName: MEDIA_CACHE })
     // If the cache was cleared meanwhile, another business may use this device, and must not see the photo.
     const cachedPhoto = () => (epoch === mediaEpoch ? cached : undefined)
     // A photo never changes, so with a cached copy the request may be cut short.
-    const limited = cached ? new Request(request, { signal: AbortSignal.timeout(NETWORK_WAIT_MS) }) : request
+    const limitedRequest = cached ? new Request(request, { signal: AbortSignal.timeout(NETWORK_WAIT_MS) }) : request
     let response: Response
     try {
-      response = await fetch(limited)
+      response = await fetch(limitedRequest)
       if (!(await isShopResponse(response, request.url))) return cachedPhoto() ?? response
     } catch {
       return cachedPhoto() ?? Response.error()

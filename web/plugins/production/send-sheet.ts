@@ -71,7 +71,7 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     )
     // Sold-out dishes are held by default, unless all of them are sold out.
     const heldKeys = new Set(soldOut.length < newKeys.size ? soldOut.map(({ key }) => key) : [])
-    const isSoldOut = (index: number) =>
+    const isHeldByDefault = (index: number) =>
       parts.some(({ lineIndex, part }) => lineIndex === index && heldKeys.has(part.key))
     const isNew = (index: number) => parts.some(({ lineIndex, part }) => lineIndex === index && newKeys.has(part.key))
     const switches = source.lines.flatMap((line, index) => {
@@ -79,7 +79,13 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
       const item = `${formatNumber(line.quantity)} × ${findById(state.items, line.itemId)?.name ?? line.itemId}`
       const id = lineIdOf(line, index)
       const label = t('plugin.production.send.hold', { item })
-      return switchRow({ label, name: 'hold', id: `hold-${index}`, checked: isSoldOut(index), attrs: { value: id } })
+      return switchRow({
+        label,
+        name: 'hold',
+        id: `hold-${index}`,
+        checked: isHeldByDefault(index),
+        attrs: { value: id },
+      })
     })
     return switches.length > 0 && fieldGroup(t('plugin.production.send.holdTitle'), switches, { className: 'holds' })
   }

@@ -30,8 +30,8 @@ interface UnsentDeps {
 
 type UnsentClient = SyncingClient & Pick<Client, 'state' | 'now'>
 
-/** The parts of the state that decide which stations make a dish. */
-const relevantLists = ({ kitchenOrders, items, categories, stations, settings }: State): readonly unknown[] => [
+/** The parts of the state that decide which dishes are unsent: the slips, and what assigns dishes to stations. */
+const unsentDependencies = ({ kitchenOrders, items, categories, stations, settings }: State): readonly unknown[] => [
   kitchenOrders,
   items,
   categories,
@@ -59,7 +59,7 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
 
   /** Unsent dishes of a saved ticket, cached until something relevant changes. */
   function cachedUnsent(ticket: Ticket): readonly SlipLine[] {
-    const facts = relevantLists(client.state)
+    const facts = unsentDependencies(client.state)
     const cached = cache.get(ticket)
     if (cached?.facts.every((fact, index) => fact === facts[index])) return cached.dishes
     const unsent = findUnsent(client.state, ticket)

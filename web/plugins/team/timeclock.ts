@@ -35,7 +35,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
   const punchSheet = createPunchSheet(client, deps)
   const loadWeek = createWeekLoader(client)
   /** Monday of the week on screen; empty for the current week. */
-  let week = ''
+  let chosenMonday = ''
   let staffFilter = ''
 
   const nowMs = () => Date.parse(client.now())
@@ -45,7 +45,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
     const member = findById(client.state.staff, client.actor())
     return member && member.active !== false ? member : null
   }
-  const shownMonday = () => week || weekStartOf(witaDay(nowMs()))
+  const shownMonday = () => chosenMonday || weekStartOf(witaDay(nowMs()))
   const correctionSheet = createCorrectionSheet(client, {
     document,
     findEntry: (id) => findById([...loadWeek(shownMonday()).entries], id),
@@ -159,7 +159,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
 
   /** Shows another week; 0 leads back to the current one. */
   function moveWeek(days: number): void {
-    week = days ? shiftDay(shownMonday(), days) : ''
+    chosenMonday = days ? shiftDay(shownMonday(), days) : ''
     client.render()
   }
 
