@@ -101,10 +101,12 @@ export interface ShiftClosing
   extends Pick<Shift, 'id'>,
     Partial<Pick<Shift, 'actualCash' | 'denominations' | 'differenceReason' | 'note'>> {
   counts?: Array<Pick<MethodCount, 'methodId' | 'actual'>>
+  /** Ignored. Tills of earlier versions still send it after a second count. */
+  recounts?: number
 }
 
 export function closeShift(state: State, command: Command<ShiftClosing>): Shift {
-  const keys = ['id', 'actualCash', 'note', 'denominations', 'counts', 'differenceReason'] as const
+  const keys = ['id', 'actualCash', 'note', 'denominations', 'counts', 'differenceReason', 'recounts'] as const
   const data = allowKeys(command.data, keys, 'data')
   const shift = assertOpenShift(state, data.id, 'data.id')
   const grid = data.denominations == null ? null : closeDenominations(data.denominations)

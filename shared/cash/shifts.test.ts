@@ -72,6 +72,7 @@ test.each<[object, object, string]>([
     'DIFFERENCE_REASON_REQUIRED',
   ],
   [{}, { actualCash: 0 }, 'passed'],
+  [{}, { actualCash: 0, recounts: 1 }, 'passed'],
   [{}, {}, 'INVALID_MONEY: data.actualCash is required'],
   [{}, { denominations: [] }, 'passed'],
   [

@@ -34,6 +34,7 @@ export const OWN_MEMBERS = {
   'production.send': ['changedFrom'],
   'sale.complete': [...BASE_VERSION, 'expectedPaid', 'givesBack'],
   'sale.refund': ['seen'],
+  'shift.close': ['recounts'],
   'staff.clock.out': ['clockOut', 'reason'],
   'ticket.delete': [...BASE_VERSION, 'expectedRevision'],
   'ticket.pay': ['clears', 'asSeen', 'heldTip', 'tipStaff', 'proof'],
