@@ -114,7 +114,7 @@ function withPayout(
 }
 
 /** Returns the payments by which the rest of a sale can be refunded, and whether accounts are among them. */
-export function openRefundWays(
+export function remainingRefundPayments(
   state: State,
   sale: EffectiveSale,
   at: string,
@@ -141,7 +141,10 @@ function withoutOddCoins(state: State, sale: EffectiveSale, rows: PaymentRow[], 
   const oddAmount = (cash?.amount ?? 0) % COIN
   if (!cash || !oddAmount || storeCashRounding(state, sale.storeId)) return rows
   const negated = rows.map((row) => ({ ...row, amount: -row.amount }))
-  const room = sumsBy([...openRefundWays(state, sale, at).rows, ...negated], (row) => [wayKey(row), row.amount])
+  const room = sumsBy([...remainingRefundPayments(state, sale, at).rows, ...negated], (row) => [
+    wayKey(row),
+    row.amount,
+  ])
   const otherRow = rows.find((row) => row !== cash && (room.get(wayKey(row)) ?? 0) >= oddAmount)
   if (!otherRow) return rows
   cash.amount -= oddAmount

@@ -109,14 +109,15 @@ function changedRows<T extends Identified>(
   after: readonly T[] | undefined,
   { only = null, ignore = [] }: { only?: ReadonlySet<string> | null; ignore?: readonly string[] } = {},
 ): Change<T>[] {
-  const text = (row: T) => JSON.stringify(row, (key, value) => (ignore.includes(key) ? undefined : value))
+  const comparableJson = (row: T) => JSON.stringify(row, (key, value) => (ignore.includes(key) ? undefined : value))
   const previousRows = byId(before, only)
   const currentRows = byId(after, only)
   const changes: Change<T>[] = []
   for (const [id, row] of currentRows) {
     const previous = previousRows.get(id)
     if (!previous) changes.push({ id, row, kind: 'created' })
-    else if (previous !== row && text(previous) !== text(row)) changes.push({ id, row, kind: 'changed' })
+    else if (previous !== row && comparableJson(previous) !== comparableJson(row))
+      changes.push({ id, row, kind: 'changed' })
   }
   for (const [id, row] of previousRows) if (!currentRows.has(id)) changes.push({ id, row, kind: 'deleted' })
   return changes

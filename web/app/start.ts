@@ -68,14 +68,14 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
     )
   }
 
-  const isPayingTable = () => currentOrderId(page) && sheets.modalName() === 'checkout'
+  const isPayingOrder = () => currentOrderId(page) && sheets.modalName() === 'checkout'
 
   const hasServer = () => client.envelope !== null && !client.envelope.demo
 
   /** Syncs only while the open page needs this period. */
   function syncEvery(period: number): void {
     setInterval(() => {
-      const currentPeriod = page.view === 'kitchen' || isPayingTable() ? QUICK_SYNC_MS : SYNC_MS
+      const currentPeriod = page.view === 'kitchen' || isPayingOrder() ? QUICK_SYNC_MS : SYNC_MS
       if (hasServer() && currentPeriod === period) void client.sync(false)
     }, period)
   }

@@ -1,4 +1,9 @@
-import { AS_PAID, needsOtherRefundMethod, openRefundWays, STORE_CREDIT } from '../../shared/checkout/way-back.ts'
+import {
+  AS_PAID,
+  needsOtherRefundMethod,
+  remainingRefundPayments,
+  STORE_CREDIT,
+} from '../../shared/checkout/way-back.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isCredit } from '../../shared/receipts/records.ts'
 import type { EffectiveSale } from '../../shared/receipts/rows.ts'
@@ -28,7 +33,7 @@ export function refundMethods(
   const usedIds = new Set(sale.payments.map((row) => row.methodId))
   // Some payments can't be refunded by their own method.
   const needsOtherMethod = sale.payments.some((row) => needsOtherRefundMethod(state, row))
-  const { rows, accounts } = openRefundWays(state, sale, at)
+  const { rows, accounts } = remainingRefundPayments(state, sale, at)
   const offered = state.paymentMethods.filter(
     (method) =>
       (canPayOut(method) || (method.type === 'account' && accounts)) &&

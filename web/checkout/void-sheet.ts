@@ -1,4 +1,4 @@
-import { AS_PAID, openRefundWays, planRefund } from '../../shared/checkout/way-back.ts'
+import { AS_PAID, planRefund, remainingRefundPayments } from '../../shared/checkout/way-back.ts'
 import { receiptNumber } from '../../shared/documents/source.ts'
 import { listedTotal } from '../../shared/receipts/receipt-lists.ts'
 import { isCredit } from '../../shared/receipts/records.ts'
@@ -34,7 +34,8 @@ export function createVoidSheet(
     if (!deps.canVoid(sale)) throw new Error(t('error.VOID_NOT_ALLOWED'))
     // A tip can only be refunded as money, but this sale was paid with a debt, a deposit or a balance.
     const isTipped = saleTipTotal(state, sale) > 0
-    if (isTipped && openRefundWays(state, sale, client.now()).rows.every(isCredit)) throw new Error(t('voids.tipStays'))
+    if (isTipped && remainingRefundPayments(state, sale, client.now()).rows.every(isCredit))
+      throw new Error(t('voids.tipStays'))
     const lines = allRefundEntries(sale)
     const refundBy = (way: string) => planRefund(state, sale, { lines, way, at: client.now(), voided: true })
     const methods = refundMethods(state, sale, t, client.now(), openWayFilter(state, sale, lines, true))

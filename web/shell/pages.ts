@@ -50,7 +50,7 @@ export function disabledPlugin(state: State | null, key: string, storeId = ''): 
   return stores?.some(({ id }) => pluginActive(state ?? {}, plugin, id)) ? undefined : plugin
 }
 
-function checkAccess(state: State | null, roleId: string, key: string, storeId: string): boolean {
+function hasPageAccess(state: State | null, roleId: string, key: string, storeId: string): boolean {
   const page = ROUTABLE.find((entry) => entry.key === key)
   const roles = state ?? {}
   const base = roleBase(roles, roleId)
@@ -68,11 +68,11 @@ const accessCache = new WeakMap<State, Map<string, boolean>>()
  * Cached, because the menu asks for every page at each tap.
  */
 export function canOpen(state: State | null, roleId: string, key: string, storeId = ''): boolean {
-  if (!state) return checkAccess(state, roleId, key, storeId)
+  if (!state) return hasPageAccess(state, roleId, key, storeId)
   const results = accessCache.get(state) ?? new Map<string, boolean>()
   accessCache.set(state, results)
   const cacheKey = `${roleId} ${key} ${storeId}`
-  const isAllowed = results.get(cacheKey) ?? checkAccess(state, roleId, key, storeId)
+  const isAllowed = results.get(cacheKey) ?? hasPageAccess(state, roleId, key, storeId)
   results.set(cacheKey, isAllowed)
   return isAllowed
 }

@@ -159,9 +159,9 @@ function soldOutLineIds(state: State, { at }: Command, ticketId: string): string
 }
 
 /**
- * Handles a send that a till made from an older copy of a ticket. Finds its dishes on all bills that have them now, and
- * sends only those. Dishes that became unavailable meanwhile are held, and don't stop the others. Returns a plan if
- * there is nothing to send, else null.
+ * Handles a send with the till's copy of the ticket (`changedFrom`). Finds its dishes on all bills that have them now,
+ * and sends only those. Dishes that became unavailable meanwhile are held, and don't stop the others. Returns the empty
+ * plan if there was nothing to send, else null.
  */
 function sendFromCopy(state: State, command: Command, data: PlainObject): SendPlan | null {
   const mode = assertEnum(data.mode ?? 'all', SEND_MODES, 'data.mode')

@@ -60,8 +60,8 @@ function withKnownCustomer(envelope: Envelope, command: ClientCommand): ClientCo
 }
 
 /**
- * Finds the ticket with the dishes of a sale: if the split of its bill was refused, they are still on another one.
- * Undefined if they are on none, because their order was refused or the ticket was deleted.
+ * The ticket that a repeated sale should name: its own, or the one that still has its dishes if the split of its bill
+ * was refused. Undefined if they are on none, because their order was refused or the ticket was deleted.
  */
 function paidTicketId(envelope: Envelope, ticketId: unknown, dishes: readonly BasketLine[]): unknown {
   const { state } = envelope

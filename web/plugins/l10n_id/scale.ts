@@ -50,7 +50,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
 
   // ---------- what the region asks ----------
 
-  function scaleRows(scale: Scale | null, regency: string): Content {
+  function taxRateList(scale: Scale | null, regency: string): Content {
     const change = taxText('scale.change')
     const details = scale && joinFacts([taxText('scale.from', { date: dayName(scale.from) }), scale.source, change])
     const head = listRow({
@@ -192,7 +192,7 @@ export function createScale(client: ScaleClient, fold: Fold) {
     const { scale, proposal, settings } = facts
     const rate = scale?.rates.find((row) => row.rate !== null)?.rate
     const name = scale?.name ?? findRegency(settings.regency)?.name ?? taxText('scale.none')
-    const body = html`<p class="muted">${taxText('scale.help')}</p>${scaleRows(scale, settings.regency)}${proposalRows(proposal)}${taxSettingRows(facts)}`
+    const body = html`<p class="muted">${taxText('scale.help')}</p>${taxRateList(scale, settings.regency)}${proposalRows(proposal)}${taxSettingRows(facts)}`
     if (isBare) {
       return html`<section class="panel tax-scale"><h3>${taxText('scale.group')}</h3>${body}</section>`
     }
