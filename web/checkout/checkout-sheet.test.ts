@@ -224,7 +224,7 @@ function till(
     waitForSync: () => vi.waitFor(() => expect(state).toBe(setup.remoteState)),
     /** Runs a command on another till. */
     runElsewhere: (type: string, data: ClientCommand['data'], entity?: string) => {
-      state = run(state, command(type, data, entity ? { entity } : {}))
+      state = run(state, command(type, data, { at: clock, ...(entity && { entity }) }))
     },
     tickQris: (verified: boolean, reference = '') => {
       tick = { verified, reference }
@@ -619,6 +619,19 @@ describe('a sale', () => {
     await confirm()
     expect(sale()).toMatchObject({ total: 60_000, paid: 60_000 })
     expect(log).toEqual(['open', 'close', 'receipt sale-1 0'])
+  })
+
+  test('whose guests pay all of it at another till goes on, however long it was open', async () => {
+    const lines = [{ id: 'l1', itemId: 'coffee', quantity: 3 }]
+    const table = run(state, command('ticket.save', { id: 't1', name: 'Table 1', lines }))
+    const { tap, page, wait, runElsewhere, triggerSync, confirm, sale } = till(table, { basket: lines })
+    page.currentTicket = 't1'
+    tap('checkout')
+    wait('2026-03-02T05:00:00.000Z')
+    runElsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 75_000 })
+    triggerSync()
+    await confirm()
+    expect(sale()).toMatchObject({ total: 75_000, paid: 75_000 })
   })
 
   test('keeps its price when its customer joins a group meanwhile, also where the shop hears of the sale later', async () => {

@@ -1,4 +1,5 @@
 import { sum } from '../../shared/core/money.ts'
+import { ticketParts } from '../../shared/receipts/held-parts.ts'
 import { setSaleId } from '../client/basket.ts'
 import type { ActionTable, Client, LeaveQuestion } from '../client/client.ts'
 import { lacksShift } from '../client/money-shift.ts'
@@ -156,16 +157,21 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
   }
 
   /**
-   * True if shares have paid for everything, so that the price no longer changes. Other servers refuse earlier prices
-   * even then.
+   * The time at which the guests pay. If shares have paid for everything, that of the last share: the price no longer
+   * changes then. Other servers refuse earlier prices even from guests who have paid.
    */
-  const isPriceFinal = (session: PaySession) => !session.plainShares && session.held > 0 && !payDue(session)
+  function paymentTime(session: PaySession): string {
+    const isPaid = !session.plainShares && !payDue(session)
+    return (isPaid && ticketParts(client.state, page.currentTicket).at(-1)?.at) || client.now()
+  }
 
   /** Reprices the sheet after half an hour. Returns false if the total changed, so that the guests have to be told. */
   function checkPrice(): boolean {
-    if (!session || isPriceCurrent(client, session.pricedAt) || isPriceFinal(session)) return true
+    if (!session) return true
+    const paidAt = paymentTime(session)
+    if (isPriceCurrent(paidAt, session.pricedAt)) return true
     const previousDue = payDue(session)
-    repriceSession(client, session, sessionInput(), keptPriceTime(client, session.pricedAt))
+    repriceSession(client, session, sessionInput(), keptPriceTime(paidAt, session.pricedAt))
     if (payDue(session) !== previousDue) repriceSession(client, session, sessionInput(), client.now())
     const newDue = payDue(session)
     if (newDue === previousDue) return true

@@ -108,12 +108,12 @@ export function openSession(
   return session
 }
 
-export const isPriceCurrent = ({ now }: Pick<Client, 'now'>, pricedAt: string): boolean =>
-  Date.parse(now()) - Date.parse(pricedAt) <= PRICED_WINDOW_MS - SEND_TIME_MS
+export const isPriceCurrent = (paidAt: string, pricedAt: string): boolean =>
+  Date.parse(paidAt) - Date.parse(pricedAt) <= PRICED_WINDOW_MS - SEND_TIME_MS
 
 /** The time of the quoted prices, or the earliest one that is still accepted for a sale. */
-export function keptPriceTime({ now }: Pick<Client, 'now'>, pricedAt: string): string {
-  const oldest = Date.parse(now()) - PRICED_WINDOW_MS + SEND_TIME_MS
+export function keptPriceTime(paidAt: string, pricedAt: string): string {
+  const oldest = Date.parse(paidAt) - PRICED_WINDOW_MS + SEND_TIME_MS
   return new Date(Math.max(oldest, Date.parse(pricedAt))).toISOString()
 }
 

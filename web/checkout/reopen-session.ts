@@ -25,8 +25,8 @@ function repricedSession(
 ): PaySession {
   const catalog = withOrderAsSold(input.catalog, input.payload)
   const sessionAt = (at: string) => openSession(client, { ...input, catalog }, { saleId, pricedAt: at })
-  const keptSession = sessionAt(keptPriceTime(client, pricedAt))
-  return payDue(keptSession) === due || isPriceCurrent(client, pricedAt) ? keptSession : sessionAt(client.now())
+  const keptSession = sessionAt(keptPriceTime(client.now(), pricedAt))
+  return payDue(keptSession) === due || isPriceCurrent(client.now(), pricedAt) ? keptSession : sessionAt(client.now())
 }
 
 const isOrderDeposit = (session: PaySession, row: PayRow): boolean => paidAheadFor(session, row) === 'order'
