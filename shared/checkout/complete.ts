@@ -2,11 +2,10 @@ import { recordSaleAvailability } from '../catalogue/availability.ts'
 import { assertMenuRules } from '../catalogue/menus.ts'
 import { assertModifierRules } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
-import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertId, assertString, findById } from '../core/validate.ts'
 import { countSale } from '../customers/sale-customer.ts'
-import { partsOfSale } from '../receipts/held-parts.ts'
+import { heldPart } from '../receipts/held-parts.ts'
 import { assertSaleIdFree, RECEIPT_NUMBER } from '../receipts/records.ts'
 import type { SaleRow } from '../receipts/rows.ts'
 import { drawerFields, resolveShift } from '../receipts/shift.ts'
@@ -83,9 +82,6 @@ export function completeSale(
   const data = allowKeys(command.data, SALE_KEYS, 'data') as unknown as SalePayload
   const { at } = command
   const basket = priceSale(state, data, at)
-  const shares = partsOfSale(state, data)
-  const isPaid = sum(shares, (share) => share.amount) >= basket.total
-  assertPricedAt(data.pricedAt, at, isPaid ? shares.at(-1)?.at : at)
   const id = assertSaleIdFree(state, data.id == null ? command.id : assertId(data.id, 'data.id'), 'data.id')
   assertSaleReasons(data)
   const { ticketId } = data
@@ -96,6 +92,8 @@ export function completeSale(
   const shift = batch && !data.shiftId ? null : resolveShift(state, data.shiftId, basket.storeId, command.deviceId)
 
   const settlement = payBasket(state, command, basket, { batch, saleId: id, shift })
+  const { payments } = settlement
+  assertPricedAt(data.pricedAt, at, payments.every(heldPart) ? payments.at(-1)?.at : at)
   runHooks('sale.validate', state, basket, { storeId: basket.storeId, command, settlement })
 
   moveSoldStock(state, id, basket, command)
@@ -105,7 +103,7 @@ export function completeSale(
     type: 'SALE',
     ...(number && { number }),
     ...basket,
-    payments: settlement.payments,
+    payments,
     paid: settlement.paid,
     tendered: settlement.tendered,
     change: settlement.change,
@@ -119,7 +117,7 @@ export function completeSale(
   }
   const servedBy = defaultTipStaff(state, data, sale)
   if (servedBy && servedBy !== sale.staffId) sale.servedBy = servedBy
-  Object.assign(sale, saleTip(state, basket, settlement.payments, data, sale))
+  Object.assign(sale, saleTip(state, basket, payments, data, sale))
   storeValueLines(state, sale)
   recordSaleAvailability(state, sale, command)
   state.ticketPayments?.push(...settlement.sharesBack.rows)

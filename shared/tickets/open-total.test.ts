@@ -60,9 +60,14 @@ test('friends who have paid all of their table owe nothing more, though it is cl
   const paid = run(bar, saved, share('19:50'), share('20:05'))
   expect(totals(paid, '23:00')).toEqual([60_000])
   const { lines } = beers(2)
-  const sale = command('sale.complete', { lines, ticketId: 't1', payments: [], pricedAt: at('19:50').at }, at('23:00'))
-  expect(run(paid, sale).tickets).toEqual([])
-  expect(refusal(() => run(bar, saved, share('19:50'), sale))).toContain('PRICED_AT_OUT_OF_RANGE')
+  const close = (more: object) =>
+    command('sale.complete', { lines, ticketId: 't1', payments: [], pricedAt: at('19:50').at, ...more }, at('23:00'))
+  const closed = run(paid, close({}))
+  expect(closed.tickets).toEqual([])
+  // After this refusal, tills adapt the sale and send it again.
+  expect(refusal(() => run(closed, close({ expectedPaid: 60_000 })))).toContain('TICKET_REVISION_CONFLICT')
+  const rest = close({ payments: [{ methodId: 'cash', amount: 30_000 }] })
+  expect(refusal(() => run(bar, saved, share('19:50'), rest))).toContain('PRICED_AT_OUT_OF_RANGE')
 })
 
 test('a bill from before the happy hour holds until its guests give it back', () => {
