@@ -46,7 +46,7 @@ test('a manager sells into the drawer at hand, also when its shift was opened on
     shop(),
     open('of-owner', 'owner', 'till-1'),
     open('of-ana', 'ana', 'phone'),
-    command('sale.complete', sale, { deviceId: 'till-2', actor: 'ana' }),
+    ...['phone', 'till-2'].map((deviceId) => command('sale.complete', sale, { deviceId, actor: 'ana' })),
   )
   expect(identityAt('till-2', state, 'owner').currentShift()?.id).toBe('of-ana')
 })

@@ -36,6 +36,8 @@ export function findDrawerShift(
       (!needsOwnShift || canUseDrawer(state, shift, actor, deviceId)),
   )
   const isKeeperHere = (shift: Shift) =>
-    rowsWith(state.sales, 'shiftId', shift.id).find((sale) => sale.actor === shiftKeeper(shift))?.deviceId === deviceId
+    rowsWith(state.sales, 'shiftId', shift.id).some(
+      (sale) => sale.actor === shiftKeeper(shift) && sale.deviceId === deviceId,
+    )
   return openShifts.find((shift) => shift.deviceId === deviceId) ?? openShifts.find(isKeeperHere) ?? openShifts[0]
 }
