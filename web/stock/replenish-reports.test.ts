@@ -26,3 +26,24 @@ test('a proposal stays while the shop sells, and is made anew for whoever comes 
   await waitForRenders(2)
   expect(proposedQuantity()).toBe(5)
 })
+
+test('the server is asked after it has received the rules that were just saved', async () => {
+  const requests: string[] = []
+  const envelope = { principal: { kind: 'owner' }, outbox: [{}] }
+  const client = {
+    state: shop(),
+    envelope,
+    networkDown: () => false,
+    sync: async () => {
+      requests.push('sync')
+      envelope.outbox = []
+    },
+    request: async () => void requests.push('report'),
+    now: () => NOON,
+    render: vi.fn(),
+    errorText: String,
+  }
+  createReplenishReports(client as unknown as ReplenishReportsClient).getReport('to-order', { storeId: 'main' })
+  await vi.waitFor(() => expect(client.render).toHaveBeenCalled())
+  expect(requests).toEqual(['sync', 'report'])
+})

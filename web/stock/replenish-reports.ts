@@ -4,15 +4,12 @@ import { dormant } from '../../shared/stock/dormant.ts'
 import { orderSuggestions } from '../../shared/stock/order-suggestions.ts'
 import { replenishProposal } from '../../shared/stock/refill.ts'
 import type { Client } from '../client/client.ts'
-import { serverReports } from '../device/report-access.ts'
+import { bringServerUpToDate, type ReportReader } from '../device/report-access.ts'
 import { withParams } from '../device/transport.ts'
 
 /** Restocking reports, from the server, which knows every sale, or else from the data on this device. */
 
-export type ReplenishReportsClient = Pick<
-  Client,
-  'state' | 'envelope' | 'page' | 'request' | 'render' | 'networkDown' | 'actor' | 'role' | 'can' | 'now' | 'errorText'
->
+export type ReplenishReportsClient = ReportReader & Pick<Client, 'state' | 'request' | 'render' | 'now' | 'errorText'>
 
 const LOCAL_REPORTS = { replenish: replenishProposal, 'to-order': orderSuggestions, dormant }
 type ReportKind = keyof typeof LOCAL_REPORTS
@@ -47,7 +44,7 @@ export function createReplenishReports(client: ReplenishReportsClient) {
   let cache = new Map<string, CachedReport>()
 
   async function fetchReport(kind: ReportKind, params: ReportParams & { at: string }): Promise<unknown> {
-    if (client.networkDown() || !serverReports(client)) return null
+    if (!(await bringServerUpToDate(client))) return null
     const answer = await client.request('GET', withParams('/api/reports', { kind, ...params })).catch(() => null)
     return isPlainObject(answer) && !answer.error ? answer : null
   }
