@@ -32,9 +32,13 @@ export interface Visitor {
 }
 
 /**
- * The device that sent a request. The owner's key opens any number of devices, so there the request names its own. All
- * other callers are the device that they signed in with, so that none can pass for another.
+ * True if a request may come from this device. The owner's key opens any number of devices. All other callers are the
+ * one that they signed in with, so that none can pass for another.
  */
+export const isCallingDevice = ({ kind, deviceId }: Principal, id: string): boolean =>
+  kind === 'owner' || deviceId === id
+
+/** The device that sent a request. With the owner's key, the request names it. */
 export const callingDeviceId = ({ kind, deviceId = '' }: Principal, namedId: string): string =>
   kind === 'owner' ? namedId : deviceId
 

@@ -4,7 +4,7 @@ import { findById } from '../shared/core/validate.ts'
 import type { Staff } from '../shared/schemas/people.ts'
 import type { ClientCommand } from '../shared/state/command.ts'
 import type { Principal } from '../shared/wire/principal.ts'
-import { callingDeviceId } from './call.ts'
+import { isCallingDevice } from './call.ts'
 import { defineList } from './lists.ts'
 import type { GrantClaims, Secret } from './records.ts'
 import type { Shop } from './shop.ts'
@@ -139,7 +139,7 @@ export function verifyProof(shop: Shop, text: unknown, purpose: unknown): Secret
 export function callingMember(shop: Shop, principal: Principal, grantText: unknown): Staff | null {
   if (principal.kind === 'staff') return findById(shop.state.staff, principal.staffId) ?? null
   const grant = verifySecret(shop, grantText, ['grant'])?.grant
-  const isValid = grant && callingDeviceId(principal, grant.deviceId) === grant.deviceId && grant.expiresAt > shop.now()
+  const isValid = grant && isCallingDevice(principal, grant.deviceId) && grant.expiresAt > shop.now()
   if (!isValid || grantStale(shop.state, grant.staffId, grant.rightsVersion)) return null
   return findById(shop.state.staff, grant.staffId) ?? null
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type Call, callingDeviceId, type Routes, refuse, trimmedText } from '../call.ts'
+import { type Call, isCallingDevice, type Routes, refuse, trimmedText } from '../call.ts'
 import { issueSecret, randomCode, secretName } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 
@@ -50,7 +50,7 @@ export function displayRoutes(shop: Shop): Routes {
   /** Callers may only manage the displays of their own device. */
   function tillStage({ principal, body, query }: Call): Stage {
     const tillId = trimmedText(body.tillId) || query.get('tillId') || ''
-    if (!tillId || callingDeviceId(principal, tillId) !== tillId) {
+    if (!tillId || !isCallingDevice(principal, tillId)) {
       refuse(403, 'FORBIDDEN', 'This display belongs to another till')
     }
     return getStage(tillId)
@@ -85,7 +85,7 @@ export function displayRoutes(shop: Shop): Routes {
   function disconnect({ param, principal }: Call) {
     const id = param('id')
     const tillId = shop.secrets.get(id)?.tillId
-    if (!tillId || callingDeviceId(principal, tillId) !== tillId) refuse(404, 'NOT_FOUND', 'Not found')
+    if (!tillId || !isCallingDevice(principal, tillId)) refuse(404, 'NOT_FOUND', 'Not found')
     shop.record({ kind: 'secret', name: id, secret: null })
     const stage = getStage(tillId ?? '')
     stage.displays.delete(id)

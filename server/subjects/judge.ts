@@ -12,7 +12,7 @@ import { accessSpec } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
-import { callingDeviceId, RefusalError, refuse } from '../call.ts'
+import { isCallingDevice, RefusalError, refuse } from '../call.ts'
 import type { Secret } from '../records.ts'
 import { verifyGrant, verifyProof, verifySecret } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
@@ -51,7 +51,7 @@ function assertGrant(
 function assertActor(shop: Shop, command: ClientCommand, principal: Principal, hasHappened: boolean): void {
   const { actor, grant, deviceId } = command
   // Also for browsers of accounts: under a till's id they would use its receipt numbers.
-  if (callingDeviceId(principal, deviceId) !== deviceId) {
+  if (!isCallingDevice(principal, deviceId)) {
     refuse(403, 'FORBIDDEN', 'This operation belongs to another device')
   }
   if (principal.kind === 'staff' && principal.staffId === actor) {

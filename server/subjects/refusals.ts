@@ -23,7 +23,15 @@ import {
 } from '../../shared/wire/money-facts.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { leavesNoTrace } from '../../shared/wire/transient-commands.ts'
-import { type Call, callingDeviceId, type Routes, refuse, STAFF_DEVICES, trimmedText } from '../call.ts'
+import {
+  type Call,
+  callingDeviceId,
+  isCallingDevice,
+  type Routes,
+  refuse,
+  STAFF_DEVICES,
+  trimmedText,
+} from '../call.ts'
 import type { LoggedRefusal } from '../records.ts'
 import type { Shop } from '../shop.ts'
 import { createRefusedMoney } from './reconciling-refusals.ts'
@@ -140,8 +148,9 @@ export function refusalRoutes(shop: Shop): Routes {
   /** Tills may only settle their own refusals. */
   function settleRefusal({ param, body, principal }: Call) {
     const row = shop.refusals.get(param('id'))
-    if (!row || callingDeviceId(principal, row.deviceId) !== row.deviceId)
+    if (!row || !isCallingDevice(principal, row.deviceId)) {
       return refuse(404, 'NOT_FOUND', 'This till was refused no such thing')
+    }
     const outcome = assertEnum(body.how, ['returned', 'repaid'], 'how')
     const { settledAt = new Date(shop.now()).toISOString() } = row
     shop.record({ kind: 'refused', row: { ...row, settled: outcome, settledAt } })

@@ -4,7 +4,7 @@ import { staffInStore } from '../../../shared/access/write-stores.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { rightsVersion, staffRole } from '../../../shared/schemas/role-rights.ts'
-import { type Call, callingDeviceId, type Routes, refuse, STAFF_DEVICES, trimmedText } from '../../call.ts'
+import { type Call, isCallingDevice, type Routes, refuse, STAFF_DEVICES, trimmedText } from '../../call.ts'
 import { createGuessCounter, withDoublingWait } from '../../guess-limit.ts'
 import type { GrantClaims } from '../../records.ts'
 import { isEqualSecret, serverKey, signedPayload, signGrant, verifyPayload } from '../../secrets.ts'
@@ -48,7 +48,7 @@ export function grantRoutes(shop: Shop): Routes {
   async function issueGrant({ body, principal }: Call) {
     const staffId = trimmedText(body.staffId)
     const deviceId = trimmedText(body.deviceId)
-    if (callingDeviceId(principal, deviceId) !== deviceId) {
+    if (!isCallingDevice(principal, deviceId)) {
       refuse(403, 'FORBIDDEN', 'A device asks for grants of its own only')
     }
     const claimedMember = findById(shop.state.staff, staffId)
@@ -85,7 +85,7 @@ export function grantRoutes(shop: Shop): Routes {
     const member = findById(shop.state.staff, claims?.staffId)
     if (!claims || !member || claims.expiresAt <= nowBySales(shop)) return []
     const { id, deviceId, storeId } = claims
-    const isCallersGrant = callingDeviceId(principal, deviceId) === deviceId
+    const isCallersGrant = isCallingDevice(principal, deviceId)
     const isAtWork = storeId === deviceStoreId(deviceId) && staffInStore(shop.state, member, storeId)
     if (!isCallersGrant || !isAtWork || grantStale(shop.state, member.id, claims.rightsVersion)) return []
     const nextClaims = claimsFor(member, deviceId, id)
