@@ -1,4 +1,5 @@
 import { sum } from '../core/money.ts'
+import { getOrCreate } from '../receipts/amounts.ts'
 import { ticketPaid, ticketParts } from '../receipts/held-parts.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { PricedBasket } from '../sale/rows.ts'
@@ -48,6 +49,12 @@ const firstShare = (state: State, { id, updatedAt = '' }: Ticket, at: string): T
 
 type TotalAt = (at: string) => number
 
+/** Prices each time only once: `pricingTime` compares the totals of several, and one of them is charged. */
+export function oncePerTime<Price>(priceAt: (at: string) => Price): (at: string) => Price {
+  const prices = new Map<string, Price>()
+  return (at) => getOrCreate(prices, at, () => priceAt(at))
+}
+
 /**
  * The time at whose prices an unpaid ticket is charged, since a happy hour may have ended. That is the time of the bill
  * as long as the ticket costs no more than it says, else that of the first share, so that friends who pay in turns pay
@@ -75,7 +82,7 @@ export function pricingTime(state: State, ticket: Ticket, at: string, totalAt: T
 /** Prices a ticket on its own terms, not on those of the basket on screen. */
 export function priceTicket(state: State, ticket: Ticket, storeId: string, at: string): PricedBasket {
   const payload = { ...pricedTicket(ticket), storeId: ticket.storeId || storeId }
-  const pricedAt = (time: string) => computeBasket(state, payload, { allowedKeys: ticketKeys, at: time })
+  const pricedAt = oncePerTime((time) => computeBasket(state, payload, { allowedKeys: ticketKeys, at: time }))
   return pricedAt(pricingTime(state, ticket, at, (time) => pricedAt(time).total))
 }
 

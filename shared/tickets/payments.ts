@@ -28,7 +28,7 @@ import type { State } from '../state/model.ts'
 import { requireRow } from '../state/require-row.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { parseGivenReason } from '../value/named-account.ts'
-import { pricingTime } from './open-total.ts'
+import { oncePerTime, pricingTime } from './open-total.ts'
 import type { Ticket, TicketPart, TicketPartRefund, TicketPayment } from './rows.ts'
 import { isOrphanedShare } from './same-slip.ts'
 import { wasSaved } from './ticket-guards.ts'
@@ -62,7 +62,7 @@ const MAX_REASON = 300
 
 /** The higher of today's total and the billed one: a till that doesn't know of the bill asks for today's prices. */
 function highestTotal(state: State, ticket: Ticket, now: string): number {
-  const totalAt = (at: string) => ticketTotal(state, pricedTicket(ticket), at)
+  const totalAt = oncePerTime((at) => ticketTotal(state, pricedTicket(ticket), at))
   return Math.max(totalAt(now), totalAt(pricingTime(state, ticket, now, totalAt)))
 }
 

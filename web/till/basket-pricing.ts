@@ -13,7 +13,7 @@ import {
   localCatalogVersion,
   pricingState,
 } from '../../shared/state/snapshot.ts'
-import { pricingTime, unpaidPricingTime } from '../../shared/tickets/open-total.ts'
+import { oncePerTime, pricingTime, unpaidPricingTime } from '../../shared/tickets/open-total.ts'
 import {
   sellTo as attachTo,
   freezePrices,
@@ -191,7 +191,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   /** The time at whose prices the basket is charged: for guests with a bill, that of the bill. */
   function basketPriceTime(
-    totalAt = (at: string) => calculateSale(catalogState(), salePayload(), { at }).total,
+    totalAt = oncePerTime((at) => calculateSale(catalogState(), salePayload(), { at }).total),
   ): string {
     const now = client.now()
     const ticket = findById(client.state.tickets, page.currentTicket)
@@ -203,8 +203,10 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     return timeOf(client.state, changed, now, totalAt)
   }
 
-  const priceAsBilled = (priceAt: (at: string) => SalePreview): SalePreview =>
-    priceAt(basketPriceTime((at) => priceAt(at).total))
+  function priceAsBilled(price: (at: string) => SalePreview): SalePreview {
+    const priceAt = oncePerTime(price)
+    return priceAt(basketPriceTime((at) => priceAt(at).total))
+  }
 
   /** Prices a payload like the basket, and throws whatever a sale would. */
   const priceSale = (payload: SalePayload): SalePreview =>
