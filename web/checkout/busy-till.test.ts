@@ -159,7 +159,7 @@ function till(start: State) {
     requireBill: () => false,
     needPrice: () => false,
     needVoidReason: () => false,
-    dropPaidLines: () => false,
+    dropPaidLines: () => {},
     settleConflict: () => false,
     pluginMethods: () => '',
     openDrawerFor: async () => ({ skipped: 'none' }),

@@ -182,9 +182,7 @@ function till(
     needPrice: () => false,
     needVoidReason: () => false,
     dropPaidLines() {
-      if (!setup.newLines || findById(state.tickets, page.currentTicket)) return false
-      startNewOrder(page, setup.newLines, '')
-      return true
+      if (setup.newLines && !findById(state.tickets, page.currentTicket)) startNewOrder(page, setup.newLines, '')
     },
     settleConflict: (error) => (error as EngineError).code === 'TICKET_REVISION_CONFLICT' && log.push('conflict') > 0,
     openShift: () => log.push('shift'),
@@ -727,11 +725,15 @@ describe('a sale', () => {
       expect([log.at(-1), sent]).toEqual(['close', []])
     })
 
-    test('is followed by the payment of what was ordered since', async () => {
-      const { confirm, payElsewhere, triggerSync, see } = dividedTable([{ itemId: 'coffee', quantity: 1 }])
+    test('leaves what was ordered since to be charged', async () => {
+      const { tap, confirm, payElsewhere, triggerSync, see, log, page } = dividedTable([
+        { itemId: 'coffee', quantity: 1 },
+      ])
       payElsewhere([{ methodId: 'cash', amount: 75_000 }])
       triggerSync()
       await confirm()
+      expect([log.at(-1), page.basket]).toMatchObject(['close', [{ quantity: 1 }]])
+      tap('checkout')
       expect(see('.submit-amount')).toBe('25000')
     })
 

@@ -66,10 +66,9 @@ export interface CompletionDeps extends DrawerDeps {
   /** Opens a shift, and then calls `then`. */
   openShift(then: () => unknown): unknown
   /**
-   * If another till closed the ticket, keeps only the lines that were added here since it was opened. Returns false if
-   * there are none.
+   * If another till closed the ticket, keeps only the lines that were added here since it was opened, if there are any.
    */
-  dropPaidLines(): boolean
+  dropPaidLines(): void
   /** Shows the choices if another till changed the ticket. Returns false for any other error. */
   settleConflict(error: unknown): boolean
   showReceipt(id: string, result: { change: number }): unknown
@@ -261,11 +260,10 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   /** Submits the sheet, and throws what it lacks. */
   const complete = () =>
     runOnce(async (session) => {
-      // Paid elsewhere, and nothing to refund here. What was ordered since is still to be paid.
+      // Paid elsewhere, and nothing to refund here. What was ordered since is still to be paid, and stays in the basket.
       if (session.isOver && !session.rows.some(isReceived)) {
         client.closeModal()
-        if (deps.dropPaidLines()) sheet.checkout()
-        return
+        return deps.dropPaidLines()
       }
       if (session.isOver && session.rows.some(isSeen)) return moveToRefusals(session)
       try {

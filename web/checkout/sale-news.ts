@@ -19,7 +19,7 @@ interface NewsDeps {
   /** Names paid dishes that had been removed, or returns an empty string. */
   paidThoughRemoved(saleId: string): string
   /** Tells what to do with the money of a refused sale. Empty if none was received. */
-  refusedText(row: RejectedRow, table: string): string
+  refusedText(row: RejectedRow): string
   /** A button that opens the list of refusals. */
   showRefused(): NoticeOptions
 }
@@ -53,7 +53,7 @@ export function createSaleNews(
     // A sale that was refused first may have been accepted later.
     if (rowById(client.state.sales, saleId)) return ''
     const row = client.envelope?.rejected?.find(({ command: { data } }) => data.id === saleId)
-    return row ? refusedText(row, name) || t('ticketPay.notCounted', { name }) : ''
+    return row ? refusedText(row) || t('ticketPay.notCounted', { name }) : ''
   }
 
   /**

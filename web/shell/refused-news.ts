@@ -1,9 +1,7 @@
 import { ticketsWithDishesOf } from '../../shared/catalogue/past-orders.ts'
 import { sum } from '../../shared/core/money.ts'
-import { findTableName } from '../../shared/plugins/restaurant/floor.ts'
 import { findDuplicateReceipt } from '../../shared/tickets/paid-anyway.ts'
 import { similarSlip } from '../../shared/tickets/same-slip.ts'
-import { customerNameIn } from '../../shared/value/describe-move.ts'
 import type { Client, NoticeOptions } from '../client/client.ts'
 import { isSettled, type RejectedRow } from '../device/envelope.ts'
 import { isDrawerOnly, moneyTaken } from '../device/refused/refused-money.ts'
@@ -12,7 +10,7 @@ import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
 import { methodName } from '../ui/method-name.ts'
 import { paymentMethodsText } from './money-box.ts'
-import { commandLabel } from './refused-row.ts'
+import { commandLabel, refusalSubject } from './refused-row.ts'
 
 /** Announces refused payments soon, while the guest may still be reached. */
 export function createRefusedNews(
@@ -22,13 +20,13 @@ export function createRefusedNews(
   const announcedIds = new Set<string>()
   let shownIds: string[] = []
 
-  /** Empty if no money was taken. `closedTable` is the table's name if the till has closed it. */
-  function refusalText(row: RejectedRow, closedTable?: string): string {
+  /** Empty if no money was taken. */
+  function refusalText(row: RejectedRow): string {
     const takenMoney = moneyTaken(row)
     if (!takenMoney) return ''
     const { state, money } = client
     const { command } = row
-    const table = findTableName(state, command.data) ?? row.table ?? customerNameIn(state, command.data) ?? closedTable
+    const table = refusalSubject(state, row)
     const amount = money(Math.abs(takenMoney.amount || takenMoney.cash))
     // Shares have no dishes to find a receipt by.
     const isClosed = row.part && !ticketsWithDishesOf(state, command.data.ticketId).length

@@ -36,6 +36,10 @@ export const commandLabel = (type: string): string => tIf(`syncStatus.type.${typ
 
 export const timeText = (instant: string | null | undefined) => (instant ? formatDate(instant) : '—')
 
+/** The table, order or account that a refusal is about. The row has the name of a table that is closed by now. */
+export const refusalSubject = (state: State, { command, table }: RejectedRow): string | null =>
+  findTableName(state, command.data) ?? table ?? customerNameIn(state, command.data)
+
 /** Empty for a missing PIN, which has its own button. */
 export const waitText = (wait: WaitReason | null): string =>
   wait && wait !== 'pin' ? t(`syncStatus.waits.${wait}`) : ''
@@ -84,7 +88,7 @@ export function createRefusedRow(client: RowClient) {
     const { state } = client
     const { number } = command.data
     const units = sum(linesOf(command.data), ({ quantity }) => Number(quantity) || 0)
-    const table = findTableName(state, command.data) ?? row.table ?? customerNameIn(state, command.data)
+    const table = refusalSubject(state, row)
     const facts = [
       number !== undefined && `#${number}`,
       table,
