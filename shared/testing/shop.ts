@@ -16,7 +16,8 @@ export function deepFreeze<T>(value: T): T {
   return value
 }
 
-let commandCount = 0
+/** Begins high, so that all ids have one length: of two commands at the same instant, the later id counts. */
+let commandCount = 100_000
 
 export const NOON = '2026-03-02T04:00:00.000Z'
 

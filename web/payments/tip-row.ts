@@ -121,13 +121,12 @@ export function createTipRow(client: TipClient, sheet: OpenSheet): readonly (Pay
       .filter((row) => tipGiven(session, row) > 0)
     const chosen = [...new Set(tipped.flatMap((row) => tipOf(row).staff))]
     if (!chosen.length || tipped.length === 1) return chosen.map((staffId) => ({ staffId }))
+    const member = findById(client.state.staff, defaultRecipient())
     // Inactive members can't get a tip.
-    const others = client.state.staff
-      .filter(({ id, active }) => id === defaultRecipient() && active !== false)
-      .map(({ id }) => id)
+    const defaultStaff = member && member.active !== false ? [member.id] : []
     const shares = tipped.flatMap((row) => {
       const { staff } = tipOf(row)
-      const to = [staff, others, chosen].find((ids) => ids.length) ?? []
+      const to = [staff, defaultStaff, chosen].find((ids) => ids.length) ?? []
       const parts = allocate(
         tipGiven(session, row),
         to.map(() => 1),
