@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, item, openShift, refusal, run, shop } from '../testing/shop.ts'
 import { findEngagement } from '../value/orders.ts'
@@ -41,7 +42,7 @@ const PAID = command('deposit.take', {
   payments: [{ methodId: 'cash', amount: 20_000 }],
 })
 
-test.each<[string, Parameters<typeof run>[1], object[], string]>([
+test.each<[string, Command | Command[], object[], string]>([
   ['both add', change([FIRST, SECOND, TEA]), [FIRST, SECOND, CAKE], '1 cake, 2 candle, 1 tea, 1 cake'],
   ['one removes a line, the other changes another', change([FIRST]), [{ ...FIRST, quantity: 2 }, SECOND], '2 cake'],
   [
@@ -57,10 +58,22 @@ test.each<[string, Parameters<typeof run>[1], object[], string]>([
     '1 cake, 7 candle',
   ],
   ['both remove it', change([FIRST]), [FIRST], '1 cake'],
+  [
+    'both remove it, and one has added something else since',
+    [change([FIRST]), save({ lines: [FIRST, TEA] })],
+    [FIRST],
+    '1 cake, 1 tea',
+  ],
+  [
+    'one removes what the other wants more of, by now under the id of a removed line',
+    [change([FIRST]), save({ lines: [{ ...FIRST, quantity: 6 }] })],
+    [SECOND],
+    '5 cake',
+  ],
   ['a line was picked up meanwhile', change([SECOND]), [FIRST, SECOND, TEA], '2 candle, 1 tea'],
   ['a deposit was taken meanwhile', PAID, [FIRST, SECOND, TEA], '1 cake, 2 candle, 1 tea'],
 ])('%s', (_, other, lines, expected) => {
-  const { lines: kept } = order(run(opened, other, change(lines)))
+  const { lines: kept } = order(run(opened, ...[other].flat(), change(lines)))
   expect(kept.map(({ itemId, quantity }) => `${quantity} ${itemId}`).join(', ')).toBe(expected)
 })
 

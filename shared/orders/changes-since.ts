@@ -75,16 +75,18 @@ function rebaseLines(
   inputLines: readonly OrderLineInput[],
   stored: readonly EngagementLine[],
 ) {
+  const isSameLine = (line: EngagementLine, copy: OrderLineInput) =>
+    line.id === copy.id && hasSameGoodsAndOptions(line, copy)
   const isInCopy = ({ id }: OrderLineInput) => id !== undefined && copies.some((line) => line.id === id)
   const current = new Map(stored.map((line) => [line.id, [unchangedLine(line)]]))
   const added: OrderLineInput[] = []
   for (const copy of copies) {
     const inputLine = inputLines.find(({ id }) => id === copy.id)
     if (inputLine && isUntouched(copy, inputLine)) continue
-    // A line that somebody else has changed has another id by now.
+    // A line that somebody else has changed has another id by now, and that of a removed line may have been used again.
     const storedLine =
-      stored.find(({ id }) => id === copy.id) ??
-      stored.find((line) => !isInCopy(line) && hasSameGoodsAndOptions(line, copy))
+      stored.find((line) => isSameLine(line, copy)) ??
+      stored.find((line) => hasSameGoodsAndOptions(line, copy) && !copies.some((other) => isSameLine(line, other)))
     const lines = rebaseLine(copy, inputLine, storedLine && current.get(storedLine.id)?.[0])
     if (storedLine) current.set(storedLine.id, lines)
     else added.push(...lines)
