@@ -1,6 +1,6 @@
 import type { TextRows } from '../../shared/core/texts.ts'
 
-/** What the customer list and the payment fields say. */
+/** What the customer list and a sale's customer say. */
 export const customers = {
   // The customer list
   'customers.add': { en: 'Add a customer', id: 'Tambah pelanggan', fr: 'Ajouter un client' },
@@ -8,27 +8,54 @@ export const customers = {
   'customers.loyalty': { en: 'Loyalty', id: 'Loyalitas', fr: 'Fidélité' },
   'customers.points': { en: '{points} pts', id: '{points} poin', fr: '{points} pts' },
   'customers.purchases': { en: 'Purchases', id: 'Pembelian', fr: 'Achats' },
-  // Payment fields
-  'payment.method': { en: 'Payment method', id: 'Metode pembayaran', fr: 'Mode de paiement' },
-  'payment.transfer': { en: 'Transfer', id: 'Transfer', fr: 'Virement' },
-  'payment.taken': { en: 'Amount received', id: 'Nominal diterima', fr: 'Montant reçu' },
-  'payment.received': { en: 'Amount received', id: 'Uang diterima', fr: 'Montant reçu' },
-  'payment.edcReference': { en: 'EDC reference', id: 'No. ref EDC', fr: 'Référence TPE' },
-  'payment.remove': { en: 'Remove payment', id: 'Hapus pembayaran', fr: 'Retirer le paiement' },
-  // Payment methods in the settings
-  'payment.addPresets': {
-    en: 'Add Indonesian methods',
-    id: 'Tambah metode Indonesia',
-    fr: 'Ajouter les modes indonésiens',
+
+  // The customer of the sale
+  'customer.chooseTitle': { en: 'Choose a customer', id: 'Pilih pelanggan', fr: 'Choisir un client' },
+  'customer.searchPlaceholder': {
+    en: 'Name, phone (last 4 digits) or e-mail',
+    id: 'Nama, 4 digit akhir HP, email',
+    fr: 'Nom, téléphone (4 derniers chiffres) ou e-mail',
   },
-  'payment.presetsAdded': {
-    en: { one: '{count} payment method added', other: '{count} payment methods added' },
-    id: '{count} metode pembayaran ditambahkan',
-    fr: { one: '{count} mode de paiement ajouté', other: '{count} modes de paiement ajoutés' },
+  'customer.recent': { en: 'Recent', id: 'Terbaru', fr: 'Récent' },
+  'customer.points': {
+    en: { one: '{count} point', other: '{count} points' },
+    id: '{count} poin',
+    fr: { one: '{count} point', other: '{count} points' },
   },
-  'payment.surchargeFlagged': {
-    en: 'A surcharge to the customer is not allowed on QRIS or card (PBI 23/6/PBI/2021 art. 52). These methods still add it to every sale until it is set to 0%:',
-    id: 'Biaya tambahan ke pelanggan tidak diperbolehkan untuk QRIS atau kartu (PBI 23/6/PBI/2021 Pasal 52). Metode ini masih menambahkannya ke setiap penjualan sampai diatur ke 0%:',
-    fr: 'Aucun supplément ne peut être demandé au client en QRIS ou par carte (PBI 23/6/PBI/2021 art. 52). Ces modes l’ajoutent encore à chaque vente tant qu’il n’est pas à 0 % :',
+  'customer.none': { en: 'No customers yet', id: 'Belum ada pelanggan', fr: 'Aucun client pour le moment' },
+  'customer.noneHelp': {
+    en: 'Add whoever comes back: their purchases and balance are kept here.',
+    id: 'Tambahkan pelanggan tetap: pembelian dan saldonya tersimpan di sini.',
+    fr: 'Ajoutez ceux qui reviennent : leurs achats et leur solde sont gardés ici.',
   },
+  'customer.onlyOfTables': {
+    en: 'No network: only guests of open orders are found here. Somebody at a till can add the others.',
+    id: 'Jaringan terputus: di sini hanya ada pelanggan dari pesanan yang masih terbuka. Yang lain bisa ditambahkan di kasir.',
+    fr: 'Pas de réseau : seuls les clients des commandes ouvertes se trouvent ici. Une caisse peut ajouter les autres.',
+  },
+  'customer.noMatch': {
+    en: 'No customer matches “{text}”.',
+    id: 'Tidak ada pelanggan yang cocok dengan “{text}”.',
+    fr: 'Aucun client ne correspond à « {text} ».',
+  },
+  'customer.moreResults': {
+    en: 'Showing {shown} of {total}. Type to narrow down.',
+    id: 'Menampilkan {shown} dari {total}. Ketik untuk mempersempit.',
+    fr: '{shown} sur {total} affichés. Tapez pour préciser.',
+  },
+  'customer.quickAdd': { en: 'Add “{text}”', id: 'Tambah “{text}”', fr: 'Ajouter « {text} »' },
+  'customer.create': { en: 'Create a customer', id: 'Buat pelanggan', fr: 'Créer un client' },
+  'customer.attach': { en: 'Add to ticket', id: 'Tambah ke pesanan', fr: 'Ajouter au ticket' },
+  'customer.useInSale': { en: 'Add to sale', id: 'Tambah ke penjualan', fr: 'Ajouter à la vente' },
+  'customer.edit': { en: 'Edit profile', id: 'Ubah profil', fr: 'Modifier la fiche' },
+  'customer.contact': { en: 'Contact', id: 'Kontak', fr: 'Coordonnées' },
+  'customer.loyaltyPoints': { en: 'Loyalty points', id: 'Poin loyalitas', fr: 'Points fidélité' },
+  'customer.movesSince': {
+    en: 'Since {date}; earlier ones are on the shop server.',
+    id: 'Sejak {date}; yang lebih lama ada di server toko.',
+    fr: 'Depuis le {date} ; les précédents sont sur le serveur de la boutique.',
+  },
+  'customer.purchases': { en: 'Purchases', id: 'Pembelian', fr: 'Achats' },
+  'customer.totalSpent': { en: 'Total spent', id: 'Total belanja', fr: 'Total dépensé' },
+  'customer.receipts': { en: 'Receipts', id: 'Struk', fr: 'Reçus' },
 } satisfies TextRows
