@@ -191,7 +191,7 @@ type DeepKeys<Value, Depth extends 1[] = []> = Depth['length'] extends 6
 type OwnMembers<Type> = Type extends keyof typeof OWN_MEMBERS ? (typeof OWN_MEMBERS)[Type][number] : never
 type PlainMembers<Type> = Type extends keyof typeof COMMANDS ? Words<JoinedLines<(typeof COMMANDS)[Type]>> : never
 type OmitKeys<Row, Names> = Row extends unknown ? { [Name in keyof Row as Exclude<Name, Names>]: Row[Name] } : never
-/** Members of stored rows that no command sends. */
+/** Members that types name and no command sends, but for `known` in `entity.upsert`: `OWN_MEMBERS` lists it. */
 type StoredOnly = 'deleted' | 'known' | 'lastVisitAt' | 'reorderPoint'
 type Unlisted = {
   [Type in Exclude<CommandType, (typeof OWN_COMMANDS)[number]>]:

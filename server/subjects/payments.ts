@@ -60,7 +60,7 @@ export function paymentRoutes(shop: Shop): Routes {
   /** Returns a test for rows of shops whose figures the caller may see. */
   const inReadableStores = ({ principal }: Call) => inStores(shop.state, readableStoreIds(shop, principal))
 
-  /** Payments to reconcile. Accounts see those of their own shops. */
+  /** Payments to reconcile. Accounts see those of their own shops. Tills also get their refusals that others settled. */
   function listExceptions(call: Call) {
     const deviceId = callingDeviceId(call.principal, call.query.get('deviceId') ?? '')
     const settled = refusedMoney.settledFor(deviceId)

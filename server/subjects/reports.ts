@@ -74,6 +74,7 @@ export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
 }
 
 export function salesReports(shop: Pick<Shop, 'state'>): Reports {
+  /** Rows of the receipts CSV. Outside the period, only refunds are read, and the sales of refunds inside it. */
   function exportRows({ from = '', to = '', storeId = '' }: ReportQuery) {
     const { sales } = shop.state
     const found = salesInRange(sales, { from, to, storeId })

@@ -43,7 +43,7 @@ export function changesPaymentQr(type: string, data: PlainObject, state: Rows): 
 
 export const CASHIER_CUSTOMER_FIELDS: readonly string[] = [
   ...['id', 'name', 'email', 'phone', 'note', 'points', 'active'],
-  // The values that the form was opened with. They aren't written.
+  // The edited lists as they were when the form was opened. They aren't written.
   'known',
 ]
 

@@ -60,7 +60,7 @@ export function findItemOption(
 
 interface ResolveOptions {
   errorCode?: ErrorCode
-  /** The guests have ordered already: options that were removed since are skipped, and cost nothing. */
+  /** The guests have ordered already: options that were deleted since are skipped, and cost nothing. */
   isPastOrder?: boolean
 }
 

@@ -51,7 +51,10 @@ export function createState({ demo = false, labels = {} }: CreateStateOptions = 
   return demo ? demoWorkspace(state, labels) : state
 }
 
-/** Fills in what a state stored by an older version lacks, as in a new shop. */
+/**
+ * Fills in what a state lacks on a device, as in a new shop: an older version or another server wrote it. Our own
+ * server doesn't do this with its file, so a new list has to be optional in `State`.
+ */
 export function completeState(stored: PlainObject): State {
   const newState = createState()
   const isList = (name: string) => {

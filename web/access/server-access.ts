@@ -49,9 +49,10 @@ export function createServerAccess(client: Pick<Client, 'request'>, bridge: AppB
     else await client.request('DELETE', '/api/session')
   }
 
+  /** Empty in a browser, whose server is the one that served the page. */
   const serverUrl = (): string => (bridge.native() ? serverKey(bridge.config().apiUrl) : '')
 
-  /** False in a browser, whose server is the one that served the page. */
+  /** False in a browser, which can't choose its server. */
   function addressField(address = serverUrl()): Markup | false {
     if (!bridge.native()) return false
     // The start page below a sheet has the same field, and the label only belongs to that one.

@@ -43,6 +43,7 @@ export function createOrdersUI(client: Client, deps: OrdersDeps) {
   const takeOrder = createTakeOrder(client, { ...deps, givePaper: paper.givePaper })
   const orderChanges = createChangeOrder(client, { ...deps, openSheet: sheet.openSheet })
 
+  /** Opens the form for an order of what is in the basket, or for changes of the order that it came from. */
   function openOrderForm(): void {
     if (!ordersEnabled(client.state)) throw new Error(t('error.ORDERS_DISABLED'))
     if (client.page.basket.length && !orderChanges.openChangeFromBasket()) takeOrder()

@@ -25,7 +25,7 @@ export async function saveEntity(
   const allowed = allowedPayload(client.roleId(), entity, changes, client.state)
   if (opened && Object.keys(allowed).length === 1) return
   const edited = opened && { known: listsBeforeEdit(opened, allowed) }
-  // The fields come from the schema that also drew the form.
+  // Many forms make such rows, so no type checks their fields here.
   const changed: RowChange = { ...allowed, ...edited, id: row.id }
   await client.command('entity.upsert', changed, { entity })
 }

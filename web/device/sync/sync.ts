@@ -46,7 +46,7 @@ import {
 import { createRelayHooks } from './relay-hooks.ts'
 import { shareRowsAhead } from './share-rows.ts'
 
-/** Sends the device's queue to the shop server and pulls its state. Nothing here touches the screen. */
+/** Sends the device's queue to the shop server and pulls its state. It shows notices, and draws nothing itself. */
 
 export const SYNC_BATCH_BYTES = 1_800_000
 /** The largest command that a till queues, so that each fits in a batch. */
@@ -110,6 +110,7 @@ export function createSync(deps: SyncDeps) {
   const status = (): SyncStatus => ({ running, lastError })
   const reportStatus = (): void => deps.onStatus(status())
 
+  /** Counts refused commands or, if there are none, the rows that a restored server still lacks. */
   function refusalText(): string {
     const envelope = getEnvelope()
     const [count, missing] = [countOpenRefusals(envelope), missingRows(envelope, now()).length]
