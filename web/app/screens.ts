@@ -36,7 +36,7 @@ function assertOwnPagesOnly(screen: Screen, pages: readonly string[]): void {
   const places = [...input, ...change, ...focus, ...enter].map((listener) => listener.in)
   const foreign = places.find((place) => place.startsWith('page:') && !pages.includes(place.slice('page:'.length)))
   if (foreign || screen.slots) {
-    throw new Error(`The late screen of ${pages} adds to ${foreign ?? 'slots'}: its subject must do that in \`start\``)
+    throw new Error(`The late screen of ${pages} adds to ${foreign ?? 'slots'}: its subject must do that itself`)
   }
   for (const part of parts) assertOwnPagesOnly(part, pages)
 }

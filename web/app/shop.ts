@@ -39,8 +39,10 @@ export function createShop(core: Core, { access, language, screens, act }: ShopD
 
   screens.add({ parts: [syncSheet, ...till.screens] })
   for (const subject of Object.values<Subject>(subjects)) {
-    for (const screen of subject.start?.(core, till) ?? []) screens.add(screen)
-    for (const screen of subject.lateScreens?.(core, till) ?? []) screens.addLate(screen)
+    for (const screen of subject(core, till)) {
+      if (screen.load) screens.addLate(screen)
+      else screens.add(screen)
+    }
   }
   screens.assertComplete()
   const firstRun = createFirstRunGate(client, {

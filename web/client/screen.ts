@@ -44,6 +44,8 @@ interface CoreScreen extends FieldEvents {
   parts?: Parts
   plugin?: never
   slots?: never
+  /** Late screens are recognized by it. */
+  load?: never
 }
 
 /**

@@ -24,26 +24,29 @@ async function loadFolios({ client, platform }: Core, { dispatch, chatSheet, rec
   })
 }
 
-export const accounts: Subject = {
-  start({ client, extensions, platform }, { payment, askApproval, act }) {
-    const { page: document } = platform
-    const picker = createAccountPicker(client, document)
-    const gate = createLimitGate(client, { document, askApproval })
-    const charge = createChargeRow(client, { ...gate, picker, sheet: payment })
-    extensions.add('payment', charge)
-    extensions.add('settingsRow', () => accountSettingsRow(client))
-    extensions.add('customer', (id) => customerFolios(client, id))
-    const credit = createMovedCredit(client, (id) => act('tf-checkout', { id }))
-    extensions.add('receipt', credit.receiptNote)
-    extensions.add('receiptAction', (sale) => unsettleButton(client, sale))
-    return [picker, gate, charge, credit, createCharging(client)]
-  },
-  lateScreens: (core, till) => [
+export const accounts: Subject = (core, till) => {
+  const { client, extensions, platform, identity } = core
+  const { payment, askApproval, act } = till
+  const { page: document } = platform
+  const picker = createAccountPicker(client, document)
+  const gate = createLimitGate(client, { document, askApproval })
+  const charge = createChargeRow(client, { ...gate, picker, sheet: payment })
+  extensions.add('payment', charge)
+  extensions.add('settingsRow', () => accountSettingsRow(client))
+  extensions.add('customer', (id) => customerFolios(client, id))
+  const credit = createMovedCredit(client, (id) => act('tf-checkout', { id }))
+  extensions.add('receipt', credit.receiptNote)
+  extensions.add('receiptAction', (sale) => unsettleButton(client, sale))
+  return [
+    picker,
+    gate,
+    charge,
+    credit,
+    createCharging(client),
     whenOpened(['folios'], () => loadFolios(core, till)),
     whenOpened(['accounts', 'receivables'], async () => {
       const { createAccountsUI } = await import('../../accounts/accounts-office.ts')
-      const { storeAllowed } = core.identity
-      return createAccountsUI(core.client, { document: core.platform.page, storeAllowed })
+      return createAccountsUI(client, { document, storeAllowed: identity.storeAllowed })
     }),
-  ],
+  ]
 }

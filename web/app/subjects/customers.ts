@@ -20,6 +20,4 @@ async function loadCustomerPages({ client, extensions, slots, platform }: Core, 
   })
 }
 
-export const customers: Subject = {
-  lateScreens: (core, till) => [whenOpened(['customers'], () => loadCustomerPages(core, till))],
-}
+export const customers: Subject = (core, till) => [whenOpened(['customers'], () => loadCustomerPages(core, till))]

@@ -60,7 +60,7 @@ async function loadDisplayLink(core: Core, { basket, payment }: Till, billShown:
   return link
 }
 
-function connectDisplay(core: Core, till: Till): void {
+export const display: Subject = (core, till) => {
   const { client, extensions, platform } = core
   let shownBill: ShownBill | null = null
   let link: DisplayLink | undefined
@@ -93,11 +93,5 @@ function connectDisplay(core: Core, till: Till): void {
   extensions.add('bill', showBillOnDisplay)
   extensions.add('device', () => !client.hidden('device', 'display') && panel())
   extensions.add('settingsPages', { display: { icon: 'display', title: () => t('settings.tab.display'), body: panel } })
-}
-
-export const display: Subject = {
-  start(core, till) {
-    connectDisplay(core, till)
-    return []
-  },
+  return []
 }

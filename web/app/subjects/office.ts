@@ -82,25 +82,23 @@ async function loadReplenish({ client, platform }: Core, { hardware: queue }: Ti
 }
 
 /** Office pages, whose code is loaded when they are first opened. */
-export const office: Subject = {
-  lateScreens: (core, till) => [
-    whenOpened(['settings'], async () => (await import('./settings.ts')).createSettingsScreen(core, till)),
-    whenOpened(['dashboard', 'reports'], () => loadReports(core, till)),
-    whenOpened(['device'], async () => (await import('./devices.ts')).createDeviceScreen(core, till)),
-    whenOpened([], async () => (await import('./devices.ts')).createStationScreen(core, till)),
-    whenOpened(['availability'], async () =>
-      (await import('../../till/availability-page.ts')).createAvailabilityPage(core.client, till.availability),
-    ),
-    whenOpened(['printjobs'], async () => (await import('./devices.ts')).createPrintJobsScreen(core, till)),
-    whenOpened(['catalog'], () => loadCatalogue(core, till)),
-    whenOpened([], async () =>
-      (await import('../../setup/menu-import.ts')).createMenuImportUI(core.client, { document: core.platform.page }),
-    ),
-    whenOpened(['inventory', 'documents'], async () => {
-      const [{ createStockPages }, panel] = await Promise.all([import('./stock.ts'), loadItemPanel(core)])
-      return createStockPages(core, till, panel)
-    }),
-    whenOpened(['floor'], () => loadFloor(core, till)),
-    whenOpened(['replenish'], () => loadReplenish(core, till)),
-  ],
-}
+export const office: Subject = (core, till) => [
+  whenOpened(['settings'], async () => (await import('./settings.ts')).createSettingsScreen(core, till)),
+  whenOpened(['dashboard', 'reports'], () => loadReports(core, till)),
+  whenOpened(['device'], async () => (await import('./devices.ts')).createDeviceScreen(core, till)),
+  whenOpened([], async () => (await import('./devices.ts')).createStationScreen(core, till)),
+  whenOpened(['availability'], async () =>
+    (await import('../../till/availability-page.ts')).createAvailabilityPage(core.client, till.availability),
+  ),
+  whenOpened(['printjobs'], async () => (await import('./devices.ts')).createPrintJobsScreen(core, till)),
+  whenOpened(['catalog'], () => loadCatalogue(core, till)),
+  whenOpened([], async () =>
+    (await import('../../setup/menu-import.ts')).createMenuImportUI(core.client, { document: core.platform.page }),
+  ),
+  whenOpened(['inventory', 'documents'], async () => {
+    const [{ createStockPages }, panel] = await Promise.all([import('./stock.ts'), loadItemPanel(core)])
+    return createStockPages(core, till, panel)
+  }),
+  whenOpened(['floor'], () => loadFloor(core, till)),
+  whenOpened(['replenish'], () => loadReplenish(core, till)),
+]

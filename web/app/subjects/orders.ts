@@ -31,11 +31,9 @@ async function loadOrderPages(
   })
 }
 
-export const orders: Subject = {
-  start({ client, extensions }) {
-    extensions.add('customer', (customerId) => customerOrders(client, customerId))
-    extensions.add('payment', createPickupPayment(client))
-    return []
-  },
-  lateScreens: (core, till) => [whenOpened(['orders'], () => loadOrderPages(core, till))],
+export const orders: Subject = (core, till) => {
+  const { client, extensions } = core
+  extensions.add('customer', (customerId) => customerOrders(client, customerId))
+  extensions.add('payment', createPickupPayment(client))
+  return [whenOpened(['orders'], () => loadOrderPages(core, till))]
 }

@@ -140,30 +140,32 @@ function createProviderPayments(
   return [leftOver, reconcile, row.extra, tables.extra]
 }
 
-export const payments: Subject = {
-  start(core, till) {
-    const { client, extensions } = core
-    const { page: document } = core.platform
-    const { takePhoto } = till.photos
-    const proofs = createReceiptProof(client, {
-      document,
-      takePhoto,
-      findCustomers: (query) => searchCustomers(client.state.customers, query, { limit: MAX_CUSTOMERS }).rows,
-    })
-    const proof = createRowProof(client, { sheet: till.payment, takePhoto, showPhoto: proofs.showPhoto })
-    const tips = createTipRow(client, till.payment)
-    for (const extra of [proof, ...tips]) extensions.add('payment', extra)
-    const tipLater = createTipLater(client, { document, backToReceipt: till.receipts.reopenReceipt })
-    extensions.add('receipt', tipLater.button)
-    extensions.add('receipt', proofs.section)
-    extensions.add('customerPast', (id) => customerPaymentsSection(client, id))
-    extensions.add('session', { afterSync: proofs.afterSync })
-    return [proof, proofs, ...tips, tipLater, ...createProviderPayments(core, till)]
-  },
-  lateScreens: (core, { older }) => [
+export const payments: Subject = (core, till) => {
+  const { client, extensions } = core
+  const { page: document } = core.platform
+  const { takePhoto } = till.photos
+  const proofs = createReceiptProof(client, {
+    document,
+    takePhoto,
+    findCustomers: (query) => searchCustomers(client.state.customers, query, { limit: MAX_CUSTOMERS }).rows,
+  })
+  const proof = createRowProof(client, { sheet: till.payment, takePhoto, showPhoto: proofs.showPhoto })
+  const tips = createTipRow(client, till.payment)
+  for (const extra of [proof, ...tips]) extensions.add('payment', extra)
+  const tipLater = createTipLater(client, { document, backToReceipt: till.receipts.reopenReceipt })
+  extensions.add('receipt', tipLater.button)
+  extensions.add('receipt', proofs.section)
+  extensions.add('customerPast', (id) => customerPaymentsSection(client, id))
+  extensions.add('session', { afterSync: proofs.afterSync })
+  return [
+    proof,
+    proofs,
+    ...tips,
+    tipLater,
+    ...createProviderPayments(core, till),
     whenOpened(['payment-review'], async () => {
       const { createPaymentReview } = await import('../../payments/review-page.ts')
-      return createPaymentReview(core.client, { document: core.platform.page, older })
+      return createPaymentReview(client, { document, older: till.older })
     }),
-  ],
+  ]
 }

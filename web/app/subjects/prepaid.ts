@@ -1,5 +1,5 @@
 import { PAPER_CSS } from '../../../shared/documents/paper.ts'
-import { type Screen, whenOpened } from '../../client/screen.ts'
+import { whenOpened } from '../../client/screen.ts'
 import { cardCodes as codes } from '../../documents/card-codes.ts'
 import { t } from '../../i18n.ts'
 import { createBatchSheet } from '../../prepaid/batch-sheet.ts'
@@ -49,42 +49,39 @@ async function loadPrepaidPage({ client, identity, platform }: Core) {
   })
 }
 
-export const prepaid: Subject = {
-  start(core, till) {
-    const { client, extensions, platform, cart } = core
-    const { basket, payment } = till
-    const { page: document, bridge } = platform
-    const cards = createCardSheet(client, { document, bridge, moreActions: () => batches.button() })
-    const cardFaces = createFaces(core, till)
-    const value = createCustomerValue(client, {
-      reopenCustomer: (id) => till.act('customer-detail', { id }),
-      reopenCheckOut: (id) => till.act('tf-checkout', { id }),
-      backToReceipt: till.receipts.reopenReceipt,
-    })
-    const punches = createPunchUses(client, cards)
-    const batches = createBatchSheet(client, { codes, showFaces: cardFaces.showFaces, closeCards: cards.close })
-    const methods = createValueMethods(client, {
-      sheet: payment,
-      cards,
-      sale: () => basket.safeSale(),
-    })
-    extensions.add('payment', methods)
-    extensions.add('customer', value.valueSection)
-    extensions.add('receipt', value.restNotice)
-    extensions.add('receipt', cardFaces.receiptCards)
-    extensions.add('vouchers', cardFaces.vouchers)
-    extensions.add('soldLines', punches.soldLines)
-    extensions.add('basketLine', punches.linePill)
-    const chooseCustomer = () => till.act('choose-customer')
-    extensions.add(
-      'valueItem',
-      createIssueSheet(client, { ...basket, codes, chooseCustomer, scheduleCart: cart.scheduleSave }),
-    )
-    extensions.add('tillTool', () => {
-      if (!client.state.settings.prepaid?.enabled || !client.can('sale.complete')) return ''
-      return listRow({ leading: uiIcon('prepaid'), title: t('prepaid.verify.title'), action: 'card-check' })
-    })
-    return [cards, cardFaces, value, punches, batches, methods] satisfies readonly Screen[]
-  },
-  lateScreens: (core) => [whenOpened(['prepaid'], () => loadPrepaidPage(core))],
+export const prepaid: Subject = (core, till) => {
+  const { client, extensions, platform, cart } = core
+  const { basket, payment } = till
+  const { page: document, bridge } = platform
+  const cards = createCardSheet(client, { document, bridge, moreActions: () => batches.button() })
+  const cardFaces = createFaces(core, till)
+  const value = createCustomerValue(client, {
+    reopenCustomer: (id) => till.act('customer-detail', { id }),
+    reopenCheckOut: (id) => till.act('tf-checkout', { id }),
+    backToReceipt: till.receipts.reopenReceipt,
+  })
+  const punches = createPunchUses(client, cards)
+  const batches = createBatchSheet(client, { codes, showFaces: cardFaces.showFaces, closeCards: cards.close })
+  const methods = createValueMethods(client, {
+    sheet: payment,
+    cards,
+    sale: () => basket.safeSale(),
+  })
+  extensions.add('payment', methods)
+  extensions.add('customer', value.valueSection)
+  extensions.add('receipt', value.restNotice)
+  extensions.add('receipt', cardFaces.receiptCards)
+  extensions.add('vouchers', cardFaces.vouchers)
+  extensions.add('soldLines', punches.soldLines)
+  extensions.add('basketLine', punches.linePill)
+  const chooseCustomer = () => till.act('choose-customer')
+  extensions.add(
+    'valueItem',
+    createIssueSheet(client, { ...basket, codes, chooseCustomer, scheduleCart: cart.scheduleSave }),
+  )
+  extensions.add('tillTool', () => {
+    if (!client.state.settings.prepaid?.enabled || !client.can('sale.complete')) return ''
+    return listRow({ leading: uiIcon('prepaid'), title: t('prepaid.verify.title'), action: 'card-check' })
+  })
+  return [cards, cardFaces, value, punches, batches, methods, whenOpened(['prepaid'], () => loadPrepaidPage(core))]
 }

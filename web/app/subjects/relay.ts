@@ -76,6 +76,4 @@ function startRelay({ client, syncer, platform, extensions }: Core, checkNews: (
   }
 }
 
-export const relay: Subject = {
-  start: (core, { news }) => [{ actions: startRelay(core, news.showAnswers) }],
-}
+export const relay: Subject = (core, { news }) => [{ actions: startRelay(core, news.showAnswers) }]

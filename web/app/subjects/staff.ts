@@ -46,17 +46,15 @@ async function loadStaffApp({ client, platform, extensions }: Core, { photos, sc
   return { parts: [app, createTasksPage(client, { ...photos, team })] } satisfies Screen
 }
 
-export const staff: Subject = {
-  start({ client, extensions }) {
-    extensions.add('session', {
-      pendingTasks: (staffId) => staffPendingCount(client.state, staffId, client.page.activeStore),
-    })
-    return []
-  },
-  lateScreens: (core, till) => [
+export const staff: Subject = (core, till) => {
+  const { client, extensions } = core
+  extensions.add('session', {
+    pendingTasks: (staffId) => staffPendingCount(client.state, staffId, client.page.activeStore),
+  })
+  return [
     whenOpened(
       ['staff-stockops', 'staff-counts', 'staff-deliveries', 'staff-transfers', 'staff-activity', 'tasks'],
       () => loadStaffApp(core, till),
     ),
-  ],
+  ]
 }

@@ -30,16 +30,14 @@ async function loadEarnings({ client, platform }: Core, { openExternal }: Till) 
   return { parts: [pool, createCommissionsUI(client, { document })] } satisfies Screen
 }
 
-export const team: Subject = {
-  start({ client, extensions, platform }) {
-    extensions.add('lock', punchButton, 'team')
-    if (platform.host === 'app') extensions.add('topBar', punchIcon, 'team')
-    extensions.add('settingsRow', () => commissionsRow(client), 'team')
-    extensions.add('shift', (shift) => shiftAttendanceHtml(client.state, shift, Date.parse(client.now())))
-    return []
-  },
-  lateScreens: (core, till) => [
+export const team: Subject = (core, till) => {
+  const { client, extensions, platform } = core
+  extensions.add('lock', punchButton, 'team')
+  if (platform.host === 'app') extensions.add('topBar', punchIcon, 'team')
+  extensions.add('settingsRow', () => commissionsRow(client), 'team')
+  extensions.add('shift', (shift) => shiftAttendanceHtml(client.state, shift, Date.parse(client.now())))
+  return [
     whenOpened(['timeclock'], () => loadTimeclock(core, till)),
     whenOpened(['service-pool'], () => loadEarnings(core, till)),
-  ],
+  ]
 }

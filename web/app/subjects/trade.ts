@@ -56,81 +56,71 @@ function createOfficeLoader(core: Core, till: Till) {
   return { load, current: () => office, failed: () => failed }
 }
 
-const loaders = new WeakMap<Core, ReturnType<typeof createOfficeLoader>>()
-function getOfficeLoader(core: Core, till: Till) {
-  const loader = loaders.get(core) ?? createOfficeLoader(core, till)
-  loaders.set(core, loader)
-  return loader
-}
+export const trade: Subject = (core, till) => {
+  const { client, extensions } = core
+  const office = createOfficeLoader(core, till)
+  const tradeUI = createTradeUI(client)
+  const home = createTradeHome(client, till.shifts)
+  /** True while the till is shown instead of the home page. */
+  let selling = false
 
-export const trade: Subject = {
-  start(core, till) {
-    const { client, extensions } = core
-    const office = getOfficeLoader(core, till)
-    const tradeUI = createTradeUI(client)
-    const home = createTradeHome(client, till.shifts)
-    /** True while the till is shown instead of the home page. */
-    let selling = false
-
-    extensions.add('hides', tradeUI.hides, 'trade')
-    extensions.add('navLabel', tradeUI.navLabel, 'trade')
-    extensions.add('everywhere', tradeUI.showsAllSurfaces, 'trade')
-    extensions.add('reports', tradeUI, 'trade')
-    extensions.add('mark', () => {
-      const { activeStore } = client.page
-      const ready = tradeConfig(client).inventoryReady
-      return {
-        tradeMode: String(pluginActive(client.state, 'trade', activeStore)),
-        tradeInventory: ready ? 'ready' : 'pending',
-      }
-    })
-    const goHome = () => {
-      selling = false
-      client.render()
+  extensions.add('hides', tradeUI.hides, 'trade')
+  extensions.add('navLabel', tradeUI.navLabel, 'trade')
+  extensions.add('everywhere', tradeUI.showsAllSurfaces, 'trade')
+  extensions.add('reports', tradeUI, 'trade')
+  extensions.add('mark', () => {
+    const { activeStore } = client.page
+    const ready = tradeConfig(client).inventoryReady
+    return {
+      tradeMode: String(pluginActive(client.state, 'trade', activeStore)),
+      tradeInventory: ready ? 'ready' : 'pending',
     }
-    extensions.add(
-      'page',
-      {
-        key: 'pos',
-        isShown: () => !selling,
-        show: goHome,
-        hide() {
-          selling = true
-        },
-        draw: (till) => (selling ? till() : home()),
+  })
+  const goHome = () => {
+    selling = false
+    client.render()
+  }
+  extensions.add(
+    'page',
+    {
+      key: 'pos',
+      isShown: () => !selling,
+      show: goHome,
+      hide() {
+        selling = true
       },
-      'trade',
-    )
-    extensions.add(
-      'page',
-      {
-        key: 'dashboard',
-        isShown: () => true,
-        show: () => undefined,
-        draw(normal) {
-          const { load, current, failed } = office
-          const loaded = current()
-          if (loaded) return loaded.renderOverview()
-          // The usual page explains the error and offers to retry.
-          if (failed()) return normal()
-          load().then(client.render, client.render)
-          return html`<main class="main"><section class="panel">${skeleton('rows')}</section></main>`
-        },
+      draw: (till) => (selling ? till() : home()),
+    },
+    'trade',
+  )
+  extensions.add(
+    'page',
+    {
+      key: 'dashboard',
+      isShown: () => true,
+      show: () => undefined,
+      draw(normal) {
+        const { load, current, failed } = office
+        const loaded = current()
+        if (loaded) return loaded.renderOverview()
+        // The usual page explains the error and offers to retry.
+        if (failed()) return normal()
+        load().then(client.render, client.render)
+        return html`<main class="main"><section class="panel">${skeleton('rows')}</section></main>`
       },
-      'trade',
-    )
-    extensions.add(
-      'banner',
-      () =>
-        core.tillShown() &&
-        html`<div class="trade-way">${ghost(t('plugin.trade.back'), 'trade-home', { icon: 'back', small: true })}${
-          !tradeConfig(client).inventoryReady && countNotice()
-        }</div>`,
-      'trade',
-    )
+    },
+    'trade',
+  )
+  extensions.add(
+    'banner',
+    () =>
+      core.tillShown() &&
+      html`<div class="trade-way">${ghost(t('plugin.trade.back'), 'trade-home', { icon: 'back', small: true })}${
+        !tradeConfig(client).inventoryReady && countNotice()
+      }</div>`,
+    'trade',
+  )
 
-    const actions = { 'trade-home': goHome, 'trade-sale': () => client.navigate('pos') }
-    return [{ plugin: 'trade', actions }] satisfies Screen[]
-  },
-  lateScreens: (core, till) => [whenOpened([], async () => (await getOfficeLoader(core, till).load()).screen)],
+  const actions = { 'trade-home': goHome, 'trade-sale': () => client.navigate('pos') }
+  return [{ plugin: 'trade', actions }, whenOpened([], async () => (await office.load()).screen)]
 }
