@@ -9,6 +9,7 @@ import type { State } from '../../shared/state/model.ts'
 import { command, item, run, shop } from '../../shared/testing/shop.ts'
 import { giftCardLine, STUDIO, sell, studio } from '../../shared/testing/studio.ts'
 import { formatMoney, t } from '../i18n.ts'
+import { createDispatch } from './dispatch.ts'
 import { withPresentation } from './paper.ts'
 import { createReceiptOriginals } from './receipt-originals.ts'
 import { renderReceiptTemplate } from './receipt-template.ts'
@@ -67,16 +68,18 @@ function till(state: State, reply?: unknown, { deviceId = 'till-1', now = SOLD_A
     document: { querySelector: () => null } as unknown as Document,
     extraContent: () => '',
     extraActions: () => '',
-    queue: { available: () => false, submit: async () => undefined },
-    reasonLabel: (_id, text) => text ?? '',
-    bridge: {
-      native: () => reply !== undefined,
-      bridgeCall: (_name, message) => {
-        sent.push(JSON.parse(message as string))
-        return reply
+    dispatch: createDispatch(client, {
+      queue: { available: () => false, submit: async () => undefined },
+      bridge: {
+        native: () => reply !== undefined,
+        bridgeCall: (_name, message) => {
+          sent.push(JSON.parse(message as string))
+          return reply
+        },
       },
-    },
-    printBrowser: (markup) => log.push(`dialog ${markup.length > 0}`),
+      printBrowser: (markup) => log.push(`dialog ${markup.length > 0}`),
+    }),
+    reasonLabel: (_id, text) => text ?? '',
     canVoid: () => false,
     canRepay: () => false,
     shareText: async ({ text }) => void log.push(text),

@@ -23,7 +23,7 @@ import { payIcon, uiIcon } from '../ui/icons.ts'
 import { ghost, primary, textButton, tile } from '../ui/kit.ts'
 import { amountsByMethodText, loweredBills, moneyBackRows } from '../ui/money-back.ts'
 import { staffName } from '../ui/staff-name.ts'
-import { createDispatch, type DispatchDeps } from './dispatch.ts'
+import type { PrintJob } from './dispatch.ts'
 import { withPresentation } from './paper.ts'
 import { guestChanges } from './payment-rows.ts'
 import { copiesSection, copyBanner, copyText } from './receipt-copies.ts'
@@ -37,7 +37,8 @@ import { receiptShareStatus } from './whatsapp.ts'
 
 export type ReceiptsClient = EmailClient & Pick<Client, 'page' | 'money' | 'can' | 'canView' | 'uid' | 'now'>
 
-export interface ReceiptsDeps extends MarkupDeps, DispatchDeps {
+export interface ReceiptsDeps extends MarkupDeps {
+  dispatch(job: PrintJob): Promise<unknown>
   canVoid(sale: ReceiptRow): boolean
   canRepay(sale: ReceiptRow): boolean
   shareText: ShareText
@@ -60,7 +61,6 @@ const REQUEST_SUFFIX_LENGTH = 6
 export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
   const { t, money } = client
   const markup = createReceiptMarkup(deps)
-  const dispatch = createDispatch(client, deps)
   const { receiptEmailStatus, emailReceipt } = createReceiptEmail(client, reopenReceipt)
 
   function requireReceipt(id: string) {
@@ -231,7 +231,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const text = withPresentation(withShopDetails(state, sale.storeId), null, (paper) =>
       receiptTemplate ? templateReceiptText(paper, sale) : receiptText(paper, sale),
     )
-    await dispatch({
+    await deps.dispatch({
       kind: test ? 'test' : 'receipt',
       id: test ? client.uid() : sale.id,
       label: test ? t('hw.kind.test') : t('hw.label.receipt', { number: receiptNumber(sale) }),
@@ -249,7 +249,7 @@ export function createReceiptsUI(client: ReceiptsClient, deps: ReceiptsDeps) {
     const { reviewUrl } = presentation ?? state.settings
     const banner = copyBanner(state, presentation, copy)
     deps.originals.markPrinted(sale.id)
-    await dispatch({
+    await deps.dispatch({
       kind: 'receipt',
       id: sale.id,
       revision: 1,
