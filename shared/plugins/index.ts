@@ -1,5 +1,5 @@
 import type { PluginCommands } from '../state/command-table.ts'
-import type { LoadedPlugin, PluginBundle } from './bundle.ts'
+import type { PluginBundle } from './bundle.ts'
 import { l10n_id } from './l10n_id/index.ts'
 import { setUpPlugins } from './loader.ts'
 import { production } from './production/index.ts'
@@ -24,6 +24,6 @@ export type PluginCommandTable = TableOf<(typeof BUNDLES)[PluginId]>
 type TableOf<Bundle> = Bundle extends { engine: { commands: infer Table } } ? Table : never
 
 /** Commands of all plugins, each with its plugin's id, so that the engine can refuse them if the plugin is off. */
-export function pluginCommands(plugins: readonly LoadedPlugin[] = PLUGINS): PluginCommands[] {
-  return plugins.map(({ id, engine }) => ({ plugin: id, commands: engine.commands ?? {} }))
+export function pluginCommands(): PluginCommands[] {
+  return PLUGINS.map(({ id, engine }) => ({ plugin: id, commands: engine.commands ?? {} }))
 }

@@ -101,11 +101,11 @@ function assertRows(value: unknown, area: string, key = 'id'): PlainObject[] {
   })
 }
 
-function assertEntityRows(value: unknown, area: string, collection = area): void {
+function assertEntityRows(value: unknown, collection: string): void {
   const fields = ENTITY_SCHEMAS[collection]?.fields ?? {}
-  for (const row of assertRows(value, area)) {
+  for (const row of assertRows(value, collection)) {
     const unknown = Object.keys(row).find((key) => key !== 'id' && !hasOwn(fields, key))
-    if (unknown !== undefined) refuse(`${area}.${row.id}.${unknown} is not a known field`)
+    if (unknown !== undefined) refuse(`${collection}.${row.id}.${unknown} is not a known field`)
   }
 }
 

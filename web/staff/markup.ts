@@ -6,7 +6,7 @@ import { Button } from '../ui/kit.ts'
 export const staffAction = (action: string, id = ''): Markup =>
   attributes({ 'data-action': 'staff', 'data-staff-action': action, 'data-id': id })
 
-export interface StaffButton {
+interface StaffButton {
   id?: string | undefined
   icon?: IconName
   disabled?: boolean

@@ -24,7 +24,7 @@ import { type IconName, uiIcon } from '../ui/icons.ts'
 import { type Buttons, dataAttr, ghost, listGroup, listRow, statusLine } from '../ui/kit.ts'
 import { empty, notice, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
-import { type StaffButton, staffAction, staffButton } from './markup.ts'
+import { staffAction, staffButton } from './markup.ts'
 import { documentIcon, documentName, lineLabel, statusName, taskTitle, withoutPlus } from './words.ts'
 
 /** The staff pages: open work, and the person's own reports. */
@@ -244,8 +244,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     return html`<p class="muted staff-space">${texts.filter(Boolean).join(' · ')}</p>`
   }
 
-  const primaryButton = (label: string, action: string, options: StaffButton = {}) =>
-    staffButton('primary', label, action, options)
+  const primaryButton = (label: string, action: string) => staffButton('primary', label, action)
   const ghostButton = (label: string, action: string) => staffButton('ghost', label, action)
 
   const staffPage = (key: StaffPage, tools: Buttons, content: Content, className = 'staff-page stack loose') =>

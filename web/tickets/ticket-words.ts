@@ -22,13 +22,13 @@ export const dishTitle = (name: string, words: readonly string[]): Markup =>
   html`${name}${words.length > 0 && html`<small class="step-words">${words.join(' · ')}</small>`}`
 
 /** The variant, the options and the note of a line. */
-export const lineDetails = (line: SaleLine, note = line.note): string[] =>
+export const lineDetails = (line: SaleLine): string[] =>
   [
     line.variantName,
     line.unitName,
     ...optionLabels(line.modifiers),
     ...(line.menu?.parts ?? []).map((part) => menuPartLabel(part, line)),
-    note,
+    line.note,
   ].flatMap((text) => text || [])
 
 const MAX_NAMED_DISHES = 4
