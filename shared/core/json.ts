@@ -41,3 +41,10 @@ export const omitEmpty = <Members extends object>(members: Members) =>
 /** Copies these members, in this order. */
 export const pick = <Row extends object, Name extends keyof Row>(row: Row, names: readonly Name[]) =>
   Object.fromEntries(names.map((name) => [name, row[name]])) as Pick<Row, Name>
+
+/** Copies all other members. Whole catalogues go through it while a first dish is rung up, so it is a plain loop. */
+export function omit<Row extends object, Name extends string>(row: Row, names: readonly Name[]): Omit<Row, Name> {
+  const copy: Partial<Row> = {}
+  for (const key of Object.keys(row) as Array<keyof Row & Name>) if (!names.includes(key)) copy[key] = row[key]
+  return copy as Omit<Row, Name>
+}

@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { clone, isEqualJson } from '../core/json.ts'
+import { clone, isEqualJson, omit } from '../core/json.ts'
 import { findById, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { LoadedPlugin } from '../plugins/bundle.ts'
 import { findLoadedPlugin, loadedPlugins } from '../plugins/loader.ts'
@@ -53,10 +53,7 @@ export function currentRows(state: State, area: ConfigCollection | 'items'): rea
   return rows ?? []
 }
 
-const stripInnerRow = (row: unknown) =>
-  isPlainObject(row)
-    ? Object.fromEntries(Object.entries(row).filter(([key]) => !INNER_DROPPED_FIELDS.includes(key)))
-    : row
+const stripInnerRow = (row: unknown) => (isPlainObject(row) ? omit(row, INNER_DROPPED_FIELDS) : row)
 
 /** Returns a copy with only the fields that a file may contain, and with the defaults of missing ones. */
 export function strip(area: string, row: ConfigRow): ConfigRow {

@@ -1,3 +1,4 @@
+import { omit } from '../core/json.ts'
 import { findById, hasOwn, isPlainObject, type PlainObject } from '../core/validate.ts'
 import { REGULATED_SURCHARGE_TYPES } from '../schemas/payment-methods.ts'
 import { isSeededRole } from '../schemas/role-rights.ts'
@@ -106,7 +107,7 @@ export function incomingRows(state: State, doc: ConfigDocument, storeId: string 
   function dropShopFields(area: RowArea, row: ConfigRow): ConfigRow {
     const dropped = [...(DROPPED_FIELDS['*'] ?? []), ...(DROPPED_FIELDS[area] ?? [])].filter((key) => hasOwn(row, key))
     ignored.push(...dropped.map((field) => ({ area, ref: row.id, field })))
-    return Object.fromEntries(Object.entries(row).filter(([key]) => !dropped.includes(key))) as ConfigRow
+    return omit(row, dropped) as ConfigRow
   }
 
   function adaptRows(area: RowArea): ConfigRow[] {

@@ -1,5 +1,5 @@
 import { EngineError } from '../core/errors.ts'
-import { clone, isEqualJson } from '../core/json.ts'
+import { clone, isEqualJson, omit } from '../core/json.ts'
 import { copyRows, rowById, shareIdIndex } from '../core/row-index.ts'
 import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
 import type { FrozenComponent } from '../sale/rows.ts'
@@ -43,12 +43,6 @@ const CATALOG = collectionNames('catalog').filter((name) => name !== 'items')
 
 const isLazy = (name: string) => findCollection(name)?.lazy === true
 
-function omitKeys(row: PlainObject, keys: readonly string[]): PlainObject {
-  const remaining: PlainObject = {}
-  for (const key of Object.keys(row)) if (!keys.includes(key)) remaining[key] = row[key]
-  return remaining
-}
-
 /** Frozen copies by item. Rows are replaced and never edited, so all catalogues share the copy of an unchanged item. */
 const frozenItems = new WeakMap<object, PlainObject>()
 
@@ -56,7 +50,7 @@ const frozenItems = new WeakMap<object, PlainObject>()
 function freezeItem(item: Item): PlainObject {
   const cached = frozenItems.get(item)
   if (cached) return cached
-  const frozen = omitKeys(item, UNFROZEN_KEYS)
+  const frozen = omit(item, UNFROZEN_KEYS)
   frozenItems.set(item, frozen)
   return frozen
 }
@@ -89,7 +83,7 @@ export function buildCatalogSnapshot(state: State): CatalogSnapshot {
     const rows = live[name]
     if (!Array.isArray(rows) && isLazy(name)) continue
     const omitted = name === 'paymentMethods' ? ['qrImage'] : []
-    snapshot[name] = Array.isArray(rows) ? rows.map((row) => clone(omitted.length ? omitKeys(row, omitted) : row)) : []
+    snapshot[name] = Array.isArray(rows) ? rows.map((row) => clone(omitted.length ? omit(row, omitted) : row)) : []
   }
   snapshot.settings = clone(live.settings ?? {})
   return snapshot
@@ -302,7 +296,7 @@ export function applyWithCatalog(
   apply: (state: State, command: unknown) => State,
 ): State {
   if (!isPlainObject(live) || !isPlainObject(command)) return apply(live, command)
-  const record = omitKeys(command, CLIENT_KEYS)
+  const record: PlainObject = omit(command, CLIENT_KEYS)
   if (!freezesPrices(record.type)) return apply(live, record)
   const itemIds = lineItemIds(record)
   assertItemsInCatalog(snapshot ?? live, itemIds)

@@ -1,4 +1,5 @@
 import type { Shift } from '../cash/rows.ts'
+import { omit } from '../core/json.ts'
 import { applyCommand } from '../engine/apply.ts'
 import type { Item } from '../schemas/items.ts'
 import { createState } from '../setup/new-shop.ts'
@@ -42,7 +43,7 @@ export function shop(overrides: Partial<State> = {}): State {
       { id: 'ana', name: 'Ana', role: 'cashier', active: true },
     ],
     items: [item('coffee', 25_000), item('tea', 15_000)],
-    ...Object.fromEntries(Object.entries(overrides).filter(([name]) => name !== 'settings')),
+    ...omit(overrides, ['settings']),
   }
 }
 

@@ -1,5 +1,6 @@
 import { stateForOrderAt } from '../catalogue/past-orders.ts'
 import { longFingerprint } from '../core/digest.ts'
+import { omit } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { hasOwn, idText, isPlainObject, type PlainObject, roundQuantity } from '../core/validate.ts'
 import { computeBasket } from '../sale/basket.ts'
@@ -55,11 +56,11 @@ export const TICKET_STATE_KEYS = [
   'unsent',
 ] as const
 
-const UNPRICED_KEYS: readonly string[] = [...TICKET_STATE_KEYS, 'name', 'createdAt', 'updatedAt']
+const UNPRICED_KEYS = [...TICKET_STATE_KEYS, 'name', 'createdAt', 'updatedAt'] as const
 
 /** The fields that affect the price. */
 export function pricedTicket(ticket: Ticket): Omit<Ticket, (typeof TICKET_STATE_KEYS)[number] | 'name'> {
-  return Object.fromEntries(Object.entries(ticket).filter(([key]) => !UNPRICED_KEYS.includes(key))) as unknown as Ticket
+  return omit(ticket, UNPRICED_KEYS)
 }
 
 /** Throws if a sale with this content would be refused. */

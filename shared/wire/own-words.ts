@@ -1,4 +1,5 @@
 import type { CashMovement } from '../cash/rows.ts'
+import { omit } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { rowsNaming } from '../core/row-index.ts'
 import { isPlainObject, type PlainObject } from '../core/validate.ts'
@@ -46,15 +47,12 @@ export const OWN_MEMBERS = {
 
 const ownMembers: Readonly<Record<string, readonly string[]>> = OWN_MEMBERS
 
-const omitMembers = (row: object, members: readonly string[]) =>
-  Object.fromEntries(Object.entries(row).filter(([name]) => !members.includes(name)))
-
 export const isOwnCommand = (type: string): boolean => OWN_COMMANDS.some((own) => own === type)
 
 /** Removes members from the rows of a list. */
 const withPlainRows = (data: PlainObject, list: string, ownNames: readonly string[]): PlainObject => {
   const { [list]: rows } = data
-  return Array.isArray(rows) ? { ...data, [list]: rows.map((row) => omitMembers(row, ownNames)) } : data
+  return Array.isArray(rows) ? { ...data, [list]: rows.map((row) => omit(row, ownNames)) } : data
 }
 
 /** Other servers take change and cash tips from the last payment only, so earlier ones are moved there. */
@@ -64,9 +62,7 @@ function moveChangeLast(data: PlainObject): PlainObject {
   if (!last || !paidWithChange.length) return data
   const amount = last.amount + sum(paidWithChange, ({ tendered = 0, amount }) => tendered - amount)
   const tip = sum([...paidWithChange, last], (row) => row.tip)
-  const otherPayments = payments
-    .slice(0, -1)
-    .map((row) => (paidWithChange.includes(row) ? omitMembers(row, ['tip']) : row))
+  const otherPayments = payments.slice(0, -1).map((row) => (paidWithChange.includes(row) ? omit(row, ['tip']) : row))
   return { ...data, payments: [...otherPayments, { ...last, amount, ...(tip && { tip }) }] }
 }
 
@@ -82,7 +78,7 @@ export const payoutsFor = ({ cashMovements }: Pick<State, 'cashMovements'>, mone
 
 /** Converts a command for servers other than ours. */
 export function toPlainCommand({ unheard: _unheard, catalogVersion, ...command }: ClientCommand): ClientCommand {
-  const commonData = omitMembers(command.data, ownMembers[command.type] ?? [])
+  const commonData = omit(command.data, ownMembers[command.type] ?? [])
   const plainData = withPlainRows(moveChangeLast(commonData), 'payments', OWN_MONEY)
   const data = command.type.startsWith('document.') ? withPlainRows(plainData, 'lines', OWN_COUNTS) : plainData
   if (command.data.moneyId) data.id = `${command.data.moneyId}${PAYOUT_MARK}${command.id.slice(-8)}`

@@ -1,10 +1,11 @@
+import { omit } from '../../core/json.ts'
 import { hasOwn, type PlainObject } from '../../core/validate.ts'
 
 /** Tills never receive the earnings of colleagues. */
 
 function withoutKeys(state: PlainObject, keys: readonly string[]): PlainObject {
   if (!keys.some((key) => hasOwn(state, key))) return state
-  return Object.fromEntries(Object.entries(state).filter(([key]) => !keys.includes(key)))
+  return omit(state, keys)
 }
 
 /** Removes the commissions. */
