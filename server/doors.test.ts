@@ -12,7 +12,7 @@ import { coffeeSale, openOffice, openTill, PASSWORD, PIN } from './testing.ts'
 
 const pulledState = ([, { state }]: [number, { state?: unknown }]) => state as State
 
-test('an account holds the books of its own shops, and nobody’s PIN', async () => {
+test('an account holds the books of its own shops, and neither it nor a till holds anybody’s PIN', async () => {
   const { mia, owner, till, grant, browser } = await openOffice()
   const sold = coffeeSale({ grant })
   expect(await till('POST /api/commands', { commands: [sold] })).toMatchObject([200, { rejected: [] }])
@@ -24,9 +24,12 @@ test('an account holds the books of its own shops, and nobody’s PIN', async ()
   expect(await mia('GET /api/reports?kind=constructor&storeId=beach')).toMatchObject([501, {}])
 
   const ownerIn = (state: State) => state.staff.find(({ id }) => id === 'owner')!
-  const opens = async (state: State, staffId = 'owner') =>
-    verifyPin(PIN, state.staff.find(({ id }) => id === staffId) ?? {})
-  expect([await opens(copy), await opens(pulledState(await till('GET /api/bootstrap')))]).toEqual([false, true])
+  const opens = (state: State) => verifyPin(PIN, ownerIn(state))
+  const copies = [
+    copy,
+    ...(await Promise.all([till, owner].map(async (call) => pulledState(await call('GET /api/bootstrap'))))),
+  ]
+  expect(await Promise.all(copies.map(opens))).toEqual([false, false, true])
   // The returned version matches what the account sees of the approver, until the PIN changes.
   const approver = { staffId: 'owner', pin: PIN, deviceId: 'desk' }
   const [, { rightsVersion: version }] = await mia('POST /api/staff/grant', approver)
@@ -46,12 +49,6 @@ test('an account holds the books of its own shops, and nobody’s PIN', async ()
   const set = command('entity.upsert', { id: 'ana', pinHash: 'b'.repeat(64) }, { entity: 'staff', ...own })
   await account('POST /api/commands', { commands: [set] })
   expect((await account('GET /api/bootstrap', undefined, { 'if-none-match': `"${etag}"` }))[0]).toBe(200)
-
-  const moved = command('entity.upsert', { id: 'mia', storeIds: ['beach'], storeRoles: null }, { entity: 'staff' })
-  const opensTill = async () => opens(pulledState(await till('GET /api/bootstrap')), 'mia')
-  const before = await opensTill()
-  await owner('POST /api/commands', { commands: [moved] })
-  expect([before, await opensTill()]).toEqual([true, false])
 })
 
 test('an account acts as its own member, with the role of every shop that it touches', async () => {

@@ -168,7 +168,7 @@ const ALLOWED_PROFILES: Record<string, string> = {
 test('a device that is no till is answered what it works with, and reads nothing of the shop’s past', async () => {
   const { owner, browser, shop } = await twoShops()
   const { sales, staff } = shop().state
-  const past = ['Budi', `"${sales[0]?.id}"`]
+  const secrets = ['Budi', `"${sales[0]?.id}"`, String(staff[0]?.pinHash)]
   const [found, leaks]: [Record<string, string>, string[]] = [{}, []]
   for (const profile of ['waiter', 'kitchen', 'display']) {
     const deviceId = `a-${profile}`
@@ -176,7 +176,6 @@ test('a device that is no till is answered what it works with, and reads nothing
     const device = browser()
     const [, { token }] = await device('POST /api/devices/enroll', { code, deviceId })
     await device('POST /api/session', { token })
-    const secrets = profile === 'display' ? [...past, String(staff[0]?.pinHash)] : past
     for (const route of listRoutes(shop())) {
       const isRead = route.startsWith('GET')
       const query = isRead ? `${route.includes('?') ? '&' : '?'}${new URLSearchParams(VALID_PARAMS)}` : ''

@@ -1,5 +1,4 @@
 import { createHmac } from 'node:crypto'
-import { staffInStore } from '../shared/access/write-stores.ts'
 import { rowById } from '../shared/core/row-index.ts'
 import { findById } from '../shared/core/validate.ts'
 import { approvalPlace } from '../shared/reports/approvals.ts'
@@ -55,18 +54,13 @@ export function withStoreBooks(fullState: State, view: State, storeIds: readonly
 }
 
 /**
- * A short PIN can be found from its hash in minutes. So only tills where the member works, and the owner's key, get the
- * hash. Others get a value that only shows whether a PIN exists and when it changes.
+ * A short PIN can be found from its hash in minutes, so only the owner's key gets the hash. Others get a value that only
+ * shows whether a PIN exists and when it changes: offline, they check a PIN by opening the grant that it encrypts.
  */
 export function createPinMask(shop: Shop) {
   const key = serverKey(shop, 'pins')
   const maskHash = (hash: string) => createHmac('sha256', key).update(hash).digest('hex')
 
-  return function maskPin({ kind, deviceId, profile }: Principal, member: Staff): Staff {
-    const storeId = shop.devices.get(deviceId ?? '')?.storeId
-    const isStaffDevice = kind === 'device' && profile !== 'display'
-    const needsHash =
-      kind === 'owner' || (isStaffDevice && member.active !== false && staffInStore(shop.state, member, storeId))
-    return needsHash || !member.pinHash ? member : { ...member, pinHash: maskHash(member.pinHash), pinSalt: null }
-  }
+  return ({ kind }: Principal, member: Staff): Staff =>
+    kind === 'owner' || !member.pinHash ? member : { ...member, pinHash: maskHash(member.pinHash), pinSalt: null }
 }

@@ -317,7 +317,8 @@ test.each([11, 12, 21])(
     for (const { envelope, engine } of pages) {
       expect(envelope?.outbox).toEqual([])
       const { history: _window, ...own } = envelope?.state ?? {}
-      expect(own).toEqual(server.shop.state)
+      // Nobody changes the team here, whose PINs tills aren't told.
+      expect({ ...own, staff: server.shop.state.staff }).toEqual(server.shop.state)
       expect(engine.status().running).toBe(false)
     }
   },
