@@ -222,6 +222,18 @@ test('patience finds no PIN, and keeps nobody else from signing in', async () =>
   expect((await other('POST /api/staff/grant', signIn))[0]).toBe(200)
 })
 
+test('a manager opens a large shop, and adds no till after till to guess a PIN on each', async () => {
+  const { browser, clock } = await openOffice()
+  const addTill = async (deviceId: string) => {
+    const [, { ticket }] = await browser()('POST /api/app/signin', { email: 'mia', password: PASSWORD })
+    return (await browser()('POST /api/app/enroll', { ticket, storeId: 'beach', deviceId }))[0]
+  }
+  for (let turn = 0; turn < 20; turn++) expect(await addTill(`tablet-${turn}`)).toBe(200)
+  expect(await addTill('one-more')).toBe(429)
+  clock.now += 86_400_000
+  expect([await addTill('next-day'), await addTill('too-soon')]).toEqual([200, 429])
+})
+
 test('wrong codes for a customer’s display stop nobody who types the right one', async () => {
   const { till, browser } = await openTill()
   const claim = async (code: unknown) => (await browser()('POST /api/display/claim', { code }))[0]

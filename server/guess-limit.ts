@@ -30,6 +30,7 @@ export function createGuessCounter(
   now: () => number,
   { code, message } = TOO_MANY_GUESSES,
   nextFailures = withFixedWait,
+  maxFailures = MAX_FAILURES,
 ) {
   const failures = new Map<string, Failures>()
 
@@ -39,7 +40,7 @@ export function createGuessCounter(
     const saved = failures.get(key)
     // A longer wait means that the clock was ahead and has been corrected.
     const previous = saved && saved.until <= now() + MAX_WAIT_MS ? saved : undefined
-    if (previous && previous.count >= MAX_FAILURES && previous.until > now()) refuse(429, code, message)
+    if (previous && previous.count >= maxFailures && previous.until > now()) refuse(429, code, message)
     failures.delete(key)
     failures.set(key, nextFailures(previous, now()))
     if (failures.size > MAX_NAMES) failures.delete(failures.keys().next().value ?? '')

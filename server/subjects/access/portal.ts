@@ -3,10 +3,12 @@ import { assertId, findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { dashboardMember, dashboardShops, rightsVersion } from '../../../shared/schemas/role-rights.ts'
 import { type Call, type Routes, refuse, trimmedText } from '../../call.ts'
+import { createGuessCounter, withDoublingWait } from '../../guess-limit.ts'
 import type { Shop } from '../../shop.ts'
 import { enrollDevice } from '../devices.ts'
 import type { AccountSignIn } from './account-sign-in.ts'
 import { derivePinHash, PIN_ROUNDS } from './pins.ts'
+import { isOwner } from './sessions.ts'
 
 /**
  * A stand-in for the platform's portal, which finds an account's workspaces. This one has a single workspace: this
@@ -16,6 +18,8 @@ import { derivePinHash, PIN_ROUNDS } from './pins.ts'
 const SLUG = 'shop'
 const TICKET_MS = 10 * 60_000
 const PIN = /^\d{4,8}$/
+/** PIN guesses are limited per till. So a manager adds the tills of a large shop on one day, and then one a day. */
+const MAX_TILLS = 20
 
 interface Ticket {
   staffId: string
@@ -30,6 +34,7 @@ async function pinRecord(pin: string) {
 
 export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
   const tickets = new Map<string, Ticket>()
+  const countTill = createGuessCounter(shop.now, undefined, withDoublingWait, MAX_TILLS)
 
   const workspace = (baseUrl: string) => ({
     slug: SLUG,
@@ -80,6 +85,7 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
     const pin = trimmedText(body.pin)
     if (pin && member.pinHash) refuse(409, 'PIN_ALREADY_SET', 'This member has a PIN already')
     const requestedId = assertId(body.deviceId, 'deviceId', { command: true })
+    if (!isOwner(shop, { kind: 'staff', staffId: member.id })) countTill(member.id)
     // A known device id gets a new one, since a stranger could send it too.
     const id = shop.devices.has(requestedId) ? randomUUID() : requestedId
     // Deleted before the slow hash, so that a ticket works once.
