@@ -234,6 +234,14 @@ test('a manager opens a large shop, and adds no till after till to guess a PIN o
   expect([await addTill('next-day'), await addTill('too-soon')]).toEqual([200, 429])
 })
 
+test('a password or a key that is no text is a wrong one', async () => {
+  const { browser } = await openOffice()
+  const noText = { toString: null }
+  const payload = Buffer.from(JSON.stringify({ mark: noText })).toString('base64url')
+  expect(await browser()('POST /api/session/account', { account: 'mia', password: noText })).toMatchObject([403, {}])
+  expect(await browser()('POST /api/session', { token: `${payload}.x` })).toMatchObject([403, {}])
+})
+
 test('wrong codes for a customer’s display stop nobody who types the right one', async () => {
   const { till, browser } = await openTill()
   const claim = async (code: unknown) => (await browser()('POST /api/display/claim', { code }))[0]

@@ -102,7 +102,7 @@ function parseClaims(payload: string): GrantClaims & { mark?: string } {
 /** Returns the claims if this server signed them. */
 export function verifyPayload(shop: Shop, payload: string): GrantClaims | null {
   const { mark, ...grant } = parseClaims(payload)
-  return mark && isEqualSecret(String(mark), signText(shop, JSON.stringify(grant))) ? grant : null
+  return typeof mark === 'string' && isEqualSecret(mark, signText(shop, JSON.stringify(grant))) ? grant : null
 }
 
 /** Builds a grant's secret from its payload, since grants aren't stored. Undefined if this server didn't sign it. */

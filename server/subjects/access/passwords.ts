@@ -13,6 +13,9 @@ import { createFairQueue } from './fair-queue.ts'
 const HASH_LENGTH = 32
 const runInTurn = createFairQueue()
 
+/** Unlike `trimmedText`, keeps blanks. */
+const passwordText = (typed: unknown): string => (typeof typed === 'string' ? typed : '')
+
 const hashPassword = (caller: string, password: string, salt: string): Promise<string> =>
   runInTurn(caller, async () => {
     const hash = (await promisify(scrypt)(password, salt, HASH_LENGTH)) as Buffer
@@ -28,7 +31,7 @@ export async function isPasswordCorrect(
 ): Promise<boolean> {
   const { salt = '' } = shop.passwords.get(staffId) ?? {}
   // Unknown accounts take as long, so that timing reveals nothing.
-  const hash = await hashPassword(caller, String(typed ?? ''), salt)
+  const hash = await hashPassword(caller, passwordText(typed), salt)
   const stored = shop.passwords.get(staffId)
   return stored !== undefined && stored.salt === salt && isEqualSecret(hash, stored.hash)
 }
@@ -60,7 +63,7 @@ export async function hashNewPassword(
   staffId: string,
   typed: unknown,
 ): Promise<PasswordHash> {
-  const password = String(typed ?? '')
+  const password = passwordText(typed)
   const { id = '', name = '', email = '', phone = '' } = findById(shop.state.staff, staffId) ?? {}
   const issue = passwordIssue(password, [id, name, email, phone ?? ''])
   if (issue === 'ACCOUNT_PASSWORD_COMMON') refuse(400, issue, 'Strangers try this password first')
