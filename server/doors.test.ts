@@ -119,10 +119,15 @@ test('nobody takes the id of a till, and a lost till reads nothing', async () =>
   const signIn = { account: 'mia', password: PASSWORD, deviceId: 'till-1' }
   const [, { principal }] = await account('POST /api/session/account', signIn)
   expect(principal).toMatchObject({ staffId: 'mia', deviceId: expect.not.stringContaining('till-1') })
-  const [, { ticket }] = await account('POST /api/app/signin', { email: 'mia', password: PASSWORD })
-  const app = { ticket, storeId: 'beach', deviceId: 'till-1' }
-  const [, made] = await account('POST /api/app/enroll', app)
-  expect([made.deviceId === 'till-1', shop().devices.get('till-1')?.storeId]).toEqual([false, 'main'])
+  // The owner's key opened this one, so it is in no list of tills.
+  const sent = command('entity.upsert', { id: 'coffee', price: 1 }, { entity: 'items', deviceId: 'counter' })
+  await owner('POST /api/commands', { commands: [sent] })
+  for (const deviceId of ['till-1', 'counter']) {
+    const [, { ticket }] = await account('POST /api/app/signin', { email: 'mia', password: PASSWORD })
+    const [, made] = await account('POST /api/app/enroll', { ticket, storeId: 'beach', deviceId })
+    expect([made.storeId, made.deviceId === deviceId]).toEqual(['beach', false])
+  }
+  expect(shop().devices.get('till-1')?.storeId).toBe('main')
 
   expect((await till('GET /api/bootstrap'))[0]).toBe(200)
   expect(() => revoke('Kitchen')).toThrow('Bar (till-1)')

@@ -5,7 +5,7 @@ import { dashboardMember, dashboardShops, rightsVersion } from '../../../shared/
 import { type Call, type Routes, refuse, trimmedText } from '../../call.ts'
 import { createGuessCounter, withDoublingWait } from '../../guess-limit.ts'
 import type { Shop } from '../../shop.ts'
-import { enrollDevice } from '../devices.ts'
+import { enrollDevice, isIdTaken } from '../devices.ts'
 import type { AccountSignIn } from './account-sign-in.ts'
 import { derivePinHash, PIN_ROUNDS } from './pins.ts'
 import { isOwner } from './sessions.ts'
@@ -86,8 +86,8 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
     if (pin && member.pinHash) refuse(409, 'PIN_ALREADY_SET', 'This member has a PIN already')
     const requestedId = assertId(body.deviceId, 'deviceId', { command: true })
     if (!isOwner(shop, { kind: 'staff', staffId: member.id })) countTill(member.id)
-    // A known device id gets a new one, since a stranger could send it too.
-    const id = shop.devices.has(requestedId) ? randomUUID() : requestedId
+    // An id that a till or another member's browser uses is replaced, since all members can read those ids.
+    const id = isIdTaken(shop, requestedId, member.id) ? randomUUID() : requestedId
     // Deleted before the slow hash, so that a ticket works once.
     tickets.delete(trimmedText(body.ticket))
     if (PIN.test(pin)) shop.saveEntity('staff', { id: member.id, ...(await pinRecord(pin)) }, member.id)
