@@ -113,6 +113,11 @@ test('what a till remembers of a sale proves that sale alone, also at a server p
   expect(await owner('POST /api/commands', { commands: [remembered] })).toMatchObject([200, { accepted: ['sold'] }])
 })
 
+test('no till sends anything under an id that the server uses itself', async () => {
+  const { push, grant } = await openTill()
+  expect(await push(coffeeSale({ grant, id: 'server:mail:letter' }))).toEqual([409, 'SERVER_COMMAND'])
+})
+
 test('nobody takes the id of a till, and a lost till reads nothing', async () => {
   const { owner, browser, till, shop, restart, revoke } = await openOffice()
   const account = browser()

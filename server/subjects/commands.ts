@@ -93,6 +93,8 @@ function applyOrRefuse(shop: Shop, command: ClientCommand, principal: Principal,
   let commit: ReturnType<Shop['tryCommand']>
   try {
     if (shop.accepted.has(command.id)) refuse(409, 'COMMAND_CONFLICT', 'Another device already sent this operation')
+    // An id of the server's own commands, which it could then no longer record.
+    if (command.id.startsWith('server:')) refuse(403, 'SERVER_COMMAND', 'This operation is run by the server only')
     assertAllowed(shop, command, principal, isFact(command))
     assertOwnPrefix(shop, command)
     assertCatalogue(shop, command)
