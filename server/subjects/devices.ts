@@ -21,12 +21,16 @@ const CODE_LENGTH = 10
 const CODE_MS = 10 * 60_000
 const STALE_MS = 3 * 86_400_000
 
+/** A till that sells under any number could use up all short prefixes. After this many attempts, they are longer. */
+const SHORT_ATTEMPTS = 100
+
 /** Returns the device's receipt prefix, and assigns an unused one if it has none. */
 export function ensurePrefix(shop: Pick<Shop, 'record' | 'prefixes'>, deviceId: string): string {
   const existing = [...shop.prefixes].findLast(([, owner]) => owner === deviceId)?.[0]
   if (existing) return existing
   for (let turn = 0; ; turn++) {
-    const prefix = receiptPrefix(null, turn ? `${deviceId}#${turn}` : deviceId)
+    const name = turn ? `${deviceId}#${turn}` : deviceId
+    const prefix = receiptPrefix(null, name) + (turn > SHORT_ATTEMPTS ? receiptPrefix(null, `${name}#`) : '')
     if (shop.prefixes.has(prefix)) continue
     shop.record({ kind: 'prefix', prefix, deviceId })
     return prefix
