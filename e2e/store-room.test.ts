@@ -114,6 +114,9 @@ test('sixty lines are counted without a network, the phone dies half-way, and th
   const office = await toApprove()
   await tap(office, 'Review')
   await office.getByText('60 of 60 items differ').waitFor()
+  // A loss of millions that is cut off reads as one of thousands.
+  const { x = 0, width = 0 } = (await office.getByText('Total difference').boundingBox()) ?? {}
+  expect(x + width).toBeLessThan(PHONE.viewport.width)
   await tap(office, 'Approve and apply')
   await office.getByRole('dialog', { name: 'Approve this report?' }).getByRole('button', { name: 'Approve' }).click()
   await waitForNotice(office, 'Decision saved')
