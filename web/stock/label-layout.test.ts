@@ -58,6 +58,11 @@ test('a long run is cut where a printer’s memory ends, and stays in line with 
   expect(printSheetHTML(Array(25).fill(label()), 'a4').text.match(/lbl-page/g)).toHaveLength(2)
 })
 
+test('a price at the edge of a sheet stands where printers reach', () => {
+  const [, above = 0, beside = 0] = /padding:([\d.]+)mm ([\d.]+)mm/.exec(printSheetHTML([label()], 'a4').text) ?? []
+  expect(Math.min(Number(above), Number(beside))).toBeGreaterThan(4.2)
+})
+
 test('a label shows bars only for a code that a scanner accepts, and no text becomes markup', () => {
   const drawn = (more: Partial<Label>) =>
     labelHTML(label(more), LABEL_PRESETS.thermal58, { unit: 'px', sku: true }).text

@@ -14,13 +14,18 @@ interface PresetSize {
   gap: number
   /** Width of the narrowest bar. */
   module: number
+  /** Blank above and below, and at the sides. */
+  margins?: readonly [number, number]
 }
 
-/** Sizes in millimetres. On a roll a bar is 3 or 4 whole dots wide: a scanner reads no half dots. */
+/**
+ * Sizes in millimetres. On a roll a bar is 3 or 4 whole dots wide: a scanner reads no half dots. Printers leave some 4
+ * mm blank at each edge of a sheet.
+ */
 export const LABEL_PRESETS = {
   thermal58: { kind: 'thermal', dots: 384, width: 48, height: 30, gap: 2, module: 0.375 },
   thermal80: { kind: 'thermal', dots: 576, width: 72, height: 40, gap: 2, module: 0.5 },
-  a4: { kind: 'sheet', width: 70, height: 37.1, gap: 0, module: 0.33, columns: 3, rows: 8 },
+  a4: { kind: 'sheet', width: 70, height: 37.1, gap: 0, module: 0.33, margins: [4.4, 5], columns: 3, rows: 8 },
 } as const
 export type LabelPresetId = keyof typeof LABEL_PRESETS
 
@@ -100,7 +105,7 @@ export const labelName = ({ name, variantName }: Pick<Label, 'name' | 'variantNa
 
 export function labelHTML(
   label: Label,
-  { width, height, gap, module }: PresetSize,
+  { width, height, gap, module, margins = [1.2, 1.5] }: PresetSize,
   { unit = 'mm', sku = false, store = false }: LabelOptions & { unit?: LabelUnit } = {},
 ): Markup {
   const size = (mm: number) => (unit === 'px' ? `${Math.round(mm * DOTS_PER_MM)}px` : `${roundDecimals(mm)}mm`)
@@ -115,7 +120,7 @@ export function labelHTML(
 
   const bars = () => barcodeSVG(label.barcode, { module: unit === 'px' ? module * DOTS_PER_MM : module, unit })
   const plain = () => label.barcode && html`<span class="lbl-plain" ${style(font(3))}>${label.barcode}</span>`
-  const inner = style(`height:${size(height)}`, `padding:${size(1.2)} ${size(1.5)}`)
+  const inner = style(`height:${size(height)}`, `padding:${margins.map(size).join(' ')}`)
   const outer = style(`width:${size(width)}`, `height:${size(height + gap)}`)
   return html`<div class="lbl" data-label-item="${label.itemId}" ${outer}><div class="lbl-in" ${inner}>${top}<div class="lbl-name" ${style(font(2.9))}>${labelName(label)}</div><div class="lbl-price" ${style(font(4.2))}>${label.priceText}</div><div class="lbl-code">${isEan13(label.barcode) ? bars() : plain()}</div></div></div>`
 }
