@@ -6,6 +6,7 @@ import { type StockStatus, stockStatus } from '../../shared/stock/thresholds.ts'
 import type { Client } from '../client/client.ts'
 import { formatNumber, getLanguage, t } from '../i18n.ts'
 import type { LabelSelection } from '../stock/label-selection.ts'
+import { STATUS_COLORS } from '../stock/stock-words.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { type LiveMarkup, live } from '../ui/live.ts'
@@ -29,8 +30,6 @@ interface CachedRow {
   row: Markup
   ticked: boolean
 }
-
-const STATUS_COLORS: Partial<Record<StockStatus, 'orange' | 'red'>> = { low: 'orange', out: 'red' }
 
 export function createItemList(
   client: Pick<Client, 'state' | 'page' | 'can'>,

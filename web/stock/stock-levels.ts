@@ -17,7 +17,7 @@ import { empty, showMore, tag } from '../ui/states.ts'
 import { actionsHeader } from '../ui/tables.ts'
 import { latestMovements, reasonText } from './movement-table.ts'
 import { canSeeCosts, canWriteStock } from './stock-access.ts'
-import { lineName, movementTypeName, signedQuantity, stockStatusLine } from './stock-words.ts'
+import { lineName, movementTypeName, STATUS_COLORS, signedQuantity, stockStatusLine } from './stock-words.ts'
 
 /** Stock of each item in the active shop, and the latest movements. */
 
@@ -84,7 +84,7 @@ export function createStockLevels(client: Pick<Client, 'state' | 'page' | 'money
     const slots = stockSlots(state, item, page.activeStore)
     const status = stockStatus(state, item, page.activeStore)
     const isAlerting = alerting(status)
-    const quantity = tag(formatNumber(stockOf(item, page.activeStore)), isAlerting ? 'orange' : undefined)
+    const quantity = tag(formatNumber(stockOf(item, page.activeStore)), STATUS_COLORS[status ?? 'ok'])
     const subtitle = slots.some((slot) => slot.variantId) ? variantNotes(slots) : item.sku
     const reservedCount = countReserved(item.id)
     const orders =

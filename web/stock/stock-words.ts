@@ -9,6 +9,8 @@ import { statusLine } from '../ui/kit.ts'
 /** Texts and names for lists of stock. */
 
 const STATUS_TONES = { ok: 'ok', low: 'warn', out: 'error' } as const
+/** Colours of a quantity. */
+export const STATUS_COLORS: Partial<Record<StockStatus, 'orange' | 'red'>> = { low: 'orange', out: 'red' }
 
 export const stockStatusLine = (status: StockStatus | null = 'ok'): Markup =>
   statusLine(t(`stockcard.status.${status ?? 'ok'}`), STATUS_TONES[status ?? 'ok'])
