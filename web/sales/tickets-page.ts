@@ -118,7 +118,7 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
         canDelete && iconButton('close', t('tickets.delete'), 'delete-ticket', { id: ticket.id })
       }</header>
       ${ticketFacts(ticket)}
-      <div class="ticket-total"><b class="amount">${client.money(total)}</b>${deps.unbillButton(ticket)}</div>
+      <div class="ticket-total">${deps.unbillButton(ticket)}<b class="amount">${client.money(total)}</b></div>
       ${ticketPaidLine({ paid, due: Math.max(0, total - paid) }, client)}
       ${deps.cancelledNotice(ticket)}
       <p class="muted">${ticket.note || time}</p>
