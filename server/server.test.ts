@@ -49,9 +49,12 @@ test('a member whose rights changed signs in again; what the till refused shows 
   expect(await push(late)).toEqual([409, 'GRANT_REVOKED'])
   const row = { commandId: late.id, code: 'GRANT_REVOKED', deviceName: 'Bar', number: 'K7-1', amount: 25_000 }
   expect(await owner('GET /api/rejections?storeId=main')).toMatchObject([200, { rows: [row] }])
+  const fleetWith = (rejected: number) => [200, { incidents: { counters: { rejected } } }]
+  expect(await owner('GET /api/fleet')).toMatchObject(fleetWith(1))
   // The till returned the money, so the office must not return it again.
   expect(await till(`POST /api/rejections/${late.id}/settled`, { how: 'returned' })).toEqual([200, { ok: true }])
   expect(await owner('GET /api/rejections')).toMatchObject([200, { rows: [{ ...row, settled: 'returned' }] }])
+  expect(await owner('GET /api/fleet')).toMatchObject(fleetWith(0))
 })
 
 test('a discount that the owner allows while the basket is open is taken with the catalogue of the basket', async () => {

@@ -15,6 +15,7 @@ import type { Shop } from '../shop.ts'
 import { isOwner, type Sessions } from './access/sessions.ts'
 import { changeProfile, managedStoreIds, parseProfile } from './device-profiles.ts'
 import type { Incidents } from './incidents.ts'
+import { createRefusedMoney } from './reconciling-refusals.ts'
 import { describeTill, findFreeName, tillsNamed } from './till-names.ts'
 
 const CODE_LENGTH = 10
@@ -98,6 +99,7 @@ interface SetupCode {
 
 export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Sessions): Routes {
   const codes = new Map<string, SetupCode>()
+  const refusedMoney = createRefusedMoney(shop)
 
   function assertStoreId(value: unknown): string {
     return findById(shop.state.stores, value)?.id ?? refuse(400, 'INVALID_STORE', 'Unknown store')
@@ -162,13 +164,12 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
   function fleet(call: Call) {
     const storeIds = managedStoreIds(shop, call)
     const visible = [...shop.devices.values()].filter((device) => storeIds?.includes(device.storeId) ?? true)
+    const unsettled = refusedMoney.all().filter(({ commandId, settled }) => !settled && !shop.accepted.has(commandId))
     const devices = visible.map((device) => {
       const { id, name, storeId, active } = device
       const last = incidents.lastReport(id)
       const printToCheck = incidents.doubtfulPrints(id).length
-      const quarantined = [...shop.refusals.values()].filter(
-        (row) => row.deviceId === id && !shop.accepted.has(row.commandId),
-      ).length
+      const quarantined = unsettled.filter((row) => row.deviceId === id).length
       return {
         id,
         name,
