@@ -164,13 +164,18 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
 
   /**
    * If another till closed the ticket, only lines that were added here since it was opened stay in the basket, so that
-   * nothing is charged twice. Without such lines the basket stays: the payment sheet tells that the ticket is closed.
+   * nothing is charged twice. Without such lines the basket stays until the payment sheet has told that the ticket is
+   * closed.
    */
-  function dropPaidLines(): void {
+  function dropPaidLines({ isTold = false } = {}): void {
     const { currentTicket, pendingTicketName: name } = page
     if (!currentTicket || findById(client.state.tickets, currentTicket)) return
     const gone = closedTicketText(client.state, currentTicket, name)
     if (keepNewLines(name)) client.toast(`${gone} ${t('ticket.orderedSince')}`)
+    else if (isTold) {
+      deps.resetBasket()
+      client.render()
+    }
   }
 
   /**

@@ -254,6 +254,17 @@ test('guests who paid elsewhere are charged for what they ordered since', () => 
   expect([page.currentTicket, page.basket]).toMatchObject([null, [{ itemId: 'tea', quantity: 1 }]])
 })
 
+test('a table that was paid elsewhere leaves the till free for the next one, once the cashier was told', () => {
+  const { ui, page, elsewhere } = till()
+  ui.loadTicket('t4')
+  const payments = [{ methodId: 'cash', amount: 1_000_000 }]
+  elsewhere('sale.complete', { ticketId: 't4', lines: table.lines, payments })
+  ui.dropPaidLines()
+  expect(page.currentTicket).toBe('t4')
+  ui.dropPaidLines({ isTold: true })
+  expect([page.currentTicket, page.basket]).toEqual([null, []])
+})
+
 test('a table that was paid elsewhere says so before anything else', () => {
   const { ui, page, elsewhere } = till()
   elsewhere('ticket.lines.add', { id: 't4', lines: [line('b', 'tea')] })
