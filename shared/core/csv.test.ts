@@ -29,18 +29,18 @@ it('reads back what it wrote, whatever the text', () => {
     '',
   ]
   const read = parseCSV(csv([['name'], ...texts.map((text) => [text, 'x'])]))
-  expect(read.slice(1).map(([text = '']) => unescapeFormulas(text))).toEqual(texts)
+  expect(read.slice(1).map(({ cells: [text = ''] }) => unescapeFormulas(text))).toEqual(texts)
 })
 
-it('takes the separator that the first line has', () => {
+it('takes the separator that the first line has, and numbers rows as a spreadsheet does', () => {
   expect(parseCSV('"a;b";c\n1,5;2\r;\r\n\n3;4')).toEqual([
-    ['a;b', 'c'],
-    ['1,5', '2'],
-    ['3', '4'],
+    { row: 1, cells: ['a;b', 'c'] },
+    { row: 2, cells: ['1,5', '2'] },
+    { row: 5, cells: ['3', '4'] },
   ])
   expect(parseCSV('a\tb\n"1" \t,')).toEqual([
-    ['a', 'b'],
-    ['1', ','],
+    { row: 1, cells: ['a', 'b'] },
+    { row: 2, cells: ['1', ','] },
   ])
 })
 

@@ -63,25 +63,33 @@ function detectSeparator(text: string): string {
   return ','
 }
 
+export interface CsvRecord {
+  /** The number that spreadsheets show beside it: empty rows count too. */
+  row: number
+  cells: string[]
+}
+
 /** Skips records without any content. */
-export function parseCSV(source: string): string[][] {
+export function parseCSV(source: string): CsvRecord[] {
   const text = source.startsWith(BYTE_ORDER_MARK) ? source.slice(1) : source
   const separator = detectSeparator(text)
-  const records: string[][] = []
-  let record: string[] = []
+  const records: CsvRecord[] = []
+  let row = 1
+  let cells: string[] = []
   let field = ''
   let inQuotes = false
   let wasQuoted = false
-  const faultAtLine = (key: CsvFault) => new Fault(key, { line: records.length + 1 })
+  const faultAtLine = (key: CsvFault) => new Fault(key, { line: row })
   const endField = () => {
-    record.push(field)
+    cells.push(field)
     field = ''
     wasQuoted = false
   }
   const endRecord = () => {
     endField()
-    if (record.some((cell) => cell !== '')) records.push(record)
-    record = []
+    if (cells.some((cell) => cell !== '')) records.push({ row, cells })
+    row += 1
+    cells = []
   }
 
   for (let index = 0; index < text.length; index++) {
@@ -105,6 +113,6 @@ export function parseCSV(source: string): string[][] {
     }
   }
   if (inQuotes) throw new Fault<CsvFault>('csv.unclosedQuote')
-  if (field || wasQuoted || record.length) endRecord()
+  if (field || wasQuoted || cells.length) endRecord()
   return records
 }

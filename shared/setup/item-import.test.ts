@@ -142,6 +142,8 @@ test('a refused row frees its id and codes for the next', () => {
     '5 csv.idUsed x 3',
     '6 csv.columnCount 2 4',
   ])
+  // As the spreadsheet numbers them: empty rows count too.
+  expect(problems('id,name,price\n,,\n\nx,,1')).toEqual(['4 csv.nameRequired'])
 })
 
 test.each([

@@ -125,16 +125,16 @@ function createCodeIndex(items: State['items']) {
 
 /**
  * Reads and validates a file, and changes nothing yet. Throws if the file as a whole is unusable. Faulty rows are
- * listed in `errors` with their row number; the header is row 1.
+ * listed in `errors` with the row number that the spreadsheet shows.
  */
 export function itemImport(
   text: string,
   state: State,
   { uid, at, usesHints = false, storeId = MAIN_STORE }: ImportOptions,
 ): ItemImport {
-  const [header = [], ...records] = parseCSV(text)
+  const [header, ...records] = parseCSV(text)
   if (!records.length) refuseImport('csv.needRows')
-  const columns = readHeader(header, usesHints)
+  const columns = readHeader(header?.cells ?? [], usesHints)
   const { shop, newCategories, findOrCreateCategory } = createCategoryLookup(state, uid)
   const codeIndex = createCodeIndex(state.items)
   const names = new Set(state.items.filter((item) => !item.deleted).map(({ name }) => normalizedName(name)))
@@ -215,12 +215,12 @@ export function itemImport(
     result.items.push(item)
   }
 
-  for (const [index, record] of records.entries()) {
+  for (const { row, cells } of records) {
     try {
-      acceptRow(record, index + 2)
+      acceptRow(cells, row)
     } catch (error) {
       if (!(error instanceof Fault || error instanceof EngineError)) throw error
-      result.errors.push({ row: index + 2, error, ...(error instanceof CellFault && { cell: error.cell }) })
+      result.errors.push({ row, error, ...(error instanceof CellFault && { cell: error.cell }) })
     }
   }
   const [batch = [], ...otherBatches] = importBatches(result.rows)
