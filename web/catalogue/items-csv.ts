@@ -35,9 +35,9 @@ const COLUMN_LABELS: Record<string, TextKey | undefined> = {
   barcode: 'item.barcode',
 }
 
-/** Spreadsheets on Windows may save as windows-1252 instead of UTF-8. */
-async function readText(file: File): Promise<string> {
-  const bytes = await file.arrayBuffer()
+/** Spreadsheets and earlier tills may save as UTF-16 or, on Windows, as windows-1252 instead of UTF-8. */
+export function decodeTable(bytes: Uint8Array): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {
@@ -213,10 +213,10 @@ export function createItemsCSV(client: CsvClient) {
   }
 
   async function importItems(): Promise<void> {
-    const file = await pickFile(document, '.csv,text/csv')
+    const file = await pickFile(document, '.csv,.txt,text/csv')
     if (!file) return
     if (file.size > MAX_BYTES) throw new Error(t('import.tooLarge'))
-    importedText = await readText(file)
+    importedText = decodeTable(new Uint8Array(await file.arrayBuffer()))
     try {
       reviewImport()
     } catch (error) {
