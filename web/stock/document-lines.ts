@@ -134,7 +134,7 @@ export function createDocumentLines(
     const quantity = isScanned || list.dataset.atOnce === undefined ? 1 : undefined
     list.insertAdjacentHTML('beforeend', documentLine({ itemId, variantId, quantity, cost }, listOptions(list)).text)
     const line = list.lastElementChild as HTMLElement
-    line.dataset.typedAt = client.now()
+    line.dataset.countedAt = client.now()
     dispatchChange(list)
     return { line, added: true }
   }
@@ -202,7 +202,7 @@ export function createDocumentLines(
   /** The shop goes on selling during a count, so each line has its own time. */
   function saveTypedTime(input: HTMLElement): void {
     const line = input.closest<HTMLElement>(LINE_SELECTOR)
-    if (line) line.dataset.typedAt = client.now()
+    if (line) line.dataset.countedAt = client.now()
   }
 
   /** Throws if there are no lines. */
@@ -210,13 +210,13 @@ export function createDocumentLines(
     const lines = linesIn(form).map((line) => {
       const variantId = lineInput(line, 'variant')?.value
       const cost = lineInput(line, 'cost')
-      const { typedAt } = line.dataset
+      const { countedAt } = line.dataset
       return {
         itemId: line.dataset.item ?? '',
         ...(variantId && { variantId }),
         quantity: Number(lineInput(line, 'quantity')?.value),
         ...(costs && cost && { cost: Number(cost.value) }),
-        ...(isCount && typedAt && { countedAt: clampCountTime(typedAt, client.now()) }),
+        ...(isCount && countedAt && { countedAt: clampCountTime(countedAt, client.now()) }),
       }
     })
     if (!lines.length) throw new Error(t('doc.lineRequired'))

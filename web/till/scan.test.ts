@@ -10,10 +10,10 @@ function fieldOf(marks: string, value = '') {
   return {
     value,
     matches: (selector: string) => marks.split(' ').some((mark) => selector.includes(mark)),
-    closest: (selector: string) =>
-      selector === 'form'
-        ? { querySelector: () => (marks.includes('beside-a-list') ? {} : null) }
-        : marks.includes('data-scan-capture') || null,
+    closest: (selector: string): unknown => {
+      if (selector === 'form') return { querySelector: () => (marks.includes('beside-a-list') ? {} : null) }
+      return selector === '[data-scan-capture]' && marks.includes('data-scan-capture') ? {} : null
+    },
     dispatchEvent: () => true,
   }
 }
@@ -83,6 +83,20 @@ test.each([
   ['a password', '[type=password]', '', '8991', 40, true, { codes: [], swallowed: false, left: '8991' }],
 ])('%s, typed into a field', (_what, marks, before, keys, gap, used, expected) => {
   expect(typed(fieldOf(marks, before), keys, gap, used)).toEqual(expected)
+})
+
+test('a scan into the quantity of a counted line leaves the time at which that was typed', () => {
+  const line = { dataset: { countedAt: 'earlier' } }
+  const field = {
+    ...fieldOf('input:not([type]) data-scan-capture', '62'),
+    closest: () => line,
+    dispatchEvent() {
+      line.dataset.countedAt = 'now'
+      return true
+    },
+  }
+  typed(field, '8991', 40)
+  expect([field.value, line.dataset.countedAt]).toEqual(['62', 'earlier'])
 })
 
 test('a card code is read however it was typed', () => {

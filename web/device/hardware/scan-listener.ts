@@ -30,6 +30,9 @@ const isNumberOrSelect = (field: HTMLInputElement): boolean => field.matches('se
 
 const CAPTURE_SELECTOR = '[data-scan-capture]'
 
+/** The line of a stock count that a field is in. It notes when its quantity was typed. */
+const countedLine = (field: ScanField | null) => field?.closest<HTMLElement>('[data-counted-at]')
+
 /**
  * True if a code may be meant for this field, such as a delivery note's number. It stays there, unless the sheet's list
  * of goods uses it.
@@ -48,13 +51,17 @@ export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN
   let lastKeyAt = Number.NEGATIVE_INFINITY
   let startField: ScanField | null = null
   let valueBefore: string | null = null
+  let countedBefore: string | undefined
 
   function reset(): void {
     burst = ''
     lastKeyAt = Number.NEGATIVE_INFINITY
   }
 
-  /** Gives the field back its value from before the scan. If nothing uses the code, it stays in the field. */
+  /**
+   * Gives the field back its value from before the scan, and a counted line its time: sales since then still count. If
+   * nothing uses the code, it stays in the field.
+   */
   function deliver(code: string, field: ScanField | null): void {
     if (!hasValue(field) || valueBefore === null) {
       onScan(code, field)
@@ -62,6 +69,8 @@ export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN
     }
     const typed = field.value
     write(field, valueBefore)
+    const line = countedLine(field)
+    if (line && countedBefore) line.dataset.countedAt = countedBefore
     if (!onScan(code, field)) write(field, typed)
   }
 
@@ -104,6 +113,7 @@ export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN
       burst = ''
       startField = field
       valueBefore = hasValue(field) ? field.value : null
+      countedBefore = countedLine(field)?.dataset.countedAt
     }
     burst += key
     lastKeyAt = event.timeStamp
