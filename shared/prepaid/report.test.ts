@@ -51,6 +51,9 @@ test('a shift and a day tell what they sold ahead, but for what was voided', () 
   expect(shiftReport(voided, 'one').prepaid).toBeUndefined()
   const day = { storeId: 'main', start: Date.parse('2026-03-02'), end: Date.parse('2026-03-03') }
   expect(prepaidDigest(state, day)).toEqual({ sold: 385_000, used: 39_500, expiring: [] })
+  const topUp = { customerId: 'sari', amount: 200_000, payments: [{ methodId: 'cash', amount: 200_000 }] }
+  const toppedUp = run(empty, command('prepaid.issue', topUp))
+  expect(prepaidDigest(toppedUp, day)).toEqual({ sold: 200_000, used: 0, expiring: [] })
 })
 
 test('whoever holds a card learns what is left on it, and nobody its holder', () => {

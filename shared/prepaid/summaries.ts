@@ -86,6 +86,9 @@ export function prepaidDigest(
     const spent = effectivePayments(state, row).filter(({ type, newLot }) => type === 'prepaid' && !newLot)
     used += sign * sum(spent, ({ amount }) => amount)
   }
+  for (const row of rowsBetween(state.valueReceipts, 'at', from ?? '', to)) {
+    if (row.type === 'PREPAID_ISSUE' && row.storeId === storeId) sold += row.amount
+  }
   const lots = prepaidLots(state, { at: new Date(end).toISOString() }).filter((lot) => lot.storeId === storeId)
   const accountName = (account: string) => accountLabel(state, account)
   const upcomingLots = expiringLots(lots, new Date(end + SOON_MS).toISOString(), accountName)
