@@ -66,6 +66,15 @@ describe('an exported file', () => {
     expect(itemsCSV(imported(empty, file).items)).toBe(file)
   })
 
+  test.each([
+    [{ sku: '007', barcode: '0899' }, '7,899', {}],
+    [{ sku: '00-7', barcode: '0899' }, '0-7,', { sku: '0-7', barcode: '' }],
+  ])('keeps the leading zeros of codes, which spreadsheets drop: %j', (codes, cells, changes) => {
+    const state = run(catalogue, upsert('items', { id: 'tea', name: 'Teh', price: 1_000, ...codes }))
+    const file = itemsCSV(state.items).replace(`"${codes.sku}","${codes.barcode}","1000"`, `${cells},1200`)
+    expect(read(file, state).rows).toEqual([{ id: 'tea', price: 1_200, ...changes }])
+  })
+
   test('sends what was edited in it, and leaves the stock as sales have made it since', () => {
     const file = itemsCSV(catalogue.items).replace(
       '"Café latte","COFFEE","","35000"',

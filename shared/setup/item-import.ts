@@ -58,6 +58,9 @@ interface ImportOptions {
   storeId?: string
 }
 
+/** Spreadsheets drop them if there are only digits: the code "000123" comes back as "123". */
+const LEADING_ZEROS = /^0+(?=\d+$)/
+
 /** Stands for a heading that resembles no column. */
 const SKIPPED_COLUMN = ''
 
@@ -171,7 +174,10 @@ export function itemImport(
       const index = columns.indexOf(column)
       if (index < 0) return false
       if (column === 'stock') return !(cells.stockByStore && isChanged('stockByStore'))
-      return !stored || column === 'category' || String(itemCell(stored, column)) !== texts[index]
+      if (!stored || column === 'category') return true
+      const exported = String(itemCell(stored, column))
+      const isCode = column === 'sku' || column === 'barcode'
+      return texts[index] !== exported && !(isCode && texts[index] === exported.replace(LEADING_ZEROS, ''))
     }
     if (!cells.name) refuseImport('csv.nameRequired')
     const id = cells.id || uid()
