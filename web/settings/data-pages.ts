@@ -11,7 +11,7 @@ import { type Content, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { staffName } from '../ui/staff-name.ts'
-import { notice } from '../ui/states.ts'
+import { notice, PAGE_SIZE, showMore } from '../ui/states.ts'
 import { type ListColumn, rowCells, table } from '../ui/tables.ts'
 import { changeLines } from './log-changes.ts'
 import type { SettingsPage } from './settings-page.ts'
@@ -19,6 +19,7 @@ import type { SettingsPage } from './settings-page.ts'
 /** The pages for synchronisation and for the audit log, where an owner looks if something seems missing. */
 
 const SHOWN_COMMANDS = 20
+/** Without the rows that "Show more" adds. */
 const SHOWN_AUDIT = 100
 
 interface DataDeps {
@@ -93,7 +94,9 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
       // This device has only part of the log of older days.
       const days = heldDays(client.state, 'audit')
       const completeSince = days ? dayWindow(shiftDay(localDay(Date.parse(client.now())), 1 - days)).from : ''
-      const shownRows = client.state.audit.slice(-SHOWN_AUDIT).reverse()
+      const { audit: log } = client.state
+      const shownCount = SHOWN_AUDIT + client.page.listLimit - PAGE_SIZE
+      const shownRows = log.slice(-shownCount).reverse()
       const olderIndex = shownRows.findIndex(({ at }) => at < completeSince)
       const columns: readonly ListColumn<AuditRow>[] = [
         {
@@ -117,7 +120,10 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
       const completeSinceRow = html`<tr><td colspan="${columns.length}" class="muted"><small>${t('settings.audit.since', { date: formatDate(completeSince, { dateStyle: 'medium' }) })}</small></td></tr>`
       const rows =
         olderIndex < 0 ? shownRows : [...shownRows.slice(0, olderIndex), null, ...shownRows.slice(olderIndex)]
-      return table(columns, rows, (row) => (row ? html`<tr>${rowCells(columns, row)}</tr>` : completeSinceRow))
+      return [
+        table(columns, rows, (row) => (row ? html`<tr>${rowCells(columns, row)}</tr>` : completeSinceRow)),
+        showMore(log.length, shownRows.length),
+      ]
     },
   }
 
