@@ -105,6 +105,25 @@ describe('the review of payments', () => {
     [{ to: '2026-03-02', methodId: 'bank' }, ['1:0']],
   ])('by %o', (filter, found) => expect(keys(filter)).toEqual(found))
 
+  it('reads how a sale was paid by its correction, and keeps the proof', () => {
+    const repaid = run(
+      sold,
+      command('sale.repay', {
+        saleId: '1',
+        payments: [
+          { methodId: 'cash', amount: 20_000 },
+          { methodId: 'bank', amount: 30_000 },
+        ],
+        reason: 'Wrong',
+      }),
+    )
+    const found = paymentReviewRows(repaid).map(({ name, amount, photos }) => [name, amount, photos])
+    expect(found).toEqual([
+      ['Bank', 30_000, 2],
+      ['Cash', 20_000, 0],
+    ])
+  })
+
   it('adds up what each method brought', () => {
     expect(paymentTotalsByMethod(rows).map(({ name, count, total }) => [name, count, total])).toEqual([
       ['Cash', 1, 50_000],

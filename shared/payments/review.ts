@@ -2,7 +2,9 @@ import { groupBy } from '../core/groups.ts'
 import { sum, sumsBy } from '../core/money.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import { saleCustomerOf } from '../customers/sale-customer.ts'
+import { correctedSale } from '../receipts/records.ts'
 import type { ReceiptRow, SaleRow } from '../receipts/rows.ts'
+import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { type Settlement, settlementPieces, settlementRefunds } from '../value/ledger.ts'
 import { type EffectiveProof, paymentProofsOf } from './proof-history.ts'
@@ -40,7 +42,9 @@ export interface ReviewFilter {
   query?: string
 }
 
-type ReviewState = Pick<State, 'sales' | 'accountPayments' | 'valueReceipts' | 'paymentProofs' | 'saleCustomers'>
+/** Later changes of receipts, as rows of their own. */
+type Changes = Pick<State, 'paymentProofs' | 'saleCustomers' | 'paymentCorrections'>
+type ReviewState = Changes & Pick<State, 'sales' | 'accountPayments' | 'valueReceipts'>
 type Receipt = SaleRow | Settlement
 
 const rowTime = ({ createdAt, at, date }: { createdAt?: string; at?: string; date?: string }) =>
@@ -48,23 +52,25 @@ const rowTime = ({ createdAt, at, date }: { createdAt?: string; at?: string; dat
 
 const debtorName = (row: Settlement): string => ('accountName' in row && row.accountName) || row.customerName
 
-function createReviewRows(
-  state: Pick<ReviewState, 'paymentProofs' | 'saleCustomers'>,
-  receipt: Receipt,
-  status: ReviewStatus,
-  takenBackAmount = 0,
-): ReviewRow[] {
-  const proofs = paymentProofsOf(state, receipt)
+/** The payments of the last correction. Proofs stay with the payment in whose place they were taken. */
+function correctedPayments(state: Changes, receipt: Receipt): PaymentRow[] {
+  const own = receipt.payments ?? []
+  const { payments } = receipt.type === 'SALE' ? correctedSale(state, receipt) : receipt
+  if (!payments || payments === own) return own
+  return payments.map((row, index) => ({ ...row, ...(own[index]?.proof && { proof: own[index].proof }) }))
+}
+
+function createReviewRows(state: Changes, receipt: Receipt, status: ReviewStatus, takenBackAmount = 0): ReviewRow[] {
+  const payments = correctedPayments(state, receipt)
+  const proofs = paymentProofsOf(state, { id: receipt.id, payments })
   const { customerId } = saleCustomerOf(state, receipt)
   const { id, storeId } = receipt
   const at = rowTime(receipt)
   const number = ('number' in receipt && receipt.number) || id.slice(-8)
   const payer = receipt.type === 'SETTLEMENT' ? debtorName(receipt) : ''
   // Money that was taken back is deducted from the last payments first.
-  let remaining = takenBackAmount
-    ? sum(receipt.payments, (row) => row.amount) - takenBackAmount
-    : Number.POSITIVE_INFINITY
-  return (receipt.payments ?? []).map(({ methodId, name, type, amount }, index): ReviewRow => {
+  let remaining = takenBackAmount ? sum(payments, (row) => row.amount) - takenBackAmount : Number.POSITIVE_INFINITY
+  return payments.map(({ methodId, name, type, amount }, index): ReviewRow => {
     const { photos, label, tags, required, missing } = proofs[index] as EffectiveProof
     const paid = Number(amount) || 0
     const keptAmount = Math.min(paid, remaining)
@@ -97,7 +103,7 @@ function createReviewRows(
 
 /** Rows of receipts without later changes. */
 const unchangedRowsCache = new WeakMap<Receipt, ReviewRow[]>()
-const UNCHANGED = { paymentProofs: [], saleCustomers: [] }
+const UNCHANGED: Changes = { paymentProofs: [], saleCustomers: [] }
 
 /** Nearly all receipts are never changed afterwards, so their rows are created once. */
 function unchangedReceiptRows(receipt: Receipt): ReviewRow[] {
@@ -122,9 +128,8 @@ export function paymentReviewRows(state: ReviewState, { storeId }: { storeId?: s
     }
   }
   const takenBackAmounts = sumsBy(settlementRefunds(state), ({ settlementId, amount }) => [settlementId, amount])
-  const changedIds = new Set(
-    [...(state.paymentProofs ?? []), ...(state.saleCustomers ?? [])].map(({ saleId }) => saleId),
-  )
+  const { paymentProofs = [], saleCustomers = [], paymentCorrections = [] } = state
+  const changedIds = new Set([...paymentProofs, ...saleCustomers, ...paymentCorrections].map(({ saleId }) => saleId))
   const receiptRows = (row: Receipt) => {
     const status = refundStatuses.get(row.id) ?? 'ok'
     const takenBackAmount = takenBackAmounts.get(row.id)
