@@ -12,7 +12,9 @@ test('a receipt and the summary of the day leave as mails, once, and the screens
   const { push, till, grant, owner, clock, mails, restart } = await openTill({ stores } as Partial<State>)
   mails.length = 0
   const sold = coffeeSale({ grant })
-  const asked = command('receipt.email', { saleId: sold.id, to: 'budi@example.com' }, { actor: 'ana', grant })
+  const longestId = 'r'.repeat(160)
+  const request = { saleId: sold.id, to: 'budi@example.com' }
+  const asked = command('receipt.email', request, { actor: 'ana', grant, id: longestId })
   expect(await push(sold, asked)).toEqual([200])
 
   clock.now += HOUR

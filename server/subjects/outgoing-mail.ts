@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { recentRows } from '../../shared/core/long-list.ts'
 import { documentModel } from '../../shared/documents/document.ts'
 import { MAIL_ACTOR } from '../../shared/documents/emails.ts'
@@ -68,8 +69,7 @@ export function sendDocuments(shop: Shop): void {
   for (const request of recentRows(shop.state.receiptRequests).filter(isWaiting)) {
     const data = { id: request.id, status: sendRequestedDocument(shop, request) }
     const at = new Date(shop.now()).toISOString()
-    const id = `server:mail:${request.id}`
-    const command = { id, type: 'email.outcome', data, actor: MAIL_ACTOR, deviceId: 'server', at }
+    const command = { id: randomUUID(), type: 'email.outcome', data, actor: MAIL_ACTOR, deviceId: 'server', at }
     shop.record({ kind: 'command', command })
   }
 }
