@@ -133,6 +133,11 @@ test('nobody takes the id of a till, and a lost till reads nothing', async () =>
     expect([made.storeId, made.deviceId === deviceId]).toEqual(['beach', false])
   }
   expect(shop().devices.get('till-1')?.storeId).toBe('main')
+  // A phone can take that id by a setup code. The browser sells on.
+  const [, phone] = await owner('POST /api/devices/enroll-code', { storeId: 'main', profile: 'waiter' })
+  await browser()('POST /api/devices/enroll', { code: phone.code, deviceId: 'counter' })
+  const sold = coffeeSale({ actor: 'owner', deviceId: 'counter' })
+  expect(await owner('POST /api/commands', { commands: [sold] })).toMatchObject([200, { accepted: [sold.id] }])
 
   expect((await till('GET /api/bootstrap'))[0]).toBe(200)
   expect(() => revoke('Kitchen')).toThrow('Bar (till-1)')
