@@ -50,6 +50,13 @@ const ROWS_PER_PIECE = 200
 /** Per caller, since a browser may have several windows. */
 const MAX_SAVED_VIEWS = 4
 
+interface SavedView {
+  tag: string
+  state: State
+  /** The shop's `changes` at that time. */
+  changes: number
+}
+
 /** Splits long lists into lines of their own, which tills parse one by one. */
 function toPieces({ state, ...rest }: { state: State }): string {
   const lines: string[] = []
@@ -68,10 +75,8 @@ export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors:
   const viewFor = createView(shop, windowOf)
   // Part of each tag, since a new version of the program may build another answer from the same state.
   const program = programVersion().slice(0, TAG_LENGTH)
-  /** The last answers per caller, from which the next one sends only the changes. */
-  const views = new Map<string, Array<{ tag: string; state: State }>>()
-  /** The shop's `changes` at each tag. A restart forgets it. */
-  const changesByTag = new Map<string, number>()
+  /** The last answers per caller, from which the next one sends only the changes. A restart forgets them. */
+  const views = new Map<string, SavedView[]>()
 
   function bootstrap(call: Call): unknown {
     const { query } = call
@@ -85,13 +90,12 @@ export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors:
     const view = [windowStart(windowEnd(shop, days), days), days, callerKey, turn].join('.')
     const etag = [shop.id, program, shop.version, view].join('.')
     const tag = query.get('since') ?? call.tag
-    const knownChanges = changesByTag.get(tag)
-    const isUpToDate =
-      knownChanges !== undefined && tag.endsWith(view) && changeAuthors.isAuthorSince(call, knownChanges)
-    if (tag === etag || isUpToDate) return query.has('since') ? { notModified: true } : jsonAnswer(304, null)
     const earlier = views.get(callerKey) ?? []
+    const known = earlier.find((saved) => saved.tag === tag)
+    const isUpToDate = known && tag.endsWith(view) && changeAuthors.isAuthorSince(call, known.changes)
+    if (tag === etag || isUpToDate) return query.has('since') ? { notModified: true } : jsonAnswer(304, null)
     const state = earlier.find((view) => view.tag === etag)?.state ?? viewFor(principal, days)
-    const base = call.formats.includes('changes') && earlier.find((view) => view.tag === tag)?.state
+    const base = call.formats.includes('changes') && known?.state
     const header = {
       principal,
       shop: shop.id,
@@ -106,9 +110,11 @@ export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors:
         : JSON.stringify({ ...header, state })
     views.set(
       callerKey,
-      [{ tag: etag, state }, ...earlier.filter((view) => view.tag !== etag)].slice(0, MAX_SAVED_VIEWS),
+      [{ tag: etag, state, changes: shop.changes }, ...earlier.filter(({ tag }) => tag !== etag)].slice(
+        0,
+        MAX_SAVED_VIEWS,
+      ),
     )
-    changesByTag.set(etag, shop.changes)
     return {
       status: 200,
       content: withPhotoReferences(shop.photos, body, state.settings),

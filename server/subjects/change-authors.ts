@@ -26,6 +26,9 @@ const isChangedByServer = (command: ClientCommand): boolean =>
   ['roles', 'staff'].includes(String(command.entity)) ||
   hasPhotos(JSON.stringify(command.data))
 
+/** A till that hasn't asked for so many changes gets the new state. */
+const MAX_CHANGES = 10_000
+
 export function createChangeAuthors(shop: Shop) {
   /** Tokens by number of the change. */
   const authors = new Map<number, string>()
@@ -34,6 +37,7 @@ export function createChangeAuthors(shop: Shop) {
   function noteAuthor(call: Call, command: ClientCommand): void {
     const token = deviceToken(shop, call)
     if (token && !isChangedByServer(command)) authors.set(shop.changes, token)
+    if (authors.size > MAX_CHANGES) authors.delete(authors.keys().next().value ?? 0)
   }
 
   /** True if the caller made all changes after number `knownChanges`. */
