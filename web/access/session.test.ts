@@ -210,3 +210,13 @@ test('a device becomes a till only with a PIN to open it, and never from the dem
   expect(() => browser({ demo: true }).setup.enrollDevice()).toThrow('The demo cannot be linked to a real till.')
   expect(() => browser({}).setup.enrollDevice()).toThrow('First create a staff member with a PIN')
 })
+
+test('a device that becomes a till knows the team as tills do before anybody types a PIN', async () => {
+  const { staff } = shop()
+  const state = shop({ staff: staff.map((member) => ({ ...member, pinHash: 'a'.repeat(64) })) })
+  const { client, calls, setup, confirm } = browser({ state }, { '/api/devices/enroll': { token: 'key' } })
+  client.sync = async () => void calls.push('sync')
+  setup.enrollDevice()
+  await confirm(fakeForm({ name: 'Bar' }))
+  expect(calls).toEqual(['POST /api/devices/enroll', 'POST /api/session', 'sync'])
+})

@@ -15,7 +15,7 @@ import { type SessionWatcher, saveDrafts } from './session-watcher.ts'
 
 /** Turns a device that the owner has signed in into a till of one shop, or switches it to another shop. */
 
-type SetupClient = Pick<Client, 'envelope' | 'state' | 'page' | 'request' | 'persist' | OpensSheets>
+type SetupClient = Pick<Client, 'envelope' | 'state' | 'page' | 'request' | 'persist' | 'sync' | OpensSheets>
 
 interface TillSetupDeps {
   access: ServerAccess
@@ -50,6 +50,8 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
     identity.applyBoundStore()
     client.closeModal()
     client.render()
+    // Grants are compared with what a till sees of its members, and this device still has what the owner sees.
+    void client.sync(false)
   }
 
   /** Opens the sheet that makes this device a till of the active store. */
