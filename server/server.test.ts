@@ -108,12 +108,18 @@ test('a till’s word for a provider’s payment counts for nothing', async () =
   expect(await push(coffeeSale({ grant }, { payments }))).toEqual([409, 'PAYMENT_ATTEMPT_MISMATCH'])
 })
 
-test('a till whose answer was lost asks again with its code, until it is revoked', async () => {
-  const { browser, enrol, revoke } = await openTill()
+test('a till whose answer was lost asks again with its code, until it works or is revoked', async () => {
+  const { owner, browser, revoke } = await openTill()
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
+  const enrol = { code, deviceId: 'till-2', name: 'Kitchen' }
   const again = browser()
+  await again('POST /api/devices/enroll', enrol)
   const [, { token }] = await again('POST /api/devices/enroll', enrol)
   expect(await again('POST /api/session', { token })).toMatchObject([200, {}])
-  revoke('till-1')
+  // Somebody else may have read the code.
+  const taken = { code: 'ENROLL_CODE_DEVICE_TAKEN' }
+  expect(await browser()('POST /api/devices/enroll', enrol)).toMatchObject([409, taken])
+  revoke('till-2')
   expect(await again('POST /api/devices/enroll', enrol)).toMatchObject([409, { code: 'ENROLL_CODE_USED' }])
 })
 

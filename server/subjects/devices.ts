@@ -139,7 +139,7 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
     if (code.expiresAt <= shop.now()) refuse(409, 'ENROLL_CODE_EXPIRED', 'This setup code expired')
     if (claimedStoreId && claimedStoreId !== code.storeId)
       refuse(409, 'ENROLL_CODE_STORE_MISMATCH', 'This setup code is of another shop')
-    if (isActive && !isRetry && hasUsedKey(shop, deviceId) && !isSameDevice(device, call, code))
+    if (isActive && hasUsedKey(shop, deviceId) && !isSameDevice(device, call, code))
       refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This device is already an active till')
     code.usedBy = deviceId
     return { storeId: code.storeId, profile: code.profile }
