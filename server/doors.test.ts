@@ -124,20 +124,25 @@ test('nobody takes the id of a till, and a lost till reads nothing', async () =>
   const signIn = { account: 'mia', password: PASSWORD, deviceId: 'till-1' }
   const [, { principal }] = await account('POST /api/session/account', signIn)
   expect(principal).toMatchObject({ staffId: 'mia', deviceId: expect.not.stringContaining('till-1') })
-  // The owner's key opened this one, so it is in no list of tills.
-  const sent = command('entity.upsert', { id: 'coffee', price: 1 }, { entity: 'items', deviceId: 'counter' })
-  await owner('POST /api/commands', { commands: [sent] })
-  for (const deviceId of ['till-1', 'counter']) {
+  // The owner's key opened these, so they are in no list of tills. Mia was the first to work at the second one.
+  const [, { grant }] = await owner('POST /api/staff/grant', { staffId: 'mia', pin: PIN, deviceId: 'counter-2' })
+  const signed = { actor: 'mia', deviceId: 'counter-2', grant: String(grant) }
+  const commands = [{ deviceId: 'counter' }, signed].map((sender) =>
+    command('entity.upsert', { id: 'coffee', price: 1 }, { entity: 'items', ...sender }),
+  )
+  expect((await owner('POST /api/commands', { commands }))[0]).toBe(200)
+  for (const deviceId of ['till-1', 'counter', 'counter-2']) {
     const [, { ticket }] = await account('POST /api/app/signin', { email: 'mia', password: PASSWORD })
     const [, made] = await account('POST /api/app/enroll', { ticket, storeId: 'beach', deviceId })
     expect([made.storeId, made.deviceId === deviceId]).toEqual(['beach', false])
   }
   expect(shop().devices.get('till-1')?.storeId).toBe('main')
-  // A phone can take that id by a setup code. The browser sells on.
-  const [, phone] = await owner('POST /api/devices/enroll-code', { storeId: 'main', profile: 'waiter' })
-  await browser()('POST /api/devices/enroll', { code: phone.code, deviceId: 'counter' })
-  const sold = coffeeSale({ actor: 'owner', deviceId: 'counter' })
-  expect(await owner('POST /api/commands', { commands: [sold] })).toMatchObject([200, { accepted: [sold.id] }])
+  const [, made] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
+  const enrol = { code: made.code, deviceId: 'counter' }
+  const taken = { code: 'ENROLL_CODE_DEVICE_TAKEN' }
+  expect(await browser()('POST /api/devices/enroll', { ...enrol, storeId: 'main' })).toMatchObject([409, taken])
+  const other = { deviceId: expect.not.stringContaining('counter') }
+  expect(await browser()('POST /api/devices/enroll', enrol)).toMatchObject([200, other])
 
   expect((await till('GET /api/bootstrap'))[0]).toBe(200)
   expect(() => revoke('Kitchen')).toThrow('Bar (till-1)')

@@ -41,11 +41,12 @@ export const activeProfiles = (shop: Pick<Shop, 'now'>, device: Device): readonl
  * current one counts.
  */
 export function deviceDecision(
-  shop: Pick<Shop, 'now'>,
-  device: Device | undefined,
+  shop: Pick<Shop, 'devices' | 'now'>,
+  deviceId: string,
   at: string,
   request: ProfileRequest,
 ) {
+  const device = shop.devices.get(deviceId)
   const decision = profileDecision(device?.profile, request)
   const isOver = shop.now() - (device?.before?.until ?? shop.now()) > MAX_LATE_MS
   return decision.ok || !device || isOver ? decision : profileDecision(profileAt(device, Date.parse(at)), request)

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { DEFAULT_DEVICE_PROFILE, type DeviceProfile } from '../../shared/access/device-profile.ts'
 import { firstNaming } from '../../shared/core/row-index.ts'
 import { assertId, findById } from '../../shared/core/validate.ts'
@@ -60,8 +61,8 @@ export function revokeTill(shop: Shop, name: string): Device {
   return found
 }
 
-/** True if the id belongs to a till, or to a browser that another member uses. */
-export function isIdTaken(shop: Pick<Shop, 'devices' | 'state'>, deviceId: string, staffId: string): boolean {
+/** True if the id belongs to a till, or to a browser that somebody other than this member uses. */
+export function isIdTaken(shop: Pick<Shop, 'devices' | 'state'>, deviceId: string, staffId?: string): boolean {
   if (!deviceId || shop.devices.has(deviceId)) return true
   // Clocking in and out is allowed on any device, and doesn't make it somebody's.
   const isWork = ({ type }: AuditRow) => accessSpec(type)?.only !== 'everyone'
@@ -150,10 +151,15 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
    */
   function enroll(call: Call) {
     const { body, principal } = call
-    const id = assertId(body.deviceId, 'deviceId', { command: true })
+    const requestedId = assertId(body.deviceId, 'deviceId', { command: true })
     const [code, key] = [trimmedText(body.code), trimmedText(body.token)]
     if (key && !verifySecret(shop, key, ['owner'])) refuse(403, 'ACCESS_KEY_INVALID', 'Wrong access key.')
     if (!code && !key && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
+    // Replaces the id of a browser that the owner's key or an account opened, since all members can read it.
+    const isBrowserId = code !== '' && !shop.devices.has(requestedId) && isIdTaken(shop, requestedId)
+    // A till that names its shop may have unsent work, which needs its id.
+    if (isBrowserId && body.storeId) refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This id belongs to another device')
+    const id = isBrowserId ? randomUUID() : requestedId
     const place = code
       ? redeemCode(call, id)
       : { storeId: assertStoreId(body.storeId), ...(!key && { profile: DEFAULT_DEVICE_PROFILE }) }

@@ -13,7 +13,7 @@ import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { isCallingDevice, RefusalError, refuse } from '../call.ts'
-import type { Device, Secret } from '../records.ts'
+import type { Secret } from '../records.ts'
 import { verifyGrant, verifyProof, verifySecret } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 import { deviceDecision } from './device-profiles.ts'
@@ -25,20 +25,12 @@ function deny(reason: keyof typeof DENIALS): never {
   return refuse(status, code, message)
 }
 
-/**
- * The enrolled device that sent a command. Browsers that the owner's key or an account opened are none, even if somebody
- * has enrolled another device under their id.
- */
-const enrolledDevice = (shop: Shop, { deviceId }: ClientCommand, { kind }: Principal): Device | undefined =>
-  kind === 'device' ? shop.devices.get(deviceId) : undefined
-
 /** A grant is valid for one member on one device, while the member's rights are unchanged. */
 function assertGrant(
   shop: Shop,
   secret: Secret | null,
   staffId: string,
   command: ClientCommand,
-  principal: Principal,
   hasHappened = false,
 ): void {
   const grant = secret?.grant
@@ -51,7 +43,7 @@ function assertGrant(
   const member = findById(shop.state.staff, staffId)
   const isRevoked = member?.active === false || grant.rightsVersion !== rightsVersion(shop.state, member)
   if (isRevoked && !hasHappened) deny('grantRevoked')
-  const device = enrolledDevice(shop, command, principal)
+  const device = shop.devices.get(command.deviceId)
   // A server restored from a backup may not know the till. The grant still names its shop.
   if (device && grant.storeId !== device.storeId) deny('grantStore')
 }
@@ -73,17 +65,17 @@ function assertActor(shop: Shop, command: ClientCommand, principal: Principal, h
   const isOwnerKey = [OWNER_KEY, staffActor(shop.state, OWNER_KEY)].includes(actor)
   if (principal.kind === 'owner' && isOwnerKey && !grant) return
   if (!grant) refuse(403, 'STAFF_GRANT_REQUIRED', 'This operation needs a staff grant')
-  assertGrant(shop, verifyGrant(shop, command), actor, command, principal, hasHappened)
+  assertGrant(shop, verifyGrant(shop, command), actor, command, hasHappened)
 }
 
-function assertApprover(shop: Shop, command: ClientCommand, principal: Principal): void {
+function assertApprover(shop: Shop, command: ClientCommand): void {
   const { approval, actor } = command
   // If the actor is also the approver, the operation's own grant proves who they are.
   if (!approval || (approval.self === true && approval.staffId === actor)) return
   try {
     // Approvals carry a proof for this command only: the manager's grant could be read from the queue and misused.
     const proof = verifyProof(shop, approval.grant, [command.id, actor, approval.actions])
-    assertGrant(shop, proof ?? verifySecret(shop, approval.grant, ['grant']), approval.staffId, command, principal)
+    assertGrant(shop, proof ?? verifySecret(shop, approval.grant, ['grant']), approval.staffId, command)
   } catch {
     refuse(403, 'APPROVAL_GRANT_INVALID', 'The approver has no valid grant on this device')
   }
@@ -154,7 +146,7 @@ function assertAllowedIn(
   const access = { role, type, entity, data, state, actorId: actor }
   const decision = decide({ ...access, boundStoreId: tillStoreId, deviceId })
   if (!decision.ok) refuse(decision.status, decision.code, decision.message)
-  const profileDecision = deviceDecision(shop, enrolledDevice(shop, command, principal), command.at, access)
+  const profileDecision = deviceDecision(shop, deviceId, command.at, access)
   if (!profileDecision.ok) refuse(profileDecision.status, profileDecision.code, profileDecision.message)
 
   const catalogue = shop.catalogueOf(command)
@@ -167,7 +159,7 @@ function assertAllowedIn(
 
 function assertAllowedAs(shop: Shop, command: ClientCommand, principal: Principal, pastRole?: string): void {
   assertActor(shop, command, principal, pastRole !== undefined)
-  assertApprover(shop, command, principal)
+  assertApprover(shop, command)
   const tillStoreId = principal.kind === 'device' && shop.devices.get(command.deviceId)?.storeId
   // Roles differ per shop, so the right is needed in each.
   for (const storeId of tillStoreId ? [tillStoreId] : affectedStoreIds(shop, command, principal)) {

@@ -86,8 +86,8 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
     if (pin && member.pinHash) refuse(409, 'PIN_ALREADY_SET', 'This member has a PIN already')
     const requestedId = assertId(body.deviceId, 'deviceId', { command: true })
     if (!isOwner(shop, { kind: 'staff', staffId: member.id })) countTill(member.id)
-    // An id that a till or another member's browser uses is replaced, since all members can read those ids.
-    const id = isIdTaken(shop, requestedId, member.id) ? randomUUID() : requestedId
+    // An id that a till or a browser uses is replaced, since all members can read those ids.
+    const id = isIdTaken(shop, requestedId) ? randomUUID() : requestedId
     // Deleted before the slow hash, so that a ticket works once.
     tickets.delete(trimmedText(body.ticket))
     if (PIN.test(pin)) shop.saveEntity('staff', { id: member.id, ...(await pinRecord(pin)) }, member.id)
