@@ -42,6 +42,26 @@ test('an order that nobody paid in time is cancelled by the server, once, and st
   expect(await till('GET /api/export?entity=engagements')).toMatchObject([403, {}])
 })
 
+test('an unpaid order of a closed shop doesn’t keep those of other shops from being cancelled', async () => {
+  const half = { ...DEFAULT_POLICY, id: 'half', required: true, deposit: { type: 'percent', value: 50, min: 0 } }
+  const { owner, clock, shop } = await openTill({
+    settings: { orders: { enabled: true, unpaidCancelHours: 24, policies: [half] } } as State['settings'],
+    customers: [{ id: 'rina', name: 'Rina' }],
+    stores: ['main', 'beach'].map((id) => ({ id, name: id })),
+  })
+  const lines = [{ itemId: 'coffee', quantity: 2 }]
+  const order = { kind: 'order', customerId: 'rina', policyId: 'half', dueAt: '2026-03-07T09:30:00.000Z', lines }
+  const orders = ['beach', 'main'].map((id) => command('engagement.save', { ...order, id, storeId: id }))
+  const closing = command('entity.upsert', { id: 'beach', active: false }, { entity: 'stores' })
+  await owner('POST /api/commands', { commands: [...orders, closing] })
+  clock.now += 2 * DAY
+  const sale = coffeeSale({ actor: 'owner', at: new Date(clock.now).toISOString() })
+  await owner('POST /api/commands', { commands: [sale] })
+  clock.now += 60_000
+  await owner('GET /api/rejections')
+  expect(shop().state.engagements?.map(({ id }) => id)).toEqual(['beach'])
+})
+
 test('of an order that two tills handed over, all that the second one took goes back, its cash too', async () => {
   const { owner, push, grant, clock } = await openTill({
     settings: { orders: { enabled: true } } as State['settings'],

@@ -1,4 +1,5 @@
 import { toCSV } from '../../shared/core/csv.ts'
+import { EngineError } from '../../shared/core/errors.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { zoneOffset } from '../../shared/core/time.ts'
 import { orderNumber } from '../../shared/documents/order-block.ts'
@@ -19,7 +20,12 @@ export function cancelUnpaid(shop: Shop): void {
   const at = new Date(nowByWork(shop)).toISOString()
   for (const order of unpaidEngagements(shop.state, at)) {
     const command = autocancelCommand(order, at)
-    if (!shop.accepted.has(command.id)) shop.record({ kind: 'command', command })
+    try {
+      if (!shop.accepted.has(command.id)) shop.record({ kind: 'command', command })
+    } catch (error) {
+      // An order that can't be cancelled, such as one of a closed store, must not stop the others.
+      if (!(error instanceof EngineError)) throw error
+    }
   }
 }
 
