@@ -5,7 +5,7 @@ import {
   ppnCsv,
   sptpdCsv,
 } from '../../../shared/plugins/l10n_id/exports.ts'
-import { highestNumber, numberRuns, receiptGaps } from '../../../shared/plugins/l10n_id/gaps.ts'
+import { numberRuns, receiptGaps, sumHighestNumbers } from '../../../shared/plugins/l10n_id/gaps.ts'
 import { assertMonth, fiscalPeriod } from '../../../shared/plugins/l10n_id/months.ts'
 import { ppnRecap } from '../../../shared/plugins/l10n_id/ppn.ts'
 import {
@@ -120,8 +120,8 @@ export function createTaxFigures(shop: Shop, chain: ReturnType<typeof createTaxC
       .map((row) => ({ ...row, accepted: accepted.has(row.commandId) }))
     // Reads the history once, in steps between other requests.
     await runInSteps(numberRuns(state.sales))
-    const highest = highestNumber({ sales: state.sales, rejections })
-    if (highest > state.sales.length + MAX_GAPS) refuse(422, 'FISCAL_EXPORT_RANGE', 'Too many numbers are missing')
+    if (sumHighestNumbers({ sales: state.sales, rejections }) > state.sales.length + MAX_GAPS)
+      refuse(422, 'FISCAL_EXPORT_RANGE', 'Too many numbers are missing')
     const inRange = (at: string) => {
       const { date } = localParts(at, timeZone)
       return date >= from && date <= to

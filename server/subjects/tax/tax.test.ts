@@ -106,6 +106,16 @@ test('yesterday is written into a file once, where the owner asked for it', asyn
   expect(readFileSync(join(folder, main ?? ''), 'utf8')).toContain('T1-1')
 })
 
+test('refused sales under numbers of many tills don’t keep the server busy with all the numbers below', async () => {
+  const { sell, read } = await restaurant()
+  const gaps = () => read('gaps?storeId=main&from=2026-03-01&to=2026-03-31')
+  const refuseSale = (number: string) => sell('2026-03-31', number)
+  expect(await refuseSale('T8-60000')).toEqual([409, 'INVALID_DATE'])
+  expect(await gaps()).toMatchObject({ unexplained: 59_999 })
+  await refuseSale('T9-60000')
+  expect(await gaps()).toMatchObject({ code: 'FISCAL_EXPORT_RANGE' })
+})
+
 test('a receipt that was changed breaks the chain', async () => {
   const { sell, read, shop } = await restaurant()
   for (const number of ['T1-1', 'T1-2', 'T1-3']) await sell(SOLD, number)

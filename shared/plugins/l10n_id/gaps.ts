@@ -59,13 +59,16 @@ interface GapScope {
   inRange?: (at: string) => boolean
 }
 
-/** The highest number that any till gave, also to a sale that was refused. */
-export function highestNumber({ sales, rejections }: Pick<GapScope, 'sales' | 'rejections'>): number {
-  const runs = [...runToEnd(numberRuns(sales)).values()].flatMap((stores) => [...stores.values()].flat())
-  return rejections.reduce(
-    (highest, row) => Math.max(highest, parseReceiptNumber(row.number)?.n ?? 0),
-    lastNumber(runs),
-  )
+/** The sum of all tills' highest numbers, also of refused sales. What exceeds the number of sales is missing. */
+export function sumHighestNumbers({ sales, rejections }: Pick<GapScope, 'sales' | 'rejections'>): number {
+  const highest = new Map<string, number>()
+  for (const [prefix, stores] of runToEnd(numberRuns(sales)))
+    highest.set(prefix, lastNumber([...stores.values()].flat()))
+  for (const row of rejections) {
+    const { prefix, n } = parseReceiptNumber(row.number) ?? { prefix: '', n: 0 }
+    highest.set(prefix, Math.max(highest.get(prefix) ?? 0, n))
+  }
+  return sum([...highest.values()])
 }
 
 /** The gaps between the runs, up to the highest number. */
