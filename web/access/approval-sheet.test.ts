@@ -1,10 +1,13 @@
-import { expect, test } from 'vitest'
+import { GlobalWindow } from 'happy-dom'
+import { afterEach, expect, test, vi } from 'vitest'
 import { shop } from '../../shared/testing/shop.ts'
 import type { Client } from '../client/client.ts'
 import { formatMoney } from '../i18n.ts'
 import { createApproval } from './approval-sheet.ts'
 
-function createTestApproval(operator: string, roleId: string, inactiveIds: string[] = []) {
+afterEach(() => vi.unstubAllGlobals())
+
+function createTestApproval(operator: string, roleId: string, inactiveIds: string[] = [], page = {} as Document) {
   const member = (id: string, role: string, fields = {}) => ({
     id,
     name: id.toUpperCase(),
@@ -30,7 +33,7 @@ function createTestApproval(operator: string, roleId: string, inactiveIds: strin
     errorText: String,
   } as unknown as Client
   const deps = {
-    page: {} as Document,
+    page,
     online: () => false,
     hasSealedGrant: () => false,
     verifyStaffPin: async () => null,
@@ -59,6 +62,19 @@ test('an owner approves at once; without a manager nobody does', async () => {
   await expect(createTestApproval('made', 'cashier', everybody).approval.ask([need])).rejects.toMatchObject(nobody)
   // The business's key acts as "owner", who is nobody on the team.
   expect(await createTestApproval('owner', 'owner', everybody).approval.ask([need])).toMatchObject({ staffId: 'owner' })
+})
+
+test('offline, the PIN of a manager who never signed in here makes way for the next manager’s', async () => {
+  const { document, FormData, MutationObserver } = new GlobalWindow()
+  vi.stubGlobal('FormData', FormData)
+  vi.stubGlobal('MutationObserver', MutationObserver)
+  const { approval } = createTestApproval('made', 'cashier', ['wayan', 'sari'], document as unknown as Document)
+  approval.ask([{ action: 'comp', amount: 5000 }]).catch(() => undefined)
+  const [field, message] = [document.querySelector('input'), document.querySelector('[role="alert"]')]
+  if (field) field.value = '4711'
+  document.querySelector('form')?.requestSubmit()
+  await vi.waitFor(() => expect(message?.textContent).toContain('sign in once online'))
+  expect(field?.value).toBe('')
 })
 
 test('each need says what is approved', () => {

@@ -77,9 +77,7 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
    */
   async function verifyManager(staffId: string, pin: string): Promise<StaffGrant | null> {
     const isDemo = opensWithDemoPin(client.envelope)
-    if (staffId && !isDemo && !deps.online() && !deps.hasSealedGrant(staffId)) {
-      throw failure('approval.firstOnline', { code: 'PIN_INPUT' })
-    }
+    if (staffId && !isDemo && !deps.online() && !deps.hasSealedGrant(staffId)) throw failure('approval.firstOnline')
     try {
       const grant = await deps.verifyStaffPin(staffId, pin)
       if (!isDemo && !grant?.grant) throw failure('approval.firstOnline')
