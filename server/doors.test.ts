@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { rightsVersion } from '../shared/schemas/role-rights.ts'
 import type { State } from '../shared/state/model.ts'
-import { command } from '../shared/testing/shop.ts'
+import { command, item } from '../shared/testing/shop.ts'
 import { approvalWithProof, verifyPin, withProof } from '../web/device/pin-crypto.ts'
 import { coffeeSale, openOffice, openTill, PASSWORD, PIN } from './testing.ts'
 
@@ -71,6 +71,24 @@ test('an account acts as its own member, with the role of every shop that it tou
   await owner('POST /api/commands', { commands: [moved] })
   await mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'desk' })
   expect(await push('ticket.unbill', { ticketId: 't1' })).toBe('STAFF_STORE_DENIED')
+})
+
+test('a manager of one shop changes nothing of another one, on a till either', async () => {
+  const { browser, owner, shop } = await openOffice({ items: [item('beans', 0, { trackStock: true })] })
+  const [, { ticket }] = await browser()('POST /api/app/signin', { email: 'mia', password: PASSWORD })
+  const tablet = browser()
+  const [, { token }] = await tablet('POST /api/app/enroll', { ticket, storeId: 'beach', deviceId: 'tablet' })
+  await tablet('POST /api/session', { token })
+  const [, { grant }] = await tablet('POST /api/staff/grant', { staffId: 'mia', pin: PIN, deviceId: 'tablet' })
+  const review = async (storeId: string) => {
+    const counted = command('staff.count.submit', { id: storeId, storeId, lines: [{ itemId: 'beans', quantity: 7 }] })
+    await owner('POST /api/commands', { commands: [counted] })
+    const signed = { actor: 'mia', deviceId: 'tablet', grant: String(grant) }
+    const applied = command('staff.document.review', { id: storeId, decision: 'apply' }, signed)
+    return (await tablet('POST /api/commands', { commands: [applied] }))[1].code
+  }
+  expect([await review('main'), await review('beach')]).toEqual(['STAFF_PERMISSION_DENIED', undefined])
+  expect(shop().state.items[0]?.stockByStore).toEqual({ beach: 7 })
 })
 
 test('what a manager approved, as it stands in the queue, serves for nothing else', async () => {

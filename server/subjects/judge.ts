@@ -126,6 +126,10 @@ function affectedStoreIds({ state }: Shop, command: ClientCommand, principal: Pr
   return [officeStoreId || null]
 }
 
+/** The shop of the till that sent a command. Null for browsers of the owner's key and of accounts. */
+const tillStoreId = ({ devices }: Shop, { deviceId }: ClientCommand, { kind }: Principal): string | null =>
+  (kind === 'device' && devices.get(deviceId)?.storeId) || null
+
 /** Checks the command against the member's role in one shop, or against `pastRole`. */
 function assertAllowedIn(
   shop: Shop,
@@ -136,7 +140,6 @@ function assertAllowedIn(
 ): void {
   const { type, entity, data, actor, deviceId, approval } = command
   const { state } = shop
-  const tillStoreId = principal.kind === 'device' ? storeId : null
   const member = findById(state.staff, actor)
   // The owner's key is valid in all shops, whoever uses it.
   const workStoreId = principal.kind === 'owner' ? saleStoreId(state, command) : storeId
@@ -144,7 +147,7 @@ function assertAllowedIn(
   const role = pastRole ?? staffRole(state, member, storeId) ?? (principal.kind === 'owner' ? OWNER_KEY : '')
 
   const access = { role, type, entity, data, state, actorId: actor }
-  const decision = decide({ ...access, boundStoreId: tillStoreId, deviceId })
+  const decision = decide({ ...access, boundStoreId: tillStoreId(shop, command, principal), deviceId })
   if (!decision.ok) refuse(decision.status, decision.code, decision.message)
   const profileDecision = deviceDecision(shop, deviceId, command.at, access)
   if (!profileDecision.ok) refuse(profileDecision.status, profileDecision.code, profileDecision.message)
@@ -160,11 +163,11 @@ function assertAllowedIn(
 function assertAllowedAs(shop: Shop, command: ClientCommand, principal: Principal, pastRole?: string): void {
   assertActor(shop, command, principal, pastRole !== undefined)
   assertApprover(shop, command)
-  const tillStoreId = principal.kind === 'device' && shop.devices.get(command.deviceId)?.storeId
+  const ownStoreId = tillStoreId(shop, command, principal)
+  const affectedIds = affectedStoreIds(shop, command, principal)
+  const storeIds = ownStoreId ? [ownStoreId, ...affectedIds.filter((id) => id !== null)] : affectedIds
   // Roles differ per shop, so the right is needed in each.
-  for (const storeId of tillStoreId ? [tillStoreId] : affectedStoreIds(shop, command, principal)) {
-    assertAllowedIn(shop, command, principal, storeId, pastRole)
-  }
+  for (const storeId of new Set(storeIds)) assertAllowedIn(shop, command, principal, storeId, pastRole)
 }
 
 /**
