@@ -91,6 +91,18 @@ test('a manager of one shop changes nothing of another one, on a till either', a
   expect(shop().state.items[0]?.stockByStore).toEqual({ beach: 7 })
 })
 
+test('the owner’s log has what a manager changed today, whatever date they gave it', async () => {
+  const { owner, push } = await openOffice()
+  const setPrice = (price: number, more = {}) =>
+    push('entity.upsert', { id: 'coffee', price }, { entity: 'items', ...more })
+  expect([await setPrice(24_000), await setPrice(1, { at: '2026-02-20T04:00:00.000Z' })]).toEqual([
+    'accepted',
+    'accepted',
+  ])
+  const { audit } = pulledState(await owner('GET /api/bootstrap'))
+  expect(audit.map(({ data }) => data?.changes)).toMatchObject([[{ to: 24_000 }], [{ to: 1 }]])
+})
+
 test('what a manager approved, as it stands in the queue, serves for nothing else', async () => {
   const { till, push, grant } = await openTill()
   const [, { grant: ofOwner }] = await till('POST /api/staff/grant', { staffId: 'owner', pin: PIN, deviceId: 'till-1' })

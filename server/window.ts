@@ -1,5 +1,6 @@
 import { firstReceiptAt } from '../shared/cash/expected.ts'
 import { dayWindow, shiftDay } from '../shared/core/business-day.ts'
+import { recentRows } from '../shared/core/long-list.ts'
 import { inListOrder, rowById, rowsBetween } from '../shared/core/row-index.ts'
 import { DAY_MS, localDay } from '../shared/core/time.ts'
 import { valueById } from '../shared/core/validate.ts'
@@ -65,6 +66,16 @@ interface WindowBounds {
   shifts: readonly string[]
 }
 
+/** Limits the search for late rows, in case a till's clock was once ahead. */
+const MAX_LATE_ROWS = 3_000
+
+/** The rows since the first one from `from` on, in the order in which they arrived. */
+function rowsSince(rows: readonly OpaqueRow[], time: string, from: string): OpaqueRow[] {
+  const latest = recentRows(rows).slice(-MAX_LATE_ROWS)
+  const first = latest.findIndex((row) => String(row[time]) >= from)
+  return first < 0 ? [] : latest.slice(first)
+}
+
 function selectHeldRows(rows: readonly OpaqueRow[], cut: HistoryCut<OpaqueRow>, window: WindowBounds): OpaqueRow[] {
   const { time, isLeftOut, isHeldLonger, isOpen } = cut
   const [from, receiptsFrom] = [window.start(cut.days ?? window.days), window.start(window.days)]
@@ -78,7 +89,8 @@ function selectHeldRows(rows: readonly OpaqueRow[], cut: HistoryCut<OpaqueRow>, 
   const older = [
     ...window.tickets.flatMap((id) => rowsReferringTo(rows, cut.tickets, id)),
     ...window.shifts.flatMap((id) => rowsReferringTo(rows, cut.shifts, id)),
-  ].filter((row) => !isKept(row))
+    ...(cut.isHeldByArrival ? rowsSince(rows, time, from) : []),
+  ].filter((row) => !isKept(row) && !isLeftOut?.(row))
   return older.length ? inListOrder(rows, [...older, ...recent]) : recent
 }
 

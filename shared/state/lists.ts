@@ -19,6 +19,8 @@ export interface HistoryCut<Row> {
   readonly isLeftOut?: (row: Row) => boolean
   /** Rows that a till holds as long as receipts, although `days` is less. */
   readonly isHeldLonger?: (row: Row) => boolean
+  /** Rows that arrived with newer ones stay with them, whatever time their device gave them. */
+  readonly isHeldByArrival?: true
   /** Open rows stay, whatever their age. Only for short lists, since each row is checked. */
   readonly isOpen?: (row: Row) => boolean
   /** References to tickets and shifts: a row stays as long as its open ticket or shift. */
@@ -84,7 +86,14 @@ const LISTS: { readonly [Name in ListName]: ListRow<RowOf<Name>> } = {
     ...PAST_LIST,
   },
   audit: {
-    tills: { time: 'at', days: 3, isLeftOut: isArchiveImport, isHeldLonger: isNeededLater, tickets: ['id', 'refId'] },
+    tills: {
+      time: 'at',
+      days: 3,
+      isLeftOut: isArchiveImport,
+      isHeldLonger: isNeededLater,
+      isHeldByArrival: true,
+      tickets: ['id', 'refId'],
+    },
     ...PAST_LIST,
   },
   cashMovements: { tills: { time: 'at', shifts: ['shiftId'] }, ...PAST_LIST, books: 'ofShop' },

@@ -97,7 +97,8 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
       const { audit: log } = client.state
       const shownCount = SHOWN_AUDIT + client.page.listLimit - PAGE_SIZE
       const shownRows = log.slice(-shownCount).reverse()
-      const olderIndex = shownRows.findIndex(({ at }) => at < completeSince)
+      // Late changes have older dates, and stand between newer ones.
+      const olderIndex = shownRows.findLastIndex(({ at }) => at >= completeSince) + 1
       const columns: readonly ListColumn<AuditRow>[] = [
         {
           label: t('common.date'),
@@ -119,7 +120,9 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
       ]
       const completeSinceRow = html`<tr><td colspan="${columns.length}" class="muted"><small>${t('settings.audit.since', { date: formatDate(completeSince, { dateStyle: 'medium' }) })}</small></td></tr>`
       const rows =
-        olderIndex < 0 ? shownRows : [...shownRows.slice(0, olderIndex), null, ...shownRows.slice(olderIndex)]
+        olderIndex < shownRows.length
+          ? [...shownRows.slice(0, olderIndex), null, ...shownRows.slice(olderIndex)]
+          : shownRows
       return [
         table(columns, rows, (row) => (row ? html`<tr>${rowCells(columns, row)}</tr>` : completeSinceRow)),
         showMore(log.length, shownRows.length),
