@@ -151,17 +151,17 @@ test('no till sends anything under an id that the server uses itself', async () 
 test('nobody takes the id of a till, and a lost till reads nothing', async () => {
   const { owner, browser, till, shop, restart, revoke } = await openOffice()
   const account = browser()
-  const signIn = { account: 'mia', password: PASSWORD, deviceId: 'till-1' }
-  const [, { principal }] = await account('POST /api/session/account', signIn)
-  expect(principal).toMatchObject({ staffId: 'mia', deviceId: expect.not.stringContaining('till-1') })
   // The owner's key opened these, so they are in no list of tills. Mia was the first to work at the second one.
   const [, { grant }] = await owner('POST /api/staff/grant', { staffId: 'mia', pin: PIN, deviceId: 'counter-2' })
   const signed = { actor: 'mia', deviceId: 'counter-2', grant: String(grant) }
-  const commands = [{ deviceId: 'counter' }, signed].map((sender) =>
+  const commands = [{ deviceId: 'counter' }, signed, { deviceId: 'counter-2' }].map((sender) =>
     command('entity.upsert', { id: 'coffee', price: 1 }, { entity: 'items', ...sender }),
   )
   expect((await owner('POST /api/commands', { commands }))[0]).toBe(200)
   for (const deviceId of ['till-1', 'counter', 'counter-2']) {
+    const signIn = { account: 'mia', password: PASSWORD, deviceId }
+    const [, { principal }] = await account('POST /api/session/account', signIn)
+    expect(principal).toMatchObject({ staffId: 'mia', deviceId: expect.not.stringContaining(deviceId) })
     const [, { ticket }] = await account('POST /api/app/signin', { email: 'mia', password: PASSWORD })
     const [, made] = await account('POST /api/app/enroll', { ticket, storeId: 'beach', deviceId })
     expect([made.storeId, made.deviceId === deviceId]).toEqual(['beach', false])

@@ -61,13 +61,12 @@ export function revokeTill(shop: Shop, name: string): Device {
   return found
 }
 
-/** True if the id belongs to a till, or to a browser that somebody other than this member uses. */
+/** True if the id belongs to a till, or to a browser in which somebody other than this member has worked. */
 export function isIdTaken(shop: Pick<Shop, 'devices' | 'state'>, deviceId: string, staffId?: string): boolean {
   if (!deviceId || shop.devices.has(deviceId)) return true
   // Clocking in and out is allowed on any device, and doesn't make it somebody's.
-  const isWork = ({ type }: AuditRow) => accessSpec(type)?.only !== 'everyone'
-  const firstUse = firstNaming(shop.state.audit, sentFrom, deviceId, isWork)
-  return firstUse !== undefined && firstUse.actor !== staffId
+  const isOthersWork = ({ type, actor }: AuditRow) => actor !== staffId && accessSpec(type)?.only !== 'everyone'
+  return firstNaming(shop.state.audit, sentFrom, deviceId, isOthersWork) !== undefined
 }
 
 type DevicePlace = Pick<Device, 'storeId'> & Partial<Pick<Device, 'profile'>>
