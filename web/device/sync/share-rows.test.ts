@@ -1,3 +1,6 @@
+import { setTimeout } from 'node:timers/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { expect, test } from 'vitest'
 import { rowById, rowsWith } from '../../../shared/core/row-index.ts'
 import type { State } from '../../../shared/state/model.ts'
@@ -22,4 +25,19 @@ test.each([
   expect(rowsWith(pulled.sales, 'shiftId', 'morning')).toEqual(morning)
   expect(sales.map(({ id }) => rowById(pulled.sales, id))).toEqual(sales)
   expect(own.sales).toHaveLength(2)
+})
+
+test('a page that syncs for weeks holds the current lists, and none of the earlier ones', async () => {
+  setFlagsFromString('--expose-gc')
+  const collectGarbage = runInNewContext('gc') as () => void
+  const lists: WeakRef<object>[] = []
+  let own = listed([row('a')])
+  for (const shiftId of ['noon', 'evening', 'night']) {
+    lists.push(new WeakRef(own.sales))
+    own = shareRows(own, await shareRowsAhead(own, listed([row('a', shiftId)])))
+  }
+  await setTimeout()
+  collectGarbage()
+  expect(lists.map((list) => list.deref())).toEqual([undefined, undefined, undefined])
+  expect(own.sales).toEqual([row('a', 'night')])
 })

@@ -23,8 +23,11 @@ function createRowFinder(ownRows: readonly unknown[]): (row: unknown) => unknown
   }
 }
 
-/** Lists that were compared ahead of a write, with the lists that they were compared to. */
-const comparedLists = new WeakMap<readonly unknown[], readonly unknown[]>()
+/**
+ * Lists that were compared ahead of a write, with the lists that they were compared to. Weak, because each of these is
+ * the key of an earlier one: otherwise a page would hold every list since it was opened.
+ */
+const comparedLists = new WeakMap<readonly unknown[], WeakRef<readonly unknown[]>>()
 
 const isStartOf = (start: readonly object[], rows: readonly object[]) =>
   start.every((row, place) => row === rows[place])
@@ -64,7 +67,7 @@ export function shareRows(own: State, pulled: State): State {
     const ownMember: unknown = own[name as keyof State]
     if (!Array.isArray(member) || !Array.isArray(ownMember))
       next[name] = isEqualJson(ownMember, member) ? ownMember : member
-    else if (member === ownMember || comparedLists.get(member) === ownMember) next[name] = member
+    else if (member === ownMember || comparedLists.get(member)?.deref() === ownMember) next[name] = member
     else next[name] = member.map(createRowFinder(ownMember))
   }
   return next as State
@@ -81,7 +84,7 @@ export async function shareRowsAhead(own: State, pulled: State): Promise<State> 
     const ownMember: unknown = own[name as keyof State]
     if (member === ownMember || !Array.isArray(member) || !Array.isArray(ownMember)) continue
     const list = extendList(ownMember, await shareList(ownMember, member, pauseIfDue))
-    comparedLists.set(list, ownMember)
+    comparedLists.set(list, new WeakRef(ownMember))
     next[name] = list
   }
   return next as State
