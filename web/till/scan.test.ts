@@ -85,8 +85,11 @@ test.each([
   expect(typed(fieldOf(marks, before), keys, gap, used)).toEqual(expected)
 })
 
-test('a scan into the quantity of a counted line leaves the time at which that was typed', () => {
-  const line = { dataset: { countedAt: 'earlier' } }
+test.each([
+  ['the time at which that was typed', 'earlier'],
+  ['the time of its stored draft', ''],
+])('a scan into the quantity of a counted line leaves %s', (_name, countedAt) => {
+  const line = { dataset: { countedAt } }
   const field = {
     ...fieldOf('input:not([type]) data-scan-capture', '62'),
     closest: () => line,
@@ -96,7 +99,7 @@ test('a scan into the quantity of a counted line leaves the time at which that w
     },
   }
   typed(field, '8991', 40)
-  expect([field.value, line.dataset.countedAt]).toEqual(['62', 'earlier'])
+  expect([field.value, line.dataset.countedAt]).toEqual(['62', countedAt])
 })
 
 test('a card code is read however it was typed', () => {

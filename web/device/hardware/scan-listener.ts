@@ -51,7 +51,7 @@ export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN
   let lastKeyAt = Number.NEGATIVE_INFINITY
   let startField: ScanField | null = null
   let valueBefore: string | null = null
-  let countedBefore: string | undefined
+  let countedBefore = ''
 
   function reset(): void {
     burst = ''
@@ -70,7 +70,7 @@ export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN
     const typed = field.value
     write(field, valueBefore)
     const line = countedLine(field)
-    if (line && countedBefore) line.dataset.countedAt = countedBefore
+    if (line) line.dataset.countedAt = countedBefore
     if (!onScan(code, field)) write(field, typed)
   }
 
@@ -113,7 +113,8 @@ export function createScanListener({ onScan, gap = SCAN_GAP_MS, minLength = SCAN
       burst = ''
       startField = field
       valueBefore = hasValue(field) ? field.value : null
-      countedBefore = countedLine(field)?.dataset.countedAt
+      // Empty for a line of a stored draft, which keeps the draft's time.
+      countedBefore = countedLine(field)?.dataset.countedAt ?? ''
     }
     burst += key
     lastKeyAt = event.timeStamp
