@@ -35,9 +35,14 @@ const COLUMN_LABELS: Record<string, TextKey | undefined> = {
   barcode: 'item.barcode',
 }
 
-/** Spreadsheets and earlier tills may save as UTF-16 or, on Windows, as windows-1252 instead of UTF-8. */
+/**
+ * Spreadsheets and earlier tills may save as UTF-16 or, on Windows, as windows-1252 instead of UTF-8. UTF-16 begins
+ * with a byte order mark, or with a letter of which one byte is 0.
+ */
 export function decodeTable(bytes: Uint8Array): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
+  const [first, second] = bytes
+  if (first === 0xff || second === 0) return new TextDecoder('utf-16le').decode(bytes)
+  if (first === 0xfe || first === 0) return new TextDecoder('utf-16be').decode(bytes)
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {
