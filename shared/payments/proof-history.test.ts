@@ -124,6 +124,25 @@ describe('the review of payments', () => {
     ])
   })
 
+  it('asks for the photo of a transfer that a correction added, until it is there', () => {
+    const payments = [
+      { methodId: 'cash', amount: 20_000 },
+      { methodId: 'bank', amount: 30_000 },
+    ]
+    const split = command('sale.repay', { saleId: '2', payments, reason: 'Wrong' })
+    const corrected = run(sold, sale('2', [{ methodId: 'cash', amount: 50_000 }]), split)
+    const photographed = run(corrected, proof('add', { saleId: '2', photos: [photo('C')] }))
+    const missing = (shopState: State) =>
+      filterPaymentRows(paymentReviewRows(shopState), { missingTransfers: true }).map(({ key }) => key)
+    expect([missing(corrected), missing(photographed)]).toEqual([['2:1', '1:0'], ['1:0']])
+  })
+
+  it('keeps the photos of a payment that a correction left out with the receipt', () => {
+    const payments = [{ methodId: 'cash', amount: 50_000 }]
+    const repaid = run(sold, command('sale.repay', { saleId: '1', payments, reason: 'Wrong' }))
+    expect(proofCells(repaid, repaid.sales[0] as SaleRow)[0]).toBe('Cash 0 + Slip 2')
+  })
+
   it('adds up what each method brought', () => {
     expect(paymentTotalsByMethod(rows).map(({ name, count, total }) => [name, count, total])).toEqual([
       ['Cash', 1, 50_000],

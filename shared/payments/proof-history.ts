@@ -2,8 +2,9 @@ import { fail } from '../core/errors.ts'
 import { cashPhotos } from '../core/photos.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertInteger, assertString, type PlainObject } from '../core/validate.ts'
+import { correctedSale } from '../receipts/records.ts'
 import { refundedSoFar } from '../receipts/refund-status.ts'
-import type { SaleRow } from '../receipts/rows.ts'
+import type { ReceiptRow, SaleRow } from '../receipts/rows.ts'
 import type { PaymentInput, PaymentRow } from '../sale/rows.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -89,6 +90,23 @@ export function paymentProofsOf(state: ProofState, sale: ProvenReceipt | undefin
       changes.filter(({ payment }) => payment === index),
     ),
   )
+}
+
+type CorrectionState = Pick<State, 'paymentCorrections'>
+
+/** The payments of the last correction. Proofs stay with the payment in whose place they were taken. */
+export function correctedPayments(state: CorrectionState, receipt: ReceiptRow | Settlement): PaymentRow[] {
+  const own = receipt.payments ?? []
+  const { payments } = receipt.type === 'SALE' ? correctedSale(state, receipt) : receipt
+  if (!payments || payments === own) return own
+  return payments.map((row, index) => ({ ...row, ...(own[index]?.proof && { proof: own[index].proof }) }))
+}
+
+/** All payments that may have a proof: if a correction left fewer, the others follow with an amount of 0. */
+export function provenPayments(state: CorrectionState, receipt: ReceiptRow | Settlement): PaymentRow[] {
+  const payments = correctedPayments(state, receipt)
+  const replaced = (receipt.payments ?? []).slice(payments.length)
+  return [...payments, ...replaced.map((row) => ({ ...row, amount: 0 }))]
 }
 
 /** @public */
@@ -179,11 +197,9 @@ export function paymentProofCommand(state: State, command: Command<ProofChange>)
   const id = assertId(data.id ?? command.id, 'data.id')
   const receipt = requireProvableReceipt(state, data.saleId)
   const payment = assertInteger(data.payment, 'data.payment', { min: 0 })
-  const proof = paymentProofsOf(state, receipt)[payment]
-  if (!proof) {
-    const count = receipt.payments.length
-    return fail('PROOF_PAYMENT_UNKNOWN', `data.payment: this sale has ${count} payment row(s)`)
-  }
+  const payments = provenPayments(state, receipt)
+  const proof = paymentProofsOf(state, { id: receipt.id, payments })[payment]
+  if (!proof) return fail('PROOF_PAYMENT_UNKNOWN', `data.payment: this sale has ${payments.length} payment row(s)`)
   const action = assertEnum(data.action, PROOF_ACTIONS, 'data.action')
   const { storeId } = receipt
   const change = action === 'remove' ? parseRemoval(data, proof) : parseAddition(state, data, action, storeId)

@@ -2,12 +2,10 @@ import { groupBy } from '../core/groups.ts'
 import { sum, sumsBy } from '../core/money.ts'
 import { DEFAULT_TIME_ZONE, zonedDay } from '../core/time.ts'
 import { saleCustomerOf } from '../customers/sale-customer.ts'
-import { correctedSale } from '../receipts/records.ts'
 import type { ReceiptRow, SaleRow } from '../receipts/rows.ts'
-import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { type Settlement, settlementPieces, settlementRefunds } from '../value/ledger.ts'
-import { type EffectiveProof, paymentProofsOf } from './proof-history.ts'
+import { correctedPayments, type EffectiveProof, paymentProofsOf, provenPayments } from './proof-history.ts'
 
 /** Lists all payments with their proofs, the newest first. */
 
@@ -51,14 +49,6 @@ const rowTime = ({ createdAt, at, date }: { createdAt?: string; at?: string; dat
   createdAt ?? at ?? date ?? ''
 
 const debtorName = (row: Settlement): string => ('accountName' in row && row.accountName) || row.customerName
-
-/** The payments of the last correction. Proofs stay with the payment in whose place they were taken. */
-function correctedPayments(state: Changes, receipt: Receipt): PaymentRow[] {
-  const own = receipt.payments ?? []
-  const { payments } = receipt.type === 'SALE' ? correctedSale(state, receipt) : receipt
-  if (!payments || payments === own) return own
-  return payments.map((row, index) => ({ ...row, ...(own[index]?.proof && { proof: own[index].proof }) }))
-}
 
 function createReviewRows(state: Changes, receipt: Receipt, status: ReviewStatus, takenBackAmount = 0): ReviewRow[] {
   const payments = correctedPayments(state, receipt)
@@ -206,7 +196,7 @@ export function customerPaymentReview(state: ReviewState, customerId: string) {
 export const PROOF_EXPORT_COLUMNS = ['proof_photos', 'proof_label', 'proof_tags'] as const
 
 const saleProofs = (state: ReviewState, sale: ReceiptRow): EffectiveProof[] =>
-  sale.type === 'SALE' ? paymentProofsOf(state, sale) : []
+  sale.type === 'SALE' ? paymentProofsOf(state, { id: sale.id, payments: provenPayments(state, sale) }) : []
 
 /** True if a payment has a photo, a label or a tag, or should have a photo. */
 export const saleHasProof = (state: ReviewState, sale: ReceiptRow): boolean =>
@@ -215,10 +205,11 @@ export const saleHasProof = (state: ReviewState, sale: ReceiptRow): boolean =>
 /** The cells for `PROOF_EXPORT_COLUMNS`. Each value follows the name of its payment. */
 export function proofCells(state: ReviewState, sale: ReceiptRow): string[] {
   const proofs = saleProofs(state, sale)
+  const payments = provenPayments(state, sale)
   const cell = (describe: (proof: EffectiveProof) => string | number | null) =>
     proofs
       .flatMap((proof, index) => {
-        const { name, methodId } = sale.payments[index] ?? {}
+        const { name, methodId } = payments[index] ?? {}
         const text = describe(proof)
         return text === null || text === '' ? [] : `${name || methodId || ''} ${text}`
       })

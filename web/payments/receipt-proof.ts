@@ -2,7 +2,7 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { customerLock, saleCustomerOf } from '../../shared/customers/sale-customer.ts'
 import type { ReceiptRecord } from '../../shared/documents/source.ts'
-import { type EffectiveProof, paymentProofsOf } from '../../shared/payments/proof-history.ts'
+import { type EffectiveProof, paymentProofsOf, provenPayments } from '../../shared/payments/proof-history.ts'
 import { PROOF_LABEL_MAX, storeProofTags } from '../../shared/payments/proofs.ts'
 import type { PaymentProofRow } from '../../shared/payments/rows.ts'
 import { refundedSoFar } from '../../shared/receipts/refund-status.ts'
@@ -40,10 +40,10 @@ type ProvenReceipt = Pick<SaleRow, 'id' | 'payments' | 'storeId'> & { type: stri
 export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) {
   const { document } = deps
 
-  /** Without later corrections: proofs refer to the original payments. */
-  function storedReceipt(id: string | undefined): ProvenReceipt | undefined {
+  function provenReceipt(id: string | undefined): ProvenReceipt | undefined {
     const { state } = client
-    return rowById(state.sales, id) ?? settlementById(state, id)
+    const receipt = rowById(state.sales, id) ?? settlementById(state, id)
+    return receipt && { ...receipt, payments: provenPayments(state, receipt) }
   }
 
   function isEditable(receipt: ProvenReceipt): boolean {
@@ -98,14 +98,14 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
   }
 
   function section({ id }: Pick<ReceiptRecord, 'id'>): Content {
-    const receipt = storedReceipt(id)
+    const receipt = provenReceipt(id)
     if (!receipt?.payments?.length || !['SALE', 'SETTLEMENT'].includes(receipt.type)) return false
     return html`<div data-proof-section data-sale="${id}">${proofsMarkup(receipt)}</div>`
   }
 
   function redraw(id: string): void {
     const place = document.querySelector(`[data-proof-section][data-sale="${id}"]`)
-    const receipt = storedReceipt(id)
+    const receipt = provenReceipt(id)
     const isOpen = place?.querySelector('details')?.open
     if (place && receipt) fill(place, proofsMarkup(receipt, isOpen))
   }
@@ -133,7 +133,7 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
   }
 
   function targetOf({ dataset }: HTMLElement): ProofTarget | null {
-    const [receipt, at] = [storedReceipt(dataset.sale), Number(dataset.payment)]
+    const [receipt, at] = [provenReceipt(dataset.sale), Number(dataset.payment)]
     const proof = paymentProofsOf(client.state, receipt)[at]
     return receipt && proof ? { saleId: receipt.id, payment: at, proof, storeId: receipt.storeId } : null
   }
