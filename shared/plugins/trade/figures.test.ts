@@ -1,6 +1,6 @@
 import { expect, it, test } from 'vitest'
 import { receivablesReport } from '../../accounts/statement.ts'
-import type { ReceiptRow } from '../../receipts/rows.ts'
+import type { PaymentCorrection, ReceiptRow } from '../../receipts/rows.ts'
 import { salesBreakdown } from '../../reports/breakdown.ts'
 import { report } from '../../reports/summary.ts'
 import type { State } from '../../state/model.ts'
@@ -85,6 +85,8 @@ it('tells money that came in from what was only sold', () => {
   // Half past seven in the morning of the next day, in Bali.
   expect(tradeSummary(hardwareShop(), { from: SATURDAY, to: SATURDAY }).received.other).toBe(5_000)
   expect(tradeSummary(hardwareShop(), { ...friday, storeId: null }).revenue).toBe(647_000)
+  const correction = { saleId: 'night', to: [paid('transfer', 5_000)] } as unknown as PaymentCorrection
+  expect(tradeSummary(hardwareShop({ paymentCorrections: [correction] }), friday).missingAmount).toBe(105_000)
 })
 
 it('earns what is left without the tax, as the overview of any other shop says', () => {

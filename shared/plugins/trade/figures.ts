@@ -159,8 +159,9 @@ export function tradeBreakdown(state: State, options: TradeOptions = {}) {
 
 function transfersWithoutProof(state: State, storeId: string) {
   const voided = voidedSaleIds(state)
-  // Photos may have been added or removed since the sale.
-  const changedIds = new Set((state.paymentProofs ?? []).map(({ saleId }) => saleId))
+  // Photos may have been added or removed since the sale, and payments corrected.
+  const { paymentProofs = [], paymentCorrections = [] } = state
+  const changedIds = new Set([...paymentProofs, ...paymentCorrections].map(({ saleId }) => saleId))
   const unchanged = rowsWhere(state.sales, unproven, Boolean).filter(({ id }) => !changedIds.has(id))
   const candidates = [...unchanged, ...Array.from(changedIds).flatMap((id) => rowById(state.sales, id) ?? [])]
   const sales = candidates.filter(({ id }) => !voided.has(id))
