@@ -55,6 +55,9 @@ test('a member whose rights changed signs in again; what the till refused shows 
   expect(await till(`POST /api/rejections/${late.id}/settled`, { how: 'returned' })).toEqual([200, { ok: true }])
   expect(await owner('GET /api/rejections')).toMatchObject([200, { rows: [{ ...row, settled: 'returned' }] }])
   expect(await owner('GET /api/fleet')).toMatchObject(fleetWith(0))
+  const order = { id: 't1', lines: [{ itemId: 'coffee', quantity: 1 }] }
+  expect(await push(command('ticket.save', order, { actor: 'ana', grant }))).toEqual([409, 'GRANT_REVOKED'])
+  expect(await owner('GET /api/fleet')).toMatchObject(fleetWith(0))
 })
 
 test('a discount that the owner allows while the basket is open is taken with the catalogue of the basket', async () => {

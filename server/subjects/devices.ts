@@ -169,7 +169,11 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
   function fleet(call: Call) {
     const storeIds = managedStoreIds(shop, call)
     const visible = [...shop.devices.values()].filter((device) => storeIds?.includes(device.storeId) ?? true)
-    const unsettled = refusedMoney.all().filter(({ commandId, settled }) => !settled && !shop.accepted.has(commandId))
+    // Refused orders took no money, so nobody settles them. Sales did, even if they can't be priced any more.
+    const unsettled = refusedMoney.all().filter(({ commandId, type, amount, settled }) => {
+      const hasMoney = amount !== null || type === 'sale.complete'
+      return hasMoney && !settled && !shop.accepted.has(commandId)
+    })
     const devices = visible.map((device) => {
       const { id, name, storeId, active } = device
       const last = incidents.lastReport(id)
