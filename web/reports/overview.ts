@@ -12,7 +12,7 @@ import { choosePeriod } from '../client/on-screen.ts'
 import type { Screen } from '../client/screen.ts'
 import { formatDate, formatNumber, shortNumber, signedMoney, TIME_ZONE, t } from '../i18n.ts'
 import { download } from '../shell/files.ts'
-import { lineName } from '../stock/stock-words.ts'
+import { lineName, STATUS_COLORS } from '../stock/stock-words.ts'
 import { type Figure, figures } from '../ui/column-table.ts'
 import { attributes, type Content, classes, factLine, html, joinFacts, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, panel, stat, textButton } from '../ui/kit.ts'
@@ -195,7 +195,7 @@ export function createDashboardUI(client: OverviewClient, { document, reports, s
       .slice(0, MAX_LOW_STOCK)
     const rows = alerts.map((slot) => {
       const remainingText = t('dashboard.left', { count: formatNumber(slot.quantity) })
-      return listRow({ title: lineName(state, slot), trailing: tag(remainingText, 'orange') })
+      return listRow({ title: lineName(state, slot), trailing: tag(remainingText, STATUS_COLORS[slot.status]) })
     })
     const link = client.canView('inventory') && textButton(t('dashboard.seeStock'), 'navigate', { id: 'inventory' })
     const noAlerts = html`<p class="muted">${t('dashboard.stockOk')}</p>`
