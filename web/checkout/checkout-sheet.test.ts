@@ -131,7 +131,10 @@ function till(
       inputListeners = options.input ?? inputListeners
       submit = handler ?? submit
     },
-    closeModal: () => log.push('close'),
+    closeModal() {
+      log.push('close')
+      shownSheet.onClose?.()
+    },
     toast: () => {},
     showError: () => {},
     networkDown: () => false,
@@ -218,6 +221,7 @@ function till(
     },
     confirm: async () => submit({} as HTMLFormElement),
     triggerSync: () => shownSheet.onSync?.(),
+    closeSheet: () => client.closeModal(),
     /** The till syncs once the sheet is drawn. */
     waitForSync: () => vi.waitFor(() => expect(state).toBe(setup.remoteState)),
     /** Runs a command on another till. */
@@ -725,13 +729,13 @@ describe('a sale', () => {
       expect([log.at(-1), sent]).toEqual(['close', []])
     })
 
-    test('leaves what was ordered since to be charged', async () => {
-      const { tap, confirm, payElsewhere, triggerSync, see, log, page } = dividedTable([
+    test.each(['confirm', 'closeSheet'] as const)('leaves what was ordered since to be charged: %s', async (close) => {
+      const { tap, payElsewhere, triggerSync, see, log, page, ...ways } = dividedTable([
         { itemId: 'coffee', quantity: 1 },
       ])
       payElsewhere([{ methodId: 'cash', amount: 75_000 }])
       triggerSync()
-      await confirm()
+      await ways[close]()
       expect([log.at(-1), page.basket]).toMatchObject(['close', [{ quantity: 1 }]])
       tap('checkout')
       expect(see('.submit-amount')).toBe('25000')

@@ -37,6 +37,11 @@ export interface CheckoutDeps extends CompletionDeps, PayInputDeps {
   needPrice(then: () => unknown): boolean
   /** Asks why dishes were removed that the kitchen already has, and then calls `then`. Returns true if it asked. */
   needVoidReason(then: () => unknown): boolean
+  /**
+   * If another till closed the ticket, keeps only the lines that were added here since it was opened. If there are none,
+   * the basket stays until the cashier has been told.
+   */
+  dropPaidLines(options?: { isTold: boolean }): void
   /** Stops the payment if the shop requires a printed bill first. Returns true if it stopped it. */
   requireBill(ticketId: string): boolean
   /** Additions of other subjects to the payment sheet. */
@@ -79,7 +84,11 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
       amount: '',
       name: 'checkout',
       onSync: completion.showChanges,
-      onClose: notifyWatchers,
+      onClose() {
+        // Paid elsewhere, and nothing to refund here. What was ordered since is still to be paid, and stays in the basket.
+        if (shownSession.isOver && !shownSession.rows.some(isReceived)) deps.dropPaidLines({ isTold: true })
+        notifyWatchers()
+      },
       leaveQuestion,
       typedLeaveQuestion,
       input,

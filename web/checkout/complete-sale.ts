@@ -65,11 +65,6 @@ export interface CompletionDeps extends DrawerDeps {
   resetBasket(): void
   /** Opens a shift, and then calls `then`. */
   openShift(then: () => unknown): unknown
-  /**
-   * If another till closed the ticket, keeps only the lines that were added here since it was opened. If there are none,
-   * the basket stays until the cashier has been told.
-   */
-  dropPaidLines(options?: { isTold: boolean }): void
   /** Shows the choices if another till changed the ticket. Returns false for any other error. */
   settleConflict(error: unknown): boolean
   showReceipt(id: string, result: { change: number }): unknown
@@ -261,11 +256,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   /** Submits the sheet, and throws what it lacks. */
   const complete = () =>
     runOnce(async (session) => {
-      // Paid elsewhere, and nothing to refund here. What was ordered since is still to be paid, and stays in the basket.
-      if (session.isOver && !session.rows.some(isReceived)) {
-        client.closeModal()
-        return deps.dropPaidLines({ isTold: true })
-      }
+      if (session.isOver && !session.rows.some(isReceived)) return client.closeModal()
       if (session.isOver && session.rows.some(isSeen)) return moveToRefusals(session)
       try {
         await collectNextOrComplete(session)
