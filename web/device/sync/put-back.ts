@@ -1,3 +1,4 @@
+import { omit } from '../../../shared/core/json.ts'
 import { rowById } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
@@ -40,15 +41,21 @@ export function commandsToRemember(
   return Promise.all(batch.filter((command) => accepted.includes(command.id) && isKept(command)).map(withProof))
 }
 
+/** A short PIN can be found from its hash in minutes, and whoever works at a till can read what it stores. */
+const withoutPin = (command: ClientCommand): ClientCommand =>
+  command.data.pinHash ? { ...command, data: omit(command.data, ['pinHash', 'pinSalt', 'pinIterations']) } : command
+
 /** Returns `sent` with the added commands and without old ones. Empty if none were added. */
-export function withSent({ sent = [] }: Envelope, added: readonly ClientCommand[], now: string) {
+export function withSent({ sent = [], principal }: Envelope, added: readonly ClientCommand[], now: string) {
   const [oldest] = sent
   // Cut rarely, since all rows behind the cut are stored again.
   const isLong = oldest && sent.length > 2 * MIN_REMEMBERED && ageOf(oldest, now) > 2 * RETENTION_MS
   const isRecent = (command: ClientCommand, index: number) =>
     index >= sent.length - MIN_REMEMBERED || ageOf(command, now) < RETENTION_MS
   const recent = isLong ? sent.filter(isRecent) : sent
-  return added.length ? { sent: unionById(recent, added) } : {}
+  if (!added.length) return {}
+  const kept = unionById(recent, added)
+  return { sent: principal?.kind === 'device' ? kept.map(withoutPin) : kept }
 }
 
 /** Everything that a command refers to: tables, a shift, a refunded sale, a catalogue, an order. */
