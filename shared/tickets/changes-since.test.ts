@@ -165,6 +165,12 @@ test('who deletes a table takes off what stood there then, and leaves what came 
   expect(refusal(() => run(start, split(3), command('ticket.delete', off)))).toContain('no longer where it was')
 })
 
+test('nobody deletes more of a table than can stand on it: its loss would be too large for any report', () => {
+  const changedFrom = { lines: [line('a', 'coffee', Number.MAX_SAFE_INTEGER)] }
+  const off = command('ticket.delete', { id: 't', voidReason: { reason: 'Left' }, changedFrom })
+  expect(refusal(() => run(start, off))).toContain('INVALID_LINE')
+})
+
 test('guests who pay apart keep their dishes when their till divides the rest once more, though others took some off', () => {
   const half = {
     id: 't',

@@ -8,6 +8,7 @@ import {
   assertQuantity,
   idText,
   isPlainObject,
+  MAX_QUANTITY,
   type PlainObject,
   roundQuantity,
 } from '../core/validate.ts'
@@ -110,7 +111,8 @@ function rebaseLines(state: State, ticket: Ticket, before: Lines, after: Lines):
 
 export function assertLines<Line>(value: unknown, path: string): Line[] {
   const lines = assertArray(value, path)
-  const isLine = (line: unknown) => isPlainObject(line) && Number.isFinite(line.quantity)
+  const isQuantity = (value: unknown) => typeof value === 'number' && value >= 0 && value <= MAX_QUANTITY
+  const isLine = (line: unknown) => isPlainObject(line) && isQuantity(line.quantity)
   if (!lines.every(isLine)) fail('INVALID_LINE', `${path}: each line has a quantity`)
   return lines as Line[]
 }
