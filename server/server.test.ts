@@ -372,10 +372,10 @@ test('a new till begins with the day of its shop, and gets the others with its n
 })
 
 test('news of other tills come as what changed, and a server that restarted tells everything again', async () => {
-  const { push, owner, grant, restart } = await openTill()
+  const { push, owner, till, grant, restart, clock } = await openTill()
   const forms = { 'x-tobrena-forms': 'pieces changes' }
-  const pull = async (last: { tag: string; state: State } | null) => {
-    const [, body] = await owner('GET /api/bootstrap', undefined, { ...forms, 'if-none-match': `"${last?.tag}"` })
+  const pull = async (last: { tag: string; state: State } | null, caller = owner) => {
+    const [, body] = await caller('GET /api/bootstrap', undefined, { ...forms, 'if-none-match': `"${last?.tag}"` })
     const { state } = readPull(body, last)
     return { whole: 'state' in body, tag: String(body.etag), state: state as State }
   }
@@ -389,5 +389,13 @@ test('news of other tills come as what changed, and a server that restarted tell
   expect([first.whole, second.whole]).toEqual([true, false])
   await push(coffeeSale({ grant }))
   restart()
-  expect((await pull(second)).state.sales).toHaveLength(3)
+  const third = await pull(second)
+  expect(third.state.sales).toHaveLength(3)
+
+  // The server forgets what it sent to devices that don't come back.
+  clock.now += 4 * 86_400_000
+  await push(coffeeSale({ grant }))
+  await pull(null, till)
+  const fourth = await pull(third)
+  expect([fourth.whole, fourth.state.sales.length]).toEqual([true, 4])
 })

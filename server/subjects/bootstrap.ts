@@ -1,11 +1,13 @@
 import { profileProjection } from '../../shared/access/device-profile.ts'
 import { withLedgerOfShops } from '../../shared/accounts/own-shops.ts'
 import { diffJson } from '../../shared/core/json-diff.ts'
+import { DAY_MS } from '../../shared/core/time.ts'
 import { runHooks } from '../../shared/schemas/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, EVERY_DEVICE, jsonAnswer, type Routes } from '../call.ts'
+import { dropExpired } from '../expired.ts'
 import type { Shop } from '../shop.ts'
 import { programVersion } from '../versions.ts'
 import { createPinMask, inStores, readableStoreIds, withStoreBooks } from '../views.ts'
@@ -49,6 +51,8 @@ const TAG_LENGTH = 8
 const ROWS_PER_PIECE = 200
 /** Per caller, since a browser may have several windows. */
 const MAX_SAVED_VIEWS = 4
+/** Covers a weekend. Each view holds on to a month of rows, and many callers never come back. */
+const VIEWS_MS = 3 * DAY_MS
 
 interface SavedView {
   tag: string
@@ -76,7 +80,7 @@ export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors:
   // Part of each tag, since a new version of the program may build another answer from the same state.
   const program = programVersion().slice(0, TAG_LENGTH)
   /** The last answers per caller, from which the next one sends only the changes. A restart forgets them. */
-  const views = new Map<string, SavedView[]>()
+  const views = new Map<string, { saved: SavedView[]; expiresAt: number }>()
 
   function bootstrap(call: Call): unknown {
     const { query } = call
@@ -90,8 +94,8 @@ export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors:
     const view = [windowStart(windowEnd(shop, days), days), days, callerKey, turn].join('.')
     const etag = [shop.id, program, shop.version, view].join('.')
     const tag = query.get('since') ?? call.tag
-    const earlier = views.get(callerKey) ?? []
-    const known = earlier.find((saved) => saved.tag === tag)
+    const earlier = views.get(callerKey)?.saved ?? []
+    const known = earlier.find((view) => view.tag === tag)
     const isUpToDate = known && tag.endsWith(view) && changeAuthors.isAuthorSince(call, known.changes)
     if (tag === etag || isUpToDate) return query.has('since') ? { notModified: true } : jsonAnswer(304, null)
     const state = earlier.find((view) => view.tag === etag)?.state ?? viewFor(principal, days)
@@ -108,13 +112,12 @@ export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors:
       : call.formats.includes('pieces')
         ? toPieces({ ...header, state })
         : JSON.stringify({ ...header, state })
-    views.set(
-      callerKey,
-      [{ tag: etag, state, changes: shop.changes }, ...earlier.filter(({ tag }) => tag !== etag)].slice(
-        0,
-        MAX_SAVED_VIEWS,
-      ),
-    )
+    const others = earlier.filter((view) => view.tag !== etag).slice(0, MAX_SAVED_VIEWS - 1)
+    dropExpired(views, shop.now())
+    views.set(callerKey, {
+      saved: [{ tag: etag, state, changes: shop.changes }, ...others],
+      expiresAt: shop.now() + VIEWS_MS,
+    })
     return {
       status: 200,
       content: withPhotoReferences(shop.photos, body, state.settings),
