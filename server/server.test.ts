@@ -145,6 +145,18 @@ test('a till keeps its key until the new one has arrived, whenever the server wa
   expect((await second('POST /api/devices/enroll', { ...lost, code: await newCode() }))[0]).toBe(200)
 })
 
+test('a till is told for a day that its setup code expired', async () => {
+  const { browser, owner, clock } = await openTill()
+  const newCode = async () => (await owner('POST /api/devices/enroll-code', { storeId: 'main' }))[1].code
+  const code = await newCode()
+  const enrolLater = async () => {
+    clock.now += 20 * 3_600_000
+    await newCode()
+    return (await browser()('POST /api/devices/enroll', { code, deviceId: 'till-2' }))[1].code
+  }
+  expect([await enrolLater(), await enrolLater()]).toEqual(['ENROLL_CODE_EXPIRED', 'ENROLL_CODE_INVALID'])
+})
+
 test('a till that lost its sign-in is the one it was, by a new code for its shop or the owner’s key', async () => {
   const stores = ['main', 'beach'].map((id) => ({ id, name: id }))
   const { browser, owner, key, shop, revoke } = await openTill({ stores })

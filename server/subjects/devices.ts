@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { DEFAULT_DEVICE_PROFILE, type DeviceProfile } from '../../shared/access/device-profile.ts'
 import { firstNaming } from '../../shared/core/row-index.ts'
+import { DAY_MS } from '../../shared/core/time.ts'
 import { assertId, findById } from '../../shared/core/validate.ts'
 import { sentFrom } from '../../shared/receipts/written.ts'
 import { accessSpec } from '../../shared/state/command-table.ts'
@@ -9,6 +10,7 @@ import { enrollCode } from '../../shared/wire/enroll-code.ts'
 import { receiptPrefix } from '../../shared/wire/receipt-prefix.ts'
 import { RELEASE } from '../../shared/wire/release.ts'
 import { type Call, EVERY_DEVICE, type Routes, refuse, trimmedText } from '../call.ts'
+import { dropExpired } from '../expired.ts'
 import { OwnerError } from '../file/file-errors.ts'
 import type { Device } from '../records.ts'
 import { hasUsedKey, issueSecret, randomCode, revokeDeviceSecrets, verifySecret } from '../secrets.ts'
@@ -112,6 +114,8 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
       existing && !existing.usedBy && existing.expiresAt > shop.now() ? trimmedText(body.code) : randomCode(CODE_LENGTH)
     const { madeAt = shop.now(), expiresAt = madeAt + CODE_MS } = codes.get(code) ?? {}
     const profile = parseProfile(body.profile ?? DEFAULT_DEVICE_PROFILE)
+    // Kept for a day, so that a till is told that its code expired.
+    dropExpired(codes, shop.now() - DAY_MS)
     codes.set(code, { storeId: assertStoreId(body.storeId), profile, madeAt, expiresAt })
     return { code, expiresAt: new Date(expiresAt).toISOString(), server: baseUrl }
   }

@@ -4,6 +4,7 @@ import type { Staff } from '../../../shared/schemas/people.ts'
 import { dashboardMember } from '../../../shared/schemas/role-rights.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
 import { type Call, jsonAnswer, type Routes, refuse, trimmedText, type Visitor } from '../../call.ts'
+import { dropExpired } from '../../expired.ts'
 import { createGuessCounter } from '../../guess-limit.ts'
 import { verifySecret } from '../../secrets.ts'
 import type { Shop } from '../../shop.ts'
@@ -58,6 +59,7 @@ export function createAccountSignIn(shop: Shop, rules: TwoFactorRules, failedSig
     const isEnabled = shop.twoFactors.has(member.id)
     if (!isEnabled && !isTwoFactorRequired(shop, member)) return null
     const challenge = randomUUID()
+    dropExpired(challenges, shop.now())
     challenges.set(challenge, { staffId: member.id, deviceId, expiresAt: shop.now() + CHALLENGE_MS })
     return { twoFactor: isEnabled ? 'verify' : 'enroll', challenge }
   }

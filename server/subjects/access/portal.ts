@@ -1,8 +1,10 @@
 import { randomBytes, randomUUID } from 'node:crypto'
+import { DAY_MS } from '../../../shared/core/time.ts'
 import { assertId, findById } from '../../../shared/core/validate.ts'
 import type { Staff } from '../../../shared/schemas/people.ts'
 import { dashboardMember, dashboardShops, rightsVersion } from '../../../shared/schemas/role-rights.ts'
 import { type Call, type Routes, refuse, trimmedText } from '../../call.ts'
+import { dropExpired } from '../../expired.ts'
 import { createGuessCounter, withDoublingWait } from '../../guess-limit.ts'
 import type { Shop } from '../../shop.ts'
 import { enrollDevice, isIdTaken } from '../devices.ts'
@@ -53,6 +55,8 @@ export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
   function issueTicket(member: Staff, baseUrl: string) {
     if (!dashboardMember(shop.state, member)) refuse(403, 'ACCOUNT_ROLE_DENIED', 'Only an owner or a manager may')
     const ticket = randomUUID()
+    // Kept for a day, so that the member is told that their sign-in expired.
+    dropExpired(tickets, shop.now() - DAY_MS)
     tickets.set(ticket, {
       staffId: member.id,
       rightsVersion: currentRightsVersion(member),
