@@ -63,7 +63,7 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     return html`<label class="choice" ${isOutsideResults && html`data-kept`}><input type="radio" name="customerId" value="${id}" ${id === customerPick && html`checked`}><span class="choice-name"><span>${name} ${isRecent && tag(t('customer.recent'))}</span>${debt}${[details, payers].map((text) => text && html`<small class="about">${factLine(text)}</small>`)}</span></label>`
   }
 
-  let renderList = createPageDrawer(() => findPart('list') as Element)
+  const renderList = createPageDrawer(() => findPart('list') as Element)
 
   function customerPickerRows(query: string): { list: LiveMarkup; foot: Markup } {
     const { customers } = client.state
@@ -162,7 +162,6 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
       change: [{ on: '[name="customerId"]', run: ({ value }) => (customerPick = value) }],
       enter: [{ on: '#customer-search', run: chooseOnlyMatch }],
     })
-    renderList = createPageDrawer(() => findPart('list') as Element)
     showRows(rows)
   }
 
