@@ -16,7 +16,8 @@ test('a till asks for a card that it doesn’t hold by its fingerprint; what ran
   expect(await owner('GET /api/reports?kind=prepaid')).toMatchObject([200, { totals: { liability: 50_000 } }])
 
   const end = command('prepaid.adjust', { code: GIFT, lotId: 's:1', expiresAt: NOON, reason: 'Moved away' })
-  await owner('POST /api/commands', { commands: [end] })
+  const other = sell(['tea'], 15_000, { id: 'server:value-expire:2026-03-02', customerId: null })
+  await owner('POST /api/commands', { commands: [end, other] })
   for (const hours of [1, 2]) {
     clock.now += hours * 3_600_000
     recordExpired(shop())

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { EngineError } from '../../shared/core/errors.ts'
 import { rowsWhere } from '../../shared/core/row-index.ts'
 import { localDay } from '../../shared/core/time.ts'
@@ -23,7 +24,8 @@ export function recordExpired(shop: Shop): void {
   const command = valueExpireCommand(day, new Date(now).toISOString())
   if (!shop.state.valueReceipts || shop.accepted.has(command.id)) return
   try {
-    shop.record({ kind: 'command', command })
+    // The row gets an id of its own: a till may have given the command's id to a receipt.
+    shop.record({ kind: 'command', command: { ...command, data: { id: randomUUID() } } })
   } catch (error) {
     if (!(error instanceof EngineError && error.code === 'PREPAID_NOTHING_TO_EXPIRE')) throw error
   }
