@@ -245,3 +245,12 @@ test('a change of rights ends the open grant and the sealed one', async () => {
   expect(client.envelope.grants).toEqual({})
   expect(world.notices).toEqual(['approval ended', 'Your rights changed: sign in again with your PIN.'])
 })
+
+test('a grant that is newer than the data of the till stays open if the next sync fails', async () => {
+  const { client, world, grants } = till()
+  world.answer = () => ({ grant: 'signed', expiresAt: HOUR, rightsVersion: 'newer' })
+  await grants.authenticateStaff('ana', PIN, () => true)
+  // After a sync that failed.
+  await grants.revokeStaleGrants()
+  expect([client.page.currentGrant?.grant, Object.keys(client.envelope.grants ?? {})]).toEqual(['signed', ['ana']])
+})

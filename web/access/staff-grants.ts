@@ -4,7 +4,7 @@ import { sum } from '../../shared/core/money.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
-import { roleBase } from '../../shared/schemas/role-rights.ts'
+import { rightsVersion, roleBase } from '../../shared/schemas/role-rights.ts'
 import { DEMO_PIN } from '../../shared/setup/demo.ts'
 import type { Client } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
@@ -109,8 +109,13 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     }
   }
 
+  /** Members' rights in this device's data when it requested a grant. Until they change there, the grant may be newer. */
+  const rightsAtGrant = new Map<string, string>()
+  const localRights = (staffId: string) => rightsVersion(client.state, findById(client.state.staff, staffId))
+
   /** Requests a grant from the server, and stores it on this device, encrypted with the PIN. */
   async function openOnlineGrant(staffId: string, pin: string): Promise<StaffGrant> {
+    rightsAtGrant.set(staffId, localRights(staffId))
     const { grant, expiresAt = 0, rightsVersion = '' } = await requestStaffGrant(staffId, pin)
     if (!grant) throw failure('pin.denied')
     // A new grant that has already expired means that this device's clock is wrong: the server would refuse all sales.
@@ -233,7 +238,11 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     const { envelope, page } = client
     if (!envelope?.state || envelope.demo) return
     const { state, grants = {} } = envelope
-    const isStale = (staffId: string, version: unknown) => grantStale(state, staffId, version)
+    const isStale = (staffId: string, version: unknown) => {
+      if (rightsAtGrant.get(staffId) === localRights(staffId)) return false
+      rightsAtGrant.delete(staffId)
+      return grantStale(state, staffId, version)
+    }
     const staleIds = Object.entries(grants)
       .filter(([staffId, sealed]) => isStale(staffId, (sealed as Partial<SealedGrant> | null)?.rightsVersion))
       .map(([staffId]) => staffId)

@@ -50,7 +50,7 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
     identity.applyBoundStore()
     client.closeModal()
     client.render()
-    // Grants are compared with what a till sees of its members, and this device still has what the owner sees.
+    // Until then, this device has what the owner sees, such as the hashes of PINs.
     void client.sync(false)
   }
 
