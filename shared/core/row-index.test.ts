@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { listWithPast, type PastRows } from './long-list.ts'
 import { copyRows, editRow, indexBy, replaceRow, rowById, rowsWith, shareIdIndex } from './row-index.ts'
 
 const rows = (...ids: string[]) => ids.map((id) => ({ id }))
@@ -29,6 +30,18 @@ test('of a list with an index no copy is read again', () => {
   reads = 0
   for (let copies = 0; copies < 3; copies++) rowById(copyRows(list), 'b')
   expect(reads).toBe(0)
+})
+
+test('a recent row is found without a search among the old ones', () => {
+  let searches = 0
+  const find = () => {
+    searches++
+    return [0]
+  }
+  const past = { length: 1, at: () => ({ id: 'old' }), find } as unknown as PastRows
+  const list = listWithPast(past, () => rows('a', 'b'))
+  expect([has(list, 'a', 'b'), searches]).toEqual([[true, true], 0])
+  expect(has(list, 'old', 'c')).toEqual([true, false])
 })
 
 test('a list that changed in place is read anew', () => {

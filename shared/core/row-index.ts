@@ -222,8 +222,15 @@ export function rowsNaming<T extends object>(rows: readonly T[] | undefined, ids
   return candidates.filter((row): row is T => row !== undefined && idsOf(row).includes(id))
 }
 
-const placeOf = (rows: ReadonlyArray<{ id: string }>, id: string): number | undefined =>
-  placesOf(rows, 'id', id).find((place) => rows[place]?.id === id)
+function placeOf(rows: ReadonlyArray<{ id: string }>, id: string): number | undefined {
+  const isWanted = (place: number) => rows[place]?.id === id
+  const parts = longListParts(rows)
+  if (!parts) return placesOf(rows, 'id', id).find(isWanted)
+  const { past, recent } = parts
+  const recentPlace = placeOf(recent as Array<{ id: string }>, id)
+  // Old rows come last, since each search among them is a query.
+  return recentPlace === undefined ? past.find('id', id).find(isWanted) : past.length + recentPlace
+}
 
 /** Indexed `findById`, for long lists and for lookups that one render repeats hundreds of times. */
 export function rowById<T extends { id: string }>(rows: readonly T[] | undefined, id: unknown): T | undefined {
