@@ -11,6 +11,7 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import { accessSpec } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
+import { documentShops } from '../../shared/stock/stock-shops.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { isCallingDevice, RefusalError, refuse } from '../call.ts'
 import type { Secret } from '../records.ts'
@@ -87,15 +88,20 @@ function saleStoreId({ sales }: State, { type, data }: ClientCommand): string | 
   return sale ? sale.storeId || MAIN_STORE : null
 }
 
-/** A manager of either shop may approve or cancel a transfer. Those who pack or count name their own shop. */
+/**
+ * A manager of either shop may request, approve or cancel a transfer. Staff who request goods, pack or count name their
+ * own shop.
+ */
 function transferStoreId(state: State, { type, data, actor }: ClientCommand): string | undefined {
-  const transfer = type.startsWith('staff.transfer.') && findById(state.staffTransfers, data.id)
-  if (!transfer) return undefined
+  if (!type.startsWith('staff.transfer.')) return undefined
+  const transfer = findById(state.staffTransfers, data.id)
+  const requestSides = [data.storeId, data.sourceStoreId] as string[]
+  const sides = transfer ? [transfer.sourceStoreId, destinationOf(transfer)] : requestSides
   const member = findById(state.staff, actor)
-  const sides = [transfer.sourceStoreId, destinationOf(transfer)]
   const canReview = (id: string) =>
     staffInStore(state, member, id) && roleCan(state, staffRole(state, member, id), 'stock.review')
-  return findById(state.stores, data.storeId)?.id ?? sides.find(canReview) ?? transfer.sourceStoreId
+  const namedStoreId = transfer && findById(state.stores, data.storeId)?.id
+  return namedStoreId ?? sides.find(canReview) ?? sides[0]
 }
 
 interface StoreRow {
@@ -119,7 +125,10 @@ function affectedStoreIds({ state }: Shop, command: ClientCommand, principal: Pr
   const { type, data, actor } = command
   const knownStoreId = saleStoreId(state, command) ?? transferStoreId(state, command)
   if (knownStoreId) return [knownStoreId]
-  const named = [data.storeId, rowStoreId(state, data), ...writeStores(type, data, state)]
+  // Documents name the shop that sends the goods, also when the other one answers a request or receives them.
+  const named = type.startsWith('document.')
+    ? documentShops(data, state)
+    : [data.storeId, rowStoreId(state, data), ...writeStores(type, data, state)]
   const namedStoreIds = new Set(named.flatMap((id) => findById(state.stores, id)?.id ?? []))
   if (namedStoreIds.size) return [...namedStoreIds]
   const officeStoreId = principal.kind === 'staff' && dashboardShops(state, findById(state.staff, actor))?.[0]

@@ -66,3 +66,20 @@ test.each(['approve', 'cancel'])('a request is the matter of both shops: %s', as
   // The shop has no stock.
   expect(await ubud('staff.transfer.ship', { id: 'one', storeId: 'ubud', lines })).toBe('INSUFFICIENT_STOCK')
 })
+
+test('on the till of her shop, a manager sends goods to another one, and receives what that one sent', async () => {
+  const { stores, items } = stockRoom()
+  const mia = { id: 'mia', name: 'Mia', role: 'manager', active: true, storeIds: ['main'] }
+  const { till, owner, push } = await openTill({ stores, staff: [mia], items })
+  const [, { grant }] = await till('POST /api/staff/grant', { staffId: 'mia', pin: PIN, deviceId: 'till-1' })
+  const signed = { actor: 'mia', grant: String(grant) }
+  const lines = [{ itemId: 'beer', quantity: 2 }]
+  const restocking = { id: 't', storeId: 'ubud', sourceStoreId: 'main', lines, origin: 'replenish' }
+  expect(await push(command('staff.transfer.request', restocking, signed))).toEqual([200])
+
+  const shipment = { id: 's', type: 'transfer_shipment', storeId: 'depot', toStoreId: 'main', lines }
+  const stock = { itemId: 'beer', storeId: 'depot', quantity: 2, reason: 'Delivery' }
+  const sent = [command('stock.adjust', stock), command('document.save', { ...shipment, status: 'sent' })]
+  expect(await owner('POST /api/commands', { commands: sent })).toMatchObject([200, { rejected: [] }])
+  expect(await push(command('document.update', { ...shipment, status: 'received' }, signed))).toEqual([200])
+})
