@@ -169,8 +169,9 @@ test('nobody takes the id of a till, and a lost till reads nothing', async () =>
   expect(shop().devices.get('till-1')?.storeId).toBe('main')
   const [, made] = await owner('POST /api/devices/enroll-code', { storeId: 'main' })
   const enrol = { code: made.code, deviceId: 'counter' }
-  const taken = { code: 'ENROLL_CODE_DEVICE_TAKEN' }
-  expect(await browser()('POST /api/devices/enroll', { ...enrol, storeId: 'main' })).toMatchObject([409, taken])
+  // No list of tills has it, so there is nothing to revoke first.
+  const denied = { code: 'FORBIDDEN' }
+  expect(await browser()('POST /api/devices/enroll', { ...enrol, storeId: 'main' })).toMatchObject([403, denied])
   const other = { deviceId: expect.not.stringContaining('counter') }
   expect(await browser()('POST /api/devices/enroll', enrol)).toMatchObject([200, other])
 

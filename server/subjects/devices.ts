@@ -160,8 +160,8 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
     if (!code && !key && !isOwner(shop, principal)) refuse(403, 'FORBIDDEN', 'Owner access required')
     // Replaces the id of a browser that the owner's key or an account opened, since all members can read it.
     const isBrowserId = code !== '' && !shop.devices.has(requestedId) && isIdTaken(shop, requestedId)
-    // A till that names its shop may have unsent work, which needs its id.
-    if (isBrowserId && body.storeId) refuse(409, 'ENROLL_CODE_DEVICE_TAKEN', 'This id belongs to another device')
+    // A till that names its shop may have unsent work, which needs its id. It gets it back by the owner's key.
+    if (isBrowserId && body.storeId) refuse(403, 'FORBIDDEN', 'Only the owner’s key gives this device its id back')
     const id = isBrowserId ? randomUUID() : requestedId
     const place = code
       ? redeemCode(call, id)
