@@ -121,7 +121,8 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
         assignedTo: assigneeId,
         dueDate,
         photo,
-        storeId: task ? (task.storeId ?? null) : client.page.activeStore,
+        // A stored task keeps its shop, which managers of other shops may not name.
+        ...(!task && { storeId: client.page.activeStore }),
       })
       await finish('task.saved')
     }

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import type { Task } from '../../shared/staff/rows.ts'
+import { NOON, shop } from '../../shared/testing/shop.ts'
+import type { Client, SubmitHandler } from '../client/client.ts'
+import { fakeForm } from '../ui/fake-form.ts'
+import { createTasksPage } from './tasks-page.ts'
+
+test('a manager changes a task of another shop without naming that shop, which the server would refuse', async () => {
+  const sent: object[] = []
+  let submit: SubmitHandler | null = null
+  const client = {
+    state: shop({ tasks: [{ id: 't', title: 'Order ice', storeId: 'ubud', status: 'pending' } as Task] }),
+    page: { activeStore: 'main' },
+    now: () => NOON,
+    command: async (_type: string, data: object) => void sent.push(data),
+    showModal(_title: string, _body: unknown, save: SubmitHandler) {
+      submit = save
+    },
+    closeModal() {},
+    render() {},
+    toast() {},
+  }
+  const deps = { pickPhoto: async () => undefined, team: { body: () => null } }
+  const { actions } = createTasksPage(client as unknown as Client, deps)
+  actions['edit-task']({ dataset: { id: 't' } } as unknown as HTMLElement)
+  await (submit as SubmitHandler | null)?.(fakeForm({ title: 'Order more ice' }))
+  expect(sent).toMatchObject([{ id: 't', title: 'Order more ice' }])
+  expect(sent[0]).not.toHaveProperty('storeId')
+})
