@@ -49,7 +49,7 @@ function createView(shop: Shop, windowOf: TillWindow) {
 const TAG_LENGTH = 8
 /** Tills parse this many rows at a time. */
 const ROWS_PER_PIECE = 200
-/** Per caller, since a browser may have several windows. */
+/** Per caller, since a browser may have several windows, and an account several browsers. */
 const MAX_SAVED_VIEWS = 4
 /** Covers a weekend. Each view holds on to a month of rows, and many callers never come back. */
 const VIEWS_MS = 3 * DAY_MS
@@ -86,7 +86,8 @@ export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors:
     const { query } = call
     const principal = announceProfile(shop, call.principal)
     const receiptPrefix = principal.kind === 'device' && principal.deviceId && ensurePrefix(shop, principal.deviceId)
-    const callerKey = [principal.kind, principal.deviceId, principal.staffId, principal.profile]
+    // An account sees the same in all of its browsers. It may open any number of them, which share what is saved.
+    const callerKey = [principal.kind, principal.staffId ?? principal.deviceId, principal.profile]
       .filter(Boolean)
       .join('.')
     const days = call.formats.includes('recent') ? Math.min(shop.historyDays, startupDays(shop)) : shop.historyDays
