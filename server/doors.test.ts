@@ -91,6 +91,22 @@ test('a manager of one shop changes nothing of another one, on a till either', a
   expect(shop().state.items[0]?.stockByStore).toEqual({ beach: 7 })
 })
 
+test('an order that was ready gets cheaper only with a manager’s PIN, also if its id is that of the command', async () => {
+  const settings = { orders: { enabled: true } } as State['settings']
+  const { owner, push, grant } = await openTill({ settings, customers: [{ id: 'rina', name: 'Rina' }] })
+  const order = { kind: 'order', customerId: 'rina', dueAt: '2026-03-07T09:30:00.000Z' }
+  const cups = (quantity: number) => ({ ...order, lines: [{ itemId: 'coffee', quantity }] })
+  const made = [
+    command('engagement.save', { ...cups(2), id: 'o1' }),
+    command('engagement.status', { id: 'o1', status: 'ready' }),
+  ]
+  expect((await owner('POST /api/commands', { commands: made }))[0]).toBe(200)
+  const signed = { actor: 'ana', grant }
+  const fewer = command('engagement.save', cups(1), { ...signed, id: 'o1' })
+  expect(await push(fewer)).toEqual([409, 'APPROVAL_REQUIRED'])
+  expect(await push({ ...fewer, id: 'o2' })).toEqual([200])
+})
+
 test('the owner’s log has what a manager changed today, whatever date they gave it', async () => {
   const { owner, push } = await openOffice()
   const setPrice = (price: number, more = {}) =>

@@ -169,9 +169,11 @@ function assertAllowedIn(
   if (!verdict.ok && !approvalVerdict(request).ok) refuse(verdict.status, verdict.code, verdict.message)
 }
 
-function assertAllowedAs(shop: Shop, command: ClientCommand, principal: Principal, pastRole?: string): void {
-  assertActor(shop, command, principal, pastRole !== undefined)
-  assertApprover(shop, command)
+function assertAllowedAs(shop: Shop, sent: ClientCommand, principal: Principal, pastRole?: string): void {
+  assertActor(shop, sent, principal, pastRole !== undefined)
+  assertApprover(shop, sent)
+  // Without `data.id`, a command writes the row that has its own id, which may exist already.
+  const command = { ...sent, data: { ...sent.data, id: sent.data.id ?? sent.id } }
   const ownStoreId = tillStoreId(shop, command, principal)
   const affectedIds = affectedStoreIds(shop, command, principal)
   const storeIds = ownStoreId ? [ownStoreId, ...affectedIds.filter((id) => id !== null)] : affectedIds
