@@ -204,6 +204,18 @@ test('nobody takes the id of a till, and a lost till reads nothing', async () =>
   expect((await till('GET /api/bootstrap'))[0]).toBe(401)
 })
 
+test('no phone takes the id of a browser in which people only clock in', async () => {
+  const settings = { plugins: { team: { enabled: true } } } as unknown as State['settings']
+  const { owner, browser } = await openTill({ settings })
+  const [, { grant }] = await owner('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'counter' })
+  const signed = { actor: 'ana', deviceId: 'counter', grant: String(grant) }
+  const punch = command('staff.clock.in', { storeId: 'main' }, signed)
+  expect((await owner('POST /api/commands', { commands: [punch] }))[0]).toBe(200)
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main', profile: 'waiter' })
+  const [, phone] = await browser()('POST /api/devices/enroll', { code, deviceId: 'counter' })
+  expect(phone).toMatchObject({ storeId: 'main', deviceId: expect.not.stringContaining('counter') })
+})
+
 test('a till works with its own grants and receipt numbers, and takes the place of no other', async () => {
   const { owner, browser, till, grant, push } = await openTill()
   await push(coffeeSale({ grant }, { number: 'K7-1' }))

@@ -63,11 +63,15 @@ export function revokeTill(shop: Shop, name: string): Device {
   return found
 }
 
-/** True if the id belongs to a till, or to a browser in which somebody other than this member has worked. */
+/**
+ * True if the id belongs to a till, or to a browser in which somebody other than this member has worked. Without a
+ * member, also if people only clocked in there.
+ */
 export function isIdTaken(shop: Pick<Shop, 'devices' | 'state'>, deviceId: string, staffId?: string): boolean {
   if (!deviceId || shop.devices.has(deviceId)) return true
-  // Clocking in and out is allowed on any device, and doesn't make it somebody's.
-  const isOthersWork = ({ type, actor }: AuditRow) => actor !== staffId && accessSpec(type)?.only !== 'everyone'
+  // Colleagues may clock in and out in a member's browser, which keeps its id.
+  const isOthersWork = ({ type, actor }: AuditRow) =>
+    actor !== staffId && (!staffId || accessSpec(type)?.only !== 'everyone')
   return firstNaming(shop.state.audit, sentFrom, deviceId, isOthersWork) !== undefined
 }
 
