@@ -89,19 +89,19 @@ function saleStoreId({ sales }: State, { type, data }: ClientCommand): string | 
 }
 
 /**
- * A manager of either shop may request, approve or cancel a transfer. Staff who request goods, pack or count name their
- * own shop.
+ * The shop for which a member acts on a transfer. Staff who request goods, pack or count name it. A manager of either
+ * shop may request, approve or cancel.
  */
 function transferStoreId(state: State, { type, data, actor }: ClientCommand): string | undefined {
   if (!type.startsWith('staff.transfer.')) return undefined
-  const transfer = findById(state.staffTransfers, data.id)
-  const requestSides = [data.storeId, data.sourceStoreId] as string[]
-  const sides = transfer ? [transfer.sourceStoreId, destinationOf(transfer)] : requestSides
+  const transfer = data.storeId ? undefined : findById(state.staffTransfers, data.id)
+  const sides = transfer
+    ? [transfer.sourceStoreId, destinationOf(transfer)]
+    : ([data.storeId, data.sourceStoreId] as string[])
   const member = findById(state.staff, actor)
   const canReview = (id: string) =>
     staffInStore(state, member, id) && roleCan(state, staffRole(state, member, id), 'stock.review')
-  const namedStoreId = transfer && findById(state.stores, data.storeId)?.id
-  return namedStoreId ?? sides.find(canReview) ?? sides[0]
+  return sides.find(canReview) ?? sides[0]
 }
 
 interface StoreRow {
@@ -117,27 +117,35 @@ function rowStoreId(state: State, { id, entryId, ticketId }: PlainObject): strin
   return (row ?? rowById(staffDocuments, id) ?? findById(state.tickets, ticketId))?.storeId
 }
 
-/**
- * The shops that a command affects. Null if it affects all, such as a change of the menu. An account that manages a
- * single shop acts for that one.
- */
-function affectedStoreIds({ state }: Shop, command: ClientCommand, principal: Principal): ReadonlyArray<string | null> {
-  const { type, data, actor } = command
+/** The shops that a command and its rows name. Empty if it affects all, such as a change of the menu. */
+function affectedStoreIds(state: State, command: ClientCommand): string[] {
+  const { type, data } = command
   const knownStoreId = saleStoreId(state, command) ?? transferStoreId(state, command)
   if (knownStoreId) return [knownStoreId]
   // Documents name the shop that sends the goods, also when the other one answers a request or receives them.
   const named = type.startsWith('document.')
     ? documentShops(data, state)
     : [data.storeId, rowStoreId(state, data), ...writeStores(type, data, state)]
-  const namedStoreIds = new Set(named.flatMap((id) => findById(state.stores, id)?.id ?? []))
-  if (namedStoreIds.size) return [...namedStoreIds]
-  const officeStoreId = principal.kind === 'staff' && dashboardShops(state, findById(state.staff, actor))?.[0]
-  return [officeStoreId || null]
+  return named.flatMap((id) => findById(state.stores, id)?.id ?? [])
 }
 
 /** The shop of the till that sent a command. Null for browsers of the owner's key and of accounts. */
 const tillStoreId = ({ devices }: Shop, { deviceId }: ClientCommand, { kind }: Principal): string | null =>
   (kind === 'device' && devices.get(deviceId)?.storeId) || null
+
+/**
+ * The shops in which the member needs the right, since roles differ per shop: that of their till, and those that the
+ * command affects. If there are none, the first shop that an account manages, or null if it manages all.
+ */
+function judgedStoreIds(shop: Shop, command: ClientCommand, principal: Principal): ReadonlySet<string | null> {
+  const { state } = shop
+  const storeIds = [tillStoreId(shop, command, principal), ...affectedStoreIds(state, command)].filter(
+    (id) => id !== null,
+  )
+  if (storeIds.length) return new Set(storeIds)
+  const managedIds = principal.kind === 'staff' ? dashboardShops(state, findById(state.staff, command.actor)) : null
+  return new Set([managedIds?.[0] ?? null])
+}
 
 /** Checks the command against the member's role in one shop, or against `pastRole`. */
 function assertAllowedIn(
@@ -170,15 +178,12 @@ function assertAllowedIn(
 }
 
 function assertAllowedAs(shop: Shop, sent: ClientCommand, principal: Principal, pastRole?: string): void {
-  assertActor(shop, sent, principal, pastRole !== undefined)
-  assertApprover(shop, sent)
   // Without `data.id`, a command writes the row that has its own id, which may exist already.
   const command = { ...sent, data: { ...sent.data, id: sent.data.id ?? sent.id } }
-  const ownStoreId = tillStoreId(shop, command, principal)
-  const affectedIds = affectedStoreIds(shop, command, principal)
-  const storeIds = ownStoreId ? [ownStoreId, ...affectedIds.filter((id) => id !== null)] : affectedIds
-  // Roles differ per shop, so the right is needed in each.
-  for (const storeId of new Set(storeIds)) assertAllowedIn(shop, command, principal, storeId, pastRole)
+  assertActor(shop, command, principal, pastRole !== undefined)
+  assertApprover(shop, command)
+  for (const storeId of judgedStoreIds(shop, command, principal))
+    assertAllowedIn(shop, command, principal, storeId, pastRole)
 }
 
 /**
