@@ -1,6 +1,6 @@
 /**
- * Deletes what expired before `time`. Called whenever a row is added, so that a server that runs for months holds no more
- * than one that has just started.
+ * Deletes what expired before `time`. Called whenever a row is added: otherwise rows of callers who never came back would
+ * stay until a restart.
  */
 export function dropExpired(rows: Map<string, { expiresAt: number }>, time: number): void {
   for (const [id, { expiresAt }] of rows) if (expiresAt < time) rows.delete(id)

@@ -69,7 +69,7 @@ interface WindowBounds {
 /** Limits the search for late rows, in case a till's clock was once ahead. */
 const MAX_LATE_ROWS = 3_000
 
-/** The rows since the first one from `from` on, in the order in which they arrived. */
+/** The first row that is no older than `from`, and all that arrived after it. */
 function rowsSince(rows: readonly OpaqueRow[], time: string, from: string): OpaqueRow[] {
   const latest = recentRows(rows).slice(-MAX_LATE_ROWS)
   const first = latest.findIndex((row) => String(row[time]) >= from)

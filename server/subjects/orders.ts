@@ -23,7 +23,7 @@ export function cancelUnpaid(shop: Shop): void {
     try {
       if (!shop.accepted.has(command.id)) shop.record({ kind: 'command', command })
     } catch (error) {
-      // An order that can't be cancelled, such as one of a closed store, must not stop the others.
+      // An order that can't be cancelled, such as one of a closed shop, must not stop the others.
       if (!(error instanceof EngineError)) throw error
     }
   }

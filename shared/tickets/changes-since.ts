@@ -111,7 +111,7 @@ function rebaseLines(state: State, ticket: Ticket, before: Lines, after: Lines):
 
 export function assertLines<Line>(value: unknown, path: string): Line[] {
   const lines = assertArray(value, path)
-  const isQuantity = (value: unknown) => typeof value === 'number' && value >= 0 && value <= MAX_QUANTITY
+  const isQuantity = (quantity: unknown) => typeof quantity === 'number' && quantity >= 0 && quantity <= MAX_QUANTITY
   const isLine = (line: unknown) => isPlainObject(line) && isQuantity(line.quantity)
   if (!lines.every(isLine)) fail('INVALID_LINE', `${path}: each line has a quantity`)
   return lines as Line[]
