@@ -92,12 +92,12 @@ export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors:
       .join('.')
     const days = call.formats.includes('recent') ? Math.min(shop.historyDays, startupDays(shop)) : shop.historyDays
     const { turn } = foundCustomers(shop, principal.deviceId)
-    const view = [windowStart(windowEnd(shop, days), days), days, callerKey, turn].join('.')
-    const etag = [shop.id, program, shop.version, view].join('.')
+    const viewKey = [windowStart(windowEnd(shop, days), days), days, callerKey, turn].join('.')
+    const etag = [shop.id, program, shop.version, viewKey].join('.')
     const tag = query.get('since') ?? call.tag
     const earlier = views.get(callerKey)?.saved ?? []
     const known = earlier.find((view) => view.tag === tag)
-    const isUpToDate = known && tag.endsWith(view) && changeAuthors.isAuthorSince(call, known.changes)
+    const isUpToDate = known && tag.endsWith(viewKey) && changeAuthors.isAuthorSince(call, known.changes)
     if (tag === etag || isUpToDate) return query.has('since') ? { notModified: true } : jsonAnswer(304, null)
     const state = earlier.find((view) => view.tag === etag)?.state ?? viewFor(principal, days)
     const base = call.formats.includes('changes') && known?.state
