@@ -94,7 +94,9 @@ function saleStoreId({ sales }: State, { type, data }: ClientCommand): string | 
  */
 function transferStoreId(state: State, { type, data, actor }: ClientCommand): string | undefined {
   if (!type.startsWith('staff.transfer.')) return undefined
-  const transfer = data.storeId ? undefined : findById(state.staffTransfers, data.id)
+  const transfer = findById(state.staffTransfers, data.id)
+  const namedStoreId = transfer && findById(state.stores, data.storeId)?.id
+  if (namedStoreId) return namedStoreId
   const sides = transfer
     ? [transfer.sourceStoreId, destinationOf(transfer)]
     : ([data.storeId, data.sourceStoreId] as string[])
