@@ -32,9 +32,10 @@ async function till(name: string, start = (page: Page) => enrol(page, shop)): Pr
   return page
 }
 
-async function charge(page: Page, table: string): Promise<void> {
+async function charge(page: Page, table: string, addedDish?: string): Promise<void> {
   await goTo(page, 'Tickets & tables')
   await page.getByRole('article').filter({ hasText: table }).getByRole('button', { name: 'Resume' }).click()
+  if (addedDish) await page.locator('.item-card', { hasText: addedDish }).click()
   await page.getByRole('button', { name: /^Charge/ }).click()
 }
 
@@ -48,16 +49,16 @@ test('what came twice for a table is told where it was taken, and goes back from
   const [ana, mila] = await Promise.all([till('Ana', openFirstTill), till('Mila')])
 
   // The slip of the bank's own terminal, which nobody but its cashier knows of.
-  await charge(ana, 'Terrace 1')
+  await charge(ana, 'Terrace 1', 'Soto')
   await ana.locator('.method', { hasText: 'EDC BCA' }).click()
   await ana.locator('[data-edc]').fill('4711')
   await charge(mila, 'Terrace 1')
   await confirm(mila, 'Confirm payment')
   await confirm(mila, 'New sale')
   await confirm(ana, 'Give money back first')
-  await waitForNotice(ana, /^Terrace 1 was already paid or closed at another till. Give Rp\s50.000 back · EDC BCA/)
+  await waitForNotice(ana, /^Terrace 1 was already paid or closed at another till. Give Rp\s100.000 back · EDC BCA/)
   await ana.locator('[data-action="sync-status"]').first().click()
-  await confirm(ana, /^Give Rp\s50.000 back in cash/)
+  await confirm(ana, /^Give Rp\s100.000 back in cash/)
   await confirm(ana, 'Cash out')
   await ana.getByText('Ana says that it came: EDC BCA 4711').waitFor()
   await ana.locator('[data-pin-person="mila"]').click()
@@ -65,6 +66,10 @@ test('what came twice for a table is told where it was taken, and goes back from
   await ana.locator('[data-pin-confirm]').click()
   await waitForNotice(ana, 'Cash movement recorded')
   await confirm(ana, 'Close')
+  // What was ordered since is still to be paid.
+  await ana.getByRole('button', { name: /^Charge.*50\.000/ }).click()
+  await confirm(ana, 'Confirm payment')
+  await confirm(ana, 'New sale')
 
   await charge(ana, 'Terrace 2')
   await ana.locator('.method[data-id="terminal"]').click()
