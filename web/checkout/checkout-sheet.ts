@@ -38,8 +38,8 @@ export interface CheckoutDeps extends CompletionDeps, PayInputDeps {
   /** Asks why dishes were removed that the kitchen already has, and then calls `then`. Returns true if it asked. */
   needVoidReason(then: () => unknown): boolean
   /**
-   * If another till closed the ticket, keeps only the lines that were added here since it was opened. If there are none,
-   * the basket stays until the cashier has been told.
+   * If another till closed the ticket, or handed over the order, keeps only the lines that were added here since it was
+   * opened. If there are none, the basket stays until the cashier has been told.
    */
   dropPaidLines(options?: { isTold: boolean }): void
   /** Stops the payment if the shop requires a printed bill first. Returns true if it stopped it. */

@@ -249,8 +249,6 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     await deps.inHand.bookPayments(true)
     session.rows = deps.inHand.currentRows(session)
     if (session.rows.some(isReceived)) return sheet.drawRows()
-    // Of a table, closing the sheet keeps what was ordered since.
-    if (!page.currentTicket) deps.resetBasket()
     client.closeModal()
     client.render()
   }

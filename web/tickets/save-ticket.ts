@@ -6,7 +6,7 @@ import { setProduction, withKitchenData } from '../../shared/tickets/kitchen-dat
 import { placeNames, ticketKey, ticketsByKey } from '../../shared/tickets/places.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { isFixedDiscount } from '../../shared/tickets/split.ts'
-import { spliceLines, startNewOrder } from '../client/basket.ts'
+import { currentOrderId, isPickup, type PickupLine, spliceLines, startNewOrder } from '../client/basket.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { type SyncingClient, syncBriefly } from '../client/sync-briefly.ts'
@@ -101,6 +101,12 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     finish(t('ticket.conflictKept'))
   }
 
+  /** Lines that were added here since the ticket or the customer's order was opened. */
+  function addedLines(): BasketLine[] {
+    if (isPickup(page)) return page.basket.filter(({ pickupEngagementId }: PickupLine) => !pickupEngagementId)
+    return page.ticketLines ? linesSinceOpened(page, client.uid) : []
+  }
+
   let refusedTicket: SavedTicket | null = null
 
   /** Asks whether to load the ticket as another till has changed it, or to keep the basket as a new one. @public */
@@ -117,7 +123,7 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
     })}`
     const reload = () => {
       // Lines that were added here are kept.
-      const newLines = page.ticketLines ? linesSinceOpened(page, client.uid) : []
+      const newLines = addedLines()
       deps.resetBasket()
       client.closeModal()
       if (findById(client.state.tickets, data.id)) {
@@ -151,11 +157,11 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   }
 
   /**
-   * If the ticket was closed elsewhere, keeps the lines that were added here since it was opened, as a new order.
-   * Returns false if there are none.
+   * If the ticket or order was closed elsewhere, keeps the lines that were added here since it was opened, as a new
+   * order. Returns false if there are none.
    */
   function keepNewLines(name: string): boolean {
-    const newLines = page.ticketLines ? linesSinceOpened(page, client.uid) : []
+    const newLines = addedLines()
     if (!newLines.length) return false
     startNewOrder(page, newLines, name)
     client.render()
@@ -163,13 +169,15 @@ export function createSaveTicket(client: SaveClient, deps: SaveDeps) {
   }
 
   /**
-   * If another till closed the ticket, only lines that were added here since it was opened stay in the basket, so that
-   * nothing is charged twice. Without such lines the basket stays until the payment sheet has told that the ticket is
-   * closed.
+   * If another till closed the ticket, or handed over the order, only lines that were added here since it was opened stay
+   * in the basket, so that nothing is charged twice. Without such lines the basket stays until the payment sheet has told
+   * that it is closed.
    */
   function dropPaidLines({ isTold = false } = {}): void {
+    const { state } = client
     const { currentTicket, pendingTicketName: name } = page
-    if (!currentTicket || findById(client.state.tickets, currentTicket)) return
+    const order = currentOrderId(page)
+    if (!order || findById(state.tickets, order) || findById(state.engagements, order)) return
     const gone = closedTicketText(client.state, currentTicket, name)
     if (keepNewLines(name)) client.toast(`${gone} ${t('ticket.orderedSince')}`)
     else if (isTold) {

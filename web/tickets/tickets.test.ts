@@ -4,6 +4,7 @@ import type { Command } from '../../shared/state/command.ts'
 import { command } from '../../shared/testing/shop.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { seatOf } from '../../shared/tickets/seats.ts'
+import { startPickup } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
 import { screenActions } from '../client/fake-actions.ts'
 import { fakeTill } from '../till/fake-till.ts'
@@ -263,6 +264,18 @@ test('a table that was paid elsewhere leaves the till free for the next one, onc
   expect(page.currentTicket).toBe('t4')
   ui.dropPaidLines({ isTold: true })
   expect([page.currentTicket, page.basket]).toEqual([null, []])
+})
+
+test('an order that was handed over elsewhere leaves the till, and what was added to it is still to be paid', () => {
+  const { ui, tap, page } = till()
+  const pickUp = () => startPickup(page, { id: 'order', customerId: 'rina' }, [line('a', 'coffee')])
+  pickUp()
+  tap('tea')
+  ui.dropPaidLines({ isTold: true })
+  expect(page.basket).toMatchObject([{ itemId: 'tea', quantity: 1 }])
+  pickUp()
+  ui.dropPaidLines({ isTold: true })
+  expect(page.basket).toEqual([])
 })
 
 test('a table that was paid elsewhere says so before anything else', () => {
