@@ -250,7 +250,8 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     session.rows = deps.inHand.currentRows(session)
     if (session.rows.some(isReceived)) return sheet.drawRows()
     client.closeModal()
-    client.render()
+    // Then tells what to give back. The banner waits if dishes that were ordered since are still in the basket.
+    void client.sync(false)
   }
 
   /** Submits the sheet, and throws what it lacks. */
