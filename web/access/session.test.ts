@@ -211,12 +211,14 @@ test('a device becomes a till only with a PIN to open it, and never from the dem
   expect(() => browser({}).setup.enrollDevice()).toThrow('First create a staff member with a PIN')
 })
 
-test('a device that becomes a till knows the team as tills do before anybody types a PIN', async () => {
+test('a device that becomes a till forgets the PINs that were set on it, and knows the team as tills do', async () => {
   const { staff } = shop()
   const state = shop({ staff: staff.map((member) => ({ ...member, pinHash: 'a'.repeat(64) })) })
-  const { client, calls, setup, confirm } = browser({ state }, { '/api/devices/enroll': { token: 'key' } })
+  const sent = [command('entity.upsert', { id: 'ana', pinHash: 'a'.repeat(64) }), command('sale.complete', {})]
+  const { client, calls, setup, confirm } = browser({ state, sent }, { '/api/devices/enroll': { token: 'key' } })
   client.sync = async () => void calls.push('sync')
   setup.enrollDevice()
   await confirm(fakeForm({ name: 'Bar' }))
   expect(calls).toEqual(['POST /api/devices/enroll', 'POST /api/session', 'sync'])
+  expect(client.envelope?.sent).toEqual([{ ...sent[0], data: { id: 'ana' } }, sent[1]])
 })

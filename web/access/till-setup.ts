@@ -5,6 +5,7 @@ import type { Identity } from '../client/identity.ts'
 import { lockTill, signInAs } from '../client/signed-in.ts'
 import { failure } from '../device/failure.ts'
 import { clearMediaCache } from '../device/media.ts'
+import { withoutPin } from '../device/sync/put-back.ts'
 import { t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -43,6 +44,7 @@ export function createTillSetup(client: SetupClient, { access, identity, watcher
       ...latest,
       principal: { kind: 'device', deviceId, storeId },
       receiptPrefix: receiptPrefix(latest),
+      ...(latest.sent && { sent: latest.sent.map(withoutPin) }),
       grants: {},
       currentStaff: '',
     }))

@@ -113,11 +113,12 @@ test('a small shop whose last copy is a week old gets back the last 500 things t
   expect([kept?.length, kept?.[0], kept?.at(-1)]).toEqual([501, 'done-501', 'today'])
 })
 
-test('a till forgets the PINs that were set on it, also before it became one', () => {
+test('a till forgets the PINs that were set on it', () => {
   const hired = command('entity.upsert', { id: 'ana', name: 'Ana', pinHash: 'a'.repeat(64), pinSalt: 'salt' })
-  const envelope = { sent: [hired], principal: { kind: 'device' } } as unknown as Envelope
-  const sale = command('sale.complete', {})
-  expect(withSent(envelope, [sale], sale.at).sent).toEqual([{ ...hired, data: { id: 'ana', name: 'Ana' } }, sale])
+  const sentBy = (kind: string) => withSent({ principal: { kind } } as unknown as Envelope, [hired], hired.at).sent
+  expect(sentBy('device')).toEqual([{ ...hired, data: { id: 'ana', name: 'Ana' } }])
+  // The owner's own browser gives it back to a server that was restored from a copy.
+  expect(sentBy('owner')).toEqual([hired])
 })
 
 test('what builds on the work of a till that was switched off follows when it comes the next day', async () => {

@@ -42,7 +42,7 @@ export function commandsToRemember(
 }
 
 /** A short PIN can be found from its hash in minutes, and whoever works at a till can read what it stores. */
-const withoutPin = (command: ClientCommand): ClientCommand =>
+export const withoutPin = (command: ClientCommand): ClientCommand =>
   command.data.pinHash ? { ...command, data: omit(command.data, ['pinHash', 'pinSalt', 'pinIterations']) } : command
 
 /** Returns `sent` with the added commands and without old ones. Empty if none were added. */
@@ -53,9 +53,7 @@ export function withSent({ sent = [], principal }: Envelope, added: readonly Cli
   const isRecent = (command: ClientCommand, index: number) =>
     index >= sent.length - MIN_REMEMBERED || ageOf(command, now) < RETENTION_MS
   const recent = isLong ? sent.filter(isRecent) : sent
-  if (!added.length) return {}
-  const kept = unionById(recent, added)
-  return { sent: principal?.kind === 'device' ? kept.map(withoutPin) : kept }
+  return added.length ? { sent: unionById(recent, principal?.kind === 'device' ? added.map(withoutPin) : added) } : {}
 }
 
 /** Everything that a command refers to: tables, a shift, a refunded sale, a catalogue, an order. */
