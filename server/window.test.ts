@@ -131,3 +131,16 @@ test.each([-1_000, 1, 30, 365])('tills hold the same days by a server whose cloc
   expect(wrong.sales).toEqual(sales)
   expect(wrong.history).toEqual(history)
 })
+
+test('the log of a busy shop has what was dated back, as long as what arrived with it', () => {
+  const [month] = MONTHS
+  const now = Date.parse(month.sales.at(-1)?.at ?? '')
+  const row = (id: string, daysAgo: number) => {
+    const at = new Date(now - daysAgo * DAY).toISOString()
+    return { id, type: 'sale.complete', entity: null, actor: 'ana', deviceId: 'till', at, refId: null }
+  }
+  const sales = Array.from({ length: 4_000 }, (_, place) => row(`sale-${place}`, 0))
+  const audit = [row('yesterday', 1), row('dated-back', 9), ...sales]
+  const held = createWindow({ state: { ...month, audit }, historyDays: 7, now: () => now })().audit
+  expect(held.slice(0, 2).map(({ id }) => id)).toEqual(['yesterday', 'dated-back'])
+})

@@ -66,12 +66,12 @@ interface WindowBounds {
   shifts: readonly string[]
 }
 
-/** Limits the search for late rows, in case a till's clock was once ahead. */
+/** Limits the late rows that a till holds, in case another till's clock was once ahead. */
 const MAX_LATE_ROWS = 3_000
 
 /** The first row that is no older than `from`, and all that arrived after it. */
 function rowsSince(rows: readonly OpaqueRow[], time: string, from: string): OpaqueRow[] {
-  const latest = recentRows(rows).slice(-MAX_LATE_ROWS)
+  const latest = recentRows(rows).slice(-MAX_LATE_ROWS - rowsBetween(rows, time, from).length)
   const first = latest.findIndex((row) => String(row[time]) >= from)
   return first < 0 ? [] : latest.slice(first)
 }
