@@ -384,7 +384,7 @@ test('a new till begins with the day of its shop, and gets the others with its n
 })
 
 test('news of other tills come as what changed, and a server that restarted tells everything again', async () => {
-  const { push, owner, till, grant, restart, clock } = await openTill()
+  const { push, owner, till, grant, restart, clock, browser, key } = await openTill()
   const forms = { 'x-tobrena-forms': 'pieces changes' }
   const pull = async (last: { tag: string; state: State } | null, caller = owner) => {
     const [, body] = await caller('GET /api/bootstrap', undefined, { ...forms, 'if-none-match': `"${last?.tag}"` })
@@ -399,15 +399,26 @@ test('news of other tills come as what changed, and a server that restarted tell
   expect(second.state.settings.logoDataUrl).toBe(PHOTO)
   expect(second.state).toEqual((await owner('GET /api/bootstrap'))[1].state)
   expect([first.whole, second.whole]).toEqual([true, false])
+
+  // Also if another browser of the owner's has asked often meanwhile.
+  const phone = browser()
+  await phone('POST /api/session', { token: key })
+  const earlier = await pull(null, phone)
+  for (let last = second, sales = 0; sales < 5; sales++) {
+    await push(coffeeSale({ grant }))
+    last = await pull(last)
+  }
+  const later = await pull(earlier, phone)
+  expect([later.whole, later.state.sales.length]).toEqual([false, 7])
   await push(coffeeSale({ grant }))
   restart()
   const third = await pull(second)
-  expect(third.state.sales).toHaveLength(3)
+  expect(third.state.sales).toHaveLength(8)
 
   // The server forgets what it sent to devices that don't come back.
   clock.now += 4 * 86_400_000
   await push(coffeeSale({ grant }))
   await pull(null, till)
   const fourth = await pull(third)
-  expect([fourth.whole, fourth.state.sales.length]).toEqual([true, 4])
+  expect([fourth.whole, fourth.state.sales.length]).toEqual([true, 9])
 })

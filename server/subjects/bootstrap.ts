@@ -49,13 +49,15 @@ function createView(shop: Shop, windowOf: TillWindow) {
 const TAG_LENGTH = 8
 /** Tills parse this many rows at a time. */
 const ROWS_PER_PIECE = 200
-/** Per caller, since a browser may have several windows, and an account several browsers. */
+/** Per caller, since the owner's key and accounts are open in several browsers. */
 const MAX_SAVED_VIEWS = 4
 /** Covers a weekend. Each view holds on to a month of rows, and many callers never come back. */
 const VIEWS_MS = 3 * DAY_MS
 
 interface SavedView {
   tag: string
+  /** The session of the browser that it was sent to. */
+  token: string
   state: State
   /** The shop's `changes` at that time. */
   changes: number
@@ -113,10 +115,11 @@ export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors:
       : call.formats.includes('pieces')
         ? toPieces({ ...header, state })
         : JSON.stringify({ ...header, state })
-    const others = earlier.filter((view) => view.tag !== etag).slice(0, MAX_SAVED_VIEWS - 1)
+    // A browser asks from its last answer, or again from the one before if that got lost.
+    const others = earlier.filter((view) => view === known || view.token !== call.token)
     dropExpired(views, shop.now())
     views.set(callerKey, {
-      saved: [{ tag: etag, state, changes: shop.changes }, ...others],
+      saved: [{ tag: etag, token: call.token, state, changes: shop.changes }, ...others].slice(0, MAX_SAVED_VIEWS),
       expiresAt: shop.now() + VIEWS_MS,
     })
     return {
