@@ -1,3 +1,4 @@
+import { DENIALS } from '../access/denials.ts'
 import { fail } from '../core/errors.ts'
 import { rowById, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertString, findById, isGiven, type PlainObject } from '../core/validate.ts'
@@ -74,11 +75,12 @@ function parseNoSaleReason(state: State, storeId: string, value: unknown): strin
 type DrawerOpeningData = Pick<DrawerOpening, 'origin'> & Partial<Omit<DrawerOpening, keyof Trace>>
 
 /**
- * True if a drawer opening was refused because the sale or cash movement behind it had been refused. It follows that
- * one, and needs no decision of its own.
+ * True if nobody has to decide about a refused drawer opening: the sale or cash movement behind it was refused too, or
+ * a third-party server took it for one of the main shop, since automatic openings name none.
  */
-export const isOrphanedOpening = ({ type }: Pick<Command, 'type'>, refusalCode: unknown): boolean =>
-  type === 'drawer.open' && refusalCode === 'UNKNOWN_DRAWER_SOURCE'
+export const isOrphanedOpening = ({ type, data }: Pick<Command, 'type' | 'data'>, refusalCode: unknown): boolean =>
+  type === 'drawer.open' &&
+  (refusalCode === 'UNKNOWN_DRAWER_SOURCE' || (refusalCode === DENIALS.otherShop.code && data.origin !== 'no_sale'))
 
 /** `drawer.open`: records who opened the drawer, where, and for which operation. */
 export function drawerCommand(state: State, command: Command<DrawerOpeningData>): DrawerOpening {

@@ -7,5 +7,5 @@ export const isTransient = ({ type }: Pick<Command, 'type'>): boolean =>
   hasCommandTrait(type, 'paper') || accessSpec(type)?.unasked === true
 
 /** True if a refusal isn't logged, neither on the till nor on the server. */
-export const leavesNoTrace = (command: Pick<Command, 'type'>, code: unknown): boolean =>
+export const leavesNoTrace = (command: Pick<Command, 'type' | 'data'>, code: unknown): boolean =>
   isTransient(command) || isOrphanedOpening(command, code)

@@ -71,6 +71,24 @@ test('a server that somebody else wrote hears no word that only ours knows, also
   ])
 })
 
+test('a third-party server refuses the drawer that opened for a sale of a second shop, and nobody is asked about it', async () => {
+  const { shop: _ours, ...plain } = workspace()
+  const till = await openWindow(createMemoryStorage(plain), {
+    '/api/commands': (body) => {
+      const ids = (type: string) =>
+        (body as PushRequest).commands.filter((sent) => sent.type === type).map(({ id }) => id)
+      const rejected = ids('drawer.open').map((id) => ({ id, code: 'DEVICE_STORE_MISMATCH', status: 403 }))
+      return { accepted: ids('sale.complete'), rejected }
+    },
+  })
+  await till.enqueue(coffee('s1'))
+  await till.enqueue(command('drawer.open', { origin: 'sale', refId: 's1' }))
+  await till.enqueue(command('drawer.open', { origin: 'no_sale' }))
+  await till.sync(false)
+  expect(till.screen.envelope?.outbox).toEqual([])
+  expect(till.screen.envelope?.rejected?.map((row) => row.command.data)).toEqual([{ origin: 'no_sale' }])
+})
+
 test('what waits for our own server is told in plain words to another that took its place', async () => {
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1 }]
   const save = command('ticket.save', { id: 't1', lines, changedFrom: { lines } })
