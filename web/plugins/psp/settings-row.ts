@@ -15,8 +15,8 @@ export function pspRow(
 ): Content {
   const isOn = state.stores.some(({ id, active }) => active !== false && pluginActive(state, 'psp', id))
   if (role() !== 'owner' || !isOn) return false
-  const pspExceptions = exceptions.filter(({ attempt }) =>
-    isPspMethod(findById(state.paymentMethods, attempt?.methodId) ?? {}),
+  const pspExceptions = exceptions.filter(({ attempt, detail }) =>
+    isPspMethod(findById(state.paymentMethods, attempt?.methodId ?? detail?.methodId) ?? {}),
   )
   return listRow({
     leading: uiIcon('qr'),
