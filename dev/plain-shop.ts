@@ -2,7 +2,7 @@ import { createServer, type IncomingHttpHeaders, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { isPlainObject, type PlainObject } from '../shared/core/validate.ts'
-import { PLAIN_WORDS, splitWords } from './plain-words.ts'
+import { PLAIN_CARRIED, PLAIN_WORDS, splitWords } from './plain-words.ts'
 
 /**
  * Simulates a third-party shop server ("plain"): ours, behind a proxy that refuses what only our server knows, and
@@ -83,7 +83,12 @@ const createResponse = (body: object, { status, headers }: Partial<Response> = {
 /** Sends requests to our server as if it were the third-party one. */
 export function createPlainFetch(fetch: Fetch): Fetch {
   async function forwardCommands(url: Parameters<Fetch>[0], init: RequestInit): Promise<Response> {
-    const body = JSON.parse(String(init.body)) as { commands: PlainObject[] }
+    const body = JSON.parse(String(init.body)) as { commands: PlainObject[]; carried?: Array<{ command: PlainObject }> }
+    const forbidden = body.carried?.find(({ command }) => !PLAIN_CARRIED.includes(String(command.type)))
+    if (forbidden) {
+      const error = `${forbidden.command.type} comes from its own till only`
+      return createResponse({ code: 'CARRIED_TYPE_FORBIDDEN', error }, { status: 403 })
+    }
     const refusals = body.commands.flatMap((command) => {
       const message = findUnknownWord(command)
       return message

@@ -209,3 +209,7 @@ export const splitWords = (text: string): readonly string[] => text.split(/\s+/)
 export const PLAIN_WORDS: ReadonlyMap<string, readonly string[]> = new Map(
   Object.entries({ ...COMMANDS, ...unlisted }).map(([type, text]) => [type, splitWords(text)]),
 )
+/** Commands that a till may send for another one. Every other comes from its own till only. */
+export const PLAIN_CARRIED =
+  splitWords(`ticket.save ticket.lines.add ticket.claim ticket.delete ticket.split ticket.merge
+  kitchen.send kitchen.status production.send restaurant.table.move restaurant.table.merge`)

@@ -21,6 +21,9 @@ export const OWN_COMMANDS = [
   'ticket.unseePayment',
 ] as const
 
+/** Commands that other servers accept from their own till, but not from another one that brings them. */
+export const OWN_CARRIED: readonly string[] = ['production.message', 'production.printed', 'production.release']
+
 const BASE_VERSION = ['expectedVersion', 'changedFrom'] as const
 /** For a share of a divided bill that is paid with more cash than it costs. */
 export const OWN_MONEY = ['tendered'] as const

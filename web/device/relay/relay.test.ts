@@ -1,10 +1,15 @@
 import { expect, test } from 'vitest'
 import { createRelayApp, newRelayMemory } from '../../../dev/android/relay.ts'
+import { createPlainFetch } from '../../../dev/plain-shop.ts'
+import { PLAIN_CARRIED } from '../../../dev/plain-words.ts'
 import { createTestShop, PIN } from '../../../server/testing.ts'
 import type { PlainObject } from '../../../shared/core/validate.ts'
+import { COMMAND_TYPES } from '../../../shared/engine/commands.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import { accessSpec } from '../../../shared/state/command-table.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command } from '../../../shared/testing/shop.ts'
+import { isOwnCommand, OWN_CARRIED } from '../../../shared/wire/own-words.ts'
 import type { Envelope } from '../envelope.ts'
 import { createMemoryStorage } from '../store/memory-storage.ts'
 import { UNSEEN } from '../sync/fake-window.ts'
@@ -13,8 +18,8 @@ import { createTransport } from '../transport.ts'
 import { createLocalRelay } from './controller.ts'
 import { RelayError } from './protocol.ts'
 
-/** A room with connected tills, whose connection to the shop server can be cut. */
-async function openRoom() {
+/** A room with connected tills, whose connection to the shop server can be cut. `isPlain` makes it a third-party one. */
+async function openRoom(isPlain = false) {
   const shop = createTestShop({
     staff: [
       { id: 'owner', name: 'Owner', role: 'owner', active: true },
@@ -28,7 +33,7 @@ async function openRoom() {
   await owner('POST /api/session', { token: shop.key })
 
   async function till(id: string) {
-    const fetch = shop.newFetch()
+    const fetch = isPlain ? createPlainFetch(shop.newFetch()) : shop.newFetch()
     const { request: ask } = createTransport({
       fetch: (...asked) => {
         if (room.silent) return new Promise(() => undefined)
@@ -49,7 +54,7 @@ async function openRoom() {
         deviceId: id,
         principal,
         pullTag: etag,
-        shop: more.shop,
+        ...(!isPlain && { shop: more.shop }),
       } as unknown as Envelope,
     }
     const syncer = createSync({
@@ -132,8 +137,8 @@ const change = (till: Till, id: string, lines: object[]) => {
   })
 }
 
-async function threeTills() {
-  const opened = await openRoom()
+async function threeTills(isPlain = false) {
+  const opened = await openRoom(isPlain)
   const tills = [await opened.till('bar'), await opened.till('floor'), await opened.till('garden')] as const
   const [bar] = tills
   for (const { relay } of tills) await relay.refreshRoster()
@@ -462,6 +467,37 @@ test.each(['served', 'cancelled'])(
     expect(slips.map((row) => row.status)).toEqual([status, status])
   },
 )
+
+test('a third-party server gets only what tills may send for each other, and the rest from its own till', async () => {
+  const { room, owner, shop, tills } = await threeTills(true)
+  const [bar, floor, kitchen] = tills
+  await owner('POST /api/commands', {
+    commands: [command('plugins.enable', { id: 'production' }, { deviceId: 'office' })],
+  })
+  for (const till of tills) await till.sync()
+  room.online = false
+  await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await floor.perform('production.send', { ticketId: 't1' })
+  await waitUntilIdle(...tills)
+  const [slip] = kitchen.screen.envelope.state.kitchenOrders
+  expect(await kitchen.perform('production.printed', { orderId: slip?.id, ok: true, transport: 'tcp' })).toBe('done')
+  await waitUntilIdle(...tills)
+  expect(await bar.perform('ticket.lines.add', { id: 't1', lines: [dish('b')] })).toBe('done')
+  await waitUntilIdle(...tills)
+
+  room.online = true
+  for (const till of [bar, floor, kitchen, bar]) await till.sync()
+  expect(tills.map(({ screen }) => [screen.envelope.outbox, screen.envelope.rejected ?? []])).toEqual([
+    [[], []],
+    [[], []],
+    [[], []],
+  ])
+  const { tickets, kitchenOrders } = shop.shop().state
+  expect([tickets[0]?.lines.length, kitchenOrders.map((row) => row.id)]).toEqual([2, [slip?.id]])
+
+  const isCarriedHereOnly = (type: string) => accessSpec(type)?.relayed?.carried && !PLAIN_CARRIED.includes(type)
+  expect(COMMAND_TYPES.filter((type) => isCarriedHereOnly(type) && !isOwnCommand(type)).sort()).toEqual(OWN_CARRIED)
+})
 
 test('a server that was put back gets the sales of a till again, also after another one brought its tables', async () => {
   const { room, shop, tills } = await threeTills()
