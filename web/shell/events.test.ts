@@ -119,6 +119,19 @@ test('a refusal that comes after its sheet was closed shows as a notice', async 
   await vi.waitFor(() => expect(did).toEqual(['error', 'changed']))
 })
 
+test('the notice of a refused form is gone once the form is sent again, even if a field is wrong now, and others stay', async () => {
+  const { page, did, submit } = pageOf(
+    html`<form id="modal-form" novalidate><input required value="5"></form><div id="toasts"><p>Offline</p></div>`,
+  )
+  submit.mockRejectedValueOnce(new Error('Wrong amount'))
+  fire(page.forms[0] as Element, 'submit')
+  await vi.waitFor(() => expect(did).toEqual(['error', 'changed']))
+  page.querySelector('input')?.setAttribute('value', '')
+  fire(page.forms[0] as Element, 'submit')
+  expect(did.at(-1)).toBe('toast')
+  expect(page.querySelector('#toasts')?.textContent).toBe('Offline')
+})
+
 test('a field wakes the listeners of its own page or sheet alone', async () => {
   const woken: string[] = []
   const amount = (place: string) => ({ in: place, on: '[name="amount"]', run: () => woken.push(place) })

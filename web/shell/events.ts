@@ -108,7 +108,6 @@ export function installEvents(deps: EventDeps): void {
     const submitButtons = form.querySelectorAll<HTMLButtonElement>('button[type="submit"], button.primary')
     const buttons = [...submitButtons].filter((button) => !button.disabled)
     for (const button of buttons) button.disabled = true
-    hideFormError(form)
     try {
       await handler?.(form)
       if (isSheet) sheets.markSaved()
@@ -123,6 +122,7 @@ export function installEvents(deps: EventDeps): void {
   document.addEventListener('submit', (event) => {
     event.preventDefault()
     const form = event.target as HTMLFormElement
+    hideFormError(form)
     if (!invalidField(form, deps.toast)) void submit(form)
   })
 

@@ -31,10 +31,20 @@ const errorElement = (root: ParentNode) => root.querySelector<HTMLElement>('.mod
 /** Tells for each visible error whether it still applies. */
 const errorChecks = new WeakMap<Element, () => boolean>()
 
-/** Called before a form is sent again. */
+/** The notice with the last error of a form that has no place for errors. */
+const formNotices = new WeakMap<ParentNode, Element>()
+
+/** Call after the notice was shown: errors are in front of all others. */
+function rememberNotice(form: HTMLFormElement): void {
+  const notice = form.ownerDocument.getElementById('toasts')?.lastElementChild
+  if (notice) formNotices.set(form, notice)
+}
+
+/** Called before a form is sent again. Its old notice would cover that it was saved. */
 export function hideFormError(form: ParentNode): void {
   const element = errorElement(form)
   if (element) element.hidden = true
+  formNotices.get(form)?.remove()
 }
 
 function hideWhenFixed(element: HTMLElement): void {
@@ -93,7 +103,11 @@ function focusInvalid(field: Field): void {
 }
 
 /** Falls back to a notice if the form was closed or redrawn. */
-export function showFormError(form: ParentNode, error: unknown, client: Pick<Client, 'errorText' | 'showError'>): void {
+export function showFormError(
+  form: HTMLFormElement,
+  error: unknown,
+  client: Pick<Client, 'errorText' | 'showError'>,
+): void {
   const findField = (name: string) =>
     form.querySelector<Field>(`[name="${CSS.escape(name)}"], [data-col="${CSS.escape(name)}"]`)
   let invalid = error instanceof FieldError ? findField(error.field) : null
@@ -101,8 +115,12 @@ export function showFormError(form: ParentNode, error: unknown, client: Pick<Cli
     invalid = findField(name)
     return invalid ? fieldLabel(invalid) : undefined
   }
-  if (!showErrorInForm(form, client.errorText(error, findLabel))) client.showError(error)
-  else if (invalid) focusInvalid(invalid)
+  if (showErrorInForm(form, client.errorText(error, findLabel))) {
+    if (invalid) focusInvalid(invalid)
+    return
+  }
+  client.showError(error)
+  rememberNotice(form)
 }
 
 const isInvalidLink = ({ type, value }: Field): boolean => type === 'url' && value.trim() !== '' && !webAddress(value)
@@ -127,7 +145,10 @@ export function invalidField(form: HTMLFormElement, toast: (text: string) => voi
   const invalid = fields.find(isInvalid)
   if (!invalid) return false
   const text = validationText(invalid)
-  if (!showErrorInForm(form, text, () => invalid.isConnected && isInvalid(invalid))) toast(text)
+  if (!showErrorInForm(form, text, () => invalid.isConnected && isInvalid(invalid))) {
+    toast(text)
+    rememberNotice(form)
+  }
   focusInvalid(invalid)
   return true
 }
