@@ -127,7 +127,7 @@ export function createSheets(page: Document, motion: Pick<Motion, 'dropLeaving' 
     const buttons =
       footer === false
         ? // Dialogs have no close icon, so a message needs a button.
-          kind === 'dialog' && primary(t('common.close'), 'close-modal')
+          kind === 'dialog' && primary(options.submit ?? t('common.close'), 'close-modal')
         : html`<button type="button" class="text-button" data-action="close-modal">${options.cancel ?? t('common.cancel')}</button>${options.footerContent}
         <button type="submit" class="primary${danger && ' danger'}" ${options.disabled && html`disabled`}>${options.amount === undefined ? submit : labelWithAmount(submit, options.amount)}</button>`
     const foot = buttons && html`<div class="modal-footer">${buttons}</div>`

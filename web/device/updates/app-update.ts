@@ -188,9 +188,10 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
     const between = releasesBetween(info?.releases ?? [], updatedFrom, versionCode)
     const list = releaseList(between.length ? between : [{ versionCode, versionName }])
     updatedFrom = 0
-    client.showModal(t('update.updatedTitle', { version: versionName }), list, () => client.closeModal(), {
+    client.showModal(t('update.updatedTitle', { version: versionName }), list, null, {
       kind: 'dialog',
       name: 'app-updated',
+      footer: false,
       submit: t('update.ok'),
     })
     client.render()
