@@ -115,9 +115,10 @@ type Till = Awaited<ReturnType<Awaited<ReturnType<typeof openRoom>>['till']>>
 /** Waits until no messages are left in the room. */
 async function waitUntilIdle(...tills: Till[]): Promise<void> {
   for (let turn = 0; turn < 12; turn++) {
-    for (const { relay, app } of tills) {
+    for (const { relay, app, syncer } of tills) {
       if (turn < 2) app.checkPeers()
       await relay.idle()
+      await syncer.flushRelay()
     }
     await new Promise((resolve) => setTimeout(resolve, 2))
   }
