@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { posix } from 'node:path'
-import { findWrongImports } from './rooms.mjs'
+import { findWrongImports } from './folder-order.mjs'
 
 const EXPORTS =
   /^(\/\*\*(?:(?!\*\/)[\s\S])*\*\/\n)?export (?:async )?(?:const|function\*?|class|interface|type) ([\w$]+)/gm
@@ -51,7 +51,7 @@ function findUnusedMembers(texts) {
       const isRead = (name) => files.get(name) !== file || text.includes(`.${name}`) || isPublic(name)
       return members
         .filter((name) => !isRead(name))
-        .map((name) => `${file}: nobody reads ${name} of what it gives: keep it inside.`)
+        .map((name) => `${file}: returns ${name}, which no other file uses. Remove it from the returned object.`)
     }),
   )
 }
@@ -79,7 +79,9 @@ export function checkUnlisted() {
     )
     return [
       ...(isUnused ? [`${file}: no file imports it${allReaders.has(file) ? ' but tests' : ''}.`] : []),
-      ...unused.map(([, , name]) => `${file}: nobody uses ${name}. Name it where its kind is listed, or delete it.`),
+      ...unused.map(
+        ([, , name]) => `${file}: exports ${name}, which nothing uses. Add it to the list of its kind, or delete it.`,
+      ),
     ]
   })
   faults.push(...findUnusedMembers(texts), ...findWrongImports(texts))

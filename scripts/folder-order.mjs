@@ -16,7 +16,7 @@ export function findWrongImports(texts) {
   return texts
     .filter(([file]) => RULE_FILES.test(file))
     .flatMap(([file, text]) => {
-      if (folderIndex(file) < 0) return [`${file}: name its folder in ${FOLDER_LIST}, before those that build on it.`]
+      if (folderIndex(file) < 0) return [`${file}: add its folder to ${FOLDER_LIST}, above those that import it.`]
       const imports = [...text.matchAll(IMPORTS)].map(([, path]) => posix.join(posix.dirname(file), path))
       const later = imports.filter((from) => folderIndex(from) > folderIndex(file))
       const advice = 'move what it needs to an earlier folder, or itself to a later one'
