@@ -201,7 +201,10 @@ type Unlisted = {
       >
     | Extract<OwnMembers<Type>, PlainMembers<Type>>
 }
-/** An error here names the members that stand in neither list, or in both. */
+/**
+ * An error here names the members that are in neither list, or in both. Members of rows inside the data need a list of
+ * their own, such as `OWN_COUNTS`, in `Unlisted` and in `toPlainCommand`.
+ */
 const unlisted: { [Type in keyof Unlisted as [Unlisted[Type]] extends [never] ? never : Type]: Unlisted[Type] } = {}
 
 export const splitWords = (text: string): readonly string[] => text.split(/\s+/)

@@ -29,7 +29,10 @@ const BASE_VERSION = ['expectedVersion', 'changedFrom'] as const
 export const OWN_MONEY = ['tendered'] as const
 /** When a line of a stock document was counted. */
 export const OWN_COUNTS = ['countedAt'] as const
-/** Members of the command's data itself. For those of rows inside it, `toPlainCommand` needs a line, as for counts. */
+/**
+ * Members of the command's data itself. Those of rows inside it need a list of their own, such as `OWN_COUNTS`, and a
+ * line in `toPlainCommand`.
+ */
 export const OWN_MEMBERS = {
   'availability.portions': ['ordered'],
   'cash.move': ['moneyId', 'came', 'cameIn'],
