@@ -107,7 +107,7 @@ const normalizeAddress = (value: unknown) => (typeof value === 'string' ? value.
 
 /**
  * On a shop's till, only managers may send a customer's documents to another address than the customer's own, or to any
- * if the customer has none.
+ * if the customer has none. For others, returns the reason to refuse.
  */
 function refuseOtherAddress(command: SentCommand, customerId: unknown, to: unknown) {
   if (!command.bound || runsShop(command.base)) return null

@@ -19,8 +19,8 @@ import { formText } from '../ui/forms.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { ghost } from '../ui/kit.ts'
 import { billMarkup } from './bill-markup.ts'
-import type { PrintJob } from './dispatch.ts'
 import { withPresentation } from './paper.ts'
+import type { PrintJob } from './printing.ts'
 import type { ChatMessage } from './whatsapp.ts'
 
 /** Bills that guests get before they pay, and what a ticket with such a bill doesn't allow. */

@@ -3,8 +3,8 @@ import { orderNumber, shortDay } from '../../shared/documents/order-block.ts'
 import type { Order } from '../../shared/documents/order-document.ts'
 import type { State } from '../../shared/state/model.ts'
 import { shop } from '../../shared/testing/shop.ts'
-import type { PrintJob } from './dispatch.ts'
 import { createOrderPapers } from './order-papers.ts'
+import type { PrintJob } from './printing.ts'
 
 const cake = {
   id: 'order-x7k2pq',

@@ -14,8 +14,8 @@ import { type DocumentFormat, documentFormat } from '../../shared/documents/text
 import type { Client } from '../client/client.ts'
 import { t } from '../i18n.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
-import type { PrintJob } from './dispatch.ts'
 import { withPresentation } from './paper.ts'
+import type { PrintJob } from './printing.ts'
 import { paperRow as row } from './side-rows.ts'
 
 /** The voucher and the deposit receipt of a customer's order, on paper and as a message. */

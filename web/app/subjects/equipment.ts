@@ -4,7 +4,7 @@ import { createPrintRows } from '../../device/hardware/print-rows.ts'
 import { createPrinters } from '../../device/hardware/printers.ts'
 import { createAppUpdate } from '../../device/updates/app-update.ts'
 import { buildInfo } from '../../device/updates/build-info.ts'
-import { printBrowser } from '../../documents/dispatch.ts'
+import { printBrowser } from '../../documents/printing.ts'
 import type { Core } from '../core.ts'
 
 interface EquipmentDeps extends Pick<HardwareDeps, 'scanned'> {

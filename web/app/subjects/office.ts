@@ -1,5 +1,5 @@
 import { type Screen, whenOpened } from '../../client/screen.ts'
-import { createDispatch, printBrowser } from '../../documents/dispatch.ts'
+import { createDispatch, printBrowser } from '../../documents/printing.ts'
 import type { Core } from '../core.ts'
 import type { Subject } from './subject.ts'
 import type { Till } from './till.ts'

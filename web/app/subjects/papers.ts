@@ -1,6 +1,6 @@
 import { createVoidRules } from '../../checkout/void-rules.ts'
 import { createBills } from '../../documents/bills.ts'
-import { createDispatch, type DispatchDeps } from '../../documents/dispatch.ts'
+import { createDispatch, type PrintingDeps } from '../../documents/printing.ts'
 import { createReceiptOriginals, type OriginalsDeps } from '../../documents/receipt-originals.ts'
 import { createReceiptsUI, type ReceiptsDeps } from '../../documents/receipts.ts'
 import { createShareText } from '../../documents/share-text.ts'
@@ -8,7 +8,7 @@ import { createChatSheet, createOpenExternal, createWhatsApp } from '../../docum
 import { createOpenTotals } from '../../tickets/open-totals.ts'
 import type { Core } from '../core.ts'
 
-type PapersDeps = DispatchDeps & Pick<ReceiptsDeps, 'reasonLabel'> & Pick<OriginalsDeps, 'isBusy'>
+type PapersDeps = PrintingDeps & Pick<ReceiptsDeps, 'reasonLabel'> & Pick<OriginalsDeps, 'isBusy'>
 
 /** Wires bills and receipts, printed or sent to a phone. */
 export function createPapers({ client, platform, extensions }: Core, deps: PapersDeps) {

@@ -1,5 +1,5 @@
 import { type Screen, whenOpened } from '../../client/screen.ts'
-import { printBrowser } from '../../documents/dispatch.ts'
+import { printBrowser } from '../../documents/printing.ts'
 import { punchButton, punchIcon, shiftAttendanceHtml } from '../../plugins/team/attendance.ts'
 import { commissionsButton, commissionsRow } from '../../plugins/team/commissions-row.ts'
 import type { Core } from '../core.ts'

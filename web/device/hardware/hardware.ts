@@ -192,7 +192,7 @@ export function createHardware(client: HardwareClient, deps: HardwareDeps) {
     return true
   }
 
-  /** Reads the state of recent jobs from the app. */
+  /** Reads the state of recent jobs from the app, and drops those that are over. */
   function refresh(): void {
     if (available()) {
       const pending = listPending()

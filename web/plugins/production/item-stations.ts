@@ -53,7 +53,7 @@ export function createItemStations(client: Pick<Client, 'state'>): ItemPart {
     return html`${stations}${allergens}`
   }
 
-  /** Adds what has changed to `fields`. */
+  /** Adds the stations, allergens and diets to `fields` that have changed. */
   function applyItem(form: HTMLFormElement, fields: PlainObject, item: Item | undefined): void {
     const tags = readAllergenSection(form)
     if (tags && !isSameList(tags.allergens, item?.allergens ?? [])) fields.allergens = tags.allergens

@@ -32,7 +32,7 @@ export interface PrintQueue {
   submit(job: Omit<PrintJob, 'quiet' | 'words'> & { destination: string }): Promise<unknown>
 }
 
-export interface DispatchDeps {
+export interface PrintingDeps {
   bridge: Pick<Bridge, 'native' | 'bridgeCall'>
   printBrowser(markup: string): unknown
   queue: PrintQueue
@@ -68,7 +68,8 @@ export async function printBrowser(page: Document, markup: string, widthMm = ROL
   page.defaultView?.print()
 }
 
-export function createDispatch(client: Pick<Client, 'state' | 't' | 'toast'>, deps: DispatchDeps) {
+/** Returns a function that prints a document. */
+export function createDispatch(client: Pick<Client, 'state' | 't' | 'toast'>, deps: PrintingDeps) {
   const { t, toast } = client
 
   function printNative({ payload, words }: PrintJob): void {
