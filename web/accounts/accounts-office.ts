@@ -81,8 +81,16 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
   function accountRow({ account, balance, overdue }: AccountSummary): Markup {
     const { id } = account
     const label = accountTitle(client.state, id)
+    const terms = kindAndTerms(account.kind, termsOf(client.state, account, client.page.activeStore))
     const closed = account.status === 'closed' && ` · ${t('accounts.status.closed')}`
-    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${id}">${label || id}</button><small>${kindAndTerms(account.kind, termsOf(client.state, account, client.page.activeStore))}${closed}</small></td><td class="amount" data-cell="meta">${overdue > 0 && html`<span class="is-late">${t('accounts.overdue', { amount: money(overdue) })}</span>`}</td><td class="${classes('amount', balance === 0 && 'nil', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td></tr>`
+    const late = overdue > 0 && html`<span class="is-late">${t('accounts.overdue', { amount: money(overdue) })}</span>`
+    const balanceClass = classes('amount', balance === 0 && 'nil', balance < 0 && 'is-credit')
+    const cells = [
+      html`<td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${id}">${label || id}</button><small>${terms}${closed}</small></td>`,
+      html`<td class="amount" data-cell="meta">${late}</td>`,
+      html`<td class="${balanceClass}" data-cell="amount">${money(balance)}</td>`,
+    ]
+    return html`<tr>${cells}</tr>`
   }
 
   function renderAccounts(): Markup {

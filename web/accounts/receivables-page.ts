@@ -117,7 +117,14 @@ export function createReceivables(client: ReceivablesClient, { document, served,
     )
     const remindButton =
       overdueTotal(row) > 0 && textButton(t('folios.remind'), 'tf-remind', { id: accountId, small: true })
-    return html`<tr><td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${accountId}">${label}</button><small>${kindAndTerms(row.kind, row.termsDays)}<span class="held-ages">${factLine(ages)}</span></small></td>${AGE_BUCKETS.map(cell)}<td class="${classes('amount', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td><td data-cell="action">${remindButton}</td></tr>`
+    const terms = kindAndTerms(row.kind, row.termsDays)
+    const cells = [
+      html`<td data-cell="title"><button type="button" class="item-open" data-action="folio-open" data-id="${accountId}">${label}</button><small>${terms}<span class="held-ages">${factLine(ages)}</span></small></td>`,
+      AGE_BUCKETS.map(cell),
+      html`<td class="${classes('amount', balance < 0 && 'is-credit')}" data-cell="amount">${money(balance)}</td>`,
+      html`<td data-cell="action">${remindButton}</td>`,
+    ]
+    return html`<tr>${cells}</tr>`
   }
 
   function filters(): Markup {

@@ -106,7 +106,14 @@ function asMarkup({ businessName, head, info, sections, note }: Layout, { tr, ..
   const [title, ...subtitles] = head
   const line = ({ label, value, strong, look }: ZRow) =>
     html`<div class="${classes('receipt-row', strong && 'z-strong', look)}"><span>${label}</span><span>${value}</span></div>`
-  return html`<article class="receipt z-report"><div class="receipt-center"><h2>${businessName}</h2><div class="z-title">${title}</div>${subtitles.map((text) => html`<div>${text}</div>`)}</div><hr>${info.map(line)}${sections.map((section) => html`<hr><h3>${section.title}</h3>${section.rows.map(line)}`)}${note && html`<hr><p class="z-note">${tr('zreport.note')} : ${note}</p>`}<hr><div class="receipt-center muted receipt-fine">${tr('zreport.printedAt', { date: zTime(words, words.printedAt) })}</div></article>`
+  const parts = [
+    html`<div class="receipt-center"><h2>${businessName}</h2><div class="z-title">${title}</div>${subtitles.map((text) => html`<div>${text}</div>`)}</div>`,
+    html`<hr>${info.map(line)}`,
+    sections.map((section) => html`<hr><h3>${section.title}</h3>${section.rows.map(line)}`),
+    note && html`<hr><p class="z-note">${tr('zreport.note')} : ${note}</p>`,
+    html`<hr><div class="receipt-center muted receipt-fine">${tr('zreport.printedAt', { date: zTime(words, words.printedAt) })}</div>`,
+  ]
+  return html`<article class="receipt z-report">${parts}</article>`
 }
 
 export function zReportDocument(report: ShiftReport, rejected: RefusedMoney, options: ZOptions) {

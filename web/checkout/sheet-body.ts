@@ -110,8 +110,17 @@ export function checkoutBody(
   const due = payDue(session)
   const paid = ticketPaidLine({ paid: session.total - due, due }, client)
   const share = page.currentTicket && html`${t('ticketPay.payPart')} <span id="pay-share" class="amount"></span>`
+  const headline = [
+    html`<small>${factLine(joinFacts([t('common.items', { count }), customer, served]))}</small>`,
+    html`<div class="checkout-total amount">${money(session.total)}</div>`,
+    usedPointsLine(client),
+    paid,
+    html`<div id="pay-headline" class="pay-news">${headlines(session)}</div>`,
+    extras.map(({ name, isAboveMethods }) => isAboveMethods && html`<div class="pay-first" id="pay-${name}"></div>`),
+    html`<div id="pay-refusal" class="pay-news" role="status"></div>`,
+  ]
   return html`<div class="pay">
-    <div class="pay-headline"><small>${factLine(joinFacts([t('common.items', { count }), customer, served]))}</small><div class="checkout-total amount">${money(session.total)}</div>${usedPointsLine(client)}${paid}<div id="pay-headline" class="pay-news">${headlines(session)}</div>${extras.map(({ name, isAboveMethods }) => isAboveMethods && html`<div class="pay-first" id="pay-${name}"></div>`)}<div id="pay-refusal" class="pay-news" role="status"></div></div>
+    <div class="pay-headline">${headline}</div>
     <div class="pay-summary" id="pay-summary"></div>
     <div class="pay-main">
       <section class="${classes('methods', methods.length > 6 && 'many')}" aria-label="${t('payment.method')}">${methods.map(methodButton)}</section>

@@ -81,7 +81,21 @@ export function createCustomersPage(
       const { count, total } = statsOf(id)
       const balance = receivableBalance(state, customerAccountId(id))
       const payers = payersText(client, id)
-      return html`<tr><td ${attributes({ 'data-cell': 'title', 'data-initial': initialsAttribute(name) })}>${name}${email && html`<small>${email}</small>`}${payers && html`<small class="payers">${factLine(payers)}</small>`}</td><td data-cell="meta">${phone || NO_VALUE}</td>${loyalty && html`<td class="amount" data-cell="meta">${t('customers.points', { points: formatNumber(points ?? 0) })}</td>`}<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td><td class="amount" data-cell="amount">${accountTag(balance)}</td><td data-cell="action">${rowButton(t('common.open'), 'customer-detail', { id })}</td></tr>`
+      const titleAttrs = attributes({ 'data-cell': 'title', 'data-initial': initialsAttribute(name) })
+      const details = [
+        email && html`<small>${email}</small>`,
+        payers && html`<small class="payers">${factLine(payers)}</small>`,
+      ]
+      const pointsText = t('customers.points', { points: formatNumber(points ?? 0) })
+      const cells = [
+        html`<td ${titleAttrs}>${name}${details}</td>`,
+        html`<td data-cell="meta">${phone || NO_VALUE}</td>`,
+        loyalty && html`<td class="amount" data-cell="meta">${pointsText}</td>`,
+        html`<td class="amount purchases" data-cell="meta">${count} · ${money(total)}</td>`,
+        html`<td class="amount" data-cell="amount">${accountTag(balance)}</td>`,
+        html`<td data-cell="action">${rowButton(t('common.open'), 'customer-detail', { id })}</td>`,
+      ]
+      return html`<tr>${cells}</tr>`
     }
 
     const matches = findCustomers(state.customers, page.search)

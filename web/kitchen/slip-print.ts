@@ -96,7 +96,18 @@ export function kitchenPrintDocument(
   ].join('\n')
 
   const band = (content: string | undefined, kind = '') => content && html`<h2 class="banner${kind}">${content}</h2>`
-  const page = html`<article><header><h2>${business}</h2><h2>${heading}</h2><p>${date}<br>${orderTypeLabel(slip)}</p></header>${band(typeText)}${revisionText && html`<h3>${revisionText}</h3>`}${band(changeText)}${band(copyText)}${band(allergy, ' allergy')}${slip.text && html`<h2>${slip.text}</h2>`}<ul>${slip.lines.map(slipLine)}</ul>${slip.note && html`<h3>${t('kitchen.print.note')} : ${slip.note}</h3>`}</article>`
+  const parts = [
+    html`<header><h2>${business}</h2><h2>${heading}</h2><p>${date}<br>${orderTypeLabel(slip)}</p></header>`,
+    band(typeText),
+    revisionText && html`<h3>${revisionText}</h3>`,
+    band(changeText),
+    band(copyText),
+    band(allergy, ' allergy'),
+    slip.text && html`<h2>${slip.text}</h2>`,
+    html`<ul>${slip.lines.map(slipLine)}</ul>`,
+    slip.note && html`<h3>${t('kitchen.print.note')} : ${slip.note}</h3>`,
+  ]
+  const page = html`<article>${parts}</article>`
   const css = CSS + DISH_CSS + (banners.some(Boolean) || allergy ? BANNER_CSS : '')
   return { text, html: page.text, css }
 }

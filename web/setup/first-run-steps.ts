@@ -118,7 +118,14 @@ function chargesGroup(draft: Draft): Markup {
 function lastStep(draft: Draft): Markup {
   const { items, categories } = SAMPLE_CATALOGUES[draft.type]
   const pictures = [...new Set(items.map(([, , , , emoji]) => emoji))].slice(0, MAX_SAMPLE_PICTURES)
-  return html`<label class="choice sample"><input type="checkbox" name="sample" ${draft.sample && 'checked'}><span class="kind-text"><b>${t('onboarding.sample', { type: t(`onboarding.type.${draft.type}`) })}</b><small>${t('onboarding.sampleHelp', { count: items.length, categories: categories.length })}</small></span><span class="samples" aria-hidden="true">${pictures.map((emoji) => html`<i>${emoji}</i>`)}</span></label>
+  const title = t('onboarding.sample', { type: t(`onboarding.type.${draft.type}`) })
+  const help = t('onboarding.sampleHelp', { count: items.length, categories: categories.length })
+  const samples = [
+    html`<input type="checkbox" name="sample" ${draft.sample && 'checked'}>`,
+    html`<span class="kind-text"><b>${title}</b><small>${help}</small></span>`,
+    html`<span class="samples" aria-hidden="true">${pictures.map((emoji) => html`<i>${emoji}</i>`)}</span>`,
+  ]
+  return html`<label class="choice sample">${samples}</label>
     ${chargesGroup(draft)}
     <div class="printer-test">${uiIcon('print')}<span class="kind-text"><b>${t('settings.printer.title')}</b><small>${t('onboarding.printerHelp')}</small></span>${ghost(t('onboarding.printerTest'), 'test-print')}</div>`
 }

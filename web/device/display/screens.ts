@@ -134,11 +134,21 @@ export function createDisplayScreens(language: Language, snapshot: PartialSnapsh
 
   // ---------- a signature ----------
 
-  const sign = ({ title, text }: SignText): DisplayScreen =>
-    screen(
+  function sign({ title, text }: SignText): DisplayScreen {
+    const parts = [
+      html`<h1>${title || t('display.signTitle')}</h1><pre>${text}</pre><p class="muted">${t('display.signHint')}</p>`,
+      html`<canvas width="640" height="240" aria-label="${t('display.signTitle')}"></canvas>`,
+      html`<p class="modal-error" role="alert" hidden></p>`,
+    ]
+    const buttons = [
+      html`<button type="button" class="ghost" data-sign="clear">${t('display.signClear')}</button>`,
+      html`<button type="button" class="primary" data-sign="confirm">${t('display.signConfirm')}</button>`,
+    ]
+    return screen(
       'sign',
-      html`<section class="display-sign"><h1>${title || t('display.signTitle')}</h1><pre>${text}</pre><p class="muted">${t('display.signHint')}</p><canvas width="640" height="240" aria-label="${t('display.signTitle')}"></canvas><p class="modal-error" role="alert" hidden></p><div class="display-buttons"><button type="button" class="ghost" data-sign="clear">${t('display.signClear')}</button><button type="button" class="primary" data-sign="confirm">${t('display.signConfirm')}</button></div></section>`,
+      html`<section class="display-sign">${parts}<div class="display-buttons">${buttons}</div></section>`,
     )
+  }
 
   const signed = (): DisplayScreen =>
     screen('paid', html`<section class="display-sum is-alone"><h1>${t('display.signThanks')}</h1></section>`)

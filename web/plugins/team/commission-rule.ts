@@ -48,12 +48,49 @@ function ruleFields(client: RuleClient, rule: RuleDraft, effectiveFrom: string):
   const categories = state.categories.map(({ id, name }) => ({ id, name: name || id }))
   const items = state.items.filter((item) => !(item as { deleted?: boolean }).deleted)
   const [tier] = rule.tiers
-  const targets = html`${field('categoryId', t('plugin.team.commission.category'), firstId('categoryIds'), 'select', { options: withEmptyOption(t('plugin.team.commission.scope.all'), categories) })}${field('itemId', t('plugin.team.commission.item'), firstId('itemIds'), 'select', { options: withEmptyOption(t('plugin.team.commission.anyItem'), items) })}${field('staffId', t('plugin.team.commission.staff'), firstId('staffIds'), 'select', { options: withEmptyOption(t('plugin.team.commission.everyone'), activeStaff(client)) })}`
-  const steps = html`${field('tierFrom', t('plugin.team.commission.tierFrom'), tier?.from ?? '', 'number', { money: true })}${field('tierValue', t('plugin.team.commission.tierValue'), tier?.value ?? '', 'number', { min: 0, max: 100, step: 0.01 })}${field('tierMode', t('plugin.team.commission.tierMode'), rule.tierMode, 'select', { options: selectOptions(['progressive', 'retroactive'], (id) => t(`plugin.team.commission.tierMode.${id}`)) })}`
-  return html`${field('name', t('common.name'), rule.name, 'text', { required: true })}${field('effectiveFrom', t('plugin.team.commission.effectiveFrom'), effectiveFrom, 'date', { help: t('plugin.team.commission.effectiveHelp') })}
-    ${field('type', t('plugin.team.commission.type'), rule.type, 'select', { options: selectOptions(['percent', 'fixed'], (id) => t(`plugin.team.commission.type.${id}`)) })}${field('value', t('plugin.team.commission.value'), rule.value, 'number', { min: 0, step: 0.01, help: t('plugin.team.commission.valueHelp') })}
-    ${field('basis', t('plugin.team.commission.basisLabel'), rule.basis, 'select', { options: selectOptions(['net', 'margin'], (id) => t(`plugin.team.commission.basis.${id}`)) })}${switchRow({ label: t('common.active'), name: 'active', checked: rule.active !== false })}
-    ${fieldGroup(t('plugin.team.commission.target'), targets, { help: t('plugin.team.commission.targetHelp') })}${fieldGroup(t('plugin.team.commission.tier'), steps, { help: t('plugin.team.commission.tierHelp') })}`
+  const targets = [
+    field('categoryId', t('plugin.team.commission.category'), firstId('categoryIds'), 'select', {
+      options: withEmptyOption(t('plugin.team.commission.scope.all'), categories),
+    }),
+    field('itemId', t('plugin.team.commission.item'), firstId('itemIds'), 'select', {
+      options: withEmptyOption(t('plugin.team.commission.anyItem'), items),
+    }),
+    field('staffId', t('plugin.team.commission.staff'), firstId('staffIds'), 'select', {
+      options: withEmptyOption(t('plugin.team.commission.everyone'), activeStaff(client)),
+    }),
+  ]
+  const steps = [
+    field('tierFrom', t('plugin.team.commission.tierFrom'), tier?.from ?? '', 'number', { money: true }),
+    field('tierValue', t('plugin.team.commission.tierValue'), tier?.value ?? '', 'number', {
+      min: 0,
+      max: 100,
+      step: 0.01,
+    }),
+    field('tierMode', t('plugin.team.commission.tierMode'), rule.tierMode, 'select', {
+      options: selectOptions(['progressive', 'retroactive'], (id) => t(`plugin.team.commission.tierMode.${id}`)),
+    }),
+  ]
+  const fields = [
+    field('name', t('common.name'), rule.name, 'text', { required: true }),
+    field('effectiveFrom', t('plugin.team.commission.effectiveFrom'), effectiveFrom, 'date', {
+      help: t('plugin.team.commission.effectiveHelp'),
+    }),
+    field('type', t('plugin.team.commission.type'), rule.type, 'select', {
+      options: selectOptions(['percent', 'fixed'], (id) => t(`plugin.team.commission.type.${id}`)),
+    }),
+    field('value', t('plugin.team.commission.value'), rule.value, 'number', {
+      min: 0,
+      step: 0.01,
+      help: t('plugin.team.commission.valueHelp'),
+    }),
+    field('basis', t('plugin.team.commission.basisLabel'), rule.basis, 'select', {
+      options: selectOptions(['net', 'margin'], (id) => t(`plugin.team.commission.basis.${id}`)),
+    }),
+    switchRow({ label: t('common.active'), name: 'active', checked: rule.active !== false }),
+    fieldGroup(t('plugin.team.commission.target'), targets, { help: t('plugin.team.commission.targetHelp') }),
+    fieldGroup(t('plugin.team.commission.tier'), steps, { help: t('plugin.team.commission.tierHelp') }),
+  ]
+  return html`${fields}`
 }
 
 export function openRuleForm(client: RuleClient, ruleId: string, onSaved: () => unknown): void {

@@ -93,10 +93,18 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
       })
     })
     const people = [{ id: '', name: '—' }, ...activeStaff(client)]
-    const adjustmentFields = html`<details class="fold"><summary>${uiIcon('plus')}${t('plugin.team.commission.adjustment')}</summary><div class="form-grid">${field('adjStaff', t('plugin.team.commission.adjStaff'), '', 'select', { options: people })}${field('adjAmount', t('plugin.team.commission.adjAmount'), '', 'number', { money: true, help: t('plugin.team.commission.adjHelp') })}${field('adjReason', t('plugin.team.commission.adjReason'), '', 'text', { full: true })}</div></details>`
+    const adjustmentFields = [
+      field('adjStaff', t('plugin.team.commission.adjStaff'), '', 'select', { options: people }),
+      field('adjAmount', t('plugin.team.commission.adjAmount'), '', 'number', {
+        money: true,
+        help: t('plugin.team.commission.adjHelp'),
+      }),
+      field('adjReason', t('plugin.team.commission.adjReason'), '', 'text', { full: true }),
+    ]
+    const adjustment = html`<details class="fold"><summary>${uiIcon('plus')}${t('plugin.team.commission.adjustment')}</summary><div class="form-grid">${adjustmentFields}</div></details>`
     return html`<p class="pool-amount"><span>${t('plugin.team.commission.total')}</span><b class="amount">${client.money(total)}</b></p>${
       members.length ? listGroup(members) : html`<p class="muted">${t('plugin.team.commission.none')}</p>`
-    }${adjustmentFields}${to >= witaDay(client.now()) && notice(t('plugin.team.commission.dayOpen'), 'warn')}<button type="button" class="primary" ${actionAttrs('validate')}>${t('plugin.team.commission.validate')}</button>`
+    }${adjustment}${to >= witaDay(client.now()) && notice(t('plugin.team.commission.dayOpen'), 'warn')}<button type="button" class="primary" ${actionAttrs('validate')}>${t('plugin.team.commission.validate')}</button>`
   }
 
   function periodSection(): Markup {

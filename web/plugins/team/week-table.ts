@@ -68,11 +68,19 @@ export function weekTotals(view: WeekView): Markup {
   }
   const days = Array.from({ length: 7 }, (_, index) => shiftDay(sheet.week.start, index))
   const today = witaDay(now)
-  const heads = days.map(
-    (day) =>
-      html`<th scope="col" class="${classes('day', day === today && 'is-today')}">${weekday(day)} <span>${Number(day.slice(8))}</span></th>`,
-  )
-  return html`<div class="table-wrap week-table"><table><caption class="visually-hidden">${t('timeclock.summary')}</caption><thead><tr><th scope="col">${t('reports.col.employee')}</th>${heads}<th class="amount days">${t('timeclock.days')}</th><th class="amount worked">${t('timeclock.worked')}</th><th class="amount rests">${t('timeclock.breaks')}</th><th class="lates">${t('timeclock.late')}</th></tr></thead><tbody>${sheet.rows.map((row) => memberRow(view, row, days))}</tbody></table></div>`
+  const heads = [
+    html`<th scope="col">${t('reports.col.employee')}</th>`,
+    days.map(
+      (day) =>
+        html`<th scope="col" class="${classes('day', day === today && 'is-today')}">${weekday(day)} <span>${Number(day.slice(8))}</span></th>`,
+    ),
+    html`<th class="amount days">${t('timeclock.days')}</th>`,
+    html`<th class="amount worked">${t('timeclock.worked')}</th>`,
+    html`<th class="amount rests">${t('timeclock.breaks')}</th>`,
+    html`<th class="lates">${t('timeclock.late')}</th>`,
+  ]
+  const rows = sheet.rows.map((row) => memberRow(view, row, days))
+  return html`<div class="table-wrap week-table"><table><caption class="visually-hidden">${t('timeclock.summary')}</caption><thead><tr>${heads}</tr></thead><tbody>${rows}</tbody></table></div>`
 }
 
 // ---------- the list of entries ----------
