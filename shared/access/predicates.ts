@@ -41,13 +41,14 @@ export function changesPaymentQr(type: string, data: PlainObject, state: Rows): 
     .some((row) => row.qrImage !== undefined && qrImage(row) !== qrImage(findById(methods, row.id)))
 }
 
+/** The fields of a customer that cashiers and waiters may write. */
 export const CASHIER_CUSTOMER_FIELDS: readonly string[] = [
   ...['id', 'name', 'email', 'phone', 'note', 'points', 'active'],
   // The edited lists as they were when the form was opened. They aren't written.
   'known',
 ]
 
-/** Removes the fields of a customer that cashiers and waiters can't write. */
+/** Removes the other fields from a customer that cashiers and waiters send. */
 export function allowedPayload(role: string, entity: string, data: PlainObject, state: Rows): PlainObject {
   const base = roleBase(state, role)
   if (entity !== 'customers' || (base !== 'cashier' && base !== 'waiter')) return data

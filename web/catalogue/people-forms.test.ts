@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { CASHIER_CUSTOMER_FIELDS } from '../../shared/access/predicates.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import { createPeopleForms } from './people-forms.ts'
 
@@ -11,4 +12,10 @@ test('a new member starts with a role that can sign in, also where the shop put 
     return staff().fields.find(({ name }) => name === 'role')?.start
   }
   expect([true, false].map(startsWith)).toEqual(['cashier', 'evening'])
+})
+
+test('what a cashier types about a customer is saved: other fields would be dropped without a word', () => {
+  const { customers } = createPeopleForms({ state: shop(), roleId: () => 'cashier' }, { accessRows: () => [] })
+  const names = customers().fields.map(({ name }) => name)
+  expect(names.filter((name) => !CASHIER_CUSTOMER_FIELDS.includes(name))).toEqual([])
 })
