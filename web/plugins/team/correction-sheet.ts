@@ -5,10 +5,10 @@ import { fromWitaInput, witaInput } from '../../../shared/plugins/team/wita.ts'
 import { activeStaff } from '../../access/active-staff.ts'
 import type { Client, OpensSheets } from '../../client/client.ts'
 import { finishSheet } from '../../client/finish-sheet.ts'
+import { managedStores } from '../../client/managed-stores.ts'
 import { sendToServer } from '../../client/send-to-server.ts'
 import { failure } from '../../device/failure.ts'
 import { formatDate, t } from '../../i18n.ts'
-import { activeStores } from '../../settings/plugin-changes.ts'
 import { dispatchChange } from '../../ui/dispatch-change.ts'
 import { field, switchRow } from '../../ui/fields.ts'
 import { formText, formValues } from '../../ui/forms.ts'
@@ -24,7 +24,7 @@ import { clockAction, dayWithWeekday, timeText } from './clock-status.ts'
 
 type CorrectionClient = Pick<
   Client,
-  'state' | 'envelope' | 'page' | 'command' | 'sync' | 'persist' | 'uid' | OpensSheets
+  'state' | 'envelope' | 'actor' | 'page' | 'command' | 'sync' | 'persist' | 'uid' | OpensSheets
 >
 
 /** Fields have no seconds, so an untouched one returns the stored instant. */
@@ -98,7 +98,7 @@ export function createCorrectionSheet(client: CorrectionClient, { document, find
             day: dayWithWeekday(entry.clockIn),
           }),
         )
-      : html`<div class="form-grid">${field('staffId', t('reports.col.employee'), '', 'select', { options: activeStaff(client) })}${field('storeId', t('common.store'), client.page.activeStore, 'select', { options: activeStores(client.state) })}</div>`
+      : html`<div class="form-grid">${field('staffId', t('reports.col.employee'), '', 'select', { options: activeStaff(client) })}${field('storeId', t('common.store'), client.page.activeStore, 'select', { options: managedStores(client) })}</div>`
     const rows = breaks.length ? breaks.map((pause, index) => breakRow(index, pause)) : [breakRow(0)]
     const body = html`<div class="correction stack loose">${intro}
       <div class="form-grid">${field('clockIn', t('timeclock.in'), witaInput(entry?.clockIn), 'datetime-local', { required: true })}${field('clockOut', t('timeclock.out'), witaInput(entry?.clockOut), 'datetime-local')}</div>
