@@ -1,5 +1,5 @@
-import { isActive } from '../../shared/core/validate.ts'
 import type { Client } from '../client/client.ts'
+import { managedStores } from '../client/managed-stores.ts'
 import type { Screen } from '../client/screen.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -8,9 +8,9 @@ import { pageSearch } from '../ui/states.ts'
 import type { Availability } from './availability.ts'
 import { tileStock } from './tiles.ts'
 
-/** Lists paused and counted items of any store, for use away from the till. */
+/** Lists paused and counted items of each store that the member manages, for use away from the till. */
 
-type PageClient = Pick<Client, 'state' | 'page' | 't' | 'can' | 'render'>
+type PageClient = Pick<Client, 'state' | 'actor' | 'page' | 't' | 'can' | 'render'>
 
 export function createAvailabilityPage(
   client: PageClient,
@@ -20,7 +20,7 @@ export function createAvailabilityPage(
   let chosenStore = ''
 
   function renderPage(): Markup {
-    const stores = client.state.stores.filter(isActive)
+    const stores = managedStores(client)
     const storeId = stores.some((store) => store.id === chosenStore) ? chosenStore : client.page.activeStore
     const canSell = client.can('sale.complete')
     const query = client.page.search.trim().toLowerCase()
