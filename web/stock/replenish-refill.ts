@@ -1,9 +1,10 @@
-import { findById } from '../../shared/core/validate.ts'
+import { findById, isActive } from '../../shared/core/validate.ts'
 import { REPLENISH_METHODS } from '../../shared/schemas/stores.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { RefillLine, RefillProposal } from '../../shared/stock/refill.ts'
 import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
 import type { Client } from '../client/client.ts'
+import { managedStores } from '../client/managed-stores.ts'
 import type { FieldListener } from '../client/screen.ts'
 import { formatDate, formatNumber, type TextKey, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -31,15 +32,23 @@ interface RefillDeps {
 }
 
 export function createRefillTab(
-  client: Pick<Client, 'state' | 'command' | 'uid' | 'toast' | 'render'>,
+  client: Pick<Client, 'state' | 'actor' | 'command' | 'uid' | 'toast' | 'render'>,
   view: ReplenishView,
   { reports, clearTyped, resetPage }: RefillDeps,
 ) {
   const storeName = (storeId: string) => nameOfStore(client.state, storeId)
   const currentStore = () => findById(client.state.stores, view.storeId)
-  const otherStores = () => client.state.stores.filter(({ id, active }) => id !== view.storeId && active !== false)
-  const onlyOtherStoreId = () => (otherStores().length === 1 ? otherStores()[0]?.id : undefined)
-  const currentSourceId = () => view.sourceId || currentStore()?.replenishFrom || onlyOtherStoreId() || ''
+  /** Managers send goods from their own shops to others, and ask for goods from any. */
+  function sourceStores() {
+    const ownStores = managedStores(client)
+    const stores = findById(ownStores, view.storeId) ? client.state.stores.filter(isActive) : ownStores
+    return stores.filter(({ id }) => id !== view.storeId)
+  }
+  function currentSourceId(): string {
+    const stores = sourceStores()
+    const chosen = findById(stores, view.sourceId || currentStore()?.replenishFrom)
+    return (chosen ?? (stores.length === 1 ? stores[0] : undefined))?.id ?? ''
+  }
   const currentMethod = () => view.method || currentStore()?.replenishMethod || REPLENISH_DEFAULTS.method
   const proposedLines = createProposedLines(client, view, 'r')
 
@@ -54,7 +63,7 @@ export function createRefillTab(
 
   function choices(): Markup {
     const method = currentMethod()
-    const options = [{ id: '', name: t('rp.chooseSource') }, ...otherStores()]
+    const options = [{ id: '', name: t('rp.chooseSource') }, ...sourceStores()]
     return html`<div class="form-grid restock-choices">${field('rpSource', t('rp.source'), currentSourceId(), 'select', { options })}${field(
       'rpMethod',
       t('rp.method'),
