@@ -3,7 +3,7 @@ import { rightsVersion } from '../../shared/schemas/role-rights.ts'
 import { shop } from '../../shared/testing/shop.ts'
 import type { Client, SubmitHandler } from '../client/client.ts'
 import type { PageMemory } from '../client/page-memory.ts'
-import type { StaffGrant } from '../client/signed-in.ts'
+import { type StaffGrant, setActiveStore } from '../client/signed-in.ts'
 import { clockBanner } from '../device/clock.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { codeOf } from '../device/failure.ts'
@@ -43,7 +43,7 @@ function till(fields: Partial<Envelope> = {}) {
     get state() {
       return this.envelope.state
     },
-    page: { currentGrant: null, currentStaff: '' } as unknown as PageMemory,
+    page: { currentGrant: null, currentStaff: '', activeStore: 'main' } as unknown as PageMemory,
     async request() {
       world.asked += 1
       return world.answer()
@@ -63,7 +63,7 @@ function till(fields: Partial<Envelope> = {}) {
   const grants = createStaffGrants(client, {
     watchers: () => [],
     lockout: createPinLockout({ now: () => world.now, storage, bridge, locks: undefined }),
-    identity: { boundStore: () => 'main' },
+    identity: { boundStore: () => (client.envelope.principal?.kind === 'staff' ? null : 'main') },
     online: () => world.online,
     now: () => world.now,
     clockError: () => 0,
@@ -169,6 +169,14 @@ test('only a wrong PIN counts, and the fifth one stops at the device', async () 
   expect(await outcome(grants.verifyStaffPin('budi', PIN))).toMatch('not assigned')
   expect(world.asked).toBe(asked)
   expect(client.envelope.grants).toBeUndefined()
+})
+
+test('in an account’s browser, nobody clocks in for a shop that they don’t work in', async () => {
+  const { client, world, grants } = till({ principal: { kind: 'staff', staffId: 'mia' } })
+  expect(await outcome(grants.verifyStaffPin('budi', PIN))).toMatch('not assigned')
+  expect(world.asked).toBe(0)
+  setActiveStore(client.page, 'other')
+  expect(await outcome(grants.verifyStaffPin('budi', PIN))).toBe('signed')
 })
 
 test('whoever has no PIN yet reads so, and locks nobody out by guessing', async () => {

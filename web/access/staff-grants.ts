@@ -6,6 +6,7 @@ import { findById } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
 import { rightsVersion, roleBase } from '../../shared/schemas/role-rights.ts'
 import { DEMO_PIN } from '../../shared/setup/demo.ts'
+import { accountSession } from '../client/account-session.ts'
 import type { Client } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
 import { markServerUnreachable } from '../client/network.ts'
@@ -171,11 +172,15 @@ export function createStaffGrants(client: GrantClient, deps: StaffGrantDeps) {
     }
   }
 
+  /** The till's shop. In an account's browser, others clock in for the shop on screen. */
+  const workStore = () =>
+    deps.identity.boundStore() ?? (accountSession(client.envelope) ? client.page.activeStore : null)
+
   /** Returns the member's grant for this device, or null in the demo. Doesn't change the operator. */
   async function verifyStaffPin(staffId: string, pin = ''): Promise<StaffGrant | null> {
     const member = requireMember(staffId)
     if (!PIN_PATTERN.test(pin)) throw failure('pin.format', { code: 'PIN_INPUT' })
-    if (!staffInStore(client.state, member, deps.identity.boundStore())) {
+    if (!staffInStore(client.state, member, workStore())) {
       throw failure('error.STAFF_STORE_DENIED', { code: 'STAFF_STORE_DENIED' })
     }
     await lockout.checkPinAttempt(staffId)
