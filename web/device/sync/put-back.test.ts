@@ -12,7 +12,7 @@ import { withCarried } from '../relay/carried.ts'
 import { createMemoryStorage } from '../store/memory-storage.ts'
 import { createWaitReasons } from '../wait-reasons.ts'
 import { openSyncingTill, openWindow } from './fake-window.ts'
-import { missingRows, withSent } from './put-back.ts'
+import { missingRows, requeueLost, withSent } from './put-back.ts'
 
 const MINUTE = 60_000
 const firstState = () =>
@@ -119,6 +119,23 @@ test('a till forgets the PINs that were set on it', () => {
   expect(sentBy('device')).toEqual([{ ...hired, data: { id: 'ana', name: 'Ana' } }])
   // The owner's own browser gives it back to a server that was restored from a copy.
   expect(sentBy('owner')).toEqual([hired])
+})
+
+test('a sale by somebody who got a new PIN since the copy waits for it: the server refuses it with the former one', () => {
+  const pin = {
+    id: 'pin',
+    type: 'entity.upsert',
+    entity: 'staff',
+    refId: 'ana',
+    actor: 'owner',
+    deviceId: 'office',
+    at: NOON,
+  }
+  const sold = ['ana', 'budi'].map((actor) => command('sale.complete', {}, { id: `by-${actor}`, actor }))
+  const state = shop({ audit: [pin] })
+  const envelope = { version: 1, deviceId: 'till-1', state, outbox: [], sent: sold } as unknown as Envelope
+  const { putBack } = requeueLost(envelope, shop(), { known: new Set(), refused: new Set() }, NOON)
+  expect(putBack?.behind).toEqual({ 'by-ana': ['pin'], 'by-budi': [] })
 })
 
 test('what builds on the work of a till that was switched off follows when it comes the next day', async () => {

@@ -82,6 +82,10 @@ function createPrerequisiteCheck({ kitchenOrders = [], ticketPayments = [], shif
   }
 }
 
+/** True if a row changed the PIN or the rights of a member who signed a command. With the former ones, it is refused. */
+const changesRights = ({ entity, refId }: AuditRow, { actor, approval }: ClientCommand): boolean =>
+  entity === 'roles' || (entity === 'staff' && (refId === actor || refId === approval?.staffId))
+
 /** The server's answer about commands: those that it has, and those that it refused. */
 export interface JudgedIds {
   known: ReadonlySet<string>
@@ -172,7 +176,8 @@ export function requeueLost(envelope: Envelope, pulled: State, { known, refused 
   const behind = waiting.map((command) => {
     const references = referencesIn(command)
     const prerequisites = awaited
-      .filter((row) => placeOf(row) < placeOf(command) && isPrerequisite(row, references))
+      .filter((row) => placeOf(row) < placeOf(command))
+      .filter((row) => isPrerequisite(row, references) || changesRights(row, command))
       .map(({ id }) => id)
     // A command that was lost twice has a new order. With the old one, tills would wait for each other.
     const earlier = lostIds.has(command.id) ? [] : (putBack?.behind[command.id] ?? [])
@@ -225,7 +230,7 @@ export function withoutGone(envelope: Envelope, ids: ReadonlySet<string>): Envel
 export function prerequisitesOf({ putBack, deviceId }: Envelope, command: ClientCommand): readonly string[] {
   const references = referencesIn(command)
   const isPrerequisite = (row: GoneRow) =>
-    row.deviceId !== deviceId && row.refId !== null && references.includes(row.refId)
+    row.deviceId !== deviceId && ((row.refId !== null && references.includes(row.refId)) || changesRights(row, command))
   return putBack?.behind[command.id] ?? putBack?.gone.filter(isPrerequisite).map(({ id }) => id) ?? []
 }
 
