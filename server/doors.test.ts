@@ -311,6 +311,9 @@ test('a manager opens a large shop, and adds no till after till to guess a PIN o
   expect(await addTill('one-more')).toBe(429)
   clock.now += 86_400_000
   expect([await addTill('next-day'), await addTill('too-soon')]).toEqual([200, 429])
+  // Months later, two waiters begin on the same day.
+  clock.now += 60 * 86_400_000
+  expect([await addTill('phone-1'), await addTill('phone-2')]).toEqual([200, 200])
 })
 
 test('a password or a key that is no text is a wrong one', async () => {

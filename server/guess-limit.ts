@@ -76,3 +76,9 @@ export function withDoublingWait(previous: Failures | undefined, now: number): F
   const wait = Math.min(MAX_WAIT_MS, WAIT_MS * 2 ** Math.max(0, count - MAX_FAILURES))
   return { count, until: now + wait }
 }
+
+/** Forgives one failure for each day without any, so that the limit never stops somebody who fails now and then. */
+export function withDailyPardon(previous: Failures | undefined, now: number): Failures {
+  const quietDays = previous ? 1 + Math.floor((now - previous.until) / MAX_WAIT_MS) : 0
+  return { count: Math.max(0, (previous?.count ?? 0) - quietDays) + 1, until: now + MAX_WAIT_MS }
+}

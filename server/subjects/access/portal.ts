@@ -5,7 +5,7 @@ import type { Staff } from '../../../shared/schemas/people.ts'
 import { dashboardMember, dashboardShops, rightsVersion } from '../../../shared/schemas/role-rights.ts'
 import { type Call, type Routes, refuse, trimmedText } from '../../call.ts'
 import { dropExpired } from '../../expired.ts'
-import { createGuessCounter, withDoublingWait } from '../../guess-limit.ts'
+import { createGuessCounter, withDailyPardon } from '../../guess-limit.ts'
 import type { Shop } from '../../shop.ts'
 import { enrollDevice, isIdTaken } from '../devices.ts'
 import type { AccountSignIn } from './account-sign-in.ts'
@@ -36,7 +36,7 @@ async function pinRecord(pin: string) {
 
 export function portalRoutes(shop: Shop, signIn: AccountSignIn): Routes {
   const tickets = new Map<string, Ticket>()
-  const countTill = createGuessCounter(shop.now, undefined, withDoublingWait, MAX_TILLS)
+  const countTill = createGuessCounter(shop.now, undefined, withDailyPardon, MAX_TILLS)
 
   const workspace = (baseUrl: string) => ({
     slug: SLUG,
