@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { MAX_MONEY } from '../core/validate.ts'
 import type { BasketLine, SalePayload } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
 import { command, item, openShift, run, shop } from '../testing/shop.ts'
@@ -46,6 +47,21 @@ describe('discounts', () => {
     ])
     expect(voids.byReason).toMatchObject([{ type: 'comp', reason: 'Regular guest', count: 1, amount: 40_000 }])
   })
+})
+
+it('no price or cost that was typed wrong keeps the day from being read', () => {
+  const write = (data: object) => command('entity.upsert', { id: 'coffee', ...data }, { entity: 'items' })
+  const many = { itemId: 'coffee', quantity: 1_000 }
+  const state = run(
+    shop(),
+    command('ticket.save', { id: 't', name: 'T', lines: [many] }),
+    write({ price: MAX_MONEY, cost: MAX_MONEY }),
+    command('ticket.delete', { id: 't', voidReason: { reason: 'Left' } }),
+    write({ price: 1 }),
+    ...Array.from({ length: 10 }, (_, sale) => sell(`s${sale}`, Array(100).fill(many), 100_000)),
+  )
+  const { voids, employees } = salesBreakdown(state)
+  expect([voids.totals.voidAmount, employees[0]?.sales]).toEqual([MAX_MONEY, 1_000_000])
 })
 
 it('a set menu counts in the categories of its dishes, also when it is given back', () => {

@@ -10,6 +10,7 @@ import { rowById } from '../core/row-index.ts'
 import {
   allowKeys,
   assertArray,
+  assertFiniteNumber,
   assertId,
   assertISODate,
   assertMoney,
@@ -280,6 +281,9 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
     engagementId: pickup?.engagement.id ?? null,
     findPickedUpLine: (index) => options.frozen?.[index] ?? pickup?.lines[index] ?? null,
   })
+  // Reports can't read larger amounts, even of what is given away or taken off a table.
+  const amount = sum(goods, ({ line }) => line.subtotal)
+  assertFiniteNumber(amount, `${path}.amount`, { max: MAX_MONEY })
 
   // A preset discount that was switched off stays valid for the tickets that have it.
   const preset = presetId(data.discount)

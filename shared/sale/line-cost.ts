@@ -66,6 +66,12 @@ function goodsCost(context: CostContext, line: CostedLine, recipe: readonly Froz
   return liveUnitCost(context.state, item, variant, context.storeId, variant?.cost ?? item.cost ?? 0)
 }
 
+/**
+ * The cost of a line counts up to this amount. With a barcode in the place of each cost, a thousand lines would add up to
+ * more than reports can read, for good.
+ */
+const MAX_COST = 10_000_000_000
+
 /** Freezes the cost and the ingredients of a line, so that later catalogue changes don't affect it. */
 export function lineCost(
   context: CostContext,
@@ -82,8 +88,9 @@ export function lineCost(
   const costTotal = hasUnit
     ? mulMoney(perUnit, baseUnits) + mulMoney(perOptions, quantity)
     : mulMoney(perUnit + perOptions, quantity)
+  if (stockComponents.length) assertMoney(costTotal, 'recipe.costTotal')
   return {
-    costTotal: stockComponents.length ? assertMoney(costTotal, 'recipe.costTotal') : costTotal,
+    costTotal: Math.min(costTotal, MAX_COST),
     ...(stockComponents.length && { stockComponents }),
     ...(optionComponents.length && { optionComponents }),
   }

@@ -1,7 +1,7 @@
 import { expandMenuLines, isMenu, menuMark } from '../catalogue/menus.ts'
 import { mulMoney, roundMoney, sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
-import { findById, linesWithout, objectsIn, roundQuantity } from '../core/validate.ts'
+import { findById, linesWithout, MAX_MONEY, objectsIn, roundQuantity } from '../core/validate.ts'
 import type { BasketLine, SalePayload } from '../sale/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
@@ -43,7 +43,8 @@ function voidLine(state: State, line: BasketLine, quantity: number, amount: numb
     name: item?.name ?? line.itemId,
     variantName: variantLabel(findById(item?.variants, line.variantId), unit),
     quantity,
-    amount,
+    // The price may have been raised since the dish was ordered. Reports can't read larger amounts.
+    amount: Math.min(amount, MAX_MONEY),
   }
 }
 
