@@ -103,6 +103,11 @@ test.each<[string, Partial<AccessRequest>, string]>([
     { role: 'manager', type: 'sale.repay', boundStoreId: 'main', data: { saleId: 's1' } },
     'otherShop',
   ],
+  [
+    'a dish that another shop is cooking',
+    { role: 'waiter', type: 'kitchen.cancel', boundStoreId: 'main', data: { id: 'slip' } },
+    'otherShop',
+  ],
   ['a colleague’s name on a sale', { type: 'sale.complete', data: { staffId: 'mia' } }, 'operatorSelf'],
   ['a colleague’s shift', { type: 'shift.close', data: { id: 'sb' } }, 'ownShift'],
   ['a sale into a colleague’s only open shift', { type: 'sale.complete', data: { storeId: 'B' } }, 'ownShiftSale'],
@@ -165,6 +170,7 @@ test.each<[string, Partial<AccessRequest>, string]>([
       { id: 'count', type: 'inventory', refId: 'count' },
     ],
     ticketPayments: [{ id: 'p1', storeId: 'B' }] as State['ticketPayments'] & object,
+    kitchenOrders: [{ id: 'slip', storeId: 'B' }] as State['kitchenOrders'],
   })
   expect(verdict({ ...request, state })).toBe(expected)
 })

@@ -2,7 +2,7 @@ import { typedPrice } from '../access/command-rules.ts'
 import { findById } from '../core/validate.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { CommandTable } from '../state/command-table.ts'
-import { anyShop, shopInData, shopInDataAndRow, shopOfRow } from '../state/shops.ts'
+import { shopInData, shopInDataAndRow, shopOfRow } from '../state/shops.ts'
 import { clearSlips } from './earlier-slips.ts'
 import { changeKitchenStatus, sendToKitchen } from './kitchen.ts'
 import { mergeTickets } from './merge.ts'
@@ -23,7 +23,7 @@ const BY_SERVERS = { cashier: 'self', waiter: 'self', practised: true } as const
 const ON_SLIP = {
   needs: 'kitchen.send',
   ...BY_SERVERS,
-  shops: anyShop,
+  shops: shopOfRow('kitchenOrders'),
   relayed: { carried: true, ofSlip: true },
 } as const
 
