@@ -331,3 +331,22 @@ test('wrong codes for a customer’s display stop nobody who types the right one
   for (let turn = 0; turn < 1_000; turn++) await claim('AAAAAAA')
   expect([await claim(code), await claim(code)]).toEqual([200, 404])
 })
+
+test('no phone keeps the server busy with endless words, or fills its memory', async () => {
+  const customers = Array.from({ length: 3_000 }, (_, index) => ({ id: `c${index}`, name: 'A', active: true }))
+  const { owner, browser } = await openTill({ customers })
+  const [, { code }] = await owner('POST /api/devices/enroll-code', { storeId: 'main', profile: 'waiter' })
+  const phone = browser()
+  const [, { token }] = await phone('POST /api/devices/enroll', { code, deviceId: 'phone' })
+  await phone('POST /api/session', { token })
+  const [, { grant }] = await phone('POST /api/staff/grant', { staffId: 'ana', pin: PIN, deviceId: 'phone' })
+  // Measures CPU time, since a busy machine takes longer.
+  const before = process.cpuUsage()
+  await phone('POST /api/customers/seek', { text: 'a '.repeat(100_000), grant })
+  expect(process.cpuUsage(before).user).toBeLessThan(1_000_000)
+
+  const ids = ['paper', 'paper'.repeat(1_000)]
+  const commands = ids.map((id) => command('receipt.issue', {}, { id, actor: 'ana', deviceId: 'phone' }))
+  await phone('POST /api/commands', { commands })
+  expect(await phone('POST /api/relay/known', { ids })).toEqual([200, { known: [], refused: ['paper'] }])
+})

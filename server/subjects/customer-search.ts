@@ -17,6 +17,8 @@ const MAX_FOUND = 40
 const MAX_HELD = 200
 /** Shorter texts match too many customers. */
 const MIN_LETTERS = 2
+/** No name is longer. Each word is looked for in all customers, so a long text would keep everybody waiting. */
+const MAX_LETTERS = 120
 
 const storedFinds = defineList<FoundCustomers>('sought-customers')
 
@@ -30,7 +32,7 @@ export function customerSearchRoutes(shop: Shop): Routes {
     if (!callingMember(shop, principal, body.grant)) {
       refuse(403, 'STAFF_GRANT_REQUIRED', 'This operation needs a staff grant')
     }
-    const text = trimmedText(body.text)
+    const text = trimmedText(body.text).slice(0, MAX_LETTERS)
     const { rows } = searchCustomers(text.length < MIN_LETTERS ? [] : shop.state.customers, text, {
       limit: MAX_FOUND,
     })

@@ -1,6 +1,6 @@
 import { omitEmpty } from '../../shared/core/json.ts'
 import { sum } from '../../shared/core/money.ts'
-import { assertEnum, findById, isPlainObject } from '../../shared/core/validate.ts'
+import { assertEnum, findById, isPlainObject, objectsIn } from '../../shared/core/validate.ts'
 import { calculateSale, computeBasket } from '../../shared/sale/basket.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -8,7 +8,6 @@ import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { pricingState } from '../../shared/state/snapshot.ts'
 import { nameOfTable } from '../../shared/tickets/paid-anyway.ts'
 import { paymentSlips, similarSlip } from '../../shared/tickets/same-slip.ts'
-import { linesOf } from '../../shared/tickets/table-work.ts'
 import { customerNameIn } from '../../shared/value/describe-move.ts'
 import { withOrderAsSold } from '../../shared/value/engagements.ts'
 import { findEngagement } from '../../shared/value/orders.ts'
@@ -54,7 +53,7 @@ function withoutUnknown(state: State, data: ClientCommand['data']): ClientComman
   const { customerId, engagementId, ...rest } = data
   const sale = { ...rest, ...(findById(state.customers, customerId) && { customerId }) }
   if (findEngagement(state, engagementId)) return { ...sale, engagementId }
-  return { ...sale, lines: linesOf(data).map(({ engagementLineId: _ordered, ...line }) => line) }
+  return { ...sale, lines: objectsIn(data.lines).map(({ engagementLineId: _ordered, ...line }) => line) }
 }
 
 /** The money of a refused command, in total and in cash. Null if it can't be determined. */
@@ -127,13 +126,17 @@ function saveRefusal(shop: Shop, command: ClientCommand, principal: Principal, r
   shop.record({ kind: 'refused', row })
 }
 
+/** Tills ask about commands of the last hours. */
+const MAX_UNLOGGED = 10_000
+
 export function createRefusals(shop: Shop) {
-  /** Refused commands that need no log entry. Other tills may ask about them until the next restart. */
+  /** The latest refused commands that need no log entry. Other tills may ask about them until the next restart. */
   const unlogged = new Set<string>()
 
   function log(command: ClientCommand, principal: Principal, refusal: Refusal): void {
-    if (leavesNoTrace(command, refusal.code)) unlogged.add(command.id)
-    else saveRefusal(shop, command, principal, refusal)
+    if (!leavesNoTrace(command, refusal.code)) saveRefusal(shop, command, principal, refusal)
+    else if (command.id.length <= MAX_TEXT_LENGTH) unlogged.add(command.id)
+    if (unlogged.size > MAX_UNLOGGED) unlogged.delete(unlogged.keys().next().value ?? '')
   }
 
   /** True if a command was refused and not accepted later. */

@@ -102,6 +102,7 @@ test.each([
   [{ saleId: null }, 'PAYMENT_SUBJECT_REQUIRED'],
   [{ amount: 0 }, 'INVALID_MONEY'],
   [{ id: 'short' }, 'INVALID_ID'],
+  [{ deviceId: 'a text without end' }, 'INVALID_ID'],
   [{ kind: 'refund' }, 'INVALID_ID'],
   [{ refundOf: 'pay-0000' }, 'UNKNOWN_FIELD'],
   [{ tip: 1 }, 'UNKNOWN_FIELD: tip'],

@@ -181,6 +181,7 @@ export function assertStartBody(body: unknown): AttemptStart & { kind: PaymentAt
   if (!isWholeNumber(body.amount, 1)) fail('INVALID_MONEY', 'amount must be a positive whole amount')
   assertId(body.methodId, 'methodId')
   for (const key of START_IDS) if (body[key] != null) assertId(body[key], key)
+  if (body.deviceId != null) assertId(body.deviceId, 'deviceId', { command: true })
   if (body.ticketRevision != null && !isWholeNumber(body.ticketRevision, 0)) {
     fail('INVALID_INTEGER', 'ticketRevision must be a whole number')
   }
