@@ -268,7 +268,8 @@ export function openShop(options: ShopOptions): Shop {
     readAhead,
     findDamage: async () => store?.findDamage(),
     historyDays: options.historyDays ?? HISTORY_DAYS,
-    mail,
+    // A line break in a name would begin another header, such as a second address.
+    mail: ({ subject, ...letter }) => mail({ ...letter, subject: subject.replace(/\s+/g, ' ') }),
     ...(services && { services }),
     now,
     report,

@@ -61,6 +61,21 @@ test('the mail of a refund can’t be shown as a proof of payment', async () => 
   expect(mails).toMatchObject([{ text: expect.not.stringContaining('refund') }, { subject: refund, text: refund }])
 })
 
+test('no name adds an address to a mail', async () => {
+  const { push, grant, owner, clock, mails } = await openTill()
+  const signed = { actor: 'ana', grant }
+  const opened = command(
+    'account.open',
+    { id: 'villa', kind: 'folio', label: 'Villa\r\nBcc: all@shop.example' },
+    signed,
+  )
+  const asked = command('statement.email', { accountId: 'villa', recipient: 'budi@example.com' }, signed)
+  expect(await push(opened, asked)).toEqual([200])
+  clock.now += HOUR
+  await owner('GET /api/bootstrap')
+  expect(mails.at(-1)?.subject).toMatch(/Villa Bcc: all@shop.example$/)
+})
+
 test('a month with a reason of every kind gets its thirty summaries, each in words', async () => {
   const stores = [{ id: 'main', name: 'Main', ...DIGEST }]
   const items = [item('coffee', 25_000, { trackStock: true, stockByStore: { main: 99 } })]
