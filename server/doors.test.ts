@@ -91,6 +91,27 @@ test('a manager of one shop changes nothing of another one, on a till either', a
   expect(shop().state.items[0]?.stockByStore).toEqual({ beach: 7 })
 })
 
+test('a room of one shop is charged, moved and closed by nobody of another one', async () => {
+  const staff = [
+    { id: 'owner', name: 'Owner', role: 'owner', active: true },
+    { id: 'mia', name: 'Mia', role: 'manager', active: true, storeIds: ['beach'] },
+  ]
+  const { owner, push } = await openOffice({ staff })
+  const rooms = ['main', 'beach'].map((id) =>
+    command('account.open', { id: `room-${id}`, kind: 'folio', label: id, storeIds: [id] }),
+  )
+  expect((await owner('POST /api/commands', { commands: rooms }))[0]).toBe(200)
+  const why = { reason: 'Mine' }
+  const changes: ReadonlyArray<readonly [type: string, data: object]> = [
+    ['account.update', { id: 'room-main', creditLimit: 1 }],
+    ['account.transfer', { fromAccountId: 'room-main', toAccountId: 'room-beach', ...why }],
+    ['account.close', { id: 'room-beach', carryTo: { accountId: 'room-main' }, ...why }],
+    ['statement.email', { accountId: 'room-main', recipient: 'mia@shop.example' }],
+  ]
+  for (const [type, data] of changes) expect(await push(type, data), type).toBe('STAFF_STORE_DENIED')
+  expect(await push('account.close', { id: 'room-beach' })).toBe('accepted')
+})
+
 test('an order that was ready gets cheaper only with a manager’s PIN, also if its id is that of the command', async () => {
   const settings = { orders: { enabled: true } } as State['settings']
   const { owner, push, grant } = await openTill({ settings, customers: [{ id: 'rina', name: 'Rina' }] })

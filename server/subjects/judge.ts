@@ -4,7 +4,7 @@ import { DENIALS } from '../../shared/access/denials.ts'
 import { OWNER_KEY, staffActor } from '../../shared/access/owner-key.ts'
 import { staffInStore, staffStoresAllow, writeStores } from '../../shared/access/write-stores.ts'
 import { rowById } from '../../shared/core/row-index.ts'
-import { findById, type PlainObject } from '../../shared/core/validate.ts'
+import { findById, isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import { dashboardShops, rightsVersion, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import { destinationOf } from '../../shared/staff/open-work.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
@@ -12,6 +12,7 @@ import { accessSpec } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { documentShops } from '../../shared/stock/stock-shops.ts'
+import { findAccount } from '../../shared/value/account.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { isCallingDevice, RefusalError, refuse } from '../call.ts'
 import type { Secret } from '../records.ts'
@@ -106,6 +107,22 @@ function transferStoreId(state: State, { type, data, actor }: ClientCommand): st
   return sides.find(canReview) ?? sides[0]
 }
 
+/**
+ * The shops for which a member uses accounts that serve single ones, other than that of their till: if possible, one
+ * that they manage.
+ */
+function accountStoreIds(state: State, { type, data, actor }: ClientCommand, tillId: string | null): string[] {
+  if (!type.startsWith('account.') && type !== 'statement.email') return []
+  const managedIds = dashboardShops(state, findById(state.staff, actor))
+  const { id, accountId, fromAccountId, toAccountId, carryTo } = data
+  const takesOver = isPlainObject(carryTo) ? carryTo.accountId : undefined
+  return [id, accountId, fromAccountId, toAccountId, takesOver].flatMap((name) => {
+    const { storeIds = [] } = findAccount(state, name) ?? {}
+    if (tillId && storeIds.includes(tillId)) return []
+    return storeIds.find((storeId) => managedIds?.includes(storeId) ?? true) ?? storeIds[0] ?? []
+  })
+}
+
 interface StoreRow {
   id: string
   storeId: string
@@ -141,7 +158,8 @@ const tillStoreId = ({ devices }: Shop, { deviceId }: ClientCommand, { kind }: P
  */
 function judgedStoreIds(shop: Shop, command: ClientCommand, principal: Principal): ReadonlySet<string | null> {
   const { state } = shop
-  const storeIds = [tillStoreId(shop, command, principal), ...affectedStoreIds(state, command)].filter(
+  const tillId = tillStoreId(shop, command, principal)
+  const storeIds = [tillId, ...affectedStoreIds(state, command), ...accountStoreIds(state, command, tillId)].filter(
     (id) => id !== null,
   )
   if (storeIds.length) return new Set(storeIds)
