@@ -134,6 +134,14 @@ test('two tills at once are both told that the disk took nothing, though it had 
   store.close()
 })
 
+test('no refused sale takes the place of another one when the shop opens again', async () => {
+  const key = await trade()
+  const ids = ['paid', 'paid\0']
+  const { send } = start()
+  await send(key, ...ids.map((id) => coffeeSale({ actor: 'owner', id }, { shiftId: 'gone' })))
+  expect([...start().server.shop.refusals.keys()]).toEqual(ids)
+})
+
 test('one server at a time opens a shop, and shuts out the till that another program names', async () => {
   const key = await trade()
   const { server, ask } = start()

@@ -47,8 +47,8 @@ export interface SavedFigures {
 
 // ---------- facts ----------
 
-/** The subject of a fact: a later fact with the same key replaces it. */
-function factKey(row: JournalRow): string {
+/** What a fact is about. */
+function factSubject(row: JournalRow): string {
   if (row.kind === 'row') return `row ${row.list} ${row.id}`
   if (row.kind === 'secret') return `secret ${row.name}`
   if (row.kind === 'refused') return `refused ${row.row.commandId}`
@@ -56,6 +56,12 @@ function factKey(row: JournalRow): string {
   if (row.kind === 'prefix') return `prefix ${row.prefix}`
   return 'staffId' in row ? `${row.kind} ${row.staffId}` : row.kind
 }
+
+/**
+ * A later fact with the same key replaces it. The database ends a text at a null character, so a till could replace what
+ * others were refused.
+ */
+const factKey = (row: JournalRow): string => factSubject(row).replaceAll('\0', '\\0')
 
 function isRemoval(row: JournalRow): boolean {
   if (row.kind === 'row') return row.row === null
