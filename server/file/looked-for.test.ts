@@ -88,14 +88,19 @@ test('a function that finds something else in old rows has another number', () =
 const LOOKUP_CALLS =
   /\b(?:rows\w+|firstNaming|newestWith|valuesOf|placesWhere)\(\s*(?:\w+\??\.)*(\w+)(?: as [^,]+)?,\s*'?(\w+)/g
 
-test('whatever rules look for in lists of years is named, or each look would read all of them', () => {
-  const lists: Readonly<Record<string, Lookup>> = LOOKUPS
-  const rules = ['shared', 'server'].flatMap((folder) =>
+function readRules(): string[] {
+  const names = ['shared', 'server'].flatMap((folder) =>
     readdirSync(folder, { recursive: true }).map((name) => `${folder}/${name}`),
   )
-  const looks = rules
+  return names
     .filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts') && !name.includes('/testing'))
-    .flatMap((name) => [...readFileSync(name, 'utf8').matchAll(LOOKUP_CALLS)])
+    .map((name) => readFileSync(name, 'utf8'))
+}
+
+test('whatever rules look for in lists of years is named, or each look would read all of them', () => {
+  const lists: Readonly<Record<string, Lookup>> = LOOKUPS
+  const looks = readRules()
+    .flatMap((text) => [...text.matchAll(LOOKUP_CALLS)])
     .map(([, list = '', by = '']) => ({ list, by, looked: lists[list] }))
     .filter(({ looked }) => looked)
   expect(looks.length).toBeGreaterThan(0)
@@ -103,4 +108,10 @@ test('whatever rules look for in lists of years is named, or each look would rea
     ({ by, looked }) => looked && ![looked.at, ...looked.members, ...Object.keys(looked.functions)].includes(by),
   )
   expect(unnamed.map(({ list, by }) => `${list} by ${by}`)).toEqual([])
+})
+
+test('no rule looks for an id without the index: an unknown id would read years of rows', () => {
+  const lists = Object.keys(LOOKUPS).join('|')
+  const searches = new RegExp(`\\bfindById\\([^,)]*(?:\\.|, ')(?:${lists})\\b.*`, 'g')
+  expect(readRules().flatMap((text) => text.match(searches) ?? [])).toEqual([])
 })

@@ -1,5 +1,5 @@
 import { fail } from '../core/errors.ts'
-import { editRow, rowsBetween } from '../core/row-index.ts'
+import { editRow, rowsBetween, rowsWith } from '../core/row-index.ts'
 import { allowKeys, assertFiniteNumber, assertId, findById, type PlainObject, roundQuantity } from '../core/validate.ts'
 import { refundedSoFar } from '../receipts/refund-status.ts'
 import type { SaleRow } from '../receipts/rows.ts'
@@ -148,7 +148,7 @@ function countSalesSince(
 ) {
   const isInDay = withinBusinessDay(state, row.storeId, day)
   const count = { sold: 0, ordered: quantityOnTables ?? ticketQuantity(state, row.storeId, row.itemId, row.variantId) }
-  const isTableSale = (sale: SaleRow) => state.audit.some(({ refId, data }) => refId === sale.id && data?.tables)
+  const isTableSale = (sale: SaleRow) => rowsWith(state.audit, 'refId', sale.id).some(({ data }) => data?.tables)
   for (const sale of rowsBetween(state.sales, 'at', since)) {
     if (sale.type !== 'SALE' || sale.storeId !== row.storeId || !isInDay(sale.at)) continue
     const isVoided = refundedSoFar(state, sale.id).some((refund) => refund.void && isInDay(refund.at))

@@ -1,7 +1,7 @@
 import { rowsOfPayment, settlementRemaining } from '../accounts/open-settlements.ts'
 import { joinPayments } from '../accounts/settle.ts'
 import { sum } from '../core/money.ts'
-import { findById } from '../core/validate.ts'
+import { rowById } from '../core/row-index.ts'
 import { isKeptDeposit } from '../orders/kept-deposit.ts'
 import { effectiveSale } from '../receipts/records.ts'
 import type { State } from '../state/model.ts'
@@ -45,7 +45,7 @@ function settlementRecord(state: State, id: string, { t, money }: PaperWords): R
 
 /** The content of a receipt: a sale or refund with its later corrections, or a settlement. */
 export function receiptRecord(state: State, id: string, words: PaperWords): ReceiptRecord | null {
-  const row = findById(state.sales, id)
+  const row = rowById(state.sales, id)
   if (!row) return settlementRecord(state, id, words)
   const sale: ReceiptRecord = effectiveSale(state, row)
   if (!row.lines.some(isKeptDeposit)) return sale

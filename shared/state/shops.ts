@@ -1,5 +1,5 @@
 import { rowById } from '../core/row-index.ts'
-import { findById, type PlainObject } from '../core/validate.ts'
+import type { PlainObject } from '../core/validate.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { ShopsOf } from './command-table.ts'
 
@@ -15,8 +15,9 @@ interface ShopRow {
   storeId?: string
 }
 
+/** Uses the id index, since there are years of slips. */
 const findRowShop = (state: Rows, collection: string, id: unknown): string | undefined =>
-  findById(rowsOf<ShopRow>(state, collection), id)?.storeId
+  rowById(rowsOf<ShopRow>(state, collection), id)?.storeId
 
 /** The shop that the data of a command names, or else the main one. */
 export const commandStore = ({ storeId }: PlainObject): string =>

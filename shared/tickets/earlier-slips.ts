@@ -1,12 +1,14 @@
 import { endOfBusinessDay } from '../catalogue/business-clock.ts'
 import { fail } from '../core/errors.ts'
+import { inListOrder, rowsBetween } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
 import { allowKeys, assertId, findById } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
+import { SLIP_DAYS } from '../state/lists.ts'
 import type { State } from '../state/model.ts'
 import { setSlipStatus } from './hand-over.ts'
 import type { KitchenOrder } from './rows.ts'
-import { changeSlips } from './ticket-slips.ts'
+import { changeSlips, slipsMovedTo, slipsOf } from './ticket-slips.ts'
 
 /** Clears slips of earlier days that were never marked as served. */
 
@@ -28,6 +30,13 @@ export function earlierDayTest(state: State, storeId: string, at: string): (slip
     Date.parse(slip.createdAt) < cutoff
 }
 
+/** Slips that tills hold, and show as open. Kitchens that work from paper leave years of older ones open as well. */
+function heldSlips(state: State, at: string): KitchenOrder[] {
+  const from = new Date(Date.parse(at) - (SLIP_DAYS + 1) * DAY_MS).toISOString()
+  const ofTickets = state.tickets.flatMap(({ id }) => [...slipsOf(state, id), ...slipsMovedTo(state, id)])
+  return inListOrder(state.kitchenOrders, [...rowsBetween(state.kitchenOrders, 'createdAt', from), ...ofTickets])
+}
+
 interface SlipsClearing {
   storeId: string
   /** All stations if omitted. */
@@ -44,6 +53,8 @@ export function clearSlips(state: State, command: Command<SlipsClearing>): void 
   if (!findById(state.stores, storeId)) fail('UNKNOWN_STORE', 'data.storeId names an unknown store')
   const stationId = data.stationId === undefined ? null : assertId(data.stationId, 'data.stationId')
   const isEarlier = earlierDayTest(state, storeId, command.at)
-  const slips = state.kitchenOrders.filter((slip) => isEarlier(slip) && (!stationId || slip.stationId === stationId))
+  const slips = heldSlips(state, command.at).filter(
+    (slip) => isEarlier(slip) && (!stationId || slip.stationId === stationId),
+  )
   changeSlips(state, slips, (slip) => setSlipStatus(slip, 'served', command))
 }

@@ -155,3 +155,24 @@ test.each<[object, Partial<State>, string]>([
 ])('never sends %o', (line, more, expected) => {
   expect(refusal(() => run(counter([line], more), send()))).toContain(expected)
 })
+
+test('clearing the slips of earlier days leaves years of old ones that no till shows any more', () => {
+  const ordered = (id: string, at: string) => [
+    command('ticket.save', { id, name: id, lines: [coffee(1)] }, { at }),
+    command('kitchen.send', { ticketId: id }, { at }),
+  ]
+  const pay = command('sale.complete', {
+    ticketId: 'January',
+    lines: [coffee(1)],
+    payments: [{ methodId: 'cash', amount: 25_000 }],
+  })
+  const orders = [...ordered('January', '2026-01-05T04:00:00.000Z'), ...ordered('Villa', '2026-01-06T04:00:00.000Z')]
+  const yesterday = ordered('Yesterday', '2026-03-01T04:00:00.000Z')
+  const clear = command('kitchen.clear', { storeId: 'main' }, { at: '2026-03-02T04:00:00.000Z' })
+  const { kitchenOrders } = run(shop(), ...orders, pay, ...yesterday, clear)
+  expect(kitchenOrders.map(({ ticketName, status }) => `${ticketName} ${status}`)).toEqual([
+    'January new',
+    'Villa served',
+    'Yesterday served',
+  ])
+})

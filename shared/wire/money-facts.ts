@@ -1,6 +1,7 @@
 import { stateAsSeen } from '../checkout/as-seen.ts'
 import { refundableSale, refundMoney, refundPreview } from '../checkout/refund-preview.ts'
 import { sum, sumsBy } from '../core/money.ts'
+import { rowById } from '../core/row-index.ts'
 import { findById, isPlainObject } from '../core/validate.ts'
 import type { MethodAmount } from '../payments/rows.ts'
 import { heldPart } from '../receipts/held-parts.ts'
@@ -150,7 +151,7 @@ export function partFacts(state: State, command: ClientCommand): PartFacts | nul
  */
 export function refundFacts(state: State, { id, type, data, at }: ClientCommand): SaleFacts | null {
   if (type !== 'sale.refund') return null
-  const booked = findById(state.sales, data.id ?? id)
+  const booked = rowById(state.sales, data.id ?? id)
   const refundState = stateAsSeen(state, String(data.saleId), data.seen ?? [])
   const sale = refundableSale(refundState, data.saleId)
   const payments =
@@ -224,7 +225,7 @@ export function saleFacts(state: State, command: ClientCommand, snapshot?: Catal
     const otherMoney = otherMoneyFacts(state, command)
     return otherMoney && { sale: otherMoney }
   }
-  const booked = findById(state.sales, data.id ?? command.id)
+  const booked = rowById(state.sales, data.id ?? command.id)
   const sale =
     booked?.type === 'SALE'
       ? { ...booked, payments: effectivePayments(state, booked) }
