@@ -42,7 +42,7 @@ test('an order that nobody paid in time is cancelled by the server, once, and st
   expect(await till('GET /api/export?entity=engagements')).toMatchObject([403, {}])
 })
 
-test('an unpaid order of a closed shop doesn’t keep those of other shops from being cancelled', async () => {
+test('neither an unpaid order of a closed shop nor the id of a deposit keeps another order from being cancelled', async () => {
   const half = { ...DEFAULT_POLICY, id: 'half', required: true, deposit: { type: 'percent', value: 50, min: 0 } }
   const { owner, clock, shop } = await openTill({
     settings: { orders: { enabled: true, unpaidCancelHours: 24, policies: [half] } } as State['settings'],
@@ -53,7 +53,10 @@ test('an unpaid order of a closed shop doesn’t keep those of other shops from 
   const order = { kind: 'order', customerId: 'rina', policyId: 'half', dueAt: '2026-03-07T09:30:00.000Z', lines }
   const orders = ['beach', 'main'].map((id) => command('engagement.save', { ...order, id, storeId: id }))
   const closing = command('entity.upsert', { id: 'beach', active: false }, { entity: 'stores' })
-  await owner('POST /api/commands', { commands: [...orders, closing] })
+  const payments = [{ methodId: 'cash', amount: 1_000 }]
+  const part = { id: 'server:unpaid:main', engagementId: 'main', customerId: 'rina', amount: 1_000, payments }
+  const deposit = command('deposit.take', part)
+  expect(await owner('POST /api/commands', { commands: [...orders, deposit, closing] })).toMatchObject([200, {}])
   clock.now += 2 * DAY
   const sale = coffeeSale({ actor: 'owner', at: new Date(clock.now).toISOString() })
   await owner('POST /api/commands', { commands: [sale] })

@@ -2,6 +2,7 @@ import { fail } from '../core/errors.ts'
 import { allowKeys, assertEnum } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { isReceiptId } from '../value/new-piece.ts'
 import { engagementHeld, isClosed, openEngagements, requireOpenEngagement } from '../value/orders.ts'
 import { applyCancellation } from './cancel.ts'
 import type { Engagement } from './rows.ts'
@@ -51,5 +52,7 @@ export function autocancelEngagement(state: State, command: Command<UnpaidOrder>
     fail('ENGAGEMENT_NOT_OVERDUE', `engagement "${engagement.id}" is paid, or its deposit is not due yet`)
   }
   const outcome = engagementHeld(state, engagement.id) > 0 ? 'credit' : 'refund'
-  return applyCancellation(state, command, { reason: REASON }, engagement, { outcome, override: false, auto })
+  // A till may have given the command's id to a receipt.
+  const refundId = isReceiptId(state, command.id) ? `${command.id}:${command.at}` : command.id
+  return applyCancellation(state, command, { reason: REASON, refundId }, engagement, { outcome, override: false, auto })
 }
