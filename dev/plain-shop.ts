@@ -120,8 +120,9 @@ export function createPlainFetch(fetch: Fetch): Fetch {
       return createResponse({ exceptions: exceptions.filter((row: PlainObject) => !row.atCounter) }, answer)
     }
     if (pathname !== '/api/bootstrap' || !answer.ok) return answer
-    const { shop: _shop, state, ...body } = await answer.json()
-    if (!state) return createResponse(body, answer)
+    const { shop: _shop, state: ownState, ...body } = await answer.json()
+    if (!ownState) return createResponse(body, answer)
+    const { thirdParty: _mark, ...state } = ownState
     const tickets = state.tickets.map((ticket: PlainObject) => pickKeys(ticket, TICKET_KEYS))
     const audit = state.audit.map((row: PlainObject) => pickKeys(row, AUDIT_KEYS))
     const history = state.history && { history: pickKeys(state.history, HISTORY_KEYS) }

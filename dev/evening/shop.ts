@@ -52,6 +52,7 @@ export const newShop = (isCalm: boolean, isPlain: boolean): Shop => ({
   valueMethods: new Map(),
   devices: new Map(),
   state: shop({
+    ...(isPlain && { thirdParty: true }),
     settings: { onboarding: 'skipped', requireShift: true, receiptLanguage: 'en' } as never,
     stores: [{ id: 'main', name: 'Main', tipsEnabled: true }],
     staff: [

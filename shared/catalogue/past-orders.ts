@@ -29,7 +29,7 @@ function asSellable(item: Item): Item {
 export const isForPastOrder = (state: PastOrderState): boolean => state.isForPastOrder === true
 
 /** Returns a copy in which everything is on sale. Don't change it. */
-export function stateForPastOrder(state: State): State {
+export function withAllOnSale(state: State): State {
   if (isForPastOrder(state)) return state
   const pastOrderState: PastOrderState = {
     ...state,
@@ -39,6 +39,9 @@ export function stateForPastOrder(state: State): State {
   }
   return pastOrderState
 }
+
+/** The state to check a past order in. Third-party servers sell by the current menu only. */
+export const stateForPastOrder = (state: State): State => (state.thirdParty ? state : withAllOnSale(state))
 
 /**
  * The state to check an order of this time. An offline till checked it against the older menu: if it were refused now,

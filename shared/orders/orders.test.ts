@@ -99,6 +99,8 @@ test('what was promised is sold at its price, though the cake costs more by then
   expect(sold.sales[0]).toMatchObject({ total: 105_000, engagementId: 'o1' })
   expect([sold.engagements, order(sold).status, order(sold).saleId]).toEqual([[], 'picked_up', 's1'])
   expect(refusal(() => run(sold, save()))).toContain('ENGAGEMENT_CLOSED')
+  // A third-party server would refuse this sale after the guest has paid.
+  expect(refusal(() => run({ ...later, thirdParty: true }, pickup()))).toContain('CUSTOMER_INACTIVE')
 })
 
 test.each<[string, object]>([

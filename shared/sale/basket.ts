@@ -1,6 +1,6 @@
 import { allocateParts } from '../catalogue/menus.ts'
 import { assertExternalRef, estimatedCommission, frozenOrderType } from '../catalogue/order-types.ts'
-import { isForPastOrder, stateForPastOrder, ticketsWithDishesOf } from '../catalogue/past-orders.ts'
+import { isForPastOrder, ticketsWithDishesOf, withAllOnSale } from '../catalogue/past-orders.ts'
 import { itemQuantities } from '../catalogue/price-lists.ts'
 import { runningPromotions } from '../catalogue/promotions.ts'
 import { itemAvailability } from '../catalogue/recipes.ts'
@@ -83,6 +83,8 @@ interface BasketOptions {
   frozen?: ReadonlyArray<EngagementLine | null> | null
   /** Accepts value lines and punch cards. */
   value?: boolean
+  /** For the screen: what was ordered has a price, even if a third-party server wouldn't sell it any more. */
+  isShown?: boolean
 }
 
 interface BasketLines {
@@ -125,6 +127,8 @@ interface LineOptions {
   engagementId: string | null
   /** The line of a customer's order that the payload's line at this index picks up. */
   findPickedUpLine: (index: number) => EngagementLine | null
+  /** The state to price lines in that were ordered before. */
+  getStateAtOrder: () => State
 }
 
 const dishKey = ({ itemId, variantId, choices }: BasketLine) => JSON.stringify([itemId, variantId ?? null, choices])
@@ -145,13 +149,13 @@ function orderedDishTest(ordered: readonly BasketLine[]): (line: BasketLine) => 
 
 function priceLines(context: PricingContext, entries: readonly unknown[], options: LineOptions): BasketLines {
   const { state, storeId, customerId, valueAt } = context
-  const { path, value, engagementId, findPickedUpLine } = options
+  const { path, value, engagementId, findPickedUpLine, getStateAtOrder } = options
   const codes = new Set<string>()
   const goods: PricedLine[] = []
   const values: ValueLine[] = []
   const isOrdered = orderedDishTest(context.orderedLines)
   let contextAtOrder: PricingContext | undefined
-  const getContextAtOrder = () => (contextAtOrder ??= { ...context, state: stateForPastOrder(state) })
+  const getContextAtOrder = () => (contextAtOrder ??= { ...context, state: getStateAtOrder() })
   for (const [index, entry] of entries.entries()) {
     const at = `${path}.lines[${index}]`
     const line = allowKeys(entry, LINE_KEYS, at) as unknown as BasketLine
@@ -259,10 +263,12 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
   // A ticket's data has the ticket id in `id`, a sale's in `ticketId`.
   const ticket = findById(state.tickets, allowedKeys === SALE_KEYS ? data.ticketId : data.id) ?? null
   const engagement: Partial<Record<Parameters<IsKept>[0], string>> = pickup?.engagement ?? {}
+  const keepsOrdered = !state.thirdParty || options.isShown === true
+  const getStateAtOrder = () => (keepsOrdered ? withAllOnSale(state) : state)
   const isKept: IsKept = (key, id) =>
     isForPastOrder(state) ||
-    engagement[key] === id ||
-    (ticket !== null && (ticket[key] ?? (key === 'storeId' && MAIN_STORE)) === id)
+    (keepsOrdered &&
+      (engagement[key] === id || (ticket !== null && (ticket[key] ?? (key === 'storeId' && MAIN_STORE)) === id)))
   const store = saleStore(state, data, options.at ?? at, path, isKept)
   const entries = assertArray(data.lines, `${path}.lines`, { min: 1, max: MAX_LINES })
   const note = optionalText(data.note, `${path}.note`, { max: 1000 })
@@ -280,6 +286,7 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
     value,
     engagementId: pickup?.engagement.id ?? null,
     findPickedUpLine: (index) => options.frozen?.[index] ?? pickup?.lines[index] ?? null,
+    getStateAtOrder,
   })
   // Reports can't read larger amounts, even of what is given away or taken off a table.
   const amount = sum(goods, ({ line }) => line.subtotal)
@@ -287,7 +294,7 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
 
   // A preset discount that was switched off stays valid for the tickets that have it.
   const preset = presetId(data.discount)
-  const discountState = preset !== undefined && preset === presetId(ticket?.discount) ? stateForPastOrder(state) : state
+  const discountState = preset !== undefined && preset === presetId(ticket?.discount) ? getStateAtOrder() : state
   const discount = applyTicketDiscount(discountState, data.discount, goods, `${path}.discount`)
   const lines = goods.map(({ line }) => line)
   const orderTaxes = goods.map(({ line, taxes, path: at }) => {

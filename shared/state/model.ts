@@ -207,4 +207,9 @@ export type State = {
   trainingSessions?: Rows<TrainingSession>
   /** Marks a state as a training sandbox. */
   training?: TrainingMarker
+  /**
+   * Marks the state of a third-party server. It lacks some rules that favour guests: tills that used them would have
+   * their sales refused after the guests have paid.
+   */
+  thirdParty?: true
 }

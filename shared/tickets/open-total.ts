@@ -82,7 +82,9 @@ export function pricingTime(state: State, ticket: Ticket, at: string, totalAt: T
 /** Prices a ticket on its own terms, not on those of the basket on screen. */
 export function priceTicket(state: State, ticket: Ticket, storeId: string, at: string): PricedBasket {
   const payload = { ...pricedTicket(ticket), storeId: ticket.storeId || storeId }
-  const pricedAt = oncePerTime((time) => computeBasket(state, payload, { allowedKeys: ticketKeys, at: time }))
+  const pricedAt = oncePerTime((time) =>
+    computeBasket(state, payload, { allowedKeys: ticketKeys, at: time, isShown: true }),
+  )
   return pricedAt(pricingTime(state, ticket, at, (time) => pricedAt(time).total))
 }
 

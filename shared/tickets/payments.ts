@@ -1,3 +1,4 @@
+import { withAllOnSale } from '../catalogue/past-orders.ts'
 import { fail } from '../core/errors.ts'
 import { percentOf } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
@@ -66,11 +67,14 @@ function highestTotal(state: State, ticket: Ticket, now: string): number {
   return Math.max(totalAt(now), totalAt(pricingTime(state, ticket, now, totalAt)))
 }
 
-/** The total of an open ticket, with what is paid and what is due. Null if the ticket isn't open. */
+/**
+ * The total of an open ticket, with what is paid and what is due, also if a dish was switched off since. Null if the
+ * ticket isn't open.
+ */
 export function ticketDue(state: State, ticketId: string, at = new Date().toISOString()) {
   const ticket = findById(state.tickets, ticketId)
   if (!ticket) return null
-  const total = highestTotal(state, ticket, at)
+  const total = highestTotal(withAllOnSale(state), ticket, at)
   const paid = ticketPaid(state, ticketId)
   return { total, paid, due: Math.max(0, total - paid), parts: ticketParts(state, ticketId) }
 }

@@ -1,8 +1,40 @@
 import { expect, test } from 'vitest'
-import { shop } from '../testing/shop.ts'
+import { calculateSale } from '../sale/basket.ts'
+import type { State } from '../state/model.ts'
+import { item, NOON, refusal, shop } from '../testing/shop.ts'
+import { openTotal } from '../tickets/open-total.ts'
+import { ticketDue } from '../tickets/payments.ts'
 import { readPull } from './exchange.ts'
+
+const pullFromOwnServer = (state: object) => readPull({ state, shop: 'warung', etag: 'warung.1' }).state
+const pullFromThirdParty = (state: object) => readPull({ state, shop: 'warung', etag: '1' }).state
 
 test('a till finds empty what a shop from before some lists were kept does not tell', () => {
   const { promotions, modifierGroups, voids, audit, kitchenOrders, receiptRequests, staffConfig, ...older } = shop()
-  expect(readPull({ state: older }).state).toEqual(shop())
+  expect(pullFromOwnServer(older)).toEqual(shop())
+})
+
+const lines = [{ id: 't1:line1', itemId: 'coffee', quantity: 1 }]
+const table = { id: 't1', lines }
+
+// Otherwise such a server refuses the sale after the guests have paid.
+test.each<[string, Partial<State>, own: string, thirdParty: string]>([
+  [
+    'a dish that was switched off since it was ordered',
+    { items: [item('coffee', 25_000, { active: false })], tickets: [table] },
+    'passed: 25000',
+    'ITEM_INACTIVE: data.lines[0]: item "coffee" is inactive',
+  ],
+])('a till charges what its server does: %s', (_case, overrides, own, thirdParty) => {
+  const state = shop(overrides)
+  const priceAt = (pulled: State | null) => {
+    return refusal(() => pulled && calculateSale(pulled, { lines, ticketId: 't1' }).total)
+  }
+  expect([pullFromOwnServer(state), pullFromThirdParty(state)].map(priceAt)).toEqual([own, thirdParty])
+})
+
+test('a table still has its price where a dish on it can’t be paid any more', () => {
+  const state = pullFromThirdParty(shop({ items: [item('coffee', 25_000, { active: false })], tickets: [table] }))
+  // Without it, no refused payment of the table could be sent again.
+  expect(state && [openTotal(state, table, 'main', NOON), ticketDue(state, 't1')?.due]).toEqual([25_000, 25_000])
 })

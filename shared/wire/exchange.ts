@@ -109,14 +109,16 @@ export function readPull(answer: unknown, last: PulledState | null = null): Pull
   const body: PlainObject = isPlainObject(answer) ? answer : {}
   const state = readState(body, last)
   const prefix = nonEmptyText(body.receiptPrefix) ?? ''
+  const shop = readShopId(body)
+  const isValid = Array.isArray(state.items) && state.settings !== null
   return {
     notModified: body.notModified === true,
-    state: Array.isArray(state.items) && state.settings !== null ? completeState(state) : null,
+    state: isValid ? { ...completeState(state), ...(!shop && { thirdParty: true }) } : null,
     ...omitEmpty({
       principal: isPlainObject(body.principal) && (body.principal as Principal),
       catalogVersion: nonEmptyText(body.catalogVersion),
       etag: nonEmptyText(body.etag),
-      shop: readShopId(body),
+      shop,
       receiptPrefix: RECEIPT_PREFIX.test(prefix) && prefix,
     }),
   }

@@ -230,10 +230,10 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     function priceAt(at: string): SalePreview {
       const changed = changedOrder(client, payload.lines)
       const priced = changed ? { ...payload, lines: changed.lines } : payload
-      return calculateSale(catalogState(), priced, { at, frozen: changed?.frozen ?? null })
+      return calculateSale(catalogState(), priced, { at, frozen: changed?.frozen ?? null, isShown: true })
     }
     try {
-      if (!isBasket) return calculateSale(state, payload, { at: client.now() })
+      if (!isBasket) return calculateSale(state, payload, { at: client.now(), isShown: true })
       const minute = payload.pricedAt ? '' : toMinute(client.now())
       const price = () => (payload.pricedAt ? priceAt(payload.pricedAt) : priceAsBilled(priceAt))
       return saleMemo([state, page.basketCatalog, JSON.stringify(payload), minute], price)
