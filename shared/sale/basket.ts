@@ -301,9 +301,9 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
     if (line.menu) line.menu.parts = allocateParts(line.menu.parts, line.taxable)
     return applyLineTaxes(state, store, line, taxes, at)
   })
-  // The fee of a split order is charged on one of its bills only.
+  // The fee of a split order is charged on one of its bills only, but on each at a third-party server.
   const { feeWith = ticket?.orderTypeId === orderType?.id ? ticket?.feeWith : null } = data.changedFrom ?? {}
-  const chargedType = feeWith && orderType ? { ...orderType, fee: null } : orderType
+  const chargedType = feeWith && orderType && !state.thirdParty ? { ...orderType, fee: null } : orderType
   const charges = applyOrderCharges(state, store, lines, orderTaxes, chargedType)
 
   const total = sum(lines, (line) => line.total)

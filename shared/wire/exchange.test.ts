@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { calculateSale } from '../sale/basket.ts'
+import { DEFAULT_ORDER_TYPES } from '../schemas/order-types.ts'
 import type { State } from '../state/model.ts'
 import { item, NOON, refusal, shop } from '../testing/shop.ts'
 import { openTotal } from '../tickets/open-total.ts'
@@ -15,7 +16,8 @@ test('a till finds empty what a shop from before some lists were kept does not t
 })
 
 const lines = [{ id: 't1:line1', itemId: 'coffee', quantity: 1 }]
-const table = { id: 't1', lines }
+const table = { id: 't1', lines, orderTypeId: 'dine_in' }
+const withFee = DEFAULT_ORDER_TYPES.map((type) => ({ ...type, fee: { name: 'Cover', amount: 3_000, pb1: true } }))
 
 // Otherwise such a server refuses the sale after the guests have paid.
 test.each<[string, Partial<State>, own: string, thirdParty: string]>([
@@ -25,10 +27,18 @@ test.each<[string, Partial<State>, own: string, thirdParty: string]>([
     'passed: 25000',
     'ITEM_INACTIVE: data.lines[0]: item "coffee" is inactive',
   ],
+  [
+    'the fee of an order that was split',
+    { orderTypes: withFee, tickets: [{ ...table, feeWith: 't2' }] },
+    'passed: 25000',
+    'passed: 28000',
+  ],
 ])('a till charges what its server does: %s', (_case, overrides, own, thirdParty) => {
   const state = shop(overrides)
   const priceAt = (pulled: State | null) => {
-    return refusal(() => pulled && calculateSale(pulled, { lines, ticketId: 't1' }).total)
+    const { tickets = [], orderTypes } = pulled ?? {}
+    const payload = { lines, ticketId: tickets[0]?.id, ...(orderTypes && { orderTypeId: 'dine_in' }) }
+    return refusal(() => pulled && calculateSale(pulled, payload).total)
   }
   expect([pullFromOwnServer(state), pullFromThirdParty(state)].map(priceAt)).toEqual([own, thirdParty])
 })
