@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { allocate, includedTax, percentOf, sum } from '../core/money.ts'
-import { findById } from '../core/validate.ts'
+import { findById, isActive } from '../core/validate.ts'
 import { includedChargeLine, isOrderTax, itemTaxClass } from '../receipts/charges.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
@@ -10,23 +10,18 @@ import { updateLineTotals } from './line-totals.ts'
 import type { SaleLine, TaxDetail } from './rows.ts'
 
 /** An order tax may be limited to some stores. */
-function appliesIn(tax: Tax, storeId: string): boolean {
-  return !isOrderTax(tax) || !tax.storeIds?.length || tax.storeIds.includes(storeId)
-}
+const appliesIn = (tax: Tax, storeId: string): boolean => !tax.storeIds?.length || tax.storeIds.includes(storeId)
 
 /** Returns the taxes of the item in their order, then the order taxes of its fiscal class. */
 export function resolveTaxes(state: State, item: Item, storeId: string): Tax[] {
-  const isCharged = (tax: Tax | undefined) => tax !== undefined && tax.active !== false && appliesIn(tax, storeId)
   const taxClass = itemTaxClass(state, item)
-  const itemTaxes = [...new Set(item.taxIds)]
-    .map((id) => findById(state.taxes, id))
-    .filter((tax) => isCharged(tax)) as Tax[]
-  // The café preset adds its tax to all items, also to those that became exempt later.
-  const ownTaxes = taxClass === 'exempt' ? itemTaxes.filter((tax) => !isOrderTax(tax)) : itemTaxes
+  const itemTaxes = [...new Set(item.taxIds)].flatMap((id) => findById(state.taxes, id) ?? []).filter(isActive)
+  // The café preset adds its tax to all items, also to those that became exempt later. Third-party servers charge it.
+  const isOwed = (tax: Tax) => !isOrderTax(tax) || (taxClass !== 'exempt' && appliesIn(tax, storeId))
+  const ownTaxes = state.thirdParty ? itemTaxes : itemTaxes.filter(isOwed)
   if (!taxClass) return ownTaxes
-  const targeted = state.taxes.filter(
-    (tax) => isOrderTax(tax) && tax.taxClass === taxClass && isCharged(tax) && !ownTaxes.includes(tax),
-  )
+  const isTargeted = (tax: Tax) => isOrderTax(tax) && tax.taxClass === taxClass && appliesIn(tax, storeId)
+  const targeted = state.taxes.filter((tax) => isTargeted(tax) && isActive(tax) && !ownTaxes.includes(tax))
   return [...ownTaxes, ...targeted.sort((a, b) => (a.id < b.id ? -1 : 1))]
 }
 

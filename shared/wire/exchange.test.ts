@@ -18,6 +18,7 @@ test('a till finds empty what a shop from before some lists were kept does not t
 const lines = [{ id: 't1:line1', itemId: 'coffee', quantity: 1 }]
 const table = { id: 't1', lines, orderTypeId: 'dine_in' }
 const withFee = DEFAULT_ORDER_TYPES.map((type) => ({ ...type, fee: { name: 'Cover', amount: 3_000, pb1: true } }))
+const pb1 = { id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1' as const }
 
 // Otherwise such a server refuses the sale after the guests have paid.
 test.each<[string, Partial<State>, own: string, thirdParty: string]>([
@@ -32,6 +33,12 @@ test.each<[string, Partial<State>, own: string, thirdParty: string]>([
     { orderTypes: withFee, tickets: [{ ...table, feeWith: 't2' }] },
     'passed: 25000',
     'passed: 28000',
+  ],
+  [
+    'a ticked restaurant tax on exempt goods',
+    { items: [item('coffee', 25_000, { taxIds: ['pb1'], taxClass: 'exempt' })], taxes: [pb1] },
+    'passed: 25000',
+    'passed: 27500',
   ],
 ])('a till charges what its server does: %s', (_case, overrides, own, thirdParty) => {
   const state = shop(overrides)
