@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { assertOrderTypeRules } from '../checkout/order-type-rules.ts'
 import type { SaleRow } from '../receipts/rows.ts'
 import type { PaymentRow, PricedBasket } from '../sale/rows.ts'
+import type { Ext } from '../schemas/ext.ts'
 import { DEFAULT_ORDER_TYPES, type OrderType } from '../schemas/order-types.ts'
 import { command, refusal, run, shop } from '../testing/shop.ts'
 import { orderTypeLabel } from './order-type-label.ts'
@@ -153,13 +154,28 @@ test.each<[string, Partial<PricedBasket>, PaymentRow[], string]>([
   expect(refusal(check)).toContain(outcome)
 })
 
-test('a type that needs a ticket name refuses a sale without a ticket', () => {
+const needsName = 'ORDER_TYPE_FIELD_REQUIRED: data: order type "phoned" needs a ticket name'
+
+test.each<[string, typeof state, Ext, string]>([
+  ['guests without a ticket', state, {}, needsName],
+  ['guests at a table', state, { restaurant: { tableId: 'm1' } }, 'passed: undefined'],
+  [
+    'guests at a table, at a third-party server',
+    { ...state, thirdParty: true },
+    { restaurant: { tableId: 'm1' } },
+    needsName,
+  ],
+])('at payment, a type that needs a ticket name: %s', (_name, of, ext, outcome) => {
   const priced = { storeId: 'main', customerId: 'budi', orderTypeId: 'phoned' } as PricedBasket
-  expect(
-    refusal(() =>
-      assertOrderTypeRules(state, priced, [cash], { lines: [], ticketId: null }, '2026-03-03T03:00:00.000Z'),
-    ),
-  ).toBe('ORDER_TYPE_FIELD_REQUIRED: data: order type "phoned" needs a ticket name')
+  const data = { lines: [], ticketId: null, ext }
+  expect(refusal(() => assertOrderTypeRules(of, priced, [cash], data, '2026-03-03T03:00:00.000Z'))).toBe(outcome)
+})
+
+test('a third-party server takes a deposit only if the list has it', () => {
+  const priced = { storeId: 'main', customerId: null, orderTypeId: 'old', total: 1 } as PricedBasket
+  const deposit = { methodId: 'deposit', name: 'Deposit', type: 'deposit', amount: 1 }
+  const check = () => assertOrderTypeRules({ ...state, thirdParty: true }, priced, [deposit], { lines: [] }, '')
+  expect(refusal(check)).toContain('PAYMENT_METHOD_NOT_ALLOWED: data.payments[0]')
 })
 
 const save = (data: Record<string, unknown>) => run(shop(), command('entity.upsert', data, { entity: 'orderTypes' }))

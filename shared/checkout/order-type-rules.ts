@@ -17,8 +17,9 @@ function assertRequiredFields(state: State, type: OrderType, sale: PricedBasket,
   const refuse = (at: string, what: string) =>
     fail('ORDER_TYPE_FIELD_REQUIRED', `${at}: order type "${orderTypeName(type)}" needs ${what}`)
   const needs = new Set(type.requires)
-  // Guests may pay before their order is saved: then their table counts.
-  const hasTicketName = findById(state.tickets, data.ticketId)?.name?.trim() || tableOf(data)
+  // Guests may pay before their order is saved: then their table counts, but not at third-party servers.
+  const table = state.thirdParty ? null : tableOf(data)
+  const hasTicketName = findById(state.tickets, data.ticketId)?.name?.trim() || table
   if (needs.has('ticketName') && !hasTicketName) refuse('data', 'a ticket name')
   if (needs.has('phone') && !findById(state.customers, sale.customerId)?.phone?.trim()) {
     refuse('data', 'a customer with a phone number')
@@ -28,7 +29,7 @@ function assertRequiredFields(state: State, type: OrderType, sale: PricedBasket,
   }
 }
 
-function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[], due: number): void {
+function assertPaymentMethods(state: State, type: OrderType, payments: readonly PaymentRow[], due: number): void {
   const refuse = (detail: string) => fail('PAYMENT_METHOD_NOT_ALLOWED', `data.payments${detail}`)
   const label = orderTypeName(type)
   for (const [index, row] of payments.entries()) {
@@ -38,7 +39,8 @@ function assertPaymentMethods(type: OrderType, payments: readonly PaymentRow[], 
     if (type.kind === 'platform' && row.type !== 'account') {
       refuse(`[${index}]: a ${label} order is settled on the platform's account, not by ${method}`)
     }
-    if (isStoredValue(row)) continue
+    // No list of methods can name these, and yet third-party servers ask for it.
+    if (isStoredValue(row) && !state.thirdParty) continue
     if (type.paymentMethodIds?.length && !type.paymentMethodIds.includes(row.methodId)) {
       refuse(`[${index}]: order type "${label}" does not accept ${method}`)
     }
@@ -75,6 +77,6 @@ export function assertOrderTypeRules(
   const type = findById(orderTypeList(state), sale.orderTypeId)
   if (!type) return
   assertRequiredFields(state, type, sale, data)
-  assertPaymentMethods(type, payments, sale.total)
+  assertPaymentMethods(state, type, payments, sale.total)
   assertFreshRef(state, sale, at)
 }
