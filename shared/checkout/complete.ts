@@ -86,7 +86,8 @@ export function completeSale(
   assertSaleReasons(data)
   const { ticketId } = data
   const isNew = (line: BasketLine) => line.engagementLineId == null && (!ticketId || !wasSent(state, ticketId, line))
-  assertModifierRules(state, data.lines, 'data.lines', isNew)
+  // Third-party servers check all lines.
+  assertModifierRules(state, data.lines, 'data.lines', state.thirdParty ? undefined : isNew)
   assertMenuRules(state, data.lines)
   const number = data.number == null ? null : assertReceiptNumber(state, data.number)
   const shift = batch && !data.shiftId ? null : resolveShift(state, data.shiftId, basket.storeId, command.deviceId)

@@ -339,6 +339,10 @@ test.each(['kitchen.send', 'production.send'])(
     expect(refusal(() => run(more, tell()))).toContain('MODIFIER_REQUIRED')
     expect(refusal(() => run(more, pay(more, 100_000)))).toContain('MODIFIER_REQUIRED')
 
+    const elsewhere = run({ ...state, thirdParty: true }, add(line('cake')))
+    expect(refusal(() => run(elsewhere, tell()))).toContain('MODIFIER_REQUIRED')
+    expect(refusal(() => run(elsewhere, pay(elsewhere, 80_000)))).toContain('MODIFIER_REQUIRED')
+
     // Another note asks for no new one, also where it is off the menu by now.
     const noted = save(
       state,

@@ -83,14 +83,18 @@ export function assertNewDishesOnSale(state: State, changes: readonly SlipLine[]
 export const findSoldOut = (state: State, changes: readonly SlipLine[]): SlipLine[] =>
   newDishes(changes).filter((line) => nullIfRefused(() => assertNewDishesOnSale(state, [line])) === null)
 
-/** New dishes must have their required options, such as how well done. Earlier ones followed the menu of their time. */
+/**
+ * New dishes must have their required options, such as how well done. Earlier ones followed the menu of their time.
+ * Third-party servers then ask for the options of both.
+ */
 export function assertNewDishesComplete(
   state: State,
   lines: readonly BasketLine[],
   changes: readonly SlipLine[],
 ): void {
   const due = new Set(newDishes(changes).map(({ key }) => dishOfKey(key)))
-  const isDue = (line: BasketLine) => slipDishes(state, [line]).some(({ key }) => due.has(key))
+  const isDue = (line: BasketLine) =>
+    (state.thirdParty && due.size > 0) || slipDishes(state, [line]).some(({ key }) => due.has(key))
   assertModifierRules(state, lines, 'ticket.lines', isDue)
 }
 
