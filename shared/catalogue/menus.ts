@@ -192,12 +192,13 @@ export function menuStepCounts(item: Item | null | undefined, picks: readonly Me
 }
 
 /**
- * For payments: on an open ticket, set menus may still be incomplete. Lines of an engagement were accepted as they are.
+ * For payments: on an open ticket, set menus may still be incomplete. Lines of an engagement were accepted as they are,
+ * but not by third-party servers.
  */
 export function assertMenuRules(state: State, lines: readonly BasketLine[], path = 'data.lines'): void {
   for (const [index, line] of lines.entries()) {
     const menu = rowById(state.items, line.itemId)
-    if (!isMenu(menu) || line.engagementLineId != null) continue
+    if (!isMenu(menu) || (line.engagementLineId != null && !state.thirdParty)) continue
     const linePath = `${path}[${index}]`
     const picks = lineChoices(menu, line)
     // If a picked step was removed from the menu since, other steps may stay empty.

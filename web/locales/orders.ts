@@ -56,6 +56,11 @@ export const orders = {
     id: 'Pesanan #{number} dicatat',
     fr: 'Commande #{number} enregistrée',
   },
+  'orders.menuChoices': {
+    en: 'An order doesn’t keep what was chosen for “{item}”. A saved ticket keeps it, and can be paid in part.',
+    id: 'Pilihan untuk “{item}” tidak ikut ke pesanan. Dengan “Simpan” pilihannya tetap, dan bisa dibayar sebagian dulu.',
+    fr: 'Une commande ne garde pas ce qui a été choisi pour « {item} ». Un ticket enregistré le garde, et peut être payé en partie.',
+  },
   'orders.openPrice': {
     en: '“{item}” has an open price, which an order doesn’t keep. A saved ticket keeps it, and can be paid in part.',
     id: 'Harga “{item}” diketik sendiri, dan tidak ikut ke pesanan. Dengan “Simpan” harganya tetap, dan bisa dibayar sebagian dulu.',

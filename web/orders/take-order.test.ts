@@ -10,13 +10,21 @@ test('two cartons are ordered as the bottles in them', () => {
   expect(toOrderLine(state, line, 'main')).toEqual({ itemId: 'water', quantity: 48 })
 })
 
+const step = { id: 'inside', name: 'Inside', min: 6, max: 6, choices: [{ itemId: 'donut', supplement: 0 }] }
+const box = item('box', 45_000, { menu: { allocation: 'list', steps: [step] } })
+const choices = [{ stepId: 'inside', itemId: 'donut', quantity: 6 }]
+
 test('whoever packs an ordered box reads what the customer chose for it', () => {
-  const step = { id: 'inside', name: 'Inside', min: 6, max: 6, choices: [{ itemId: 'donut', supplement: 0 }] }
-  const box = item('box', 45_000, { menu: { allocation: 'list', steps: [step] } })
   const state = shop({ items: [item('donut', 8_000), box] })
   const line = { id: 'web-1', itemId: 'box', quantity: 2, modifierIds: [], note: 'With a bow' }
-  const choices = [{ stepId: 'inside', itemId: 'donut', quantity: 6 }]
   expect(toOrderLine(state, { ...line, choices }, 'main').note).toBe('6× donut · With a bow')
+})
+
+test('nobody pays ahead for a box that a third-party server would not hand out', () => {
+  const state = shop({ items: [item('donut', 8_000), box] })
+  const page = { basket: [{ itemId: 'box', quantity: 1, choices }] } as unknown as Client['page']
+  expect(basketLines({ page }, state)).toHaveLength(1)
+  expect(() => basketLines({ page }, { ...state, thirdParty: true })).toThrow('doesn’t keep what was chosen for “box”')
 })
 
 test('a dish with an open price is not ordered for nothing', () => {

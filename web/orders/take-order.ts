@@ -1,4 +1,5 @@
-import { resolveMenuLine } from '../../shared/catalogue/menus.ts'
+import { assertMenuRules, resolveMenuLine } from '../../shared/catalogue/menus.ts'
+import { nullIfRefused } from '../../shared/core/errors.ts'
 import { sum } from '../../shared/core/money.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById, roundQuantity } from '../../shared/core/validate.ts'
@@ -70,11 +71,17 @@ export function toOrderLine(state: State, line: BasketLine, storeId: string): Or
 
 /** The basket's lines as an order keeps them. Refuses a dish with an open price, since the typed one would be lost. */
 export function basketLines({ page }: Pick<Client, 'page'>, catalog: State): OrderLineInput[] {
+  const nameOf = (line?: BasketLine) => rowById(catalog.items, line?.itemId)?.name ?? ''
   const unpriced = findUnpricedLine(
     catalog,
     page.basket.map(({ price: _, ...line }) => line),
   )
-  if (unpriced) throw new Error(t('orders.openPrice', { item: rowById(catalog.items, unpriced.itemId)?.name ?? '' }))
+  if (unpriced) throw new Error(t('orders.openPrice', { item: nameOf(unpriced) }))
+  // Third-party servers refuse the pickup of a set menu that is incomplete without what was chosen for it.
+  const needsChoices = ({ choices: _, ...line }: BasketLine) =>
+    nullIfRefused(() => assertMenuRules(catalog, [line])) === null
+  const menu = catalog.thirdParty && page.basket.find(needsChoices)
+  if (menu) throw new Error(t('orders.menuChoices', { item: nameOf(menu) }))
   return page.basket.map((line) => toOrderLine(catalog, line, page.activeStore))
 }
 
