@@ -8,9 +8,9 @@ export const sale = {
     fr: 'Cette boutique est désactivée.',
   },
   'error.ITEM_INACTIVE': {
-    en: 'This item is deactivated: remove it from the ticket.',
-    id: 'Produk ini nonaktif: hapus dari pesanan.',
-    fr: 'Cet article est désactivé : retirez-le du ticket.',
+    en: 'This item is deactivated. If the guests had it, switch it on again, else remove it from the ticket.',
+    id: 'Produk ini nonaktif. Jika tamu sudah menerimanya, aktifkan lagi; jika belum, hapus dari pesanan.',
+    fr: 'Cet article est désactivé. Si les clients l’ont eu, réactivez-le, sinon retirez-le du ticket.',
   },
   'error.ITEM_NOT_IN_STORE': {
     en: 'This item is not sold in this store.',

@@ -162,6 +162,7 @@ function till(
         ...(page.ticketVersion && { expectedVersion: page.ticketVersion }),
       }),
       basketPriceTime: () => clock,
+      renewCatalog() {},
       catalogState: () => state,
       sellTo: (customerId) => void Object.assign(page, { customerId }),
     },

@@ -1,3 +1,4 @@
+import { nullIfRefused } from '../../shared/core/errors.ts'
 import { clone } from '../../shared/core/json.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -104,6 +105,13 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
   /** Keeps the current catalogue for the basket, unless it has lines and a catalogue already. */
   function freezeCatalog(): void {
     if (page.basket.length && page.basketCatalog) return
+    const { snapshot, version } = snapshotOf(client.state)
+    freezePrices(page, snapshot, client.envelope?.catalogVersion ?? version)
+  }
+
+  /** Takes the current catalogue if the basket can't be sold with its own: a dish that was off may be on sale again. */
+  function renewCatalog(): void {
+    if (nullIfRefused(() => calculateSale(catalogState(), salePayload(), { at: client.now() }))) return
     const { snapshot, version } = snapshotOf(client.state)
     freezePrices(page, snapshot, client.envelope?.catalogVersion ?? version)
   }
@@ -294,6 +302,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
 
   return {
     freezeCatalog,
+    renewCatalog,
     prepareCatalog,
     catalogState,
     tileState,

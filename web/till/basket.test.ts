@@ -303,3 +303,17 @@ test('a basket that cannot be priced shows zeros, and says so', () => {
   till.page.basket.push({ itemId: 'gone', quantity: 1 })
   expect(till.basket.safeSale()).toMatchObject({ error: expect.any(Error), total: 0, lines: [] })
 })
+
+test('a table with a dish that was off can be charged once it is on again, at the prices that it was opened with otherwise', () => {
+  const lines = [{ id: 'l1', itemId: 'cake', quantity: 1 }]
+  const menu = (price: number, active: boolean) => ({ items: [item('cake', price, { active })] })
+  const till = fakeTill({ ...menu(100, false), tickets: [{ id: 't1', lines }], thirdParty: true })
+  Object.assign(till.page, { basket: lines, currentTicket: 't1' })
+  till.basket.freezeCatalog()
+  const priceWith = (price: number) => {
+    till.client.state = { ...till.client.state, ...menu(price, true) }
+    till.basket.renewCatalog()
+    return till.basket.priceSale(till.basket.salePayload()).total
+  }
+  expect([priceWith(200), priceWith(300)]).toEqual([200, 200])
+})
