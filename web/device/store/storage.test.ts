@@ -169,6 +169,25 @@ test('a full disk ends the write, and once there is room all that was confirmed 
   expect(onStored).toHaveBeenCalledTimes(2)
 })
 
+test('a page that Safari disconnects from its database, as overnight, goes on in a new frame', async () => {
+  const databases = createMemoryDatabases()
+  const first = databases.open('')
+  const lost = {
+    set onerror(fail: () => void) {
+      queueMicrotask(fail)
+    },
+  }
+  const ofPage = { open: vi.fn().mockReturnValue(lost).mockReturnValueOnce(first) } as unknown as IDBFactory
+  const createElement = () => ({ contentWindow: { indexedDB: databases } })
+  vi.stubGlobal('document', { createElement, body: { append: () => undefined } })
+  const storage = createStorage({ bridge: createBridge({}), databases: ofPage })
+  await storage.update(undefined, () => whole)
+  first.result.onclose?.(new Event('close'))
+  await storage.update(whole.writeId, () => changed)
+  vi.unstubAllGlobals()
+  expect(await createStorage({ bridge: createBridge({}), databases }).load()).toEqual(changed)
+})
+
 test('an item that is saved is stored alone, and a catalogue that a sale waits with stays as it was', async () => {
   const items = Array.from({ length: 600 }, (_, at) => ({ id: `i${at}`, name: `Item ${at}`, price: 5_000 }))
   const at = (version: string, price: number, frozen = {}) => {
