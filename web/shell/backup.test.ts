@@ -23,6 +23,7 @@ function device(envelope: Envelope, file: Partial<File> = {}) {
         if (event === 'change') this.click = listen
       },
       click() {},
+      remove() {},
       set download(name: string) {
         saved.name = name
       },
@@ -30,6 +31,7 @@ function device(envelope: Envelope, file: Partial<File> = {}) {
         saved.text = async () => (await fetch(url)).text()
       },
     }),
+    body: { append() {} },
   } as unknown as Document
   let submit: SubmitHandler | null = null
   const client = {

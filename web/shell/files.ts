@@ -22,27 +22,33 @@ export function saveFile(page: Document, name: string, content: string, type: st
   setTimeout(() => URL.revokeObjectURL(url), URL_LIFETIME_MS)
 }
 
-/** Returns null if the user cancels. With `camera`, a phone opens that camera. */
-export function pickFile(page: Document, accept: string, camera?: 'user' | 'environment'): Promise<File | null> {
+/** Returns no files if the user cancels. */
+function openChooser(
+  page: Document,
+  options: Partial<Pick<HTMLInputElement, 'accept' | 'multiple' | 'capture'>>,
+): Promise<File[]> {
   return new Promise((resolve) => {
     const input = page.createElement('input')
-    input.type = 'file'
-    input.accept = accept
-    if (camera) input.capture = camera
-    input.addEventListener('change', () => resolve(input.files?.[0] ?? null))
-    input.addEventListener('cancel', () => resolve(null))
+    Object.assign(input, { type: 'file', hidden: true, ...options })
+    const finish = () => {
+      input.remove()
+      resolve([...(input.files ?? [])])
+    }
+    input.addEventListener('change', finish)
+    input.addEventListener('cancel', finish)
+    // Safari deletes a field that isn't in the page while somebody looks for a file or takes a photo.
+    page.body.append(input)
     input.click()
   })
 }
 
-export function pickFiles(page: Document, accept: string): Promise<File[]> {
-  return new Promise((resolve) => {
-    const input = page.createElement('input')
-    Object.assign(input, { type: 'file', accept, multiple: true })
-    input.addEventListener('change', () => resolve([...(input.files ?? [])]))
-    input.addEventListener('cancel', () => resolve([]))
-    input.click()
-  })
+export const pickFiles = (page: Document, accept: string): Promise<File[]> =>
+  openChooser(page, { accept, multiple: true })
+
+/** Returns null if the user cancels. With `camera`, a phone opens that camera. */
+export async function pickFile(page: Document, accept: string, camera?: 'user' | 'environment'): Promise<File | null> {
+  const [file = null] = await openChooser(page, { accept, ...(camera && { capture: camera }) })
+  return file
 }
 
 /** Keeps the byte order mark, which `text()` drops and spreadsheets need. */
