@@ -12,6 +12,7 @@ import { formValues } from '../ui/forms.ts'
 import { attributes, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
+import { withinTap } from '../ui/within-tap.ts'
 import { withPresentation } from './paper.ts'
 import { receiptWords } from './receipt-words.ts'
 import { whatsappText } from './whatsapp-text.ts'
@@ -68,7 +69,7 @@ export function createChatSheet(client: ShareClient, page: Document, openExterna
       const number = normalizeWhatsAppNumber(formValues(form).phone)
       if (!number) throw new FieldError('phone', t('whatsapp.invalid'))
       assertNotTraining(page)
-      await record(number)
+      await withinTap(record(number))
       openExternal(whatsappUrl(number, text))
       onOpened()
       client.toast(t('whatsapp.opened'))

@@ -9,6 +9,7 @@ import { ghost, listGroup, listRow, primary, tile } from '../ui/kit.ts'
 import { headlineAmount, showMoneySheet } from '../ui/money-sheet.ts'
 import { notice } from '../ui/states.ts'
 import { labelWithAmount } from '../ui/submit-amount.ts'
+import { withinTap } from '../ui/within-tap.ts'
 import type { OrderMessages } from './order-messages.ts'
 import { displayNumber, leftToPay, orderStatusLine } from './order-words.ts'
 
@@ -145,7 +146,7 @@ export function createOrderSheet(client: OrderSheetClient, deps: OrderSheetDeps)
   const actions: ActionTable = {
     'order-open': ({ dataset }) => openSheet(dataset.id),
     'order-ready': async (element) => {
-      await statusAction('ready')(element)
+      await withinTap(statusAction('ready')(element))
       deps.messages.sendReady(orderOf(element))
     },
     'order-unready': statusAction('to_make'),
