@@ -30,10 +30,12 @@ SHOP_URL     the address at which phones and tablets find it; “none” for non
 async function start() {
   const { values: options } = parseArgs({ options: OPTIONS })
   if (options.help) return HELP
-  ensureInstalled()
-  // A shop may be open meanwhile: these two use the program that it runs, and don't build another one.
+  // A shop may be open meanwhile: these two use the program that it runs, and neither install nor build another one.
   const isForOpenShop = options.backup !== undefined || options.revoke !== undefined
-  if (!isForOpenShop || !isBuilt()) ensureBuilt()
+  if (!isForOpenShop || !isBuilt()) {
+    ensureInstalled()
+    ensureBuilt()
+  }
   const { startShop, backUp, revoke } = await loadServer()
   if (options.backup !== undefined) return backUp(options.backup)
   if (options.revoke !== undefined) return revoke(options.revoke)
