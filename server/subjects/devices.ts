@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { DEFAULT_DEVICE_PROFILE, type DeviceProfile } from '../../shared/access/device-profile.ts'
+import { recentRows } from '../../shared/core/long-list.ts'
 import { firstNaming } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { assertId, findById } from '../../shared/core/validate.ts'
@@ -13,7 +14,7 @@ import { type Call, EVERY_DEVICE, type Routes, refuse, trimmedText } from '../ca
 import { dropExpired } from '../expired.ts'
 import { OwnerError } from '../file/file-errors.ts'
 import type { Device } from '../records.ts'
-import { hasUsedKey, issueSecret, randomCode, revokeDeviceSecrets, verifySecret } from '../secrets.ts'
+import { deviceSecrets, hasUsedKey, issueSecret, randomCode, revokeDeviceSecrets, verifySecret } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
 import { isOwner, type Sessions } from './access/sessions.ts'
 import { changeProfile, managedStoreIds, parseProfile } from './device-profiles.ts'
@@ -173,6 +174,16 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
     return enrollDevice(shop, { id, name: trimmedText(body.name), ...place })
   }
 
+  /**
+   * Returns 0 for a device that was never used. A restart forgets its calls, but neither what was done there lately nor
+   * when its session began, which is renewed monthly.
+   */
+  function lastActivity(deviceId: string): number {
+    const change = recentRows(shop.state.audit).findLast((row) => row.deviceId === deviceId)
+    const beginnings = deviceSecrets(shop, deviceId).map(([, { at = 0 }]) => at)
+    return Math.max(sessions.lastUsedAt(deviceId), change ? Date.parse(change.at) : 0, ...beginnings)
+  }
+
   /** The devices that the caller manages, with their last reports, and open incidents. */
   function fleet(call: Call) {
     const storeIds = managedStoreIds(shop, call)
@@ -184,7 +195,7 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
     })
     const devices = visible.map((device) => {
       const { id, name, storeId, active } = device
-      const last = incidents.lastReport(id)
+      const seenAt = lastActivity(id)
       const printToCheck = incidents.doubtfulPrints(id).length
       const quarantined = unsettled.filter((row) => row.deviceId === id).length
       return {
@@ -193,9 +204,9 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
         storeId,
         active,
         profile: device.profile,
-        lastSeenAt: last ? new Date(last.at).toISOString() : null,
-        report: last?.report ?? null,
-        stale: last !== undefined && shop.now() - last.at > STALE_MS,
+        lastSeenAt: seenAt ? new Date(seenAt).toISOString() : null,
+        report: incidents.lastReport(id)?.report ?? null,
+        stale: seenAt > 0 && shop.now() - seenAt > STALE_MS,
         toRecover: !active && quarantined + printToCheck > 0,
         pending: { quarantined, printToCheck },
       }
