@@ -50,7 +50,7 @@ const TICKET_KEYS =
 const AUDIT_KEYS = splitWords('id type entity actor deviceId at refId approval')
 /** Figures of the receipts that a till doesn't hold. */
 const HISTORY_KEYS = splitWords(
-  `from days partial totalSales accountCarry valueCarry ingredients units receiptNumbers cards prepaidCarry`,
+  `from days partial totalSales accountCarry valueCarry ingredients units receiptNumbers cards prepaidCarry profile`,
 )
 
 const isKnownRequest = ({ pathname, searchParams }: URL): boolean =>
@@ -126,8 +126,12 @@ export function createPlainFetch(fetch: Fetch): Fetch {
     const tickets = state.tickets.map((ticket: PlainObject) => pickKeys(ticket, TICKET_KEYS))
     const audit = state.audit.map((row: PlainObject) => pickKeys(row, AUDIT_KEYS))
     const history = state.history && { history: pickKeys(state.history, HISTORY_KEYS) }
+    const customers = state.history?.profile ? [] : state.customers
     // Other servers use `shop` for something else.
-    return createResponse({ ...body, shop: 'Warung', state: { ...state, tickets, audit, ...history } }, answer)
+    return createResponse(
+      { ...body, shop: 'Warung', state: { ...state, customers, tickets, audit, ...history } },
+      answer,
+    )
   }
 }
 

@@ -1,7 +1,7 @@
 import { orderTypeDining, orderTypePriceList, resolveOrderType, typeListIds } from '../catalogue/order-types.ts'
 import { eligibleLists, saleGroup } from '../catalogue/price-lists.ts'
 import { fail } from '../core/errors.ts'
-import { optionalText } from '../core/validate.ts'
+import { findById, optionalText } from '../core/validate.ts'
 import type { OrderType } from '../schemas/order-types.ts'
 import type { Customer } from '../schemas/people.ts'
 import type { Store } from '../schemas/stores.ts'
@@ -44,6 +44,9 @@ function saleCustomer(
 ): Customer | null {
   const customerId = type?.kind === 'platform' ? settlementCustomerId(type, data, path) : data.customerId
   if (customerId == null) return null
+  // Third-party servers send phones no customers, and yet waiters serve their tables. The server checks their points.
+  if (state.history?.profile && !findById(state.customers, customerId))
+    return { id: customerId, name: '', points: data.redeemedPoints ?? 0 }
   const customer = requireRow('customer', state.customers, customerId, `${path}.customerId`)
   if (customer.active === false && !isKept('customerId', customer.id)) {
     fail('CUSTOMER_INACTIVE', `${path}.customerId: customer "${customer.name}" is inactive`)

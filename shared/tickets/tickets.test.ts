@@ -108,6 +108,15 @@ describe('adding lines', () => {
     expect(ticket(saved).lineAuthors).toEqual({ 'c-ana:1': 'ana', 't1:line2': 'owner' })
   })
 
+  it('works on a phone that was sent no customers, at the table of a regular guest with points and own prices', () => {
+    const customers = [{ id: 'sari', name: 'Sari', groupId: 'club', points: 5 }]
+    const prices = { customerGroups: [{ id: 'club', name: 'Club' }], tickets: [], customers }
+    const state = run(shop(prices), save({ customerId: 'sari', customerGroupId: 'club', redeemedPoints: 5 }))
+    const phone = { ...state, customers: [], history: { profile: 'waiter' } }
+    expect(ticket(run(phone, add()))).toMatchObject({ customerId: 'sari', lines: [coffee, tea] })
+    expect(refusal(() => run({ ...phone, history: {} }, add()))).toContain('UNKNOWN_CUSTOMER')
+  })
+
   it('opens a ticket that nobody had', () => {
     const opened = ticket(run(shop(), add({ name: 'Table 4', note: null }, from('till-2', 'ana'))))
     expect(opened).toMatchObject({ name: 'Table 4', customerId: null, createdBy: 'ana', revision: 1 })

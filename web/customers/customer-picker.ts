@@ -7,7 +7,6 @@ import { receivableBalance } from '../../shared/value/ledger.ts'
 import { payersText } from '../accounts/account-words.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import { t } from '../i18n.ts'
-import { formText } from '../ui/forms.ts'
 import { factLine, fill, html, Markup } from '../ui/html.ts'
 import { ghost, primary } from '../ui/kit.ts'
 import { type LiveMarkup, longList } from '../ui/live.ts'
@@ -138,9 +137,10 @@ export function createCustomerPicker(client: PickerClient, deps: PickerDeps) {
     recentIds = recentCustomerIds(client.state.sales, { storeId: page.activeStore }, createCustomerLookup(client.state))
     const rows = customerPickerRows('')
     const body = html`${searchBox('', t('customer.searchPlaceholder'), 'customer-search')}<div data-customer-list></div><div class="stack tight" data-customer-foot>${rows.foot}</div>`
-    const saveChoice = (form: HTMLFormElement) => {
+    const saveChoice = () => {
       const previousTotal = page.basket.length > 0 && deps.total()
-      const customerId = formText(form, 'customerId')
+      // Stays as it was if nobody is chosen: phones may not know the customer of a table.
+      const customerId = customerPick
       if (onChosen && !customerId) throw new Error(t('customer.chooseTitle'))
       deps.sellTo(customerId)
       client.closeModal()

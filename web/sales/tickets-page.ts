@@ -76,7 +76,8 @@ export function createTicketsPage(client: TicketsClient, deps: TicketsDeps) {
 
   function ticketFacts(ticket: Ticket): Markup {
     const { state } = client
-    const customer = findById(state.customers, ticket.customerId)?.name || ticket.customerId || t('common.walkIn')
+    const { customerId } = ticket
+    const customer = findById(state.customers, customerId)?.name || t(customerId ? 'common.customer' : 'common.walkIn')
     const claim = ticketClaim(ticket, client.now())
     const claimTag =
       claim &&

@@ -166,7 +166,10 @@ export function createBasketPane(client: PaneClient, deps: PaneDeps) {
   /** The buttons for customer and order type. */
   function context(): Markup {
     const customer = findById(client.state.customers, page.customerId)
-    const button = html`<button type="button" class="context-button${customer && ' set'}" ${dataAttr('choose-customer')}>${uiIcon(customer ? 'person' : 'person-add')}<span>${customer?.name ?? t('pos.addCustomer')}</span></button>`
+    // Third-party servers send phones no customers, also not those of tables.
+    const isSet = page.customerId !== ''
+    const name = customer?.name ?? t(isSet ? 'common.customer' : 'pos.addCustomer')
+    const button = html`<button type="button" class="context-button${isSet && ' set'}" ${dataAttr('choose-customer')}>${uiIcon(isSet ? 'person' : 'person-add')}<span>${name}</span></button>`
     return html`<div class="basket-context">${button}${deps.orderTypeControl()}</div>`
   }
 
