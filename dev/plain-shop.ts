@@ -41,6 +41,12 @@ const KNOWN_PATHS = new RegExp(
     relay/(designate|known|register|roster) reports sales session.* staff/(grant|transfer-review) stock/elsewhere
     value/lookup`).join('|')})$`,
 )
+/** Calls whose success is the whole answer. */
+const UNREAD = new RegExp(
+  `^(POST /api/(${splitWords(`accounts/2fa/(disable|policy|reset) accounts/(invites(/revoke)?|link|reset|verify)
+    display/sign fleet/report import/menu/.+/applied p/l10n_id/periods/close payments/exceptions/.+/resolve
+    relay/(designate|register) session`).join('|')})|DELETE /api/(display/.+|p/l10n_id/auditors/.+|session))$`,
+)
 const REPORT_KINDS =
   splitWords(`summary breakdown sales-rows receivables prepaid commissions service-pool demand movements valuation replenish
   to-order dormant`)
@@ -119,6 +125,7 @@ export function createPlainFetch(fetch: Fetch): Fetch {
       const { exceptions } = await answer.json()
       return createResponse({ exceptions: exceptions.filter((row: PlainObject) => !row.atCounter) }, answer)
     }
+    if (answer.ok && UNREAD.test(`${init.method} ${pathname}`)) return new Response('', answer)
     if (pathname !== '/api/bootstrap' || !answer.ok) return answer
     const { shop: _shop, state: ownState, ...body } = await answer.json()
     if (!ownState) return createResponse(body, answer)

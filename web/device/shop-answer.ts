@@ -3,6 +3,19 @@ import { parseIfJson } from './parse-if-json.ts'
 
 /** Paths that every shop server has, and answers with a JSON object or a photo. */
 const COMMON_PATHS = /\/api\/(bootstrap|commands|display|media|p\/psp|payments|session|staff\/grant)\b/
+/** Paths where success is the whole answer. Third-party servers may send nothing with it. */
+const UNREAD_PATHS = new RegExp(
+  `/api/(${[
+    'accounts/(2fa/(disable|policy|reset)|invites(/revoke)?|link|reset|verify)',
+    'display/(?!claim|pair|publish)[^/?]+',
+    'fleet/report',
+    'import/menu/[^/]+/applied',
+    'p/l10n_id/(auditors/[^/?]+|periods/close)',
+    'payments/exceptions/[^/]+/resolve',
+    'relay/(designate|register)',
+    'session',
+  ].join('|')})$`,
+)
 /** JSON that couldn't be parsed was cut off. A proxy may pass on half of an answer. */
 const JSON_START = /^\s*[[{]/
 /** Older servers answer so on paths that they lack, some with an HTML page. */
@@ -22,11 +35,11 @@ export const isAddressUnknown = (content: unknown): boolean =>
 export function isShopAnswer(status: number, content: unknown, path: string): boolean {
   if (isAddressUnknown(content)) return false
   if (isPlainObject(content)) return status < 500 || ['code', 'error', 'rejected'].some((name) => name in content)
-  if (status === NO_CONTENT) return true
-  if (COMMON_PATHS.test(path) || (typeof content === 'string' && JSON_START.test(content))) return false
-  if (UNKNOWN_PATH_CODES.includes(status)) return true
   const isPage = typeof content === 'string' && content.trimStart().startsWith('<')
-  return status >= 200 && status < 300 && Boolean(content) && !isPage
+  const isSuccess = status >= 200 && status < 300 && !isPage
+  if (status === NO_CONTENT || (isSuccess && UNREAD_PATHS.test(path))) return true
+  if (COMMON_PATHS.test(path) || (typeof content === 'string' && JSON_START.test(content))) return false
+  return UNKNOWN_PATH_CODES.includes(status) || (isSuccess && Boolean(content))
 }
 
 /** Throws if the response is cut off. */

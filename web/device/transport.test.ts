@@ -85,6 +85,14 @@ test('what a hotel, a proxy or a tunnel says in the shop’s place, and an answe
   expect(await failure(full.request('POST', '/api/commands', {}))).toMatchObject({ status: 500, code: 'DISK_FULL' })
 })
 
+test('a third-party server may say nothing more than that a sign-in, a disconnected display or a closed month is fine', async () => {
+  const { request } = createTransport({ fetch: async () => new Response('') })
+  await request('POST', '/api/session', {})
+  await request('DELETE', '/api/display/phone-1')
+  await request('POST', '/api/p/l10n_id/periods/close', {})
+  expect((await failure(request('POST', '/api/display/publish', {})))?.message).toBe(t('storage.timeout'))
+})
+
 test('a server that doesn’t know this device’s address has refused nothing, and the till says what its owner does', async () => {
   const answer = () => Response.json({ error: 'Elsewhere only', code: 'ORIGIN_DENIED' }, { status: 403 })
   const { request, unknownAddress } = createTransport({ fetch: async () => answer() })
