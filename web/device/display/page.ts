@@ -16,11 +16,15 @@ const CODE = /[#&]code=([A-Za-z0-9-]{6,7})/
 const RETRY_MS = 2_000
 const MAX_RETRY_MS = 10_000
 /**
- * More than the 20 seconds that the server holds a request without changes. After that, an old price may be on screen.
+ * More than the 20 seconds that our server holds a request without changes. After that, an old price may be on screen.
  */
 const TIMEOUT_MS = 30_000
+/** Enough for the current content, which servers send at once. */
+const CURRENT_MS = 5_000
 const TOO_MANY_REQUESTS = 429
 const REFUSED_STATUSES: readonly number[] = [401, 403]
+/** The second one is that of Chrome before version 124. */
+const TIMEOUT_ERRORS: readonly string[] = ['TimeoutError', 'AbortError']
 
 interface FeedAnswer {
   seq: number
@@ -192,8 +196,9 @@ export function startCustomerDisplay(apiBase = ''): void {
   }
 
   /** Returns null if this display isn't paired any more. */
-  async function readFeed(): Promise<FeedAnswer | null> {
-    const answer = await ask(`/api/display/feed?since=${sequence}`, { headers: authHeaders() })
+  async function readFeed(timeoutMs: number): Promise<FeedAnswer | null> {
+    const init = { headers: authHeaders(), signal: AbortSignal.timeout(timeoutMs) }
+    const answer = await ask(`/api/display/feed?since=${sequence}`, init)
     if (REFUSED_STATUSES.includes(answer.status)) return null
     if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
     return (await answer.json()) as FeedAnswer
@@ -214,15 +219,22 @@ export function startCustomerDisplay(apiBase = ''): void {
     generation += 1
     const ownGeneration = generation
     let failures = 0
+    let mayBeHeld = false
     while (token && ownGeneration === generation) {
       try {
-        const answer = await readFeed()
+        const answer = await readFeed(mayBeHeld ? CURRENT_MS : TIMEOUT_MS)
         if (ownGeneration !== generation) return
         if (!answer) return handleUnpaired()
         failures = 0
+        mayBeHeld = false
         applyAnswer(answer)
-      } catch {
+      } catch (error) {
         if (ownGeneration !== generation) return
+        // Third-party servers may hold a request for longer than ours.
+        mayBeHeld = sequence > 0 && TIMEOUT_ERRORS.includes((error as Error).name)
+        // Requests the current content. The server would hold a request for changes.
+        sequence = 0
+        if (mayBeHeld) continue
         isServerReachable = false
         failures += 1
         draw()

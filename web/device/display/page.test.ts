@@ -1,0 +1,39 @@
+import { expect, test, vi } from 'vitest'
+import { pageWith, stubGlobalPage } from '../../ui/fake-page.ts'
+import { startCustomerDisplay } from './page.ts'
+
+/** Pairs a display by a link. `fail` decides how a request ends that the server holds until something changes. */
+async function openDisplay(fail: () => Error) {
+  const page = pageWith()
+  stubGlobalPage(page)
+  const { location, history, navigator } = page.defaultView as Window
+  location.href = 'http://shop/?mode=display#code=ABC2345'
+  for (const [name, value] of Object.entries({ location, history, navigator, addEventListener: vi.fn() }))
+    vi.stubGlobal(name, value)
+  const asked: string[] = []
+  const snapshot = { phase: 'idle', lang: 'en', currency: 'IDR', store: { name: 'Warung' } }
+  vi.stubGlobal('fetch', async (path: string) => {
+    if (path === '/api/display/claim') return Response.json({ token: 'key' })
+    asked.push(`${path.split('=')[1]} ${page.querySelector('main')?.dataset.phase}`)
+    if (path.endsWith('=0')) return Response.json({ seq: 7, online: true, snapshot })
+    if (asked.length > 3) return new Promise(() => undefined)
+    throw fail()
+  })
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  startCustomerDisplay()
+  await vi.advanceTimersByTimeAsync(3_000)
+  return asked
+}
+
+test('after a lost request, a display asks for what it shows, and not for the next change', async () => {
+  const lost = () => new TypeError('Failed to fetch')
+  expect(await openDisplay(lost)).toEqual(['0 waiting', '7 idle', '0 waiting', '7 idle'])
+})
+
+test.each(['TimeoutError', 'AbortError'])(
+  'a server may hold a request until its %s: the display keeps what it shows',
+  async (name) => {
+    const held = () => new DOMException('Timed out', name)
+    expect(await openDisplay(held)).toEqual(['0 waiting', '7 idle', '0 idle', '7 idle'])
+  },
+)
