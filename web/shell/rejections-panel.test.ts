@@ -51,4 +51,10 @@ test("the owner reads those of every till from the server, once for each sync, o
   envelope.lastSync = 'two'
   panel.text()
   await vi.waitFor(() => expect(panel.text()).toContain('No refused operation.'))
+
+  // As a third-party server lists a refusal without a receipt and without money.
+  request.mockResolvedValue({ rows: [{ ...refused, type: 'shift.close', deviceName: 'Bar' }] })
+  envelope.lastSync = 'three'
+  panel.text()
+  await vi.waitFor(() => expect(panel.text()).toMatch(/accepted\.Shift closing.*Bar—Pending$/))
 })

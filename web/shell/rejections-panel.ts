@@ -19,15 +19,16 @@ export function createRejectionsPanel(client: PanelClient, online: () => boolean
     return settled ? tag(t(`money.${settled}`)) : tag(t('syncStatus.consolePending'), 'orange')
   }
 
+  /** Third-party servers may leave out a number or an amount that there isn't. */
   function refusalRow(row: RefusalRow): Markup {
     const { commandId, type, code, message, status, number, amount, cash } = row
     const refusal = refusalError(message, { code, status })
     const device = (row.deviceName ?? t('nav.device')) || '—'
     return listRow({
       className: 'refusal-row',
-      title: `${number && `#${number} · `}${commandLabel(type)}`,
+      title: `${number ? `#${number} · ` : ''}${commandLabel(type)}`,
       subtitle: html`<span class="refusal-reason">${client.errorText(refusal)}</span><br>${formatDate(row.at || row.rejectedAt)} · ${device}`,
-      trailing: html`<span class="amount">${amount === null ? '—' : client.money(amount)}</span>${
+      trailing: html`<span class="amount">${amount == null ? '—' : client.money(amount)}</span>${
         !!cash && html`<small>${t('syncStatus.consoleCash', { amount: client.money(cash) })}</small>`
       }${stateTag(row)}`,
       attrs: { 'data-refusal': commandId, 'data-code': code },
