@@ -73,13 +73,16 @@ test('a till whose cashier waits for a manager’s PIN goes on hearing the shop'
   expect(sync).toHaveBeenCalledOnce()
 })
 
-test('a till whose server is back is online within five seconds', async () => {
-  const page = { basket: [], serverUnreachable: true }
-  const sync = vi.fn(async () => undefined)
+test('a till whose server is back is online within five seconds, also after a single lost request', async () => {
+  const page = { basket: [], serverUnreachable: true, syncDue: true }
+  const sync = vi.fn(async () => {
+    page.syncDue = false
+  })
   const request = vi.fn(async () => undefined)
   vi.useFakeTimers()
   await openStored({ state: shop() }, { sync, request, render: () => undefined, page })
   sync.mockClear()
+  page.syncDue = true
   await vi.advanceTimersByTimeAsync(10_000)
   expect(sync).not.toHaveBeenCalled()
   request.mockImplementation(async () => {
@@ -88,8 +91,12 @@ test('a till whose server is back is online within five seconds', async () => {
   await vi.advanceTimersByTimeAsync(5_000)
   expect(sync).toHaveBeenCalledOnce()
   request.mockClear()
-  await vi.advanceTimersByTimeAsync(10_000)
+  await vi.advanceTimersByTimeAsync(5_000)
+  expect(sync).toHaveBeenCalledOnce()
+  page.syncDue = true
+  await vi.advanceTimersByTimeAsync(5_000)
   vi.useRealTimers()
+  expect(sync).toHaveBeenCalledTimes(2)
   expect(request).not.toHaveBeenCalled()
 })
 

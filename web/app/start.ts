@@ -81,13 +81,13 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
   }
 
   /**
-   * Syncs soon after an unreachable server is back, and until then only repeats a small request. Tills ask at different
-   * times, as they were opened, so that a shop's don't all sync at once.
+   * Syncs soon after a request got no answer. While the server is unreachable, only repeats a small request. Tills ask at
+   * different times, as they were opened, so that a shop's don't all sync at once.
    */
   function awaitServer(): void {
     setTimeout(async () => {
-      if (hasServer() && page.serverUnreachable && !platform.page.hidden) {
-        await client.request('GET', '/api/notices').catch(() => undefined)
+      if (hasServer() && page.syncDue && !platform.page.hidden) {
+        if (page.serverUnreachable) await client.request('GET', '/api/notices').catch(() => undefined)
         if (!page.serverUnreachable) void client.sync(false)
       }
       awaitServer()

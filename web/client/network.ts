@@ -6,6 +6,8 @@ interface Network {
   syncRunning: boolean
   lastError: string
   serverUnreachable: boolean
+  /** A request got no answer since the last sync began. The server may have answered others. */
+  syncDue: boolean
   /**
    * Time of the server's last answer by this device's clock, or 0 if it isn't known whether the server can be reached.
    */
@@ -24,6 +26,7 @@ export const initialNetwork = (): Network => ({
   syncRunning: false,
   lastError: '',
   serverUnreachable: false,
+  syncDue: false,
   answeredAt: 0,
   signedOut: false,
   notKept: false,
@@ -34,7 +37,7 @@ export function markServerReachable(page: NetworkMemory, signedOut = false): voi
 }
 
 export function markServerUnreachable(page: NetworkMemory): void {
-  write(page, { serverUnreachable: true })
+  write(page, { serverUnreachable: true, syncDue: true })
 }
 
 /** The device has a network again. Whether the server can be reached isn't known yet. */
@@ -43,7 +46,7 @@ export function markNetworkRestored(page: NetworkMemory): void {
 }
 
 export function setSyncStatus(page: NetworkMemory, syncRunning: boolean, lastError: string): void {
-  write(page, { syncRunning, lastError })
+  write(page, { syncRunning, lastError, ...(syncRunning && { syncDue: false }) })
 }
 
 /** Notes if the browser has stored this page, so that it opens offline. */
