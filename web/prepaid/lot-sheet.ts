@@ -13,6 +13,7 @@ import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html } from '../ui/html.ts'
 import { headlineAmount } from '../ui/money-sheet.ts'
+import { SIGNED_OPTIONS } from '../ui/number-field.ts'
 
 /** Corrects the amount, the uses or the expiry of one lot. */
 
@@ -33,7 +34,7 @@ export function createLotSheet(client: LotClient) {
     const label = accountLabel(client.state, lot.account).replace('card:', '')
     const notes = [isPunchCard && t('prepaid.unitsLeft', { count: lot.remainingUnits ?? 0 })]
     const figure = headlineAmount({ label, amount: client.money(lot.remaining), notes })
-    const unitOptions = { full: true, step: 1 }
+    const unitOptions = { ...SIGNED_OPTIONS, full: true, step: 1 }
     const amountOptions = { ...unitOptions, help: t('prepaid.adjust.amountHelp') }
     const amountField = field('amount', t('prepaid.adjust.amount'), '', 'number', amountOptions)
     const unitsField = isPunchCard && field('units', t('prepaid.adjust.units'), '', 'number', unitOptions)

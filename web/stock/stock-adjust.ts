@@ -9,6 +9,7 @@ import { FieldError } from '../shell/form-check.ts'
 import { type Choice, field, selectOptions } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { fill, html } from '../ui/html.ts'
+import { SIGNED_OPTIONS } from '../ui/number-field.ts'
 import { lineName } from './stock-words.ts'
 
 /** Sheet to correct the stock of one item, with a reason that stays in its history. */
@@ -51,8 +52,7 @@ export function createStockAdjust(client: AdjustClient) {
         step: 0.001,
         required: true,
         help: t('stock.deltaHelp'),
-        // On some phones, the numeric keyboard has no minus.
-        inputmode: 'text',
+        ...SIGNED_OPTIONS,
         attrs: { 'data-goods': !isWeighed(itemId) },
       })}
       <p class="stock-outcome" role="status">${outcomeText(itemId)}</p>

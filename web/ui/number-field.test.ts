@@ -20,6 +20,7 @@ test.each([
   ['1.2.', '1.2', '1.2'],
   ['0..8', '0.8', '0.8'],
   ['-5', '-5', '-5'],
+  ['—5', '-5', '-5'],
   ['', '', ''],
 ])('"%s" is %s as an amount and %s as a weight', (typed, amount, weight) => {
   expect([plainNumber(typed, true), plainNumber(typed, false)]).toEqual([amount, weight])

@@ -16,6 +16,9 @@ export const isFraction = (step: unknown): boolean => Number(step || 1) % 1 !== 
 /** Field options for a quantity of any item. */
 export const QUANTITY_OPTIONS = { step: 0.001, attrs: { 'data-goods': true } } as const
 
+/** Field options for a number that may be negative: the numeric keyboards of iPhones have no minus. */
+export const SIGNED_OPTIONS = { inputmode: 'text' } as const
+
 /** Items that aren't sold by weight are counted in whole pieces. */
 export const quantityStep = (byWeight: boolean | undefined): number => (byWeight ? 0.001 : 1)
 
@@ -24,7 +27,8 @@ export const quantityStep = (byWeight: boolean | undefined): number => (byWeight
  * and "0.85" are the same everywhere.
  */
 export function plainNumber(typed: string, isGrouped: boolean): string {
-  const text = typed.replace(/[^\d.,-]/g, '')
+  // Phones join two hyphens into a dash.
+  const text = typed.replace(/[–—−]/g, '-').replace(/[^\d.,-]/g, '')
   const minus = text.startsWith('-') ? '-' : ''
   const [whole = '', ...rest] = text.replaceAll('-', '').split(/[.,]/)
   const last = rest.pop()

@@ -21,6 +21,7 @@ import { formText } from '../../ui/forms.ts'
 import { attributes, type Content, html, joinFacts, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { avatar, ghost, listGroup, listRow } from '../../ui/kit.ts'
+import { SIGNED_OPTIONS } from '../../ui/number-field.ts'
 import { staffName } from '../../ui/staff-name.ts'
 import { notice, tag } from '../../ui/states.ts'
 import { openRuleForm } from './commission-rule.ts'
@@ -96,6 +97,7 @@ export function createCommissionsUI(client: Client, { document }: { document: Do
     const adjustmentFields = [
       field('adjStaff', t('plugin.team.commission.adjStaff'), '', 'select', { options: people }),
       field('adjAmount', t('plugin.team.commission.adjAmount'), '', 'number', {
+        ...SIGNED_OPTIONS,
         money: true,
         help: t('plugin.team.commission.adjHelp'),
       }),
