@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import { invalidField } from './form-check.ts'
+import { fire, pageWith } from '../ui/fake-page.ts'
+import { html } from '../ui/html.ts'
+import { invalidField, showErrorInForm } from './form-check.ts'
 
 vi.stubGlobal('CSS', { escape: String })
 
@@ -54,4 +56,25 @@ test('the first wrong field speaks and takes the focus; one that takes no part i
   expect(wrong.focus).toHaveBeenCalledOnce()
   expect(later.focus).not.toHaveBeenCalled()
   expect(check([wrong], { noValidate: false }).found).toBe(false)
+})
+
+test('an error goes once a choice makes its field optional, and stays if the same button is refused again', async () => {
+  const page = pageWith(
+    html`<form><p class="modal-error" hidden></p><select></select><textarea required></textarea><button type="button" data-action="set"></button></form>`,
+  )
+  const [error, type, note, set] = ['p', 'select', 'textarea', 'button'].map((tag) => page.querySelector(tag))
+  const settled = () => new Promise((resolve) => setTimeout(resolve, 1))
+  page.addEventListener('change', () => note?.removeAttribute('required'))
+  page.addEventListener('click', () => showErrorInForm(page, 'Whole number from 0 to 100,000.'))
+  showErrorInForm(page, 'Note: required.', () => note?.hasAttribute('required') === true)
+  fire(type as Element, 'change')
+  await settled()
+  expect(error).toHaveProperty('hidden', true)
+  for (const _press of [1, 2]) {
+    // A tap also ends what was typed before it.
+    fire(type as Element, 'change')
+    fire(set as Element, 'click')
+    await settled()
+    expect(error).toHaveProperty('hidden', false)
+  }
 })

@@ -28,7 +28,7 @@ export function validationText(element: Field): string {
 
 const errorElement = (root: ParentNode) => root.querySelector<HTMLElement>('.modal-error')
 
-/** Tells for each visible error whether it still applies. */
+/** Tells for each visible error whether it still applies. Every error has a function of its own. */
 const errorChecks = new WeakMap<Element, () => boolean>()
 
 /** The notice with the last error of a form that has no place for errors. */
@@ -53,11 +53,15 @@ function hideWhenFixed(element: HTMLElement): void {
   const check = () => {
     if (!element.hidden && !errorChecks.get(element)?.()) element.hidden = true
   }
+  // Choices and buttons may also change other fields, or show a new error. Their handlers run after these listeners.
+  const checkLater = () => {
+    const isStillWrong = errorChecks.get(element)
+    setTimeout(() => errorChecks.get(element) === isStillWrong && check())
+  }
   form.addEventListener('input', check)
-  form.addEventListener('change', check)
-  // Buttons may also change fields. Their handlers run after this listener.
+  form.addEventListener('change', checkLater)
   const sheet = form.closest('.modal') ?? form
-  sheet.addEventListener('click', ({ target }) => (target as Element).closest('[data-action]') && setTimeout(check))
+  sheet.addEventListener('click', ({ target }) => (target as Element).closest('[data-action]') && checkLater())
 }
 
 /**
