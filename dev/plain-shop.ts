@@ -110,6 +110,11 @@ export function createPlainFetch(fetch: Fetch): Fetch {
     )
   }
 
+  /** Changes of receipts. Those of old ones come only with their receipts. */
+  let changes: Record<string, PlainObject[]> = {}
+  const filterChanges = (isIncluded: (row: PlainObject) => boolean) =>
+    Object.fromEntries(Object.entries(changes).map(([name, rows]) => [name, rows.filter(isIncluded)]))
+
   return async (url, { headers, ...init } = {}) => {
     const requestUrl = new URL(String(url), 'http://shop')
     const { pathname } = requestUrl
@@ -126,6 +131,11 @@ export function createPlainFetch(fetch: Fetch): Fetch {
       return createResponse({ exceptions: exceptions.filter((row: PlainObject) => !row.atCounter) }, answer)
     }
     if (answer.ok && UNREAD.test(`${init.method} ${pathname}`)) return new Response('', answer)
+    if (pathname === '/api/sales' && answer.ok) {
+      const page = await answer.json()
+      const ids = [...page.sales, ...page.related].map(({ id }) => id)
+      return createResponse({ ...page, ...filterChanges(({ saleId }) => ids.includes(saleId)) }, answer)
+    }
     if (pathname !== '/api/bootstrap' || !answer.ok) return answer
     const { shop: _shop, state: ownState, ...body } = await answer.json()
     if (!ownState) return createResponse(body, answer)
@@ -133,12 +143,13 @@ export function createPlainFetch(fetch: Fetch): Fetch {
     const tickets = state.tickets.map((ticket: PlainObject) => pickKeys(ticket, TICKET_KEYS))
     const audit = state.audit.map((row: PlainObject) => pickKeys(row, AUDIT_KEYS))
     const history = state.history && { history: pickKeys(state.history, HISTORY_KEYS) }
+    const { paymentProofs = [], saleCustomers = [] } = state
+    changes = { paymentProofs, saleCustomers }
+    const recentChanges = filterChanges(({ at }) => String(at) >= String(state.history?.from ?? ''))
     const customers = state.history?.profile ? [] : state.customers
+    const plainState = { ...state, customers, tickets, audit, ...history, ...recentChanges }
     // Other servers use `shop` for something else.
-    return createResponse(
-      { ...body, shop: 'Warung', state: { ...state, customers, tickets, audit, ...history } },
-      answer,
-    )
+    return createResponse({ ...body, shop: 'Warung', state: plainState }, answer)
   }
 }
 

@@ -19,6 +19,10 @@ export const MAX_FETCHED = 500
 /** Limits the receipts of a shift that is never closed. */
 const MAX_OF_SHIFT = 2_000
 
+/** Later changes of receipts. Third-party servers send those from before the window only with their receipts. */
+const CHANGE_LISTS = ['paymentProofs', 'saleCustomers'] as const
+const PARTIAL_LISTS = [...CUT_LISTS.map(([name]) => name), ...CHANGE_LISTS]
+
 const byTime = (a: { at: string }, b: { at: string }) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0)
 
 /** True if the server has receipts that this device lacks. */
@@ -115,7 +119,7 @@ export function mergeCorrections(state: State, rows: readonly PaymentCorrection[
 
 /** Adds rows of older receipts and shifts before the newer ones. */
 export function mergeRows(state: State, rows: Readonly<Record<string, readonly OpaqueRow[]>>): State {
-  const merged = CUT_LISTS.flatMap(([name]) => {
+  const merged = PARTIAL_LISTS.flatMap((name) => {
     const existing = (state[name] ?? []) as readonly OpaqueRow[]
     const added = newRows(existing, rows[name] ?? [])
     return added.length ? [[name, [...added, ...existing]]] : []
@@ -136,6 +140,15 @@ function relatedRows(previous: State, pulled: State, saleIds: ReadonlySet<string
   })
   return Object.fromEntries(entries)
 }
+
+/** Changes of these receipts from before the window. Newer ones are in the pulled state, unless they were refused. */
+const oldChanges = (previous: State, saleIds: ReadonlySet<string>, from: string) =>
+  Object.fromEntries(
+    CHANGE_LISTS.map((name) => {
+      const rows: ReadonlyArray<{ saleId: string; at: string }> = previous[name] ?? []
+      return [name, rows.filter(({ saleId, at }) => saleIds.has(saleId) && at < from)]
+    }),
+  )
 
 /** Records that all receipts of these shifts are present. */
 export function withWholeShifts(state: State, ids: readonly string[]): State {
@@ -176,6 +189,7 @@ export function keepFetched(pulled: State, previous: State): State {
   const isLostRefund = (row: ReceiptRow) => row.type === 'REFUND' && row.at < from && ids.has(row.originalSaleId)
   const sales = previous.sales.filter((row) => ids.has(row.id) || isLostRefund(row))
   const corrections = previous.paymentCorrections?.filter((row) => ids.has(row.saleId)) ?? []
-  const withRelated = mergeRows(mergeCorrections(pulled, corrections), relatedRows(previous, pulled, ids))
+  const related = { ...relatedRows(previous, pulled, ids), ...oldChanges(previous, ids, String(from)) }
+  const withRelated = mergeRows(mergeCorrections(pulled, corrections), related)
   return withWholeShifts(mergeSales(withRelated, sales), shifts)
 }

@@ -114,6 +114,19 @@ test('older receipts come when they are asked for, stand in their place and stay
   expect(ids(client.state)).toEqual(['day-50', 'day-40', 'day-10', 'day-0'])
 })
 
+test('a third-party server sends the photos and the customer of an old sale beside it, and they stay', async () => {
+  const { client, older, refresh, books } = await office()
+  const change = { saleId: 'day-50', at: agoDays(49) }
+  const changes = {
+    paymentProofs: [{ id: 'photo', ...change }],
+    saleCustomers: [{ id: 'guest', ...change, to: null, points: { earned: 0 } }],
+  }
+  client.request = async () => ({ sales: [findById(books().sales, 'day-50')], related: [], ...changes, next: null })
+  await older.ensureSale('day-50')
+  await refresh()
+  expect(client.state).toMatchObject(changes)
+})
+
 const commandAt = (days: number, type: string, data: object) =>
   command(type, { ...data }, { at: agoDays(days), deviceId: 'office' })
 const sellOnTab = (days: number, id: string, quantity: number) => {

@@ -37,12 +37,17 @@ export const DEFAULT_WINDOW_DAYS = 7
 const rowsOrNone = <Row>(value: unknown): Row[] => (Array.isArray(value) ? value : [])
 
 function parsePage(answer: unknown): SalesPage {
-  const { sales, related, corrections, paymentCorrections, rows, next } = isPlainObject(answer) ? answer : {}
+  const { sales, related, corrections, paymentCorrections, rows, next, ...lists } = isPlainObject(answer) ? answer : {}
   return {
     sales: rowsOrNone(sales),
     related: rowsOrNone(related),
     corrections: rowsOrNone(corrections ?? paymentCorrections),
-    rows: isPlainObject(rows) ? (rows as Record<string, OpaqueRow[]>) : {},
+    // Third-party servers name these lists beside the receipts, and ours in `rows`.
+    rows: {
+      paymentProofs: rowsOrNone(lists.paymentProofs),
+      saleCustomers: rowsOrNone(lists.saleCustomers),
+      ...(isPlainObject(rows) && (rows as Record<string, OpaqueRow[]>)),
+    },
     next: typeof next === 'string' && next ? next : null,
   }
 }
