@@ -88,6 +88,9 @@ const createResponse = (body: object, { status, headers }: Partial<Response> = {
 
 /** Sends requests to our server as if it were the third-party one. */
 export function createPlainFetch(fetch: Fetch): Fetch {
+  /** Payments of companies and guests. Such a server doesn't look for receipts among them. */
+  const settlementIds = new Set<unknown>()
+
   async function forwardCommands(url: Parameters<Fetch>[0], init: RequestInit): Promise<Response> {
     const body = JSON.parse(String(init.body)) as { commands: PlainObject[]; carried?: Array<{ command: PlainObject }> }
     const forbidden = body.carried?.find(({ command }) => !PLAIN_CARRIED.includes(String(command.type)))
@@ -96,6 +99,10 @@ export function createPlainFetch(fetch: Fetch): Fetch {
       return createResponse({ code: 'CARRIED_TYPE_FORBIDDEN', error }, { status: 403 })
     }
     const refusals = body.commands.flatMap((command) => {
+      const data = command.data as PlainObject
+      if (command.type === 'account.settle' && data.accountId) settlementIds.add(data.id ?? command.id)
+      if (settlementIds.has(data.saleId))
+        return [{ id: command.id, code: 'UNKNOWN_SALE', message: 'Receipt not found', status: 409 }]
       const message = findUnknownWord(command)
       return message
         ? [{ id: command.id, code: 'UNKNOWN_FIELD', message: `${command.type}: ${message}`, status: 409 }]

@@ -3,6 +3,7 @@ import { withShopDetails } from '../../shared/documents/presentation.ts'
 import { receiptRecord } from '../../shared/documents/record.ts'
 import { normalizeWhatsAppNumber, whatsappUrl } from '../../shared/documents/whatsapp.ts'
 import type { ActionTable, Client } from '../client/client.ts'
+import { isKnownReceipt } from '../client/known-receipt.ts'
 import { assertNotTraining } from '../device/assert-not-training.ts'
 import type { Bridge } from '../device/hardware/bridge.ts'
 import { formatDate, t } from '../i18n.ts'
@@ -44,7 +45,7 @@ export interface ChatMessage {
   onOpened(): void
 }
 
-type ShareClient = Pick<Client, 'state' | 'command' | 'showModal' | 'toast'>
+type ShareClient = Pick<Client, 'state' | 'envelope' | 'command' | 'showModal' | 'toast'>
 
 /** Shows a message and asks for the phone number to send it to. */
 export function createChatSheet(client: ShareClient, page: Document, openExternal: (address: string) => void) {
@@ -99,7 +100,7 @@ export function createWhatsApp(client: ShareClient, deps: WhatsAppDeps) {
       text: withPresentation(withShopDetails(client.state, sale.storeId), null, (paper) => whatsappText(paper, sale)),
       mark: 'data-whatsapp-preview',
       customerId: sale.customerId,
-      record: (phone) => client.command('receipt.whatsapp', { saleId, phone }),
+      record: async (phone) => isKnownReceipt(client, saleId) && client.command('receipt.whatsapp', { saleId, phone }),
       onOpened: () => deps.backToReceipt(saleId),
     })
   }

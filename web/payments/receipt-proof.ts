@@ -9,6 +9,7 @@ import { refundedSoFar } from '../../shared/receipts/refund-status.ts'
 import type { SaleRow } from '../../shared/receipts/rows.ts'
 import { settlementById } from '../../shared/value/ledger.ts'
 import type { ActionTable, Client } from '../client/client.ts'
+import { isKnownReceipt } from '../client/known-receipt.ts'
 import { otherShopName } from '../client/other-shop.ts'
 import { t } from '../i18n.ts'
 import { openFormLayer } from '../shell/form-layer.ts'
@@ -99,7 +100,8 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
 
   function section({ id }: Pick<ReceiptRecord, 'id'>): Content {
     const receipt = provenReceipt(id)
-    if (!receipt?.payments?.length || !['SALE', 'SETTLEMENT'].includes(receipt.type)) return false
+    if (!receipt?.payments?.length || !['SALE', 'SETTLEMENT'].includes(receipt.type) || !isKnownReceipt(client, id))
+      return false
     return html`<div data-proof-section data-sale="${id}">${proofsMarkup(receipt)}</div>`
   }
 
