@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createProvider } from '../dev/outside/provider.ts'
 import { isTerminal } from '../shared/payments/attempts.ts'
-import type { AnyAttempt } from '../shared/payments/rows.ts'
+import type { AnyAttempt, AttemptStart } from '../shared/payments/rows.ts'
 import { PAYMENT_PRESETS, type PaymentMethod } from '../shared/schemas/payment-methods.ts'
 import type { ClientCommand } from '../shared/state/command.ts'
 import { dice } from '../shared/testing/random-day.ts'
@@ -50,7 +50,8 @@ async function evening(seed: number) {
     const store = createAttemptStore(storage)
     const unheard = { onChange() {}, onNews() {}, onRefusals() {} }
     const exceptionsPath = () => '/api/payments/exceptions'
-    return { store, status: createPaymentStatus({ request, store, exceptionsPath, auth: () => ({}), ...unheard }) }
+    const server = { request, exceptionsPath, auth: () => ({}), toServer: (body: AttemptStart) => body }
+    return { store, status: createPaymentStatus({ ...server, store, ...unheard }) }
   }
   let till = startTill()
 

@@ -2,7 +2,8 @@ import type { CashMovement } from '../cash/rows.ts'
 import { omit } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { rowsNaming } from '../core/row-index.ts'
-import { isPlainObject, type PlainObject } from '../core/validate.ts'
+import { findById, isPlainObject, type PlainObject } from '../core/validate.ts'
+import type { AttemptStart } from '../payments/rows.ts'
 import type { PaymentInput } from '../sale/rows.ts'
 import type { ClientCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
@@ -92,3 +93,10 @@ export function toPlainCommand({ unheard: _unheard, catalogVersion, ...command }
   if (isPlainObject(data.deposit)) data.deposit = withPlainRows(data.deposit, 'payments', OWN_MONEY)
   return { ...command, data, ...(command.type === 'sale.complete' && catalogVersion && { catalogVersion }) }
 }
+
+/**
+ * Converts the start of a provider's payment for servers other than ours. They look for an open ticket under `ticketId`, and an
+ * order that is picked up is none.
+ */
+export const toPlainAttempt = ({ engagements }: Pick<State, 'engagements'>, body: AttemptStart): AttemptStart =>
+  findById(engagements, body.ticketId) ? omit(body, ['ticketId']) : body

@@ -19,6 +19,8 @@ export interface RequestDeps {
   store: AttemptStore
   /** Identifies the sender. */
   auth(): object
+  /** Converts a request to one that the shop's server knows. */
+  toServer(body: AttemptStart): AttemptStart
 }
 
 /** The server refused the request, so it didn't reach the provider. */
@@ -28,7 +30,7 @@ function isRefusal(error: unknown): boolean {
 }
 
 export function createAttemptRequests(
-  { request, store, auth }: RequestDeps,
+  { request, store, auth, toServer }: RequestDeps,
   { path, cancelBy }: { path: string; cancelBy: 'POST' | 'DELETE' },
 ) {
   const pathOf = (id: string) => `${path}/${encodeURIComponent(id)}`
@@ -59,7 +61,7 @@ export function createAttemptRequests(
   /** Requests a payment. Throws only if the server refused it, and then forgets it. */
   async function post(body: AttemptStart): Promise<PayAnswer> {
     try {
-      return await ask('POST', path, body)
+      return await ask('POST', path, toServer(body))
     } catch (error) {
       if (!isRefusal(error)) return storeUnknownOutcome(body, error)
       store.forget(body.id)

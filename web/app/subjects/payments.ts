@@ -1,8 +1,11 @@
 import { searchCustomers } from '../../../shared/customers/search.ts'
+import type { AttemptStart } from '../../../shared/payments/rows.ts'
 import { MAIN_STORE } from '../../../shared/state/shops.ts'
 import { nameOfStore } from '../../../shared/state/store-name.ts'
+import { toPlainAttempt } from '../../../shared/wire/own-words.ts'
 import { visibleSession } from '../../checkout/visible-session.ts'
 import { whenOpened } from '../../client/screen.ts'
+import { isOwnServer } from '../../device/envelope.ts'
 import { leftMoneyPath } from '../../device/refused/left-money.ts'
 import { resolveMoney } from '../../device/refused/refused-money.ts'
 import { createAttemptStore } from '../../device/store/attempt-store.ts'
@@ -43,10 +46,12 @@ function createProviderPayments(
     const { staffId, grant } = page.currentGrant ?? {}
     return { ...(grant && { staffId, grant }), deviceId: client.envelope?.deviceId }
   }
+  const toServer = (body: AttemptStart) => (isOwnServer(client.envelope) ? body : toPlainAttempt(client.state, body))
   const status = createPaymentStatus({
     request,
     store,
     auth,
+    toServer,
     exceptionsPath: () => leftMoneyPath(client.envelope),
     onChange: () => client.render(),
     onNews: (rows) => leftOver.announce(rows.filter(({ storeId = MAIN_STORE }) => storeId === page.activeStore)),
@@ -74,6 +79,7 @@ function createProviderPayments(
   const pspDeps: Omit<PspDeps, 'chime' | 'speak'> = {
     store,
     auth,
+    toServer,
     document,
     online: () => online() && !client.networkDown(),
     storeName,
