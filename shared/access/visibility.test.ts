@@ -41,9 +41,13 @@ test('a copy of a bill is for managers where the shop says so', () => {
 
 test('receipts and statements of a named customer go to their own address', () => {
   const state = {
-    customers: [{ id: 'c', email: 'Budi@Shop.id ' }],
+    customers: [
+      { id: 'c', email: 'Budi@Shop.id ' },
+      { id: 'd', email: 'sari@shop.id' },
+    ],
     accounts: [{ id: 'firm', customerId: 'c' }],
-    sales: [{ id: 's', customerId: 'c' }, { id: 'walk-in' }],
+    sales: [{ id: 's', customerId: 'c' }, { id: 'walk-in' }, { id: 'corrected', customerId: 'd' }],
+    saleCustomers: [{ id: 'change', saleId: 'corrected', from: 'd', to: 'c', points: { earned: 0 } }],
   }
   const sent = (type: string, data: object) => decide({ role: 'cashier', type, data, state, boundStoreId: 'main' }).ok
   const receipt = (saleId: string, to: string) => sent('receipt.email', { saleId, to })
@@ -53,6 +57,7 @@ test('receipts and statements of a named customer go to their own address', () =
     false,
     true,
   ])
+  expect([receipt('corrected', 'budi@shop.id'), receipt('corrected', 'sari@shop.id')]).toEqual([true, false])
   for (const account of ['firm', 'cust:c']) {
     expect([statement(account, 'budi@shop.id'), statement(account, 'else@shop.id')]).toEqual([true, false])
   }

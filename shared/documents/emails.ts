@@ -9,6 +9,8 @@ import {
   findById,
   isDayString,
 } from '../core/validate.ts'
+import type { SaleCustomerRow } from '../customers/rows.ts'
+import { saleCustomerOf } from '../customers/sale-customer.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import { rowsOf } from '../schemas/fields.ts'
 import type { Customer } from '../schemas/people.ts'
@@ -119,7 +121,9 @@ function refuseOtherAddress(command: SentCommand, customerId: unknown, to: unkno
 
 export const refuseOtherReceiptAddress: AccessRule = (command) => {
   const { data, state } = command
-  return refuseOtherAddress(command, rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)?.customerId, data.to)
+  const sale = rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)
+  const saleCustomers = rowsOf<SaleCustomerRow>(state, 'saleCustomers')
+  return refuseOtherAddress(command, saleCustomerOf({ saleCustomers }, sale).customerId, data.to)
 }
 
 export const refuseOtherStatementAddress: AccessRule = (command) => {
