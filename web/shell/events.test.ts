@@ -37,7 +37,10 @@ function pageOf(markup: Markup, listeners: Record<string, unknown[]> = {}, ofShe
     interceptAction: () => false,
     toast: note('toast'),
     errorText: (error: Error) => error.message,
-    showError: note('error'),
+    showError() {
+      did.push('error')
+      page.getElementById('toasts')?.insertAdjacentHTML('beforeend', '<p class="error-toast"></p>')
+    },
     afterAction: note('changed'),
   } as unknown as EventDeps)
   const tap = (selector: string) => page.querySelector<HTMLElement>(selector)?.click()
@@ -70,6 +73,18 @@ test('a failed action is told, and saves nothing', async () => {
   const { did, tap } = pageOf(button('fails'))
   tap('button')
   await vi.waitFor(() => expect(did).toEqual(['error']))
+})
+
+test('the error of a button is gone once it is pressed again, and those of others stay', async () => {
+  const { page, did, tap } = pageOf(
+    html`${button('fails')}<a data-action="fails" data-id="tea"></a><div id="toasts"></div>`,
+  )
+  const taps = ['button', 'a', 'button']
+  for (const [index, control] of taps.entries()) {
+    tap(control)
+    await vi.waitFor(() => expect(did).toHaveLength(index + 1))
+  }
+  expect(page.querySelectorAll('.error-toast')).toHaveLength(2)
 })
 
 test('a second tap on a button whose command still runs is not refused as another one', async () => {

@@ -53,11 +53,16 @@ export function installEvents(deps: EventDeps): void {
     place === 'anywhere' || (place === `page:${page.view}` && !inSheet(field))
 
   const running = new Set<HTMLElement>()
+  const errorNotices = () => [...document.querySelectorAll<HTMLElement>('#toasts .error-toast:not(.has-action)')]
 
   async function dispatch(name: string, element: HTMLElement): Promise<void> {
     // Ignore a second tap while the first one's change is being written.
     if (page.busy && running.has(element)) return
     running.add(element)
+    const button = `${name} ${element.dataset.id ?? ''}`
+    // Errors stay in front: an old one of this button would hide that it worked now.
+    for (const notice of errorNotices()) if (notice.dataset.button === button) notice.remove()
+    const earlierErrors = errorNotices()
     try {
       if (deps.interceptAction(name, element)) return
       await screens.act(name, element)
@@ -66,6 +71,7 @@ export function installEvents(deps: EventDeps): void {
       showError(error)
     } finally {
       running.delete(element)
+      for (const notice of errorNotices()) if (!earlierErrors.includes(notice)) notice.dataset.button = button
     }
   }
 
