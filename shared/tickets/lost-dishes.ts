@@ -170,16 +170,19 @@ function lostMenus(
   ]
 }
 
-/** The void lines of a change: dishes that were sent and are gone, and money lost by cheaper ones. */
+/**
+ * The void lines of a change: dishes that were sent and are gone, and money lost by cheaper ones. Third-party servers only
+ * compare quantities: if the kitchen got a coffee with a set menu, another one counts as sent, too.
+ */
 export function kitchenVoids(state: State, ticket: Ticket, next: readonly BasketLine[]): VoidLine[] {
   const received = sentDishes(state, ticket.id)
   if (!received.length) return []
-  const sent = sentLines(state, ticket)
+  const sent = state.thirdParty ? ticket.lines : sentLines(state, ticket)
   const menus = menusOf(state, ticket.lines)
   // Slips mark the dishes of a set menu in their note.
   const menuOf = ({ note }: SlipLine) => menus.find((menu) => menu && note?.startsWith(menuMark(menu))) ?? null
   return menus.flatMap((menu) => {
-    const ofMenu = received.filter(({ line }) => menuOf(line) === menu)
+    const ofMenu = received.filter(({ line }) => menuOf(line) === menu || (!menu && state.thirdParty))
     return menu ? lostMenus(state, menu, ofMenu, ticket, next) : lostWorth(state, ofMenu, sent, next)
   })
 }

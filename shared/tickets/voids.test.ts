@@ -36,6 +36,21 @@ const cafe = () =>
     ],
   })
 
+const [coffee, breakfast] = [line('coffee', 1, { id: 'a' }), line('break', 1, { id: 'b' })]
+test.each([
+  ['one came with a set menu', [save([breakfast]), send()], [breakfast]],
+  [
+    'one was sent and taken off before',
+    [save([{ ...coffee, quantity: 2 }]), send(), save([coffee], { voidReason })],
+    [coffee],
+  ],
+])('at a third-party server, taking off a coffee that was not sent needs a reason if %s', (_case, made, left) => {
+  const ordered = run(cafe(), ...made, save([...left, line('coffee', 1, { id: 'c' })]))
+  const takeOff = (state: State) => refusal(() => run(state, save(left)))
+  expect(takeOff({ ...ordered, thirdParty: true })).toContain('REASON_REQUIRED')
+  expect(takeOff(ordered)).toContain('passed')
+})
+
 test('records once what a ticket loses after the stations received it', () => {
   const shots = { modifierIds: ['shot'] }
   const sent = run(cafe(), save([line('coffee', 3, shots), line('cake', 1)]), send('kitchen'), send('bar'))
