@@ -19,9 +19,15 @@ export const MAX_FETCHED = 500
 /** Limits the receipts of a shift that is never closed. */
 const MAX_OF_SHIFT = 2_000
 
-/** Later changes of receipts. Third-party servers send those from before the window only with their receipts. */
-const CHANGE_LISTS = ['paymentProofs', 'saleCustomers'] as const
-const PARTIAL_LISTS = [...CUT_LISTS.map(([name]) => name), ...CHANGE_LISTS]
+/**
+ * Lists whose older rows come with their receipts. Our server sends the last two whole with each pull; third-party
+ * servers may not.
+ */
+const FETCHED_LISTS: typeof CUT_LISTS = [
+  ...CUT_LISTS,
+  ['paymentProofs', { time: 'at', receipts: ['saleId'] }],
+  ['saleCustomers', { time: 'at', receipts: ['saleId'] }],
+]
 
 const byTime = (a: { at: string }, b: { at: string }) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0)
 
@@ -119,7 +125,7 @@ export function mergeCorrections(state: State, rows: readonly PaymentCorrection[
 
 /** Adds rows of older receipts and shifts before the newer ones. */
 export function mergeRows(state: State, rows: Readonly<Record<string, readonly OpaqueRow[]>>): State {
-  const merged = PARTIAL_LISTS.flatMap((name) => {
+  const merged = FETCHED_LISTS.flatMap(([name]) => {
     const existing = (state[name] ?? []) as readonly OpaqueRow[]
     const added = newRows(existing, rows[name] ?? [])
     return added.length ? [[name, [...added, ...existing]]] : []
@@ -127,28 +133,15 @@ export function mergeRows(state: State, rows: Readonly<Record<string, readonly O
   return merged.length ? { ...state, ...Object.fromEntries(merged) } : state
 }
 
-/** The previous rows about these receipts, if the pulled state has none about them. */
-function relatedRows(previous: State, pulled: State, saleIds: ReadonlySet<string>) {
-  const lists = CUT_LISTS.filter(([name, { receipts }]) => receipts && name !== 'paymentCorrections')
-  const entries = lists.map(([name, { receipts }]) => {
-    const [previousRows, pulledRows] = [previous, pulled].map((state) => (state[name] ?? []) as readonly OpaqueRow[])
-    const rows = [...saleIds].flatMap((id) => {
-      const related = rowsReferringTo(previousRows ?? [], receipts, id)
-      return related.length && rowsReferringTo(pulledRows ?? [], receipts, id).length ? [] : related
-    })
-    return [name, rows]
+/** Rows about these receipts from before the window. Later ones are in the pulled state or still queued. */
+function olderRowsAbout(saleIds: ReadonlySet<string>, previous: State, from: string) {
+  const entries = FETCHED_LISTS.map(([name, { time, receipts }]) => {
+    const isOlder = (row: OpaqueRow) => String(typeof time === 'string' ? row[time] : time(row)) < from
+    const rows = (previous[name] ?? []) as readonly OpaqueRow[]
+    return [name, [...saleIds].flatMap((id) => rowsReferringTo(rows, receipts, id)).filter(isOlder)]
   })
   return Object.fromEntries(entries)
 }
-
-/** Changes of these receipts from before the window. Newer ones are in the pulled state, unless they were refused. */
-const oldChanges = (previous: State, saleIds: ReadonlySet<string>, from: string) =>
-  Object.fromEntries(
-    CHANGE_LISTS.map((name) => {
-      const rows: ReadonlyArray<{ saleId: string; at: string }> = previous[name] ?? []
-      return [name, rows.filter(({ saleId, at }) => saleIds.has(saleId) && at < from)]
-    }),
-  )
 
 /** Records that all receipts of these shifts are present. */
 export function withWholeShifts(state: State, ids: readonly string[]): State {
@@ -179,7 +172,7 @@ function wholeShiftIds({ shifts, history }: State, previous: State): string[] {
  */
 export function keepFetched(pulled: State, previous: State): State {
   if (!partialHistory(pulled)) return pulled
-  const from = pulled.history?.from ?? ''
+  const from = String(pulled.history?.from ?? '')
   const fetched = new Set(fetchedIds(previous))
   const shifts = wholeShiftIds(pulled, previous)
   if (!fetched.size && !shifts.length) return pulled
@@ -189,7 +182,6 @@ export function keepFetched(pulled: State, previous: State): State {
   const isLostRefund = (row: ReceiptRow) => row.type === 'REFUND' && row.at < from && ids.has(row.originalSaleId)
   const sales = previous.sales.filter((row) => ids.has(row.id) || isLostRefund(row))
   const corrections = previous.paymentCorrections?.filter((row) => ids.has(row.saleId)) ?? []
-  const related = { ...relatedRows(previous, pulled, ids), ...oldChanges(previous, ids, String(from)) }
-  const withRelated = mergeRows(mergeCorrections(pulled, corrections), related)
+  const withRelated = mergeRows(mergeCorrections(pulled, corrections), olderRowsAbout(ids, previous, from))
   return withWholeShifts(mergeSales(withRelated, sales), shifts)
 }

@@ -205,6 +205,20 @@ test('a receipt that stays is still given back once its refund is older than the
   expect(keepFetched(monthLater, state).sales.map((row) => row.type)).toEqual(['SALE', 'REFUND'])
 })
 
+test('an old receipt keeps its original when it is printed again', async () => {
+  const original = commandAt(40, 'receipt.issue', { saleId: 'day-40', presentation: {} })
+  const { client, older, push, refresh } = await office([original])
+  await older.ensureSale('day-40')
+  const reprint = commandAt(0, 'print.reprint', { saleId: 'day-40', copyIndex: 1 })
+  const kinds = ({ receiptDocuments }: State) => receiptDocuments?.map(({ kind }) => kind)
+  // The queue adds the copy to the pulled state.
+  const pulled = { ...client.state, receiptDocuments: [] }
+  expect(kinds(keepFetched(pulled, applyCommand(client.state, reprint)))).toEqual(['original'])
+  await push([reprint])
+  await refresh()
+  expect(kinds(client.state)).toEqual(['original', 'copy'])
+})
+
 test('a shift that began before the window gets all its receipts', async () => {
   const { client, older } = await office()
   client.networkDown = () => true
