@@ -38,13 +38,15 @@ function openPanel(answer: () => Promise<unknown>, overrides: Partial<Client> = 
   return { loadPanel, asked, clock }
 }
 
+const FAILED_MAIL = { text: 'Words', deliveries: [{ day: '2026-03-03', to: 'a@b.id', status: 'failed' }] }
+
 test.each([
   ['the server’s words', async () => ({ text: 'From the server' }), {}, 'From the server', null],
   ['its own without a network', async () => ({}), { networkDown: () => true }, LOCAL_SIGNATURE, t('digest.local')],
   [
     'that nobody got the mail',
-    async () => ({ text: 'Words', deliveries: [{ day: '2026-03-03', to: 'a@b.id', status: 'failed' }] }),
-    {},
+    async () => FAILED_MAIL,
+    { envelope: { shop: 'warung' } as Client['envelope'] },
     'Words',
     t('digest.sentAgain'),
   ],
@@ -59,6 +61,11 @@ test.each([
   const words = await openPanel(answer, more).loadPanel()
   expect(words).toContain(text)
   if (notice) expect(words).toContain(notice)
+})
+
+test('nobody is told that a third-party server sends a failed mail again', async () => {
+  const words = await openPanel(async () => FAILED_MAIL).loadPanel()
+  expect([words.includes('a@b.id'), words.includes(t('digest.sentAgain'))]).toEqual([true, false])
 })
 
 test('the day that ended last is asked for once a minute, however often the page is drawn', async () => {
