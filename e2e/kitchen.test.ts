@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import type { AndroidPage } from '../dev/android/page.ts'
 import { androidApp } from './android.ts'
 import { type Device, useBrowser } from './browser.ts'
-import { useShop } from './shop.ts'
+import { IS_PLAIN, useShop } from './shop.ts'
 import { confirm, goTo, tapItem, waitForNotice } from './till.ts'
 
 const shop = useShop()
@@ -95,9 +95,10 @@ test('a round is sent with its save, a course waits, and a slip that a printer r
   await sheet.getByText('Hold 1 × Pisang goreng').tap()
   await sheet.getByText('Peanuts').tap()
   await confirm(page, 'Send')
-  // Whoever cooks for these guests hears what they can't eat.
-  await waitForNotice(page, 'Sent to Kitchen, Bar')
-  await expect.poll(() => papers(page)).toHaveLength(6)
+  // Whoever cooks for these guests hears what they can't eat. Third-party servers tell only stations with new dishes.
+  await waitForNotice(page, IS_PLAIN ? 'Sent to Bar' : 'Sent to Kitchen, Bar')
+  const printed = IS_PLAIN ? 5 : 6
+  await expect.poll(() => papers(page)).toHaveLength(printed)
   expect((await papers(page)).join()).not.toContain('Pisang')
   await switchOff(page, true)
   await openSheet()
@@ -113,6 +114,6 @@ test('a round is sent with its save, a course waits, and a slip that a printer r
   await switchOff(page, false)
   await openSheet()
   await confirm(page, 'Reprint')
-  await expect.poll(() => papers(page)).toHaveLength(7)
+  await expect.poll(() => papers(page)).toHaveLength(printed + 1)
   expect((await papers(page)).join()).toMatch(/COPY 2 .*ALLERGY · Peanuts .* 1 x Pisang goreng/)
 })

@@ -9,7 +9,7 @@ import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { cancelSlip, markArrivalsListed, setSlipStatus } from './hand-over.ts'
 import { stationCancelledAll } from './not-made.ts'
-import { slipTicketName } from './places.ts'
+import { isNameWithoutTable, slipTicketName } from './places.ts'
 import { type KitchenOrder, SLIP_STATUSES, type SlipStatus } from './rows.ts'
 import {
   assertNewDishesComplete,
@@ -50,6 +50,7 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
   const lines = freezeTicketLines(state, ticket.lines)
   const snapshot = runHooks('kitchen.route', state, lines, { storeId, stationId, ticket, command })
   const ticketName = slipTicketName(state, ticket)
+  const isSameName = (name: string) => name === ticketName || isNameWithoutTable(state, ticket, name)
   const note = ticket.note ? assertString(ticket.note, 'ticket.note', { max: 1000 }) : ''
   const diningOption = ticketDiningOption(ticket)
 
@@ -58,7 +59,7 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
   assertNewDishesOnSale(shop, delta)
   assertNewDishesComplete(shop, ticket.lines, delta)
   const hasSameHeader =
-    previous?.note === note && previous.diningOption === diningOption && previous.ticketName === ticketName
+    previous?.note === note && previous.diningOption === diningOption && isSameName(previous.ticketName)
   // Dishes that moved here from another ticket need a new slip, even if nothing else changed.
   if (previous && !delta.length && hasSameHeader && !movedFrom) {
     fail('KITCHEN_NO_CHANGES', 'this ticket was already sent to this station without changes')
@@ -68,7 +69,7 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
   const slip = {
     ...newSlip(state, command, command.id, { ...place, lines: delta, snapshot, note, diningOption, previous }),
     ...(movedFrom && { movedFrom }),
-    ...(formerName !== undefined && formerName !== ticketName && { previousTicketName: formerName }),
+    ...(formerName !== undefined && !isSameName(formerName) && { previousTicketName: formerName }),
   }
   state.kitchenOrders ??= []
   markArrivalsListed(state, ticket.id, [stationId])

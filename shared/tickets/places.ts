@@ -19,6 +19,10 @@ export function slipTicketName({ restaurantTables }: State, ticket: Pick<Ticket,
   return name ? `${table} · ${name}` : table
 }
 
+/** Slips of third-party servers have the ticket's name alone. With its table, the guests would seem to have moved. */
+export const isNameWithoutTable = (state: State, ticket: Pick<Ticket, 'name'> | null | undefined, slipName: string) =>
+  state.thirdParty === true && slipName === ticket?.name
+
 /** Groups tickets by place. Those without a name are left out, or are one group if `includesUnnamed`. */
 export const ticketsByKey = (tickets: readonly Ticket[], includesUnnamed = false): Map<string, Ticket[]> =>
   groupBy(tickets, ({ name }) => ticketKey(name) || (includesUnnamed ? '' : null))

@@ -3,7 +3,7 @@ import { rowsWith } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { combineAllergies } from './kitchen-data.ts'
-import { slipTicketName } from './places.ts'
+import { isNameWithoutTable, slipTicketName } from './places.ts'
 import type { KitchenOrder, LeftDish, SlipLine, Ticket } from './rows.ts'
 import { latestSlip } from './slips.ts'
 import { remainingDishes } from './station-picture.ts'
@@ -115,12 +115,13 @@ export function withCurrentGuests(state: State, slip: KitchenOrder): KitchenOrde
   const names = new Set(waiting.map(({ guests }) => nameOf(guests)))
   const allMoved = waiting.every(({ line, quantity }) => quantity === line.quantity)
   const ticketName = first && allMoved && names.size === 1 ? nameOf(first.guests) : nameOf(ticketGuests)
+  const hasMoved = ticketName !== slip.ticketName && !isNameWithoutTable(state, ticketGuests?.ticket, slip.ticketName)
   const parties = new Set(waiting.map(({ guests }) => guests))
   const allergy = combineAllergies([...new Set([...(waiting.length ? parties : [ticketGuests])].map(allergyOf))])
   return {
     ...slip,
     ticketName,
-    ...(ticketName !== slip.ticketName && { previousTicketName: slip.ticketName }),
+    ...(hasMoved && { previousTicketName: slip.ticketName }),
     ...(allergy && { allergy }),
     lines: waiting.map(({ line, quantity, guests }): SlipLine => {
       const place = nameOf(guests)

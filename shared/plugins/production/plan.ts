@@ -9,7 +9,7 @@ import { type Station, stationList } from '../../schemas/stations.ts'
 import type { State } from '../../state/model.ts'
 import { ticketStore } from '../../state/shops.ts'
 import { lineSent } from '../../tickets/kitchen-data.ts'
-import { slipTicketName } from '../../tickets/places.ts'
+import { isNameWithoutTable, slipTicketName } from '../../tickets/places.ts'
 import type { KitchenOrder, SlipLine, VoidRow } from '../../tickets/rows.ts'
 import {
   assertNewDishesOnSale,
@@ -213,7 +213,10 @@ function offStations(state: State, received: readonly SentDish[]): Station[] {
   return ids.map((id) => findById(stationList(state), id) ?? { id, name: id, active: false })
 }
 
-/** A till may lack an allergy that the stations know, so only `isAllergyRemoved` clears it. */
+/**
+ * A till may lack an allergy that the stations know, so only `isAllergyRemoved` clears it. Third-party servers refuse a
+ * slip that has no other news than an allergy.
+ */
 export function planSend(state: State, ticketId: string, mode: SendMode = 'all', isAllergyRemoved = false): SendPlan {
   const source = ticketSource(state, ticketId, mode)
   const zone = ticketZone(state, source.ticket)
@@ -249,13 +252,18 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
     const { previous } = slip
     if (mode === 'changes' && !previous && !existingDishes.length) return []
     assertNewDishesOnSale(state, slip.lines)
-    const nameChanged = previous !== null && previous.ticketName !== source.name
+    const nameChanged =
+      previous !== null &&
+      previous.ticketName !== source.name &&
+      !isNameWithoutTable(state, source.ticket, previous.ticketName)
     const hasHeaderChanged =
       nameChanged ||
       (previous !== null &&
         (previous.note !== source.note ||
           previous.diningOption !== source.diningOption ||
-          ((allergy !== null || isAllergyRemoved) && !isEqualJson(previous.allergy ?? null, allergy))))
+          (!state.thirdParty &&
+            (allergy !== null || isAllergyRemoved) &&
+            !isEqualJson(previous.allergy ?? null, allergy))))
     if (!slip.lines.length && !hasHeaderChanged && !slip.movedFrom) return []
     return [{ ...slip, nameChanged }]
   })

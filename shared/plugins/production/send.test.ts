@@ -4,6 +4,7 @@ import { command, item, NOON, refusal, run, shop } from '../../testing/shop.ts'
 import { dishesNotMade } from '../../tickets/not-made.ts'
 import { unavailableLines } from '../../tickets/ran-out.ts'
 import { findStruckOut } from '../../tickets/struck-out.ts'
+import { planSend } from './plan.ts'
 import { unsentDishes } from './unsent.ts'
 
 const kitchen = (config: object = {}, more: Partial<State> = {}): State =>
@@ -329,4 +330,15 @@ test('of a dish with too few portions left, only those that lack ran out', () =>
   expect(unavailableLines(state, 'main', due, NOON).map(({ name, quantity }) => `${quantity} ${name}`)).toEqual([
     '1 soup',
   ])
+})
+
+test.each([
+  ['an allergy', { production: { allergens: ['milk'] } }],
+  ['the table of guests who are known by name', { restaurant: { tableId: 'a5' } }],
+])('stations are told of %s, unless the server would refuse that at each save', (_case, ext) => {
+  const table = { id: 'a5', name: 'Table 5', zoneId: 'room', storeId: 'main', capacity: 4, sortOrder: 0, active: true }
+  const sent = run(kitchen({}, { restaurantTables: [table] }), save(['soup', 1]), send())
+  const state = { ...sent, tickets: sent.tickets.map((ticket) => ({ ...ticket, ext })) }
+  const toldStations = (shop: State) => planSend(shop, 't1', 'changes').slips.map(({ station }) => station.id)
+  expect([state, { ...state, thirdParty: true } as const].map(toldStations)).toEqual([['kitchen'], []])
 })

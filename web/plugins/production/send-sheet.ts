@@ -108,8 +108,8 @@ export function createSendSheet(client: SheetClient, deps: SendSheetDeps) {
     const currentAllergy = storedAllergy ?? lastAllergy(state, ticketId)
     const directDishes = plan.lines.filter((line) => !plan.routes.get(line.key)?.length)
     const hasSlips = plan.slips.length > 0
-    // Guests may mention an allergy after their order was sent.
-    const canSend = hasSlips || slipsOf(state, ticketId).length > 0
+    // Guests may mention an allergy after their order was sent. At third-party servers, a message tells the stations.
+    const canSend = hasSlips || (!state.thirdParty && slipsOf(state, ticketId).length > 0)
     const heldHtml = heldNotice(plan, ticketId)
 
     const summary = html`<div class="send-out stack"><p class="send-ticket"><b>${ticketTitle(ticket.name)}</b> · ${t('common.lines', { count: ticket.lines.length })}</p>
