@@ -70,3 +70,10 @@ test('what was ordered as the table paid goes to the kitchen with its sale', () 
 test('nobody reads of what no station makes', () => {
   expect(till(run(restaurant, table('water'))).reads()).toBe('')
 })
+
+test('a third-party server would send the whole table again: only what was just added is told, and must be saved', () => {
+  const paying = till({ ...run(restaurant, table('soup')), thirdParty: true })
+  expect(paying.reads()).toBe('')
+  paying.order('rice')
+  expect(paying.reads()).toMatch(/Not sent to the kitchen1 × rice$/)
+})

@@ -5,6 +5,7 @@ import type { State } from '../../../shared/state/model.ts'
 import { ticketStore } from '../../../shared/state/shops.ts'
 import { unavailableLines } from '../../../shared/tickets/ran-out.ts'
 import type { SlipLine, Ticket } from '../../../shared/tickets/rows.ts'
+import { slipDelta } from '../../../shared/tickets/slips.ts'
 import type { PaidSale, PaymentWatcher } from '../../checkout/complete-sale.ts'
 import type { PayExtra } from '../../checkout/pay-session.ts'
 import type { Client } from '../../client/client.ts'
@@ -39,6 +40,9 @@ const unsentDependencies = ({ kitchenOrders, items, categories, stations, settin
   settings,
 ]
 
+/** Held dishes count too: after the payment, nobody would release them. */
+const withoutHolds = (lines: readonly BasketLine[]) => lines.map(({ ext: _waits, ...line }) => line)
+
 export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
   const { page } = client
   const cache = new WeakMap<Ticket, { facts: readonly unknown[]; dishes: SlipLine[] }>()
@@ -67,8 +71,20 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
     return unsent
   }
 
+  /**
+   * Unsent dishes of the basket. Third-party servers don't record where sent dishes went when a ticket is split or
+   * merged: there, only those that were added since the ticket was saved are known to be unsent.
+   */
+  function unsentInBasket(ticket: Ticket): SlipLine[] {
+    const unsent = findUnsent(client.state, ticket, withoutHolds(page.basket))
+    if (!client.state.thirdParty) return unsent
+    const unsentBefore = findUnsent(client.state, ticket, withoutHolds(ticket.lines))
+    return slipDelta(unsentBefore, unsent).filter(({ quantity }) => quantity > 0)
+  }
+
   /** A mark for the ticket on the tickets page, with the names of the unsent dishes. */
   function unsentBadge(ticket: Ticket): { mark: string; dishes: string } | undefined {
+    if (client.state.thirdParty) return undefined
     const unsent = cachedUnsent(ticket)
     return unsent.length ? { mark: t('plugin.production.unsent.mark'), dishes: dishNames(unsent) } : undefined
   }
@@ -78,13 +94,14 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
     headline() {
       const ticket = findById(client.state.tickets, page.currentTicket)
       if (!ticket || sentBasket === page.basket) return false
-      // Held dishes count too: after the payment, nobody would release them.
-      const lines = page.basket.map(({ ext: _waits, ...line }) => line)
-      const unsent = findUnsent(client.state, ticket, lines)
+      const unsent = unsentInBasket(ticket)
       if (!unsent.length) return false
       const soldOut = unavailableLines(client.state, ticketStore(ticket), unsent, client.now())
       const text = html`${dishNames(unsent)}${soldOut.length > 0 && html`<p>${ranOutText(soldOut)}</p>`}${sentByOthersNotice(client, ticket)}`
-      const sendButton = ghost(t('plugin.production.unsent.send'), 'unsent-send', { id: ticket.id, small: true })
+      // With the sale, a third-party server would send the whole table again: such dishes must be saved first.
+      const sendButton =
+        !client.state.thirdParty &&
+        ghost(t('plugin.production.unsent.send'), 'unsent-send', { id: ticket.id, small: true })
       return notice(text, 'warn', { title: t('plugin.production.unsent.title'), actions: sendButton })
     },
   }
