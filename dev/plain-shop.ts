@@ -130,9 +130,14 @@ export function createPlainFetch(fetch: Fetch): Fetch {
     const bodyKeys = init.method === 'POST' && BODY_KEYS.get(pathname)
     const unknownKey = bodyKeys && findUnknownKey(JSON.parse(String(init.body)), bodyKeys)
     if (unknownKey) return createResponse({ code: 'UNKNOWN_FIELD', error: unknownKey }, { status: 400 })
-    const plainHeaders = Object.fromEntries([...new Headers(headers)].filter(([name]) => name !== 'x-tobrena-forms'))
+    // Without the tag of its last answer, which the Android app sends as `since`. Only our server knows that a till has a
+    // change already, since both apply it in the same way.
+    const removed = ['x-tobrena-forms', 'if-none-match']
+    const plainHeaders = Object.fromEntries([...new Headers(headers)].filter(([name]) => !removed.includes(name)))
     if (pathname === '/api/commands') return forwardCommands(url, { ...init, headers: plainHeaders })
-    const answer = await fetch(url, { ...init, headers: plainHeaders })
+    if (pathname === '/api/bootstrap') requestUrl.searchParams.delete('since')
+    const target = pathname === '/api/bootstrap' ? `${pathname}${requestUrl.search}` : url
+    const answer = await fetch(target, { ...init, headers: plainHeaders })
     if (pathname === '/api/payments/exceptions' && answer.ok) {
       const { exceptions } = await answer.json()
       return createResponse({ exceptions: exceptions.filter((row: PlainObject) => !row.atCounter) }, answer)
