@@ -1,3 +1,4 @@
+import { getOrCreate } from '../shared/core/groups.ts'
 import { DEFAULT_TIME_ZONE } from '../shared/core/time.ts'
 import * as words from '../shared/core/words.ts'
 import { FALLBACK_LANGUAGE, isLanguage, type Language, type TextParams } from '../shared/core/words.ts'
@@ -144,7 +145,7 @@ export function shortNumber(value: number): string {
       maximumSignificantDigits: 3,
       roundingPriority: 'lessPrecision',
     })
-  return words.getOrCreate(shortNumbers, activeLanguage, createFormat).format(value)
+  return getOrCreate(shortNumbers, activeLanguage, createFormat).format(value)
 }
 
 /** An ISO instant or milliseconds, in the shop's time zone. */

@@ -14,5 +14,15 @@ export function groupBy<Row, Key>(
   return groups
 }
 
+/** Returns the row of a key, and adds one if there is none. */
+export function getOrCreate<Key, Row>(rows: Map<Key, Row>, key: Key, create: () => Row): Row {
+  let row = rows.get(key)
+  if (row === undefined) {
+    row = create()
+    rows.set(key, row)
+  }
+  return row
+}
+
 /** Compares by character code, so that every device sorts alike, whatever its language. */
 export const compareStrings = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)

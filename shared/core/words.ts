@@ -1,3 +1,4 @@
+import { getOrCreate } from './groups.ts'
 import type { Text, TextRow } from './texts.ts'
 import { DEFAULT_TIME_ZONE } from './time.ts'
 
@@ -23,15 +24,7 @@ export const isLanguage = (value: unknown): value is Language =>
 
 export const localeOf = (language: string): string => LOCALES[isLanguage(language) ? language : FALLBACK_LANGUAGE]
 
-/** Creating a formatter is slow, and a till formats hundreds of amounts at a tap. */
-export function getOrCreate<Value>(cache: Map<string, Value>, name: string, create: () => Value): Value {
-  const cached = cache.get(name)
-  if (cached) return cached
-  const created = create()
-  cache.set(name, created)
-  return created
-}
-
+// Cached, since creating a formatter is slow, and a till formats hundreds of amounts at a tap.
 const pluralRules = new Map<string, Intl.PluralRules>()
 const numberFormats = new Map<string, Intl.NumberFormat>()
 const dateFormats = new Map<string, Intl.DateTimeFormat>()

@@ -52,12 +52,3 @@ export function assertStoredQuantity(value: unknown): number {
 export function addQuantity(row: { quantity: number }, quantity: number): void {
   row.quantity = roundQuantity(row.quantity + quantity)
 }
-
-export function getOrCreate<Key, Row>(rows: Map<Key, Row>, key: Key, create: () => Row): Row {
-  let row = rows.get(key)
-  if (row === undefined) {
-    row = create()
-    rows.set(key, row)
-  }
-  return row
-}

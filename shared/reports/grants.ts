@@ -1,5 +1,6 @@
+import { getOrCreate } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
-import { getOrCreate, safeAdd, storedAmount } from '../receipts/amounts.ts'
+import { safeAdd, storedAmount } from '../receipts/amounts.ts'
 import { isReceiptComp } from '../receipts/figures.ts'
 import type { EffectiveSale } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'

@@ -1,16 +1,9 @@
 import { menuPartShares } from '../catalogue/menu-parts.ts'
+import { getOrCreate } from '../core/groups.ts'
 import { mulMoney } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
-import {
-  addQuantity,
-  assertStoredQuantity,
-  getOrCreate,
-  type Sums,
-  safeAdd,
-  storedAmount,
-  zeroSums,
-} from '../receipts/amounts.ts'
+import { addQuantity, assertStoredQuantity, type Sums, safeAdd, storedAmount, zeroSums } from '../receipts/amounts.ts'
 import { lineFigures, netAmount } from '../receipts/figures.ts'
 import type { EffectiveSale, RefundLine, RefundRow } from '../receipts/rows.ts'
 import type { SaleLine } from '../sale/rows.ts'

@@ -1,5 +1,6 @@
 import type { MenuPartShare } from '../catalogue/menu-parts.ts'
-import { addQuantity, getOrCreate, type Sums, safeAdd, zeroSums } from '../receipts/amounts.ts'
+import { getOrCreate } from '../core/groups.ts'
+import { addQuantity, type Sums, safeAdd, zeroSums } from '../receipts/amounts.ts'
 import { currentDishNames, currentName } from '../receipts/names.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'

@@ -1,6 +1,7 @@
+import { getOrCreate } from '../core/groups.ts'
 import { roundMoney } from '../core/money.ts'
 import { findById } from '../core/validate.ts'
-import { getOrCreate, type Sums, safeAdd, storedAmount, zeroSums } from '../receipts/amounts.ts'
+import { type Sums, safeAdd, storedAmount, zeroSums } from '../receipts/amounts.ts'
 import { netAmount, type ReceiptFigures } from '../receipts/figures.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'

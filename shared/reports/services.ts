@@ -1,5 +1,6 @@
 import { clockMinutes } from '../core/business-day.ts'
-import { getOrCreate, storedAmount, zeroSums } from '../receipts/amounts.ts'
+import { getOrCreate } from '../core/groups.ts'
+import { storedAmount, zeroSums } from '../receipts/amounts.ts'
 import { isValueOnly } from '../receipts/figures.ts'
 import type { ReportFilters } from '../receipts/filters.ts'
 import { type ReportScope, reportScope } from '../receipts/scope.ts'

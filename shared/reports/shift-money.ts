@@ -1,12 +1,5 @@
-import {
-  addSums,
-  getOrCreate,
-  type Sums,
-  safeAdd,
-  storedAmount,
-  storedSignedAmount,
-  zeroSums,
-} from '../receipts/amounts.ts'
+import { getOrCreate } from '../core/groups.ts'
+import { addSums, type Sums, safeAdd, storedAmount, storedSignedAmount, zeroSums } from '../receipts/amounts.ts'
 import { type CurrentMethod, currentMethod } from '../receipts/names.ts'
 import type { EffectiveSale, RefundRow } from '../receipts/rows.ts'
 import type { PaymentRow } from '../sale/rows.ts'

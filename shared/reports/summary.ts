@@ -1,11 +1,11 @@
 import { type ReceivablesFilters, type ReceivablesReport, receivablesReport } from '../accounts/statement.ts'
 import { fail } from '../core/errors.ts'
+import { getOrCreate } from '../core/groups.ts'
 import { type PrepaidReport, prepaidReport } from '../prepaid/report.ts'
 import {
   addQuantity,
   addSums,
   assertStoredQuantity,
-  getOrCreate,
   type Sums,
   safeAdd,
   storedAmount,

@@ -1,4 +1,5 @@
-import { getOrCreate, safeAdd, storedAmount } from '../receipts/amounts.ts'
+import { getOrCreate } from '../core/groups.ts'
+import { safeAdd, storedAmount } from '../receipts/amounts.ts'
 import { isOrderTax } from '../receipts/charges.ts'
 import { netAmount, type ReceiptFigures, usesFiscalClasses } from '../receipts/figures.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'

@@ -1,6 +1,6 @@
+import { getOrCreate } from '../core/groups.ts'
 import { newestWith } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
-import { getOrCreate } from '../receipts/amounts.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { costOf, stockValue } from './average-cost.ts'

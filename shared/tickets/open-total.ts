@@ -1,5 +1,5 @@
+import { getOrCreate } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
-import { getOrCreate } from '../receipts/amounts.ts'
 import { ticketPaid, ticketParts } from '../receipts/held-parts.ts'
 import { computeBasket } from '../sale/basket.ts'
 import type { PricedBasket } from '../sale/rows.ts'

@@ -1,4 +1,5 @@
-import { getOrCreate, numberFormat } from '../../shared/core/words.ts'
+import { getOrCreate } from '../../shared/core/groups.ts'
+import { numberFormat } from '../../shared/core/words.ts'
 import { getLanguage, readableDigits } from '../i18n.ts'
 import { installDateFields } from './date-field.ts'
 import { installNumberFields, isNumberField } from './number-field.ts'

@@ -1,6 +1,6 @@
+import { getOrCreate } from '../../core/groups.ts'
 import { createIncrementalSum, runToEnd } from '../../core/incremental-sum.ts'
 import { sum } from '../../core/money.ts'
-import { getOrCreate } from '../../receipts/amounts.ts'
 import type { ReceiptRow } from '../../receipts/rows.ts'
 
 /** Finds receipt numbers that no sale has. The tax office asks about each; a refused sale explains its number. */

@@ -1,5 +1,6 @@
+import { getOrCreate } from '../../core/groups.ts'
 import { roundMoney, sum } from '../../core/money.ts'
-import { addSums, getOrCreate, type Sums, zeroSums } from '../../receipts/amounts.ts'
+import { addSums, type Sums, zeroSums } from '../../receipts/amounts.ts'
 import { fiscalTimeZone } from '../../receipts/fiscal-month.ts'
 import { receiptsBetween } from '../../receipts/scope.ts'
 import type { TaxDetail } from '../../sale/rows.ts'
