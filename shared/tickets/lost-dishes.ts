@@ -7,7 +7,7 @@ import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
 import { unitPrice } from './line-worth.ts'
 import type { SlipLine, Ticket, VoidDish, VoidLine } from './rows.ts'
-import { dishKey, dishQuantities, variantLabel } from './slips.ts'
+import { dishKey, dishQuantities, variantAndUnitLabel } from './slips.ts'
 import { countSent, type SentDish, sentDishes } from './station-picture.ts'
 import { firstId } from './ticket-record.ts'
 import { sentLines } from './unsent-lines.ts'
@@ -41,7 +41,7 @@ function voidLine(state: State, line: BasketLine, quantity: number, amount: numb
     variantId: line.variantId ?? null,
     ...(unit && { unitId: unit.id }),
     name: item?.name ?? line.itemId,
-    variantName: variantLabel(findById(item?.variants, line.variantId), unit),
+    variantName: variantAndUnitLabel(findById(item?.variants, line.variantId), unit),
     quantity,
     // The price may have been raised since the dish was ordered. Reports can't read larger amounts.
     amount: Math.min(amount, MAX_MONEY),

@@ -42,7 +42,7 @@ function lineKey(
 }
 
 /** "Large", or "Large · Bucket" if sold by the bucket. */
-export const variantLabel = (...parts: ReadonlyArray<{ name: string } | undefined | null>): string | null =>
+export const variantAndUnitLabel = (...parts: ReadonlyArray<{ name: string } | undefined | null>): string | null =>
   parts.flatMap((part) => part?.name ?? []).join(' · ') || null
 
 /** Fails if the variant no longer exists. Null if the item has none, or the line names none. */
@@ -114,7 +114,7 @@ function freezeLine(state: State, line: BasketLine): SlipLine {
     itemId,
     name: item.name,
     variantId: variant?.id ?? null,
-    variantName: variantLabel(variant, unit),
+    variantName: variantAndUnitLabel(variant, unit),
     ...(unit && { unitId: unit.id }),
     modifierIds,
     modifiers: modifiers.map(({ id, name, groupName }) => ({ id, name, ...(groupName && { groupName }) })),
