@@ -16,7 +16,7 @@ import type { AttemptStart, PaymentAttempt } from '../../shared/payments/rows.ts
 import { isPspMethod } from '../../shared/plugins/psp/engine.ts'
 import { paymentProvider } from '../../shared/schemas/hooks.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
-import { ticketStore } from '../../shared/state/shops.ts'
+import { storeIdOf } from '../../shared/state/shops.ts'
 import { type PaidOrder, paidOrder } from '../../shared/tickets/paid-order.ts'
 import { refuse } from '../call.ts'
 import { defineList } from '../lists.ts'
@@ -213,7 +213,7 @@ export function createAttempts(shop: Shop) {
   /** A refund is limited to the rest of its payment, and needs the same method and shop. */
   function assertRefundable({ refundOf = '', amount, methodId, storeId, ...subject }: AttemptStart): void {
     const paid = requireConfirmedPayment(refundOf)
-    if (paid.methodId !== methodId || ticketStore(paid) !== ticketStore({ storeId })) {
+    if (paid.methodId !== methodId || storeIdOf(paid) !== storeIdOf({ storeId })) {
       refuse(409, 'PAYMENT_ATTEMPT_MISMATCH', 'That payment was taken by another shop, or another way')
     }
     // Used money is refunded by its receipt only. The till may not know yet that it is used.

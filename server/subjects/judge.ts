@@ -10,7 +10,7 @@ import { destinationOf } from '../../shared/staff/open-work.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { accessSpec } from '../../shared/state/command-table.ts'
 import type { State } from '../../shared/state/model.ts'
-import { MAIN_STORE } from '../../shared/state/shops.ts'
+import { storeIdOf } from '../../shared/state/shops.ts'
 import { documentShops } from '../../shared/stock/stock-shops.ts'
 import { findAccount } from '../../shared/value/account.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
@@ -86,7 +86,7 @@ function assertApprover(shop: Shop, command: ClientCommand): void {
 /** Refunds and payment corrections belong to the shop of their sale. */
 function saleStoreId({ sales }: State, { type, data }: ClientCommand): string | null {
   const sale = type === 'sale.refund' || type === 'sale.repay' ? rowById(sales, data.saleId) : undefined
-  return sale ? sale.storeId || MAIN_STORE : null
+  return sale ? storeIdOf(sale) : null
 }
 
 /**

@@ -2,7 +2,7 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
 import type { PaymentInput } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
-import { commandStore, ticketStore } from '../../shared/state/shops.ts'
+import { storeIdOf } from '../../shared/state/shops.ts'
 import { refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { createAttempts, hasAttempt, type StoredAttempt } from './attempts.ts'
@@ -36,7 +36,7 @@ export function createProviderPayments(shop: Shop) {
   const canPayFor = (attempt: StoredAttempt, command: ClientCommand): boolean =>
     attempt.kind === 'payment' &&
     !attempts.refundedAmount(attempt.id) &&
-    ticketStore(attempt) === commandStore(command.data) &&
+    storeIdOf(attempt) === storeIdOf(command.data) &&
     isForCommand(attempt, command)
 
   /** A refund may only return money of its own sale. */

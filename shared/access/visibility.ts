@@ -5,7 +5,7 @@ import { type Rows, rowsOf } from '../schemas/fields.ts'
 import { roleBase, roleCan } from '../schemas/role-rights.ts'
 import type { Settings } from '../schemas/settings.ts'
 import type { Store } from '../schemas/stores.ts'
-import { MAIN_STORE } from '../state/shops.ts'
+import { storeIdOf } from '../state/shops.ts'
 import type { Ticket } from '../tickets/rows.ts'
 import { isOpenShift, shiftKeeper } from './predicates.ts'
 
@@ -33,7 +33,7 @@ export function saleVisible(
 export function ticketVisible(state: Rows, { role, actorId }: Viewer, ticket: Ticket): boolean {
   if (roleCan(state, role, 'tickets.viewAll')) return true
   if (!roleBase(state, role)) return false
-  const store = findById(rowsOf<Store>(state, 'stores'), ticket.storeId || MAIN_STORE)
+  const store = findById(rowsOf<Store>(state, 'stores'), storeIdOf(ticket))
   if (store?.ticketsVisibleToAll === true) return true
   return Boolean(actorId) && (ticket.createdBy === actorId || ticket.updatedBy === actorId)
 }

@@ -2,7 +2,7 @@ import { objectsIn, type PlainObject } from '../core/validate.ts'
 import type { MethodAmount } from '../payments/rows.ts'
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
-import { commandStore, receiptShop, shopInData, shopOfRow, shopOfShift } from '../state/shops.ts'
+import { receiptShop, shopInData, shopOfRow, shopOfShift, storeIdOf } from '../state/shops.ts'
 import { cashMove } from './cash-move.ts'
 import { drawerCommand } from './drawer.ts'
 import { totalGivenBack } from './expected.ts'
@@ -11,7 +11,7 @@ import { openShift } from './shifts.ts'
 
 /** Automatic openings name no shop: it is that of the operation that opened the drawer. */
 const shopOfOpening: ShopsOf = (data, state) => {
-  if (data.origin === 'no_sale') return [commandStore(data)]
+  if (data.origin === 'no_sale') return [storeIdOf(data)]
   return data.origin === 'cash_move'
     ? shopOfRow('cashMovements', 'refId')(data, state)
     : [receiptShop(state, data.refId)]

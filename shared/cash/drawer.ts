@@ -7,7 +7,7 @@ import { shiftAtCommand } from '../receipts/shift.ts'
 import { type Command, type Trace, traceOf } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { requireOpenStore } from '../state/require-row.ts'
-import { MAIN_STORE } from '../state/shops.ts'
+import { MAIN_STORE, storeIdOf } from '../state/shops.ts'
 import { DRAWER_ORIGINS, type DrawerOpening, type DrawerOrigin } from './rows.ts'
 import { newRowId } from './shift-rows.ts'
 
@@ -47,7 +47,7 @@ function operationSource(state: State, origin: DrawerOrigin, data: PlainObject):
     if (state.drawerOpenings?.some((opening) => opening.origin === origin && opening.refId === refId)) {
       fail('DRAWER_ALREADY_OPENED', 'The drawer was already opened for this operation')
     }
-    return { refId, storeId: row.storeId || MAIN_STORE, shiftId: row.shiftId ?? null }
+    return { refId, storeId: storeIdOf(row), shiftId: row.shiftId ?? null }
   }
   if (origin === 'cash_move') {
     const movement = findById(state.cashMovements, refId)

@@ -2,7 +2,7 @@ import { fail } from '../core/errors.ts'
 import { allowKeys, assertId, assertInteger, assertString, findById, MAX_MONEY } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { ticketStore } from '../state/shops.ts'
+import { storeIdOf } from '../state/shops.ts'
 import { billNumber, billRelease, latestBill, ticketBills } from '../tickets/bills.ts'
 import { wasOpen } from '../tickets/ticket-guards.ts'
 
@@ -28,7 +28,7 @@ export function recordBill(state: State, command: Command<BillData>): void {
   if (!ticket && !bills.length && !wasOpen(state, ticketId)) fail('UNKNOWN_TICKET', 'Ticket not found')
 
   const { id, actor, deviceId, at } = command
-  const storeId = ticket ? ticketStore(ticket) : null
+  const storeId = ticket ? storeIdOf(ticket) : null
   state.bills ??= []
   state.bills.push({ id, ticketId, storeId, revision, ...billNumber(bills, revision), total, actor, deviceId, at })
 }

@@ -6,7 +6,7 @@ import { refundedSoFar } from '../receipts/refund-status.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { FrozenApproval } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { MAIN_STORE } from '../state/shops.ts'
+import { storeIdOf } from '../state/shops.ts'
 import { type ReceiptSource, receiptNumberById } from './source.ts'
 import type { PaperWords } from './words.ts'
 
@@ -81,7 +81,7 @@ export function approverShown(
   state: Pick<State, 'stores'>,
   sale: Pick<ReceiptSource, 'approval' | 'storeId'>,
 ): boolean {
-  const store = findById(state.stores, sale.storeId || MAIN_STORE)
+  const store = findById(state.stores, storeIdOf(sale))
   return Boolean(sale.approval?.staffId) && store?.receiptApprover !== false
 }
 

@@ -1,7 +1,7 @@
 import { requireDepositIntoOwnDrawer, requireDepositRefund } from '../access/command-rules.ts'
 import type { CommandTable, ShopsOf } from '../state/command-table.ts'
 import type { State } from '../state/model.ts'
-import { anyShop, commandStore } from '../state/shops.ts'
+import { anyShop, storeIdOf } from '../state/shops.ts'
 import { engagementHeld, findEngagement } from '../value/orders.ts'
 import { cancelEngagement } from './cancel.ts'
 import { orderApproval, readyApproval, saveEngagement } from './save.ts'
@@ -11,7 +11,7 @@ import { autocancelEngagement } from './unpaid.ts'
 const orderShop: ShopsOf = ({ id }, state) => [findEngagement(state as State, id)?.storeId]
 const orderAndNamedShop: ShopsOf = (data, state) => [
   ...orderShop(data, state),
-  ...(data.storeId ? [commandStore(data)] : []),
+  ...(data.storeId ? [storeIdOf(data)] : []),
 ]
 
 export const ORDER_COMMANDS = {
@@ -21,7 +21,7 @@ export const ORDER_COMMANDS = {
     approval: (state, sending) => [...orderApproval(state, sending), ...readyApproval(state, sending)],
     needs: 'sale.complete',
     cashier: requireDepositIntoOwnDrawer,
-    shops: (data, state) => [commandStore(data), ...orderShop(data, state)],
+    shops: (data, state) => [storeIdOf(data), ...orderShop(data, state)],
     relayed: { atomic: true },
   },
   'engagement.status': { run: setEngagementStatus, needs: 'sale.complete', cashier: 'self', shops: orderAndNamedShop },

@@ -9,7 +9,7 @@ import type { Item } from '../schemas/items.ts'
 import { type Command, deriveCommand } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { requireRow } from '../state/require-row.ts'
-import { commandStore } from '../state/shops.ts'
+import { storeIdOf } from '../state/shops.ts'
 import { assertCode, cardAccount } from '../value/cards.ts'
 import { requireAccount } from '../value/named-account.ts'
 import { isBearerValue } from '../value/value-items.ts'
@@ -77,7 +77,7 @@ function chargingMethodId(state: State, methodId: unknown): string {
  */
 function batchShiftId(state: State, data: PlainObject, { deviceId, actor }: Command): unknown {
   if (data.shiftId != null) return data.shiftId
-  const openShifts = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === commandStore(data))
+  const openShifts = state.shifts.filter((shift) => shift.status === 'open' && shift.storeId === storeIdOf(data))
   const ofDevice = openShifts.filter((shift) => shift.deviceId === deviceId)
   const ofActor = ofDevice.filter((shift) => shift.staffId === actor)
   return [openShifts, ofDevice, ofActor].find((shifts) => shifts.length === 1)?.[0]?.id

@@ -13,7 +13,7 @@ import { writtenAt } from '../receipts/written.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { storeIn } from '../state/references.ts'
-import { MAIN_STORE } from '../state/shops.ts'
+import { storeIdOf } from '../state/shops.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { replenishActive, replenishDigest } from '../stock/replenish-digest.ts'
 import { stockAlerts } from '../stock/thresholds.ts'
@@ -41,8 +41,6 @@ interface DigestOptions extends ServerFacts {
 
 const DAYS_PER_WEEK = 7
 const COMPARED_DAYS_BACK = [7, 14, 21, 28]
-
-const storeIdOf = (row: { storeId?: string | null }) => row.storeId ?? MAIN_STORE
 
 /** Business days of a store, as windows and as report filters. */
 function createCalendar(state: State, store: Store) {

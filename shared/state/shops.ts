@@ -1,5 +1,4 @@
 import { rowById } from '../core/row-index.ts'
-import type { PlainObject } from '../core/validate.ts'
 import { type Rows, rowsOf } from '../schemas/fields.ts'
 import type { ShopsOf } from './command-table.ts'
 
@@ -7,8 +6,6 @@ import type { ShopsOf } from './command-table.ts'
 
 /** Rows and commands without a shop belong to this one. */
 export const MAIN_STORE = 'main'
-
-export const ticketStore = ({ storeId }: { storeId?: string | null | undefined }): string => storeId || MAIN_STORE
 
 interface ShopRow {
   id: string
@@ -19,14 +16,14 @@ interface ShopRow {
 const findRowShop = (state: Rows, collection: string, id: unknown): string | undefined =>
   rowById(rowsOf<ShopRow>(state, collection), id)?.storeId
 
-/** The shop that the data of a command names, or else the main one. */
-export const commandStore = ({ storeId }: PlainObject): string =>
+/** The shop that a row or the data of a command names, or else the main one. */
+export const storeIdOf = ({ storeId }: { storeId?: unknown }): string =>
   typeof storeId === 'string' && storeId ? storeId : MAIN_STORE
 
 /** For commands that a till may also send for other shops than its own. */
 export const anyShop: ShopsOf = () => []
 
-export const shopInData: ShopsOf = (data) => [commandStore(data)]
+export const shopInData: ShopsOf = (data) => [storeIdOf(data)]
 
 /** The shop of the row whose id is in the data under `key`. */
 export const shopOfRow =
@@ -36,7 +33,7 @@ export const shopOfRow =
 /** The shop that the data names, and that of the row whose id is under `key`. */
 export const shopInDataAndRow =
   (collection: string, key = 'id'): ShopsOf =>
-  (data, state) => [commandStore(data), findRowShop(state, collection, data[key])]
+  (data, state) => [storeIdOf(data), findRowShop(state, collection, data[key])]
 
 /**
  * The shop of a sale, a refund, a settlement or a receipt for prepaid value, or undefined if there is none with this
@@ -45,7 +42,7 @@ export const shopInDataAndRow =
 export function receiptShop(state: Rows, id: unknown): string | undefined {
   const lists = ['sales', 'accountPayments', 'valueReceipts'].map((name) => rowById(rowsOf<ShopRow>(state, name), id))
   const receipt = lists.find((row) => row !== undefined)
-  return receipt && (receipt.storeId || MAIN_STORE)
+  return receipt && storeIdOf(receipt)
 }
 
 export const shopOfSale: ShopsOf = (data, state) => [receiptShop(state, data.saleId)]

@@ -6,7 +6,7 @@ import { runHooks } from '../schemas/hooks.ts'
 import { activeStationIds } from '../schemas/stations.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
-import { MAIN_STORE } from '../state/shops.ts'
+import { storeIdOf } from '../state/shops.ts'
 import { cancelSlip, markArrivalsListed, setSlipStatus } from './hand-over.ts'
 import { stationCancelledAll } from './not-made.ts'
 import { isNameWithoutTable, slipTicketName } from './places.ts'
@@ -42,7 +42,7 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
   const ticket = findById(state.tickets, assertId(data.ticketId, 'data.ticketId'))
   if (!ticket) return fail('UNKNOWN_TICKET', 'save the open ticket before sending it to a station')
   const stationId = assertEnum(data.stationId || 'kitchen', activeStationIds(state), 'data.stationId')
-  const storeId = ticket.storeId || MAIN_STORE
+  const storeId = storeIdOf(ticket)
   const store = findById(state.stores, storeId)
   if (!store || store.active === false) fail('UNKNOWN_STORE', 'the store of the ticket is unavailable')
   const previous = latestSlip(state, ticket.id, stationId)

@@ -4,7 +4,7 @@ import { type ShiftClosing, sumDenominations } from '../../shared/cash/shift-clo
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { DEFAULT_DENOMINATIONS } from '../../shared/schemas/settings.ts'
 import type { State } from '../../shared/state/model.ts'
-import { MAIN_STORE } from '../../shared/state/shops.ts'
+import { storeIdOf } from '../../shared/state/shops.ts'
 import type { Ticket } from '../../shared/tickets/rows.ts'
 import { t } from '../i18n.ts'
 import { FieldError } from '../shell/form-check.ts'
@@ -47,7 +47,7 @@ export function slipMethods(state: State, shift: Shift): PaymentMethod[] {
 
 /** Includes those that others opened: they stay with the shop when the shift ends. */
 export function openTickets(state: State, storeId: string): Ticket[] {
-  return state.tickets.filter((ticket) => (ticket.storeId || MAIN_STORE) === storeId && ticket.lines.length > 0)
+  return state.tickets.filter((ticket) => storeIdOf(ticket) === storeId && ticket.lines.length > 0)
 }
 
 export const parseCount = (value: unknown): number => Math.max(0, Math.trunc(Number(value) || 0))

@@ -1,7 +1,7 @@
 import { stateForPastOrder } from '../../shared/catalogue/past-orders.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { pluginActive } from '../../shared/schemas/hooks.ts'
-import { ticketStore } from '../../shared/state/shops.ts'
+import { storeIdOf } from '../../shared/state/shops.ts'
 import type { KitchenOrder } from '../../shared/tickets/rows.ts'
 import { freezeTicketLines, slipDelta } from '../../shared/tickets/slips.ts'
 import { stationDishes } from '../../shared/tickets/station-picture.ts'
@@ -40,14 +40,14 @@ export function createKitchenSend(client: KitchenClient, deps: KitchenDeps) {
   function sendKitchen(ticketId: string): unknown {
     const ticket = findById(client.state.tickets, ticketId)
     if (!ticket) throw new Error(t('kitchenSend.notFound'))
-    if (pluginActive(client.state, 'production', ticketStore(ticket))) {
+    if (pluginActive(client.state, 'production', storeIdOf(ticket))) {
       return deps.productionSheet(ticketId)
     }
     // Guests who haven't ordered yet are no work for the kitchen.
     if (!ticket.lines.length && !slipsOf(client.state, ticketId).length) throw new Error(t('ticket.empty'))
 
     let station = 'kitchen'
-    const ranOut = checkRanOut(client, ticketStore(ticket), (shop) => {
+    const ranOut = checkRanOut(client, storeIdOf(ticket), (shop) => {
       const { lines = [] } = findById(shop.tickets, ticketId) ?? {}
       const ordered = freezeTicketLines(stateForPastOrder(shop), lines, { min: 0 })
       return slipDelta(stationDishes(shop, ticketId, station).lines, ordered)

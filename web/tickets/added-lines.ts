@@ -2,7 +2,7 @@ import { restaurantOn } from '../../shared/plugins/restaurant/floor.ts'
 import { LINE_KEYS } from '../../shared/sale/line.ts'
 import type { SalePayload } from '../../shared/sale/rows.ts'
 import type { State } from '../../shared/state/model.ts'
-import { MAIN_STORE } from '../../shared/state/shops.ts'
+import { storeIdOf } from '../../shared/state/shops.ts'
 import type { AddedLines } from '../../shared/tickets/ticket-lines.ts'
 import type { PageMemory } from '../client/page-memory.ts'
 
@@ -71,5 +71,5 @@ export function incrementalTicket(
     (!data.orderTypeId || data.orderTypeId === stored.orderTypeId)
   if (changed || !isSameTicket || added.some((line) => line.id && loadedIds.has(line.id))) return null
   if (hasDiscount(data.discount) || hasDiscount(stored.discount)) return null
-  return { id: data.id, storeId: stored.storeId || MAIN_STORE, lines: added }
+  return { id: data.id, storeId: storeIdOf(stored), lines: added }
 }

@@ -7,7 +7,7 @@ import { refundedQuantity, refundedSoFar, refundsOfLine } from '../../receipts/r
 import type { SaleRow } from '../../receipts/rows.ts'
 import { type Station, stationList } from '../../schemas/stations.ts'
 import type { State } from '../../state/model.ts'
-import { ticketStore } from '../../state/shops.ts'
+import { storeIdOf } from '../../state/shops.ts'
 import { lineSent } from '../../tickets/kitchen-data.ts'
 import { isNameWithoutTable, slipTicketName } from '../../tickets/places.ts'
 import type { KitchenOrder, SlipLine, VoidRow } from '../../tickets/rows.ts'
@@ -72,7 +72,7 @@ function ticketSource(state: State, ticketId: string, mode: SendMode) {
     return {
       open: true,
       ticket,
-      storeId: ticketStore(ticket),
+      storeId: storeIdOf(ticket),
       lines: ticket.lines,
       name: slipTicketName(state, ticket),
       note: ticket.note ? assertString(ticket.note, 'ticket.note', { max: MAX_NOTE }) : '',

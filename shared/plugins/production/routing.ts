@@ -4,7 +4,7 @@ import { pluginActive } from '../../schemas/hooks.ts'
 import type { Item } from '../../schemas/items.ts'
 import { type Station, stationList } from '../../schemas/stations.ts'
 import type { State } from '../../state/model.ts'
-import { ticketStore } from '../../state/shops.ts'
+import { storeIdOf } from '../../state/shops.ts'
 import type { SlipLine, Ticket } from '../../tickets/rows.ts'
 import { tableOf } from '../../tickets/seats.ts'
 import { freezeTicketLines } from '../../tickets/slips.ts'
@@ -51,7 +51,7 @@ export function routeOf(state: State, itemId: string) {
  * Id of the zone in which a ticket's guests sit. Null if they have no table, or if the plugin for restaurants is off.
  */
 export function ticketZone(state: State, ticket: Pick<Ticket, 'ext' | 'storeId'> | null | undefined): string | null {
-  if (!ticket || !pluginActive(state, 'restaurant', ticketStore(ticket))) return null
+  if (!ticket || !pluginActive(state, 'restaurant', storeIdOf(ticket))) return null
   return findById(state.restaurantTables, tableOf(ticket))?.zoneId ?? null
 }
 

@@ -6,7 +6,7 @@ import { allowKeys, assertEnum, assertId, findById, type PlainObject, roundQuant
 import type { Allergen } from '../../schemas/allergens.ts'
 import type { Command, Received } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { ticketStore } from '../../state/shops.ts'
+import { storeIdOf } from '../../state/shops.ts'
 import { cancelSlip, markArrivalsListed, releaseWaitingDishes } from '../../tickets/hand-over.ts'
 import { stationCancelledAll } from '../../tickets/not-made.ts'
 import { slipTicketName } from '../../tickets/places.ts'
@@ -200,7 +200,7 @@ export function sendSale(state: State, command: Command): void {
   if (rowsWith(state.kitchenOrders, 'saleId', id).length) {
     fail('KITCHEN_ALREADY_SENT', 'this sale was already sent to its stations')
   }
-  const storeId = ticketStore(sale)
+  const storeId = storeIdOf(sale)
   assertKitchenStore(state, storeId, 'the store of the sale is unavailable')
   // The guests have paid: dishes that became unavailable since are still made.
   const stationPlans = planSale(stateForPastOrder(state), sale)

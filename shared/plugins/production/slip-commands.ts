@@ -12,7 +12,7 @@ import {
 import { stationList } from '../../schemas/stations.ts'
 import type { Command } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { MAIN_STORE, ticketStore } from '../../state/shops.ts'
+import { MAIN_STORE, storeIdOf } from '../../state/shops.ts'
 import { slipTicketName } from '../../tickets/places.ts'
 import { type KitchenOrder, PRINT_TRANSPORTS, type PrintAttempt } from '../../tickets/rows.ts'
 import { changeSlips, requireSlip } from '../../tickets/ticket-slips.ts'
@@ -40,7 +40,7 @@ export function messageCommand(state: State, command: Command<StationMessage>): 
   if (!text) fail('PRODUCTION_MESSAGE_EMPTY', 'data.text: write the message for the stations')
   const ticket = data.ticketId == null ? null : findById(state.tickets, assertId(data.ticketId, 'data.ticketId'))
   if (ticket === undefined) fail('UNKNOWN_TICKET', 'the ticket of this message is not open')
-  const storeId = ticket ? ticketStore(ticket) : assertId(data.storeId ?? MAIN_STORE, 'data.storeId')
+  const storeId = ticket ? storeIdOf(ticket) : assertId(data.storeId ?? MAIN_STORE, 'data.storeId')
   if (data.storeId != null && data.storeId !== storeId) {
     fail('TICKET_MISMATCH', 'the ticket belongs to another store')
   }

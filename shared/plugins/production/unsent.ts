@@ -3,7 +3,7 @@ import { roundQuantity } from '../../core/validate.ts'
 import type { BasketLine } from '../../sale/rows.ts'
 import { soldWith } from '../../state/dish-destinations.ts'
 import type { State } from '../../state/model.ts'
-import { ticketStore } from '../../state/shops.ts'
+import { storeIdOf } from '../../state/shops.ts'
 import type { SlipLine, Ticket } from '../../tickets/rows.ts'
 import { dishKey } from '../../tickets/slips.ts'
 import { countSent, type SentDish, sentDishes } from '../../tickets/station-picture.ts'
@@ -61,7 +61,7 @@ export function madeForSale(state: State, saleId: string): Map<string, number> {
 
 /** Unsent dishes of a ticket, or of the given lines in place of its own. Empty if the store doesn't use stations. */
 export function unsentDishes(state: State, ticket: Ticket, lines: Lines = ticket.lines): SlipLine[] {
-  if (!productionActive(state, ticketStore(ticket))) return []
+  if (!productionActive(state, storeIdOf(ticket))) return []
   const madeQuantities = countSent(sentDishes(state, ticket.id), dishKey)
   const parts = unsentParts(state, lines, ticketZone(state, ticket), madeQuantities)
   return mergeDishes(parts)

@@ -3,7 +3,7 @@ import { findById, isActive, type PlainObject } from '../../core/validate.ts'
 import type { Table, Zone } from '../../schemas/floor.ts'
 import { pluginActive } from '../../schemas/hooks.ts'
 import type { State } from '../../state/model.ts'
-import { MAIN_STORE, ticketStore } from '../../state/shops.ts'
+import { MAIN_STORE, storeIdOf } from '../../state/shops.ts'
 import { byName } from '../../tickets/places.ts'
 import type { Ticket } from '../../tickets/rows.ts'
 import { coversOf, tableOf } from '../../tickets/seats.ts'
@@ -26,7 +26,7 @@ export const restaurantOn = (state: State, storeId: string | null): boolean =>
   pluginActive(state, 'restaurant', storeId)
 
 const isAtTable = (ticket: Ticket, table: Pick<Table, 'id' | 'storeId'>) =>
-  tableOf(ticket) === table.id && ticketStore(ticket) === table.storeId
+  tableOf(ticket) === table.id && storeIdOf(ticket) === table.storeId
 
 export const ticketsAt = (state: State, table: Pick<Table, 'id' | 'storeId'>): Ticket[] =>
   state.tickets.filter((ticket) => isAtTable(ticket, table))
@@ -34,7 +34,7 @@ export const ticketsAt = (state: State, table: Pick<Table, 'id' | 'storeId'>): T
 const compareOrder = (a: Zone, b: Zone) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0) || byName(a.name, b.name)
 
 const groupTicketsByTable = (state: State, storeId: string): Map<string, Ticket[]> =>
-  groupBy(state.tickets, (ticket) => (ticketStore(ticket) === storeId ? tableOf(ticket) : null))
+  groupBy(state.tickets, (ticket) => (storeIdOf(ticket) === storeId ? tableOf(ticket) : null))
 
 /** Inactive zones and tables stay until their guests have left: a till that hadn't synced may have seated some. */
 export function floorPlan(state: State, storeId: string = MAIN_STORE): FloorZone[] {

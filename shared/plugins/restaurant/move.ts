@@ -3,7 +3,7 @@ import { editRow } from '../../core/row-index.ts'
 import { allowKeys, assertBoolean, assertId, findById, isPlainObject } from '../../core/validate.ts'
 import { type Command, deriveCommand } from '../../state/command.ts'
 import type { State } from '../../state/model.ts'
-import { ticketStore } from '../../state/shops.ts'
+import { storeIdOf } from '../../state/shops.ts'
 import { mergeTickets } from '../../tickets/merge.ts'
 import { coversOf, setSeat, tableOf } from '../../tickets/seats.ts'
 import { assertNotClaimed } from '../../tickets/ticket-claim.ts'
@@ -30,7 +30,7 @@ export function moveTable(state: State, command: Command<TableMove>): void {
   assertExpectedRevision(ticket, data.expectedRevision)
   const table = findById(state.restaurantTables, assertId(data.toTableId, 'data.toTableId'))
   if (!table || table.active === false) fail('TABLE_UNKNOWN', 'Unknown or inactive table')
-  if (table.storeId !== ticketStore(ticket)) fail('TABLE_STORE_MISMATCH', 'The table is in another store')
+  if (table.storeId !== storeIdOf(ticket)) fail('TABLE_STORE_MISMATCH', 'The table is in another store')
   if (tableOf(ticket) === table.id) fail('TABLE_SAME', 'The ticket is already at this table')
   const keepsTwoBills = data.keep !== undefined && assertBoolean(data.keep, 'data.keep')
   if (!keepsTwoBills && ticketsAt(state, table).length) {

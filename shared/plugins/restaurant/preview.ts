@@ -3,7 +3,7 @@ import { EngineError, type ErrorCode } from '../../core/errors.ts'
 import { findById, isPlainObject } from '../../core/validate.ts'
 import type { Table } from '../../schemas/floor.ts'
 import type { State } from '../../state/model.ts'
-import { ticketStore } from '../../state/shops.ts'
+import { storeIdOf } from '../../state/shops.ts'
 import { billHeld } from '../../tickets/bills.ts'
 import { priceTicket } from '../../tickets/open-total.ts'
 import { orderTypeMismatch } from '../../tickets/order-type.ts'
@@ -55,11 +55,11 @@ const hasDiscount = ({ discount }: Ticket): boolean => Number(isPlainObject(disc
 
 function previewMove(state: State, ticket: Ticket, request: PreviewRequest): TablePreview {
   const { at, actor, toTableId } = request
-  const { total } = priceTicket(state, ticket, ticketStore(ticket), at)
+  const { total } = priceTicket(state, ticket, storeIdOf(ticket), at)
   const preview = unchangedPreview('move', { source: total, total })
   const table = findById(state.restaurantTables, toTableId)
   if (!table || table.active === false) return preview('TABLE_UNKNOWN')
-  if (table.storeId !== ticketStore(ticket)) return preview('TABLE_STORE_MISMATCH')
+  if (table.storeId !== storeIdOf(ticket)) return preview('TABLE_STORE_MISMATCH')
   const claim = ticketClaim(ticket, at)
   if (claim && claim.by !== actor) return preview('TICKET_CLAIMED', { claim })
   if (tableOf(ticket) === table.id) return preview('TABLE_SAME')
@@ -79,7 +79,7 @@ const isOverCapacity = ({ capacity }: Table, covers: number): boolean => capacit
 function mergeRefusal(state: State, source: Ticket, target: Ticket): ErrorCode | null {
   if ([source, target].some((ticket) => billHeld(state, ticket.id))) return 'TICKET_BILLED'
   const isMismatch =
-    ticketStore(source) !== ticketStore(target) || (source.customerId || null) !== (target.customerId || null)
+    storeIdOf(source) !== storeIdOf(target) || (source.customerId || null) !== (target.customerId || null)
   if (isMismatch || orderTypeMismatch(state, source, target)) return 'TICKET_MISMATCH'
   return hasDiscount(source) || hasDiscount(target) ? 'DISCOUNTED_TICKET_MERGE' : null
 }
@@ -98,8 +98,7 @@ function mergeNotes(source: Ticket, target: Ticket, delta: number): PreviewNote[
 }
 
 function previewMerge(state: State, source: Ticket, { at, actor, targetId }: PreviewRequest): TablePreview {
-  const price = (ticket: Ticket, pricingState = state) =>
-    priceTicket(pricingState, ticket, ticketStore(ticket), at).total
+  const price = (ticket: Ticket, pricingState = state) => priceTicket(pricingState, ticket, storeIdOf(ticket), at).total
   const sourceTotal = price(source)
   const target = findById(state.tickets, targetId)
   if (!target || target === source) {

@@ -12,7 +12,7 @@ import { writtenAt } from '../../receipts/written.ts'
 import { hasPooledTips } from '../../sale/payment-tips.ts'
 import { tipMovements } from '../../sale/tip-movements.ts'
 import type { State } from '../../state/model.ts'
-import { MAIN_STORE } from '../../state/shops.ts'
+import { MAIN_STORE, storeIdOf } from '../../state/shops.ts'
 import { chargedReceipts, saleAccountParts } from '../../value/ledger.ts'
 import { createUnpaidLookup } from '../../value/unpaid-charges.ts'
 import { dayFormatter } from './commissions.ts'
@@ -47,8 +47,7 @@ function addReceipt(dailyAmounts: DailyAmounts, row: ReceiptRow, toLocalDay: Ret
   if (!amount && !tips.length) return
   const dayAmounts = (storeId: string, at: string) =>
     getOrCreate(dailyAmounts, `${storeId} ${toLocalDay(at)}`, () => ({ service: 0, refunds: 0, tips: 0 }))
-  if (amount)
-    dayAmounts(row.storeId || MAIN_STORE, writtenAt(row))[row.type === 'REFUND' ? 'refunds' : 'service'] += amount
+  if (amount) dayAmounts(storeIdOf(row), writtenAt(row))[row.type === 'REFUND' ? 'refunds' : 'service'] += amount
   for (const tip of tips) dayAmounts(tip.storeId, tip.at).tips += tip.amount
 }
 
@@ -80,8 +79,7 @@ function readPoolSources(state: State, storeId: string): PoolSources {
   const toLocalDay = dayFormatter(state)
   const accountSales = Array.from(chargedReceipts(state)).flatMap((row) => {
     const amount = Math.round(row.serviceCharge ?? 0)
-    const isCounted =
-      row.type === 'SALE' && amount !== 0 && (row.storeId || MAIN_STORE) === storeId && !isCancelled(row)
+    const isCounted = row.type === 'SALE' && amount !== 0 && storeIdOf(row) === storeId && !isCancelled(row)
     return isCounted ? [{ day: toLocalDay(writtenAt(row)), row, amount }] : []
   })
   const tipsOfStore = (state.tips ?? []).filter((row) => row.storeId === storeId)
@@ -151,7 +149,7 @@ export function poolPresence(state: Pick<State, 'timeEntries'>, storeId: string,
     const workedFrom = Math.max(clockIn, start)
     const workedUntil = entry.clockOut ? Math.min(Date.parse(entry.clockOut), end) : workedFrom
     const isCounted = open ? clockIn >= start && clockIn < end : workedUntil > workedFrom
-    if ((entry.storeId || MAIN_STORE) !== storeId || !isCounted) continue
+    if (storeIdOf(entry) !== storeId || !isCounted) continue
     const workedMs = workedUntil - workedFrom - pausedMs(entry, workedFrom, workedUntil)
     const minutes = open ? 0 : Math.round(Math.max(0, workedMs) / MINUTE_MS)
     const createPresence = () => ({ minutes: 0, days: new Set<string>(), name: entry.staffName, open: false })

@@ -4,7 +4,7 @@ import { groupBy } from '../../core/groups.ts'
 import { sum } from '../../core/money.ts'
 import { findById } from '../../core/validate.ts'
 import type { State } from '../../state/model.ts'
-import { MAIN_STORE } from '../../state/shops.ts'
+import { storeIdOf } from '../../state/shops.ts'
 import { nameOfStore } from '../../state/store-name.ts'
 import type { TimeEntry } from './rows.ts'
 import { clockConfig, isNotVoided, pausedMs } from './time-entries.ts'
@@ -129,7 +129,7 @@ interface ShiftTimes {
 export function clockedDuringShift(state: TimesheetState, shift: ShiftTimes, now = Date.now()) {
   const from = Date.parse(shift.openedAt ?? shift.createdAt ?? shift.at ?? '')
   const to = shift.closedAt ? Date.parse(shift.closedAt) : now
-  const storeId = shift.storeId || MAIN_STORE
+  const storeId = storeIdOf(shift)
   const present = (state.timeEntries ?? []).filter(
     (entry) =>
       isNotVoided(entry) &&

@@ -6,7 +6,7 @@ import { productionActive, productionSetting } from '../../../shared/plugins/pro
 import { unsentDishes } from '../../../shared/plugins/production/unsent.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { MAIN_STORE, ticketStore } from '../../../shared/state/shops.ts'
+import { MAIN_STORE, storeIdOf } from '../../../shared/state/shops.ts'
 import { MAX_WAIT_MS } from '../../../shared/tickets/not-made.ts'
 import { unavailableLines } from '../../../shared/tickets/ran-out.ts'
 import { lastAllergy } from '../../../shared/tickets/slip-now.ts'
@@ -92,7 +92,7 @@ export function createAutoSend(
       return plan.slips.length ? { data, text: 'plugin.production.auto.done' } : null
     }
     const ticket = findById(state.tickets, job.ticketId)
-    if (!ticket || !productionActive(state, ticketStore(ticket))) return null
+    if (!ticket || !productionActive(state, storeIdOf(ticket))) return null
     const release = 'release' in job && { release: job.release }
     if (!release && !planSend(state, ticket.id).slips.length) return null
     const allergy = ticketAllergy(ticket) ? null : lastAllergy(state, ticket.id)
@@ -111,9 +111,7 @@ export function createAutoSend(
   function hasSoldOutDish(ticketId: string): boolean {
     const { state } = client
     const ticket = findById(state.tickets, ticketId)
-    return (
-      !!ticket && unavailableLines(state, ticketStore(ticket), unsentDishes(state, ticket), client.now()).length > 0
-    )
+    return !!ticket && unavailableLines(state, storeIdOf(ticket), unsentDishes(state, ticket), client.now()).length > 0
   }
 
   async function runJob(job: Job): Promise<void> {

@@ -2,7 +2,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import { unsentDishes } from '../../../shared/plugins/production/unsent.ts'
 import type { BasketLine } from '../../../shared/sale/rows.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { ticketStore } from '../../../shared/state/shops.ts'
+import { storeIdOf } from '../../../shared/state/shops.ts'
 import { unavailableLines } from '../../../shared/tickets/ran-out.ts'
 import type { SlipLine, Ticket } from '../../../shared/tickets/rows.ts'
 import { slipDelta } from '../../../shared/tickets/slips.ts'
@@ -96,7 +96,7 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
       if (!ticket || sentBasket === page.basket) return false
       const unsent = unsentInBasket(ticket)
       if (!unsent.length) return false
-      const soldOut = unavailableLines(client.state, ticketStore(ticket), unsent, client.now())
+      const soldOut = unavailableLines(client.state, storeIdOf(ticket), unsent, client.now())
       const text = html`${dishNames(unsent)}${soldOut.length > 0 && html`<p>${ranOutText(soldOut)}</p>`}${sentByOthersNotice(client, ticket)}`
       // With the sale, a third-party server would send the whole table again: such dishes must be saved first.
       const sendButton =

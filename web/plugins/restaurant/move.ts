@@ -3,7 +3,7 @@ import { findById } from '../../../shared/core/validate.ts'
 import { type FloorTable, floorPlan, ticketsAt } from '../../../shared/plugins/restaurant/floor.ts'
 import { type TablePreview, tablePreview } from '../../../shared/plugins/restaurant/preview.ts'
 import type { Table } from '../../../shared/schemas/floor.ts'
-import { ticketStore } from '../../../shared/state/shops.ts'
+import { storeIdOf } from '../../../shared/state/shops.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import { tableOf } from '../../../shared/tickets/seats.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
@@ -58,7 +58,7 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
       const state = tickets.length ? 'occupied' : 'free'
       return html`<button type="button" class="table-tile" data-state="${state}" ${dataAttr('floor-move-to', joinIds(id, table.id))}><b class="table-name">${table.name}</b> <span class="table-facts">${text}</span></button>`
     }
-    const plan = floorPlan(client.state, ticketStore(ticket))
+    const plan = floorPlan(client.state, storeIdOf(ticket))
     const zones = plan.map(({ zone, tables: zoneTables }) => {
       const otherTables = zoneTables.filter(({ table }) => table.id !== tableOf(ticket))
       return otherTables.length > 0 && html`<h3>${zone.name}</h3><div class="tables">${otherTables.map(tile)}</div>`
@@ -155,7 +155,7 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
     const { id, revision = 0 } = ticket
     showPreview({ id, toTableId }, async () => {
       const details = {
-        storeId: ticketStore(ticket),
+        storeId: storeIdOf(ticket),
         ...(keepsTwoBills && { keep: keepsTwoBills }),
         expectedRevision: revision,
       }
@@ -177,7 +177,7 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
     showPreview({ id, targetId }, async () => {
       const target = getTicket(targetId)
       const expectedRevisions = { [id]: revision, [targetId]: target.revision ?? 0 }
-      await client.command('restaurant.table.merge', { id, targetId, storeId: ticketStore(ticket), expectedRevisions })
+      await client.command('restaurant.table.merge', { id, targetId, storeId: storeIdOf(ticket), expectedRevisions })
       return t('plugin.restaurant.merged')
     })
   }

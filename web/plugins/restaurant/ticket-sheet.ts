@@ -4,7 +4,7 @@ import { manifest } from '../../../shared/plugins/restaurant/manifest.ts'
 import { pluginConfig } from '../../../shared/plugins/switches.ts'
 import { ticketPaid } from '../../../shared/receipts/held-parts.ts'
 import type { Table } from '../../../shared/schemas/floor.ts'
-import { ticketStore } from '../../../shared/state/shops.ts'
+import { storeIdOf } from '../../../shared/state/shops.ts'
 import type { Ticket } from '../../../shared/tickets/rows.ts'
 import { coversOf, tableOf } from '../../../shared/tickets/seats.ts'
 import type { ActionTable, Client, OpensSheets } from '../../client/client.ts'
@@ -34,8 +34,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
 
   const getTicket = (id: string | undefined): Ticket => requireOpenTicket(client.state, id)
 
-  const claimMinutes = (ticket: Ticket): number =>
-    pluginConfig(client.state, manifest, ticketStore(ticket)).claimMinutes
+  const claimMinutes = (ticket: Ticket): number => pluginConfig(client.state, manifest, storeIdOf(ticket)).claimMinutes
 
   /** Bills of a table mostly have the same name, so rows also show guest, time and waiter. */
   function billRow(ticket: Ticket, table: Table): Markup {
@@ -145,7 +144,7 @@ export function createTicketSheet(client: TicketSheetClient, tables: Tables, dep
     const { id } = ticket
     if (client.page.currentTicket !== id) {
       deps.assertFree()
-      await client.command('ticket.claim', { id, minutes: claimMinutes(ticket), storeId: ticketStore(ticket) })
+      await client.command('ticket.claim', { id, minutes: claimMinutes(ticket), storeId: storeIdOf(ticket) })
       client.closeModal()
       deps.loadTicket(id)
       return

@@ -5,7 +5,7 @@ import { clockedDuringShift } from '../../../shared/plugins/team/timesheet.ts'
 import { witaDay } from '../../../shared/plugins/team/wita.ts'
 import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { MAIN_STORE } from '../../../shared/state/shops.ts'
+import { storeIdOf } from '../../../shared/state/shops.ts'
 import { t } from '../../i18n.ts'
 import { html, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
@@ -22,7 +22,7 @@ export const punchIcon = (): Markup =>
   html`<button type="button" class="icon-button punch-icon" aria-label="${t('timeclock.lockButton')}" title="${t('timeclock.lockButton')}" ${clockAction('punch')}>${uiIcon('timeclock')}</button>`
 
 export function shiftAttendanceHtml(state: State, shift: Shift, now: number): Markup | '' {
-  const storeId = shift.storeId || MAIN_STORE
+  const storeId = storeIdOf(shift)
   if (!pluginActive(state, manifest.id, storeId) || !pluginConfig(state, manifest, storeId).shiftAttendance) return ''
   // Names the day if it isn't that of the shift: the member may have forgotten to clock out.
   const openedDay = witaDay(shift.openedAt)
