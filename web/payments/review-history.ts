@@ -18,8 +18,8 @@ interface Entry {
 }
 
 /** Keeps the first position and the last content of each id. */
-export function mergedById<Row extends { id: string }>(rows: readonly Row[] = [], more: readonly Row[] = []): Row[] {
-  return [...new Map([...rows, ...more].map((row) => [row.id, row])).values()]
+export function mergedById<Row extends { id: string }>(rows: readonly Row[]): Row[] {
+  return [...new Map(rows.map((row) => [row.id, row])).values()]
 }
 
 /** Merged once, since years arrive in hundreds of pages. */

@@ -20,9 +20,10 @@ test('the export holds what staff typed as text, never as a formula', () => {
 })
 
 test('what this device holds counts for more than what was read before', () => {
-  const rows = [
+  const [read, other, held] = [
     { id: 'a', total: 1 },
     { id: 'b', total: 1 },
+    { id: 'a', total: 2 },
   ]
-  expect(mergedById(rows, [{ id: 'a', total: 2 }])).toEqual([{ id: 'a', total: 2 }, rows[1]])
+  expect(mergedById([read, other, held])).toEqual([held, other])
 })
