@@ -6,7 +6,7 @@ import { PLAIN_CARRIED, PLAIN_WORDS, splitWords } from './plain-words.ts'
 
 /**
  * Simulates a third-party shop server ("plain"): ours, behind a proxy that refuses what only our server knows, and
- * removes from answers what only ours tells.
+ * removes from answers what only ours tells. With `thirdParty` in its state, it also judges as such a server does.
  */
 
 const COMMAND_KEYS = splitWords('id type entity data actor deviceId at approval grant catalogVersion')

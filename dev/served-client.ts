@@ -5,6 +5,7 @@ import { build } from 'vite'
 import { mailPath } from '../server/mail.ts'
 import { openShopFile } from '../server/opened-shop.ts'
 import { serve } from '../server/serve.ts'
+import { createState } from '../shared/setup/new-shop.ts'
 import { EXTERNAL_SERVICES } from './outside/external-services.ts'
 
 export interface ServedShop {
@@ -19,17 +20,18 @@ export interface ServedShop {
 
 /**
  * Serves a built client with a new shop, which is deleted on close. `prepare` may put a shop's file into the folder
- * first.
+ * first. With `thirdParty`, the shop follows the rules of third-party servers.
  */
 export async function serveShop(
   outDir: string,
   prepare: (folder: string) => unknown = () => null,
-  address?: string,
+  { address, thirdParty }: { address?: string | undefined; thirdParty?: boolean } = {},
 ): Promise<ServedShop> {
   const folder = mkdtempSync(join(tmpdir(), 'shop-'))
   const file = join(folder, 'shop.db')
   prepare(folder)
-  const first = openShopFile(file, { mail: () => undefined })
+  const firstState = () => ({ ...createState(), ...(thirdParty && { thirdParty }) })
+  const first = openShopFile(file, { mail: () => undefined, firstState })
   const ownerKey = first.newOwnerKey()
   first.close()
   const open = (port = 0) => serve({ file, client: outDir, port, address, services: EXTERNAL_SERVICES })

@@ -82,7 +82,7 @@ export function useShop({ client = inject('build'), skipOnboarding = true, addre
   const shop = {} as Shop
   let proxy: Awaited<ReturnType<typeof openPlainProxy>> | undefined
   beforeAll(async () => {
-    const served = await serveShop(client, undefined, address)
+    const served = await serveShop(client, undefined, { address, thirdParty: IS_PLAIN })
     if (IS_PLAIN) proxy = await openPlainProxy(served.url)
     Object.assign(shop, served, createOffice(served), proxy && { url: proxy.url })
     if (skipOnboarding) await shop.sendCommand('settings.update', { onboarding: 'skipped' })

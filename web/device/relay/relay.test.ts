@@ -20,7 +20,9 @@ import { RelayError } from './protocol.ts'
 
 /** A room with connected tills, whose connection to the shop server can be cut. `isPlain` makes it a third-party one. */
 async function openRoom(isPlain = false) {
+  const server = isPlain && { thirdParty: true as const }
   const shop = createTestShop({
+    ...server,
     staff: [
       { id: 'owner', name: 'Owner', role: 'owner', active: true },
       { id: 'ana', name: 'Ana', role: 'manager', active: true },
@@ -49,7 +51,7 @@ async function openRoom(isPlain = false) {
     const screen = {
       envelope: {
         version: 1,
-        state,
+        state: { ...(state as State), ...server },
         outbox: [],
         deviceId: id,
         principal,
