@@ -63,9 +63,10 @@ test('one device’s broken report and one absurd price break no page for the ot
   const attention = [null, { requestId: odd, state: [], at: odd }]
   await till('POST /api/fleet/report', { apkVersion: 5, model: odd, capabilities: [], hardware: { attention } })
   const [, fleet] = await owner('GET /api/fleet')
+  const state = { stores: [] }
   const client = {
-    state: { stores: [] },
-    envelope: { principal: { kind: 'owner' } },
+    state,
+    envelope: { state, principal: { kind: 'owner' } },
     page: {},
     request: async () => fleet,
     role: () => 'owner',

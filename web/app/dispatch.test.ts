@@ -80,8 +80,8 @@ test('a sale is queued whole, and its basket stays away until the till starts a 
 test('beside a colleague’s shift a cashier sells only where the server takes that', async () => {
   const settings = { ...shop().settings, requireShift: false }
   const state = shop({ settings, shifts: [openShift('of-mia', { staffId: 'owner', deviceId: 'till-1' })] })
-  const selling = [{ shop: 'ours' }, {}].map((server) => {
-    const { command, page } = till({ ...device, state, ...server })
+  const selling = [state, { ...state, thirdParty: true as const }].map((of) => {
+    const { command, page } = till({ ...device, state: of })
     page.currentGrant = grant(Date.parse(NOW) + 1)
     return command('sale.complete', { ...sale, shiftId: null }).then(() => 'sold', String)
   })

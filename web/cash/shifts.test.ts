@@ -407,12 +407,11 @@ describe('petty cash', () => {
     ['lay in this drawer', 's-ana', 39_000, 31_000, [39_000]],
     ['lay in this drawer, and nothing else', 's-ana', 0, 31_000, []],
     ['lay in the drawer of another shift', 'before', 39_000, 31_000, [70_000]],
-    ['lay in this drawer, as our own server hears', 's-ana', 39_000, 31_000, [70_000], 'shop-1'],
+    ['lay in this drawer, as our own server hears', 's-ana', 39_000, 31_000, [70_000], true],
     ['had left this drawer', 's-ana', 90_000, -15_000, [90_000]],
-    ['had left this drawer, as our own server hears', 's-ana', 90_000, -15_000, [75_000], 'shop-1'],
-  ])('of a refused sale the cash %s', async (_where, cameIn, byCard, inCash, moved, shopId = '') => {
-    const { client, sheets, sent } = createClient(state, 'ana')
-    if (client.envelope && shopId) client.envelope.shop = shopId
+    ['had left this drawer, as our own server hears', 's-ana', 90_000, -15_000, [75_000], true],
+  ])('of a refused sale the cash %s', async (_where, cameIn, byCard, inCash, moved, isOwn = false) => {
+    const { client, sheets, sent } = createClient(isOwn ? state : { ...state, thirdParty: true }, 'ana')
     const came = [
       { methodId: 'card', amount: byCard },
       { methodId: 'cash', amount: inCash },

@@ -171,7 +171,7 @@ export function createCheckoutUI(client: CheckoutClient, deps: CheckoutDeps) {
    * changes then. Other servers refuse earlier prices even from guests who have paid.
    */
   function paymentTime(session: PaySession): string {
-    const isPaid = !session.plainShares && !payDue(session)
+    const isPaid = !client.state.thirdParty && !payDue(session)
     return (isPaid && ticketParts(client.state, page.currentTicket).at(-1)?.at) || client.now()
   }
 

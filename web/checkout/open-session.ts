@@ -11,7 +11,6 @@ import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import type { State } from '../../shared/state/model.ts'
 import { paidSoFar } from '../../shared/tickets/ticket-shares.ts'
 import type { Client } from '../client/client.ts'
-import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import { addRest, changeMethod, keepExactAmounts, payDue } from './pay-amounts.ts'
 import {
@@ -96,7 +95,6 @@ export function openSession(
     activeId: 0,
     externalRef: '',
     printReceipt: state.settings.autoPrint === true,
-    plainShares: !isOwnServer(client.envelope),
     extras,
   }
   // Prepaid money pays for goods, but not for balances and gift cards.

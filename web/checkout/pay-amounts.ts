@@ -20,9 +20,12 @@ import {
  * come from the engine (`rehearsal.ts`).
  */
 
-/** Cash to return to guests who paid a share, since money received here pays for their dishes too. */
-export const shareRefund = ({ total, held, rows, plainShares }: PaySession): number =>
-  plainShares
+/**
+ * Cash to return to guests who paid a share, since money received here pays for their dishes too. Third-party servers
+ * can't refund a share with a sale.
+ */
+export const shareRefund = ({ total, held, rows, priced }: PaySession): number =>
+  priced.state.thirdParty
     ? 0
     : surplusOfShares(
         held,

@@ -92,8 +92,6 @@ export interface PaySession {
   activeId: number
   /** The order was paid or closed at another till. */
   isOver?: boolean
-  /** True if the shop server is another product: its shares have no tip or photo, and can't be refunded with a sale. */
-  readonly plainShares: boolean
   /** The reason for a refund, if the paid shares exceed the bill. */
   givesBack?: ReasonSpec
   externalRef: string

@@ -22,6 +22,7 @@ const METHODS: PayMethod[] = [
 
 function bill(total: number, more: Partial<PaySession> = {}): PaySession {
   const session = {
+    priced: { state: {} },
     total,
     held: 0,
     paidParts: [],

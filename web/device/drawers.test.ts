@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ClientCommand } from '../../shared/state/command.ts'
+import type { State } from '../../shared/state/model.ts'
 import { command, openShift, shop } from '../../shared/testing/shop.ts'
 import type { Envelope } from './envelope.ts'
 import { withRequeued } from './refused/send-again.ts'
@@ -8,9 +9,9 @@ test('where no shift is needed, the sale of a shift that the shop never had goes
   const sold = command('sale.complete', { shiftId: 'early' }, { actor: 'ana' }) as ClientCommand
   const shifts = [openShift('colleague', { staffId: 'owner' })]
   const rejected = [{ id: sold.id, code: 'UNKNOWN_SHIFT', command: sold }]
-  const sentAt = (server?: string) => {
-    const till = { state: shop({ shifts }), outbox: [], rejected, shop: server } as unknown as Envelope
+  const sentAt = (server: Partial<State> = {}) => {
+    const till = { state: shop({ shifts, ...server }), outbox: [], rejected } as unknown as Envelope
     return withRequeued(till, sold.id, {}, (state) => state, sold.at).outbox[0]?.data.shiftId
   }
-  expect([sentAt('ours'), sentAt()]).toEqual(['colleague', 'early'])
+  expect([sentAt(), sentAt({ thirdParty: true })]).toEqual(['colleague', 'early'])
 })

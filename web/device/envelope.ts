@@ -228,6 +228,5 @@ export interface Envelope {
 /** Null after a sign-out. Undefined if nothing is stored or the caller's copy is the latest. */
 export type StoredEnvelope = Envelope | null | undefined
 
-/** True if the server is the one that comes with this program, and not a third-party one, or if there is no server. */
-export const isOwnServer = (envelope: Pick<Envelope, 'shop' | 'demo'> | null): boolean =>
-  !envelope || envelope.shop !== undefined || envelope.demo === true
+/** True unless the state is from a third-party server. */
+export const isOwnServer = (envelope: Pick<Envelope, 'state'> | null): boolean => !envelope?.state.thirdParty

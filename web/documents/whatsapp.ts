@@ -45,7 +45,7 @@ export interface ChatMessage {
   onOpened(): void
 }
 
-type ShareClient = Pick<Client, 'state' | 'envelope' | 'command' | 'showModal' | 'toast'>
+type ShareClient = Pick<Client, 'state' | 'command' | 'showModal' | 'toast'>
 
 /** Shows a message and asks for the phone number to send it to. */
 export function createChatSheet(client: ShareClient, page: Document, openExternal: (address: string) => void) {
@@ -100,7 +100,8 @@ export function createWhatsApp(client: ShareClient, deps: WhatsAppDeps) {
       text: withPresentation(withShopDetails(client.state, sale.storeId), null, (paper) => whatsappText(paper, sale)),
       mark: 'data-whatsapp-preview',
       customerId: sale.customerId,
-      record: async (phone) => isKnownReceipt(client, saleId) && client.command('receipt.whatsapp', { saleId, phone }),
+      record: async (phone) =>
+        isKnownReceipt(client.state, saleId) && client.command('receipt.whatsapp', { saleId, phone }),
       onOpened: () => deps.backToReceipt(saleId),
     })
   }

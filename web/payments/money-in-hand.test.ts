@@ -29,7 +29,7 @@ function till(others: string[] = []) {
     setItem: (key, text) => rows.set(key, text),
   })
   const page = Object.assign(createPageMemory(), { basket: LINES })
-  const envelope = { shop: 'cafe', outbox: [], rejected: [] } as unknown as Envelope & { outbox: ClientCommand[] }
+  const envelope = { state, outbox: [], rejected: [] } as unknown as Envelope & { outbox: ClientCommand[] }
   let ids = 0
   const typing = { now: false }
   const windows = { own: 'w1', others: async () => others }
@@ -108,11 +108,15 @@ test('an order that is put aside takes along what was paid of it, once, whoever 
 })
 
 test.each([
-  ['to whom it was given', 'cafe', [{ amount: 25_000, tip: 5_000, tipStaff: [{ staffId: 'ana' }] }]],
-  ['and pays for the table and its fee where no share has a tip', undefined, [{ amount: 29_902, surcharge: 598 }]],
-])('the tip of an order that is put aside goes along with its money, %s', async (_name, shop, shares) => {
+  ['to whom it was given', {}, [{ amount: 25_000, tip: 5_000, tipStaff: [{ staffId: 'ana' }] }]],
+  [
+    'and pays for the table and its fee where no share has a tip',
+    { thirdParty: true },
+    [{ amount: 29_902, surcharge: 598 }],
+  ],
+])('the tip of an order that is put aside goes along with its money, %s', async (_name, server, shares) => {
   const { money, page, open, pays, does, state, envelope } = till()
-  Object.assign(envelope, { shop })
+  Object.assign(envelope.state, server)
   const tip: PayExtra = { name: 'tip', tip: () => 5_000, saleData: () => ({ tipStaff: [{ staffId: 'ana' }] }) }
   const row = Object.assign(pays('edc'), { edcReference: '4711' })
   money.recordSeen(row, { ...open, extras: [tip] })

@@ -100,7 +100,11 @@ export function createReceiptProof(client: ProofClient, deps: ReceiptProofDeps) 
 
   function section({ id }: Pick<ReceiptRecord, 'id'>): Content {
     const receipt = provenReceipt(id)
-    if (!receipt?.payments?.length || !['SALE', 'SETTLEMENT'].includes(receipt.type) || !isKnownReceipt(client, id))
+    if (
+      !receipt?.payments?.length ||
+      !['SALE', 'SETTLEMENT'].includes(receipt.type) ||
+      !isKnownReceipt(client.state, id)
+    )
       return false
     return html`<div data-proof-section data-sale="${id}">${proofsMarkup(receipt)}</div>`
   }

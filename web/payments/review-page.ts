@@ -72,7 +72,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     const sources = [client.state, history.loadedLists(), page.activeStore]
     if (!cache?.of.every((each, at) => each === sources[at])) {
       const rows = paymentReviewRows(history.stateWithHistory(), { storeId: page.activeStore })
-      cache = { of: sources, rows: rows.map((row) => describePayment(client, row)) }
+      cache = { of: sources, rows: rows.map((row) => describePayment(client.state, row)) }
     }
     return cache.rows
   }

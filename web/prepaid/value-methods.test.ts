@@ -38,7 +38,7 @@ test('deposits pay the oldest first, each row with its own; what an order holds 
   expect(methods.methods?.({ lines: [] }).map(({ name }) => name)).toEqual(['Deposit\u00a0· 150000', 'Card'])
   const row = (id: number) => ({ id, methodId: 'value:deposit', amount: 60_000, notes: {} }) as unknown as PayRow
   const rows = [row(1), row(2)]
-  const session = { rows, methods: [], total: 120_000, held: 0 } as unknown as PaySession
+  const session = { priced: { state }, rows, methods: [], total: 120_000, held: 0 } as unknown as PaySession
   const payments = rows.flatMap(
     (row) => methods.splitPayment?.({ methodId: row.methodId, amount: row.amount }, session, row) ?? [],
   )
@@ -54,6 +54,7 @@ test('deposits pay the oldest first, each row with its own; what an order holds 
 test('a card pays for nobody else: it is asked for anew once its payment was changed to cash', () => {
   let asked = 0
   const session = {
+    priced: { state },
     rows: [],
     basket: [],
     total: 50_000,

@@ -14,7 +14,7 @@ function openPanel(answer: () => Promise<unknown>, overrides: Partial<Client> = 
   const client = {
     state,
     page: createPageMemory(),
-    envelope: {},
+    envelope: { state },
     networkDown: () => false,
     render: () => {},
     now: () => new Date(clock.now).toISOString(),
@@ -43,13 +43,7 @@ const FAILED_MAIL = { text: 'Words', deliveries: [{ day: '2026-03-03', to: 'a@b.
 test.each([
   ['the server’s words', async () => ({ text: 'From the server' }), {}, 'From the server', null],
   ['its own without a network', async () => ({}), { networkDown: () => true }, LOCAL_SIGNATURE, t('digest.local')],
-  [
-    'that nobody got the mail',
-    async () => FAILED_MAIL,
-    { envelope: { shop: 'warung' } as Client['envelope'] },
-    'Words',
-    t('digest.sentAgain'),
-  ],
+  ['that nobody got the mail', async () => FAILED_MAIL, {}, 'Words', t('digest.sentAgain')],
   [
     'its own after a failure',
     () => Promise.reject(new Error('Full')),
@@ -64,7 +58,8 @@ test.each([
 })
 
 test('nobody is told that a third-party server sends a failed mail again', async () => {
-  const words = await openPanel(async () => FAILED_MAIL).loadPanel()
+  const envelope = { state: { ...state, thirdParty: true } } as unknown as Client['envelope']
+  const words = await openPanel(async () => FAILED_MAIL, { envelope }).loadPanel()
   expect([words.includes('a@b.id'), words.includes(t('digest.sentAgain'))]).toEqual([true, false])
 })
 

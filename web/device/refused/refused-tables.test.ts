@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { nextOrderId } from '../../../shared/catalogue/past-orders.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { State } from '../../../shared/state/model.ts'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
 import { adaptCommand } from './refused-tables.ts'
@@ -53,8 +54,8 @@ test('at another shop’s server, what was done late at a table bills no dish tw
   const noted = command('ticket.save', { id: 't1', lines: [coffee, { ...tea, note: 'Hot' }], expectedRevision: 1 })
   const open = run(shop(), command('ticket.save', { id: 't1', lines: [coffee, tea] }))
   const rejected = [{ id: divided.id, code: 'TICKET_REVISION_CONFLICT', command: divided }]
-  const again = (state: unknown, late: ClientCommand, code: string) =>
-    adaptCommand({ state, outbox: [], rejected } as unknown as Envelope, late, { code })
+  const again = (state: State, late: ClientCommand, code: string) =>
+    adaptCommand({ state: { ...state, thirdParty: true }, outbox: [], rejected } as unknown as Envelope, late, { code })
   const grown = run(open, command('ticket.lines.add', { id: 't1', lines: [{ ...coffee, id: 'more' }] }))
   expect(again(grown, divided, 'TICKET_REVISION_CONFLICT').data.expectedRevision).toBe(2)
   expect(again(grown, paid, 'UNKNOWN_TICKET')).toBe(paid)

@@ -49,7 +49,7 @@ test('two windows keep each other’s sales, and never draw the same number', as
 })
 
 test('a server that somebody else wrote hears no word that only ours knows, also of what was queued before', async () => {
-  const { shop: _ours, ...plain } = workspace()
+  const { shop: _ours, ...plain } = workspace({ state: shop({ thirdParty: true }) })
   const queued = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 1_000, clears: true })
   const till = await openWindow(createMemoryStorage({ ...plain, outbox: [queued] }), {
     '/api/commands': (body) => ({ accepted: (body as PushRequest).commands.map(({ id }) => id) }),
@@ -72,7 +72,7 @@ test('a server that somebody else wrote hears no word that only ours knows, also
 })
 
 test('a third-party server refuses the drawer that opened for a sale of a second shop, and nobody is asked about it', async () => {
-  const { shop: _ours, ...plain } = workspace()
+  const { shop: _ours, ...plain } = workspace({ state: shop({ thirdParty: true }) })
   const till = await openWindow(createMemoryStorage(plain), {
     '/api/commands': (body) => {
       const ids = (type: string) =>
@@ -106,7 +106,7 @@ test('what waits for our own server is told in plain words to another that took 
 })
 
 test('such a server takes no sale whose till had counted on a share that it refuses', async () => {
-  const { shop: _ours, ...plain } = workspace()
+  const { shop: _ours, ...plain } = workspace({ state: shop({ thirdParty: true }) })
   const [lines, ticketId] = [[{ id: 'l1', itemId: 'coffee', quantity: 1 }], 't1']
   const share = command('ticket.pay', { ticketId, methodId: 'cash', amount: 15_000 })
   // The guests paid the last 10,000 and got 5,000 back. Without the share, the server would record 15,000.

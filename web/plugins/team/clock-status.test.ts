@@ -14,7 +14,7 @@ test.each([
   expect(entryToEnd(standing, 'out') !== null).toBe(mustSay)
   expect(entryToEnd(standing, 'in')).toBe(standing.openEntry)
   // A server that takes no time but that of the punch.
-  const otherServer = { shop: undefined, demo: false } as unknown as Envelope
+  const otherServer = { state: { thirdParty: true } } as Envelope
   const plain = memberStatus(run(shop(), clockIn), 'ana', Date.parse(now), otherServer)
   expect([plain.offers, entryToEnd(plain, 'out')]).toEqual([['breakStart', 'out'], null])
 })
