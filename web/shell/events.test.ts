@@ -134,17 +134,22 @@ test('a refusal that comes after its sheet was closed shows as a notice', async 
   await vi.waitFor(() => expect(did).toEqual(['error', 'changed']))
 })
 
-test('the notice of a refused form is gone once the form is sent again, even if a field is wrong now, and others stay', async () => {
+test('the error of a sheet is gone once it is sent again, even if a field is wrong now, but not with another sheet', async () => {
   const { page, did, submit } = pageOf(
-    html`<form id="modal-form" novalidate><input required value="5"></form><div id="toasts"><p>Offline</p></div>`,
+    html`<section class="modal" aria-label="Refund"><form id="modal-form" novalidate><input required value="5"></form></section><div id="toasts"></div>`,
   )
   submit.mockRejectedValueOnce(new Error('Wrong amount'))
-  fire(page.forms[0] as Element, 'submit')
-  await vi.waitFor(() => expect(did).toEqual(['error', 'changed']))
+  const errorsAfterSending = async (title: string, expected: string[]) => {
+    page.querySelector('.modal')?.setAttribute('aria-label', title)
+    fire(page.forms[0] as Element, 'submit')
+    await vi.waitFor(() => expect(did).toEqual(expected))
+    did.length = 0
+    return page.querySelectorAll('.error-toast').length
+  }
+  expect(await errorsAfterSending('Refund', ['error', 'changed'])).toBe(1)
+  expect(await errorsAfterSending('Count', ['changed'])).toBe(1)
   page.querySelector('input')?.setAttribute('value', '')
-  fire(page.forms[0] as Element, 'submit')
-  expect(did.at(-1)).toBe('toast')
-  expect(page.querySelector('#toasts')?.textContent).toBe('Offline')
+  expect(await errorsAfterSending('Refund', ['toast'])).toBe(0)
 })
 
 test('a field wakes the listeners of its own page or sheet alone', async () => {

@@ -54,25 +54,29 @@ export function installEvents(deps: EventDeps): void {
 
   const running = new Set<HTMLElement>()
   const errorNotices = () => [...document.querySelectorAll<HTMLElement>('#toasts .error-toast:not(.has-action)')]
+  /** Errors stay in front: an old one of the same button or form would hide that it worked this time. */
+  async function replaceErrors(source: string, run: () => Promise<void>): Promise<void> {
+    for (const notice of errorNotices()) if (notice.dataset.source === source) notice.remove()
+    const earlierErrors = errorNotices()
+    await run()
+    for (const notice of errorNotices()) if (!earlierErrors.includes(notice)) notice.dataset.source = source
+  }
 
   async function dispatch(name: string, element: HTMLElement): Promise<void> {
     // Ignore a second tap while the first one's change is being written.
     if (page.busy && running.has(element)) return
     running.add(element)
-    const button = `${name} ${element.dataset.id ?? ''}`
-    // Errors stay in front: an old one of this button would hide that it worked now.
-    for (const notice of errorNotices()) if (notice.dataset.button === button) notice.remove()
-    const earlierErrors = errorNotices()
-    try {
-      if (deps.interceptAction(name, element)) return
-      await screens.act(name, element)
-      deps.afterAction()
-    } catch (error) {
-      showError(error)
-    } finally {
-      running.delete(element)
-      for (const notice of errorNotices()) if (!earlierErrors.includes(notice)) notice.dataset.button = button
-    }
+    await replaceErrors(`${name} ${element.dataset.id ?? ''}`, async () => {
+      try {
+        if (deps.interceptAction(name, element)) return
+        await screens.act(name, element)
+        deps.afterAction()
+      } catch (error) {
+        showError(error)
+      } finally {
+        running.delete(element)
+      }
+    })
   }
 
   function closeOperatorMenu(): void {
@@ -129,7 +133,11 @@ export function installEvents(deps: EventDeps): void {
     event.preventDefault()
     const form = event.target as HTMLFormElement
     hideFormError(form)
-    if (!invalidField(form, deps.toast)) void submit(form)
+    // All sheets have the same form.
+    const title = form.closest('.modal')?.getAttribute('aria-label')
+    void replaceErrors(`form ${title ?? form.id}`, async () => {
+      if (!invalidField(form, deps.toast)) await submit(form)
+    })
   })
 
   function listen(type: 'input' | 'change' | 'focus', event: string = type): void {

@@ -23,13 +23,7 @@ function fieldOf(name: string, fault: Partial<ValidityState>, more = {}) {
 function check(elements: object[], form = {}) {
   const said: string[] = []
   const found = invalidField(
-    {
-      noValidate: true,
-      elements,
-      querySelector: () => null,
-      ownerDocument: { getElementById: () => null },
-      ...form,
-    } as unknown as HTMLFormElement,
+    { noValidate: true, elements, querySelector: () => null, ...form } as unknown as HTMLFormElement,
     (text) => said.push(text),
   )
   return { found, said }

@@ -31,20 +31,10 @@ const errorElement = (root: ParentNode) => root.querySelector<HTMLElement>('.mod
 /** Tells for each visible error whether it still applies. Every error has a function of its own. */
 const errorChecks = new WeakMap<Element, () => boolean>()
 
-/** The notice with the last error of a form that has no place for errors. */
-const formNotices = new WeakMap<ParentNode, Element>()
-
-/** Call after the notice was shown: errors are in front of all others. */
-function rememberNotice(form: HTMLFormElement): void {
-  const notice = form.ownerDocument.getElementById('toasts')?.lastElementChild
-  if (notice) formNotices.set(form, notice)
-}
-
-/** Called before a form is sent again. Its old notice would cover that it was saved. */
+/** Called before a form is sent again. */
 export function hideFormError(form: ParentNode): void {
   const element = errorElement(form)
   if (element) element.hidden = true
-  formNotices.get(form)?.remove()
 }
 
 function hideWhenFixed(element: HTMLElement): void {
@@ -107,11 +97,7 @@ function focusInvalid(field: Field): void {
 }
 
 /** Falls back to a notice if the form was closed or redrawn. */
-export function showFormError(
-  form: HTMLFormElement,
-  error: unknown,
-  client: Pick<Client, 'errorText' | 'showError'>,
-): void {
+export function showFormError(form: ParentNode, error: unknown, client: Pick<Client, 'errorText' | 'showError'>): void {
   const findField = (name: string) =>
     form.querySelector<Field>(`[name="${CSS.escape(name)}"], [data-col="${CSS.escape(name)}"]`)
   let invalid = error instanceof FieldError ? findField(error.field) : null
@@ -119,12 +105,8 @@ export function showFormError(
     invalid = findField(name)
     return invalid ? fieldLabel(invalid) : undefined
   }
-  if (showErrorInForm(form, client.errorText(error, findLabel))) {
-    if (invalid) focusInvalid(invalid)
-    return
-  }
-  client.showError(error)
-  rememberNotice(form)
+  if (!showErrorInForm(form, client.errorText(error, findLabel))) client.showError(error)
+  else if (invalid) focusInvalid(invalid)
 }
 
 const isInvalidLink = ({ type, value }: Field): boolean => type === 'url' && value.trim() !== '' && !webAddress(value)
@@ -149,10 +131,7 @@ export function invalidField(form: HTMLFormElement, toast: (text: string) => voi
   const invalid = fields.find(isInvalid)
   if (!invalid) return false
   const text = validationText(invalid)
-  if (!showErrorInForm(form, text, () => invalid.isConnected && isInvalid(invalid))) {
-    toast(text)
-    rememberNotice(form)
-  }
+  if (!showErrorInForm(form, text, () => invalid.isConnected && isInvalid(invalid))) toast(text)
   focusInvalid(invalid)
   return true
 }
