@@ -104,6 +104,8 @@ test('a room of one shop is charged, moved and closed by nobody of another one',
   const why = { reason: 'Mine' }
   const changes: ReadonlyArray<readonly [type: string, data: object]> = [
     ['account.update', { id: 'room-main', creditLimit: 1 }],
+    ['account.update', { id: 'room-beach', storeIds: ['main'] }],
+    ['account.update', { id: 'room-beach', parentId: 'room-main' }],
     ['account.transfer', { fromAccountId: 'room-main', toAccountId: 'room-beach', ...why }],
     ['account.close', { id: 'room-beach', carryTo: { accountId: 'room-main' }, ...why }],
     ['statement.email', { accountId: 'room-main', recipient: 'mia@shop.example' }],

@@ -107,6 +107,12 @@ function transferStoreId(state: State, { type, data, actor }: ClientCommand): st
   return sides.find(canReview) ?? sides[0]
 }
 
+/** The shops that a command adds to those which an account serves: its debt then stands in their books. */
+function addedStoreIds(state: State, { id, storeIds }: PlainObject): string[] {
+  const served = findAccount(state, id)?.storeIds ?? []
+  return Array.isArray(storeIds) ? storeIds.filter((storeId) => !served.includes(storeId)) : []
+}
+
 /**
  * The shops for which a member uses accounts that serve single ones, other than that of their till: if possible, one
  * that they manage.
@@ -114,13 +120,14 @@ function transferStoreId(state: State, { type, data, actor }: ClientCommand): st
 function accountStoreIds(state: State, { type, data, actor }: ClientCommand, tillId: string | null): string[] {
   if (!type.startsWith('account.') && type !== 'statement.email') return []
   const managedIds = dashboardShops(state, findById(state.staff, actor))
-  const { id, accountId, fromAccountId, toAccountId, carryTo } = data
+  const { id, accountId, fromAccountId, toAccountId, carryTo, parentId } = data
   const takesOver = isPlainObject(carryTo) ? carryTo.accountId : undefined
-  return [id, accountId, fromAccountId, toAccountId, takesOver].flatMap((name) => {
+  const usedStoreIds = [id, accountId, fromAccountId, toAccountId, takesOver, parentId].flatMap((name) => {
     const { storeIds = [] } = findAccount(state, name) ?? {}
     if (tillId && storeIds.includes(tillId)) return []
     return storeIds.find((storeId) => managedIds?.includes(storeId) ?? true) ?? storeIds[0] ?? []
   })
+  return [...usedStoreIds, ...addedStoreIds(state, data)]
 }
 
 interface StoreRow {
