@@ -185,7 +185,8 @@ test('staff write the stock of their own shops, and receive there what others se
     storeId: 'B',
     toStoreId: 'main',
   }
-  const state = business({ staff, documents: [sent] as unknown as State['documents'] })
+  const bill = { id: 'bill', type: 'supplier_invoice', storeId: 'B' }
+  const state = business({ staff, documents: [sent, bill] as unknown as State['documents'] })
   const cases: ReadonlyArray<readonly [expected: string, type: string, data: object, entity?: string]> = [
     ['allowed', 'stock.adjust', {}],
     ['stockOtherShop', 'stock.adjust', { storeId: 'B' }],
@@ -195,6 +196,8 @@ test('staff write the stock of their own shops, and receive there what others se
     ['stockOtherShop', 'document.save', { type: 'transfer_shipment', status: 'received', toStoreId: 'B' }],
     ['allowed', 'document.update', { id: 'coming', status: 'received' }],
     ['stockOtherShop', 'document.update', { id: 'coming', status: 'cancelled' }],
+    ['stockOtherShop', 'document.save', { type: 'supplier_payment', invoiceId: 'bill' }],
+    ['stockOtherShop', 'document.save', { type: 'supplier_invoice', receiptIds: ['coming'] }],
     ['stockOtherShop', 'entity.upsert', { id: 'new', stockByStore: { main: 1, B: 5 } }, 'items'],
     ['allowed', 'entity.upsert', { id: 'new', stockByStore: { main: 1, B: 0 } }, 'items'],
   ]

@@ -14,18 +14,22 @@ const originStore = ({ storeId, fromStoreId }: PlainObject) => (storeId ?? fromS
 
 /** The shops that a member must belong to in order to save the document like this. */
 export function documentShops(data: PlainObject, state: Rows): Array<string | undefined> {
-  const stored = rowById(rowsOf<StockDocument>(state, 'documents'), data.id) as OpaqueRow | undefined
-  const { type, toStoreId, status, saleId }: PlainObject = { ...stored, ...data }
+  const findDocument = (id: unknown) => rowById(rowsOf<StockDocument>(state, 'documents'), id)
+  const stored = findDocument(data.id) as OpaqueRow | undefined
+  const { type, toStoreId, status, saleId, invoiceId, receiptIds }: PlainObject = { ...stored, ...data }
   if (type === 'serial_link') return [receiptShop(state, saleId)]
   // A request moves nothing, and both shops may edit it.
   if (type === 'transfer_request') return []
   const isArriving = type === 'transfer_shipment' && (status === 'received' || status === 'applied')
   // Goods that were sent have already left the other shop: receiving them changes only the receiver's stock.
   if (isArriving && stored?.shipped) return [toStoreId as string]
+  // A payment lowers what its invoice owes, and a delivery can be on one invoice only.
+  const billedIds = [invoiceId, ...(Array.isArray(receiptIds) ? receiptIds : [])]
   return [
     originStore({ ...stored, ...data }),
     ...(stored ? [originStore(stored)] : []),
     ...(isArriving ? [toStoreId as string] : []),
+    ...billedIds.map((id) => findDocument(id)?.storeId),
   ]
 }
 
