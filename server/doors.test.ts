@@ -52,7 +52,8 @@ test('an account holds the books of its own shops, and neither it nor a till hol
 })
 
 test('an account acts as its own member, with the role of every shop that it touches', async () => {
-  const { mia, push, till, owner, grant: ofAna } = await openOffice()
+  const table3 = { id: 'table-3', storeId: 'beach', zoneId: 'z', name: '3', capacity: 2, sortOrder: 0, active: true }
+  const { mia, push, till, owner, grant: ofAna } = await openOffice({ restaurantTables: [table3] })
   const approver = { staffId: 'owner', pin: PIN, deviceId: 'desk' }
   const [, { grant }] = await mia('POST /api/staff/grant', approver)
   const dearer = (more: object) => push('entity.upsert', { id: 'coffee', price: 1 }, { entity: 'items', ...more })
@@ -71,6 +72,7 @@ test('an account acts as its own member, with the role of every shop that it tou
   await owner('POST /api/commands', { commands: [moved] })
   await mia('POST /api/session/account', { account: 'mia', password: PASSWORD, deviceId: 'desk' })
   expect(await push('ticket.unbill', { ticketId: 't1' })).toBe('STAFF_STORE_DENIED')
+  expect(await push('ticket.unbill', { ticketId: 't1' }, { id: table3.id })).toBe('STAFF_STORE_DENIED')
 })
 
 test('a manager of one shop changes nothing of another one, on a till either', async () => {

@@ -135,12 +135,18 @@ interface StoreRow {
   storeId: string
 }
 
-/** The shop of the row that a command names, such as a table or a time entry. The command itself may name no shop. */
-function rowStoreId(state: State, { id, entryId, ticketId }: PlainObject): string | undefined {
+/** The shops of the rows that a command names, such as a table or a time entry. The command itself may name no shop. */
+function rowStoreIds(state: State, { id, entryId, ticketId }: PlainObject): string[] {
   const { restaurantTables, restaurantZones, commissionStatements, servicePools, staffDocuments, timeEntries } = state
   const lists = [restaurantTables, restaurantZones, commissionStatements, servicePools]
-  const row = findById(timeEntries, entryId) ?? lists.map((rows) => findById<StoreRow>(rows, id)).find(Boolean)
-  return (row ?? rowById(staffDocuments, id) ?? findById(state.tickets, ticketId))?.storeId
+  // All of them count: the sender chooses the id, which may be that of a row in another list.
+  const rows = [
+    ...lists.map((list) => findById<StoreRow>(list, id)),
+    rowById(staffDocuments, id),
+    findById(timeEntries, entryId),
+    findById(state.tickets, ticketId),
+  ]
+  return rows.flatMap((row) => row?.storeId ?? [])
 }
 
 /** The shops that a command and its rows name. Empty if it affects all, such as a change of the menu. */
@@ -151,7 +157,7 @@ function affectedStoreIds(state: State, command: ClientCommand): string[] {
   // Documents name the shop that sends the goods, also when the other one answers a request or receives them.
   const named = type.startsWith('document.')
     ? documentShops(data, state)
-    : [data.storeId, rowStoreId(state, data), ...writeStores(type, data, state)]
+    : [data.storeId, ...rowStoreIds(state, data), ...writeStores(type, data, state)]
   return named.flatMap((id) => findById(state.stores, id)?.id ?? [])
 }
 
