@@ -85,19 +85,19 @@ export const requireOwnShop: AccessRule = ({ data, bound }) => (bound && data.st
 export const refuseOtherShop: AccessRule = ({ data, shop }) => (shop && data.storeId !== shop ? 'otherShop' : null)
 
 /**
- * Staff can write the stock only of their assigned shops, on any device. If they have another role in a shop, it must
- * allow that, too.
+ * Staff can write the stock only of their assigned shops, on any device. If they have another role in a shop than the
+ * one that the command is judged by, it must allow that, too.
  */
 export const requireOwnShops =
   (shopsOf: ShopsOf): AccessRule =>
-  ({ data, state, actorId }) => {
+  ({ data, state, actorId, role }) => {
     const member = findById(rowsOf<State['staff'][number]>(state, 'staff'), actorId)
-    const canWrite = (storeId: string | undefined) => {
+    const canWrite = (storeId: string) => {
       const localRole = staffRole(state, member, storeId)
-      const isMainRole = localRole === (member?.role ?? null)
-      return staffInStore(state, member, storeId) && (isMainRole || roleCan(state, localRole, 'stock.write'))
+      return staffInStore(state, member, storeId) && (localRole === role || roleCan(state, localRole, 'stock.write'))
     }
-    return shopsOf(data, state).every(canWrite) ? null : 'stockOtherShop'
+    const storeIds = member ? shopsOf(data, state) : []
+    return storeIds.every((storeId) => storeId === undefined || canWrite(storeId)) ? null : 'stockOtherShop'
   }
 
 /** Tasks that are finished by submitting their result, and can't be ticked off. */

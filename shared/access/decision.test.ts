@@ -65,7 +65,8 @@ test.each<[string, Partial<AccessRequest>, string]>([
   ['a command nobody knows', { type: 'launch' }, 'allowed allowed roleDenied roleDenied roleDenied roleDenied'],
 ])('who may send %s', (_name, request, expected) => {
   const roles = ['owner', 'manager', 'cashier', 'waiter', 'stock', 'timeclock']
-  expect(roles.map((role) => verdict({ ...request, role })).join(' ')).toBe(expected)
+  const memberOf = (role: string) => business().staff.find((member) => member.role === role)?.id ?? null
+  expect(roles.map((role) => verdict({ ...request, role, actorId: memberOf(role) })).join(' ')).toBe(expected)
 })
 
 const sale = { id: 's1', type: 'SALE', storeId: 'B', lines: [], payments: [], staffId: 'ana', shiftId: 'sb' }
@@ -176,7 +177,10 @@ test.each<[string, Partial<AccessRequest>, string]>([
 })
 
 test('staff write the stock of their own shops, and receive there what others sent', () => {
-  const staff = [{ id: 'mia', name: 'Mia', role: 'manager', storeIds: ['main', 'C'], storeRoles: { C: 'cashier' } }]
+  const staff = [
+    { id: 'mia', name: 'Mia', role: 'manager', storeIds: ['main', 'C'], storeRoles: { C: 'cashier' } },
+    { id: 'ana', name: 'Ana', role: 'cashier', storeRoles: { B: 'manager' } },
+  ]
   const sent = {
     id: 'coming',
     type: 'transfer_shipment',
@@ -204,6 +208,10 @@ test('staff write the stock of their own shops, and receive there what others se
   for (const [expected, type, data, entity] of cases) {
     expect(verdict({ role: 'manager', actorId: 'mia', type, data, entity, state }), JSON.stringify(data)).toBe(expected)
   }
+  // Ana manages B, and is a cashier in the main shop.
+  const adjustIn = (storeId: string) =>
+    verdict({ role: 'manager', actorId: 'ana', type: 'stock.adjust', data: { storeId }, state })
+  expect([adjustIn('B'), adjustIn('main')]).toEqual(['allowed', 'stockOtherShop'])
 })
 
 const shiftOfMia = { storeId: 'B', shiftId: 'sb' }
