@@ -44,7 +44,9 @@ describe('charging the account of a customer', () => {
   })
 
   it('holds to a credit limit that the till could see', () => {
-    const start = run(withCustomer({ creditLimit: 40_000, limitPolicy: 'block' }), charge())
+    const open = withCustomer({ creditLimit: 40_000, limitPolicy: 'block' })
+    const lia = { id: 'lia', name: 'Lia', role: 'cashier', storeRoles: { main: 'manager' } }
+    const start = run({ ...open, staff: [...open.staff, lia] }, charge())
     const attempt = (...args: Parameters<typeof charge>) => {
       const message = refusal(() => run(start, charge(...args)))
       return message.startsWith('passed') ? charged(run(start, charge(...args)))?.overLimit : message
@@ -52,7 +54,11 @@ describe('charging the account of a customer', () => {
     const over = { limit: 40_000, balance: 50_000, policy: 'block' }
     expect(attempt()).toBe('ACCOUNT_LIMIT_EXCEEDED: account "Budi": 50000 exceeds its 40000 limit')
     expect(attempt({}, { limitOverride: true }, 'ana')).toContain('needs the approval of a manager')
-    expect(attempt({}, { limitOverride: true }, 'owner')).toEqual({ ...over, override: 'owner' })
+    for (const staffId of ['owner', 'lia']) {
+      expect(attempt({}, { limitOverride: true }, staffId)).toEqual({ ...over, override: staffId })
+    }
+    const byLia = charge({}, { limitOverride: true }, 'lia')
+    expect(refusal(() => run({ ...start, thirdParty: true }, byLia))).toContain('needs the approval of a manager')
     // Another till charged the account while this one was offline.
     expect(attempt({ balanceSeen: 0 })).toEqual({ ...over, replay: true })
   })

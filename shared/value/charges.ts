@@ -6,8 +6,9 @@ import { findById } from '../core/validate.ts'
 import { refundedSoFar } from '../receipts/refund-status.ts'
 import type { EffectiveSale } from '../receipts/rows.ts'
 import type { PaymentRow, PricedBasket } from '../sale/rows.ts'
-import { roleBase } from '../schemas/role-rights.ts'
+import { roleBase, staffRole } from '../schemas/role-rights.ts'
 import type { Command } from '../state/command.ts'
+import { isReplayed } from '../state/copies.ts'
 import type { State } from '../state/model.ts'
 import {
   type Account,
@@ -40,18 +41,19 @@ function assertChargeable(state: State, row: PaymentRow, sale: ChargedSale, path
 }
 
 /**
- * Exceeding a credit limit needs an owner, or a manager other than the one who makes the charge. Returns who approved
- * it.
+ * Exceeding a credit limit needs an owner, or a manager of the shop other than the one who makes the charge. Returns
+ * who approved it.
  */
-export function assertOverride(state: State, command: Command): string {
+export function assertOverride(state: State, command: Command, storeId: string): string {
   if (approvesByKey(state, command.approval?.staffId, command.actor)) return command.actor
   const approver = findById(state.staff, command.approval?.staffId)
-  const base = approver && approver.active !== false ? roleBase(state, approver.role) : null
-  const allowed = base === 'owner' || (base === 'manager' && approver?.id !== command.actor)
-  if (!approver || !allowed) {
-    return fail('ACCOUNT_LIMIT_EXCEEDED', 'raising the credit limit needs the approval of a manager')
-  }
-  return approver.id
+  // Third-party servers know only the main role here, and would refuse the sale after the guest has left.
+  const role = state.thirdParty ? approver?.role : staffRole(state, approver, storeId)
+  const base = approver && approver.active !== false ? roleBase(state, role) : null
+  const isManager = base === 'manager' && approver?.id !== command.actor
+  // Earlier versions accepted managers of other shops.
+  if (approver && (base === 'owner' || isManager || isReplayed(state))) return approver.id
+  return fail('ACCOUNT_LIMIT_EXCEEDED', 'raising the credit limit needs the approval of a manager')
 }
 
 /**
@@ -84,7 +86,7 @@ function checkLimit(
     limit,
     balance,
     policy,
-    ...(wasSeenOverLimit && policy === 'block' && { override: assertOverride(state, command) }),
+    ...(wasSeenOverLimit && policy === 'block' && { override: assertOverride(state, command, sale.storeId) }),
     ...(!wasSeenOverLimit && { replay: true as const }),
   }
 }
