@@ -15,9 +15,10 @@ const pulledState = ([, { state }]: [number, { state?: unknown }]) => state as S
 test('an account holds the books of its own shops, and neither it nor a till holds anybody’s PIN', async () => {
   const { mia, owner, till, grant, browser } = await openOffice()
   const sold = coffeeSale({ grant })
-  expect(await till('POST /api/commands', { commands: [sold] })).toMatchObject([200, { rejected: [] }])
+  const mailed = command('receipt.email', { saleId: sold.id, to: 'guest@example.com' }, { actor: 'ana', grant })
+  expect(await till('POST /api/commands', { commands: [sold, mailed] })).toMatchObject([200, { rejected: [] }])
   const copy = pulledState(await mia('GET /api/bootstrap'))
-  expect([copy.sales, copy.history?.partial]).toEqual([[], true])
+  expect([copy.sales, copy.receiptRequests, copy.history?.partial]).toEqual([[], [], true])
   for (const query of [`id=${sold.id}`, 'storeId=main']) {
     expect(await mia(`GET /api/sales?${query}`)).toMatchObject([200, { sales: [] }])
   }

@@ -8,6 +8,7 @@ import { listsWhere } from '../shared/state/lists.ts'
 import type { State } from '../shared/state/model.ts'
 import { MAIN_STORE, receiptShop } from '../shared/state/shops.ts'
 import { limitStockToShops } from '../shared/stock/limit-to-shops.ts'
+import { findAccount } from '../shared/value/account.ts'
 import type { Principal } from '../shared/wire/principal.ts'
 import { serverKey } from './secrets.ts'
 import type { Shop } from './shop.ts'
@@ -50,7 +51,11 @@ export function withStoreBooks(fullState: State, view: State, storeIds: readonly
     const storeId = rowById(fullState.sales, row.refId)?.storeId ?? approvalPlace(fullState, row)?.storeId
     return !storeId || storeIds.includes(storeId)
   })
-  return limitStockToShops({ ...view, ...books, audit }, storeIds)
+  // Guests' addresses. A statement belongs to the shops of its account.
+  const receiptRequests = view.receiptRequests.filter((row) =>
+    row.saleId ? isIncluded(row) : findAccount(view, row.accountId),
+  )
+  return limitStockToShops({ ...view, ...books, audit, receiptRequests }, storeIds)
 }
 
 /**
