@@ -75,16 +75,18 @@ test('a failed action is told, and saves nothing', async () => {
   await vi.waitFor(() => expect(did).toEqual(['error']))
 })
 
-test('the error of a button is gone once it is pressed again, and those of others stay', async () => {
+test('the error of a button or field is gone once it is used again, and those of others stay', async () => {
   const { page, did, tap } = pageOf(
-    html`${button('fails')}<a data-action="fails" data-id="tea"></a><div id="toasts"></div>`,
+    html`${button('fails')}<a data-action="fails" data-id="tea"></a><input><div id="toasts"></div>`,
+    { change: [{ in: 'anywhere', on: 'input', run: () => Promise.reject(new Error('Refused')) }] },
   )
-  const taps = ['button', 'a', 'button']
-  for (const [index, control] of taps.entries()) {
-    tap(control)
+  const change = () => fire(page.querySelector('input') as Element, 'change')
+  const uses = [() => tap('button'), () => tap('a'), change, () => tap('button'), change]
+  for (const [index, use] of uses.entries()) {
+    use()
     await vi.waitFor(() => expect(did).toHaveLength(index + 1))
   }
-  expect(page.querySelectorAll('.error-toast')).toHaveLength(2)
+  expect(page.querySelectorAll('.error-toast')).toHaveLength(3)
 })
 
 test('a second tap on a button whose command still runs is not refused as another one', async () => {

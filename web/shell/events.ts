@@ -54,7 +54,7 @@ export function installEvents(deps: EventDeps): void {
 
   const running = new Set<HTMLElement>()
   const errorNotices = () => [...document.querySelectorAll<HTMLElement>('#toasts .error-toast:not(.has-action)')]
-  /** Errors stay in front: an old one of the same button or form would hide that it worked this time. */
+  /** Errors stay in front: an old one of the same button, form or field would hide that it worked this time. */
   async function replaceErrors(source: string, run: () => Promise<void>): Promise<void> {
     for (const notice of errorNotices()) if (notice.dataset.source === source) notice.remove()
     const earlierErrors = errorNotices()
@@ -152,13 +152,16 @@ export function installEvents(deps: EventDeps): void {
       const unreachable = candidates.find(({ on }) => on.startsWith('#'))
       if (unreachable && !pageListeners.length)
         reportMistake(`The listener of ${unreachable.on} waits for it in ${unreachable.in}`)
-      for (const { run } of [...pageListeners, ...(sheetListeners(field)[type] ?? []).filter(matchesField)]) {
-        try {
-          await run(field, event)
-        } catch (error) {
-          showError(error)
+      const listeners = [...pageListeners, ...(sheetListeners(field)[type] ?? []).filter(matchesField)]
+      await replaceErrors(`${type} ${field.name}`, async () => {
+        for (const { run } of listeners) {
+          try {
+            await run(field, event)
+          } catch (error) {
+            showError(error)
+          }
         }
-      }
+      })
     })
   }
   listen('input')
