@@ -10,6 +10,7 @@ import { attributes, html, type Markup } from '../ui/html.ts'
 import { iconButton } from '../ui/kit.ts'
 import { LINE_SEARCH_FIELD, lineSearch, showLineResults } from '../ui/line-search.ts'
 import { focusNextField } from '../ui/next-field.ts'
+import { SIGNED_OPTIONS } from '../ui/number-field.ts'
 import { lineName } from './stock-words.ts'
 
 /** Lines of a stock document: added by search or by scan, and edited in place. */
@@ -80,7 +81,7 @@ export function createDocumentLines(
       <b class="document-line-name">${name}</b>
       ${variants.length > 0 && variant}
       ${field(`quantity-${number}`, t('common.quantity'), line.quantity, 'number', {
-        min: signed ? undefined : 0,
+        ...(signed ? SIGNED_OPTIONS : { min: 0 }),
         step: 0.001,
         required: true,
         attrs: { 'data-line-quantity': true, 'data-goods': !item?.soldByWeight },
@@ -94,6 +95,13 @@ export function createDocumentLines(
     return html`${lineSearch('document-search')}
       <div class="document-lines" data-scan-capture ${attributes({ 'data-costs': options.costs, 'data-signed': options.signed, 'data-unpriced': options.hidesCosts, 'data-at-once': options.atOnce })}>${lines.map((line) => documentLine(line, options))}</div>
       <p class="muted document-hint">${t('staff.linesHint')}</p>`
+  }
+
+  /** Called when the document gets another type. */
+  function setSigned(list: HTMLElement, signed: boolean): void {
+    list.toggleAttribute('data-signed', signed)
+    const options = signed ? { inputMode: SIGNED_OPTIONS.inputmode, min: '' } : { inputMode: 'decimal', min: '0' }
+    for (const line of linesIn(list)) Object.assign(lineInput(line, 'quantity') as HTMLInputElement, options)
   }
 
   // ---------- finding and adding lines ----------
@@ -226,6 +234,7 @@ export function createDocumentLines(
   return {
     documentLine,
     lineList,
+    setSigned,
     readLines,
     pickDocumentLine,
     scanDocument,

@@ -3,7 +3,9 @@ import { documentStatuses, documentTypes } from '../../shared/stock/document-row
 import { stockRoom } from '../../shared/testing/stock-room.ts'
 import type { SubmitHandler } from '../client/client.ts'
 import { fakeForm } from '../ui/fake-form.ts'
+import { pageWith, stubGlobalPage } from '../ui/fake-page.ts'
 import { html } from '../ui/html.ts'
+import { createDocumentLines } from './document-lines.ts'
 import { createDocumentSheet, documentStatusName, documentTypeName } from './document-sheet.ts'
 
 test('the list of papers names every kind and status in words, and no two kinds alike', () => {
@@ -59,4 +61,19 @@ test('goods on their way are received at the costs that they were sent with', as
     return (await openStored({ type: 'transfer_shipment', status: 'sent', toStoreId: 'ubud', lines })).costs
   }
   expect([await costs({ cost: 20_000 }), await costs({})]).toEqual([true, false])
+})
+
+test('a stock operation can take goods off on every phone: numeric keyboards of iPhones have no minus', () => {
+  const page = pageWith(html`<div id="modal-root"></div>`)
+  stubGlobalPage(page)
+  const client = { state: stockRoom(), now: () => '2026-03-02T04:00:00.000Z', toast: () => undefined }
+  const lines = createDocumentLines(client, { document: page })
+  const root = page.getElementById('modal-root') as HTMLElement
+  root.innerHTML = lines.lineList([{ itemId: 'beer' }], { costs: false }).text
+  const keyboards = () =>
+    [...page.querySelectorAll<HTMLElement>('[data-line-quantity]')].map((field) => field.inputMode)
+  expect(keyboards()).toEqual(['decimal'])
+  lines.setSigned(page.querySelector('.document-lines') as HTMLElement, true)
+  lines.pickDocumentLine('coffee')
+  expect(keyboards()).toEqual(['text', 'text'])
 })

@@ -38,6 +38,8 @@ const TYPE_FIELDS: Record<SheetType, { supplier?: true; toStore?: true; costs?: 
   transfer_shipment: { toStore: true },
 }
 const typeFields = (type: string) => TYPE_FIELDS[type as SheetType] ?? {}
+/** True if its quantities may be negative. */
+const isSigned = (type: string): boolean => type === 'stock_op'
 
 const STATUSES = ['draft', 'ordered', 'sent', 'received', 'applied', 'cancelled'] as const
 const DETAILS_SELECTOR = '[data-document-details] .field-group-body'
@@ -54,7 +56,7 @@ export const documentStatusName = (status: string): string =>
 type SheetClient = Pick<Client, 'state' | 'actor' | 'page' | 'command' | 'uid' | 'mediaSrc' | OpensSheets>
 
 interface DocumentSheetDeps {
-  lines: Pick<DocumentLines, 'lineList' | 'readLines' | 'scanDocument'>
+  lines: Pick<DocumentLines, 'lineList' | 'setSigned' | 'readLines' | 'scanDocument'>
   pickPhoto(name: string): unknown
 }
 
@@ -156,10 +158,11 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       if (!form || !container) return
       const { status, ...typed } = formValues(form)
       fill(container, details({ ...typed, ...(document && { status }) } as DocumentSaving, value, false))
-      const list = form.querySelector('.document-lines')
+      const list = form.querySelector<HTMLElement>('.document-lines')
       const { costs, atOnce } = typeFields(value)
       list?.toggleAttribute('data-unpriced', !costs)
       list?.toggleAttribute('data-at-once', Boolean(atOnce))
+      if (list) lines.setSigned(list, isSigned(value))
       container.querySelector<HTMLElement>('[name="type"]')?.focus()
     }
 
@@ -171,7 +174,7 @@ export function createDocumentSheet(client: SheetClient, { lines, pickPhoto }: D
       },
     )
     const { costs, atOnce = false } = typeFields(type)
-    const options: LineListOptions = { costs: true, signed: true, hidesCosts: !costs, atOnce }
+    const options: LineListOptions = { costs: true, signed: isSigned(type), hidesCosts: !costs, atOnce }
     const list = fieldGroup(isCounting ? '' : t('doc.lines'), html`${lines.lineList(storedLines, options)}${labels}`)
     const body = html`${isApplied && notice(t('doc.appliedNotice'), 'ok')}${isCounting ? [list, group] : [group, list]}${photoGroup(document?.photo)}`
     const title = t(document ? 'doc.title' : 'doc.newTitle')
