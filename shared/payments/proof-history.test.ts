@@ -88,8 +88,11 @@ describe('the review of payments', () => {
       command('account.post', { accountId: 'maju', amount: 500, reference: 'x' }),
       command('account.settle', { accountId: 'maju', amount: 500, payments: [{ methodId: 'transfer', amount: 500 }] }),
     )
-    const found = filterPaymentRows(paymentReviewRows(paid), { missingTransfers: true, query: 'maju' })
-    expect(found).toMatchObject([{ payer: 'CV Maju', amount: 500 }])
+    const found = (shopState: State) =>
+      filterPaymentRows(paymentReviewRows(shopState), { missingTransfers: true, query: 'maju' })
+    expect(found(paid)).toMatchObject([{ payer: 'CV Maju', amount: 500 }])
+    // A third-party server would refuse its photo.
+    expect(found({ ...paid, thirdParty: true })).toEqual([])
   })
 
   const cash = (id: string, at: string) => ({ ...sale(id, [{ methodId: 'cash', amount: 50_000 }]), at })

@@ -42,7 +42,7 @@ export interface ReviewFilter {
 
 /** Later changes of receipts, as rows of their own. */
 type Changes = Pick<State, 'paymentProofs' | 'saleCustomers' | 'paymentCorrections'>
-type ReviewState = Changes & Pick<State, 'sales' | 'accountPayments' | 'valueReceipts'>
+type ReviewState = Changes & Pick<State, 'sales' | 'accountPayments' | 'valueReceipts' | 'thirdParty'>
 type Receipt = SaleRow | Settlement
 
 const rowTime = ({ createdAt, at, date }: { createdAt?: string; at?: string; date?: string }) =>
@@ -131,10 +131,12 @@ export function paymentReviewRows(state: ReviewState, { storeId }: { storeId?: s
     row.type !== 'REFUND' &&
     !('archived' in row && row.archived) &&
     (!storeId || !row.storeId || row.storeId === storeId)
+  const listRows = (receipts: ReadonlyArray<ReceiptRow | Settlement>) => receipts.filter(isListed).flatMap(receiptRows)
+  const accountRows = listRows(settlementPieces(state))
   return (
-    [...state.sales, ...(state.accountPayments ?? []), ...settlementPieces(state)]
-      .filter(isListed)
-      .flatMap(receiptRows)
+    listRows([...state.sales, ...(state.accountPayments ?? [])])
+      // Third-party servers take no photos of what companies and guests paid.
+      .concat(state.thirdParty ? accountRows.map((row) => ({ ...row, missing: false })) : accountRows)
       // The rows are nearly sorted, the oldest first: reversed, they sort faster.
       .reverse()
       .sort(compareNewestFirst)

@@ -1,8 +1,6 @@
 import { valueById } from '../../shared/core/validate.ts'
 import { customerPaymentReview, type MethodTotal, type ReviewRow } from '../../shared/payments/review.ts'
-import type { State } from '../../shared/state/model.ts'
 import type { Client } from '../client/client.ts'
-import { isKnownReceipt } from '../client/known-receipt.ts'
 import { formatDate, type TextKey, type TextParams, t } from '../i18n.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
@@ -14,13 +12,6 @@ import { tag } from '../ui/states.ts'
 const NEWEST = 25
 
 export const reviewText = (key: string, params?: TextParams) => t(`payrev.${key}` as TextKey, params)
-
-/** Names the method as it is called now. No photo is missing where the server would refuse it. */
-export const describePayment = (state: State, row: ReviewRow): ReviewRow => ({
-  ...row,
-  name: methodName(state, row),
-  missing: row.missing && isKnownReceipt(state, row.saleId),
-})
 
 export function reviewedPayment(row: ReviewRow, money: Client['money']): Markup {
   const { saleId, number, payer = number, name, at, label, tags, amount, photos, missing, status } = row
@@ -54,8 +45,11 @@ export function customerPaymentsSection(
 ): Content {
   const { rows, totals } = customerPaymentReview(state, customerId)
   if (!rows.length) return false
-  const withMethodName = (row: MethodTotal): MethodTotal => ({ ...row, name: methodName(state, row) })
-  const newest = rows.slice(0, NEWEST).map((row) => reviewedPayment(describePayment(state, row), money))
+  const withMethodName = <Row extends MethodTotal | ReviewRow>(row: Row): Row => ({
+    ...row,
+    name: methodName(state, row),
+  })
+  const newest = rows.slice(0, NEWEST).map((row) => reviewedPayment(withMethodName(row), money))
   // No totals unless this device has all receipts: sums of some would look like those of all.
   const isComplete = !valueById(state.history?.bought, customerId)?.count
   return html`<details class="fold customer-payments"><summary>${reviewText('customer.title')}${isComplete && ` · ${rows.length}`}</summary>${isComplete && totalsList(totals.map(withMethodName), money)}${listGroup(newest)}</details>`

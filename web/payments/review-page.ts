@@ -19,8 +19,9 @@ import { field } from '../ui/fields.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { dataAttr, ghost } from '../ui/kit.ts'
 import { live, longList } from '../ui/live.ts'
+import { methodName } from '../ui/method-name.ts'
 import { empty, notice, pageSearch, phoneFold } from '../ui/states.ts'
-import { describePayment, reviewedPayment, reviewText, totalsList } from './payment-rows.ts'
+import { reviewedPayment, reviewText, totalsList } from './payment-rows.ts'
 import { createReviewHistory } from './review-history.ts'
 
 /** The office's list of payments and their proofs, with a filter for missing ones. */
@@ -72,7 +73,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     const sources = [client.state, history.loadedLists(), page.activeStore]
     if (!cache?.of.every((each, at) => each === sources[at])) {
       const rows = paymentReviewRows(history.stateWithHistory(), { storeId: page.activeStore })
-      cache = { of: sources, rows: rows.map((row) => describePayment(client.state, row)) }
+      cache = { of: sources, rows: rows.map((row) => ({ ...row, name: methodName(client.state, row) })) }
     }
     return cache.rows
   }
