@@ -83,6 +83,11 @@ export const texts = {
   },
   'plugin.production.unsent.mark': { en: 'Not sent', id: 'Belum dikirim', fr: 'Pas envoyé' },
   'plugin.production.unsent.send': { en: 'Send now', id: 'Kirim sekarang', fr: 'Envoyer' },
+  'plugin.production.unsent.saveFirst': {
+    en: 'Save the ticket with “{button}” first.',
+    id: 'Simpan dulu pesanannya dengan “{button}”.',
+    fr: 'Enregistrez d’abord le ticket avec « {button} ».',
+  },
   'plugin.production.send.hold': { en: 'Hold {item}', id: 'Tahan {item}', fr: 'Retenir {item}' },
   'plugin.production.send.held': { en: 'Held: {items}', id: 'Ditahan: {items}', fr: 'Retenu : {items}' },
   'plugin.production.send.release': {

@@ -75,5 +75,5 @@ test('a third-party server would send the whole table again: only what was just 
   const paying = till({ ...run(restaurant, table('soup')), thirdParty: true })
   expect(paying.reads()).toBe('')
   paying.order('rice')
-  expect(paying.reads()).toMatch(/Not sent to the kitchen1 × rice$/)
+  expect(paying.reads()).toMatch(/Not sent to the kitchen1 × riceSave the ticket with “Save & send” first.$/)
 })

@@ -97,11 +97,13 @@ export function createUnsent(client: UnsentClient, deps: UnsentDeps) {
       const unsent = unsentInBasket(ticket)
       if (!unsent.length) return false
       const soldOut = unavailableLines(client.state, storeIdOf(ticket), unsent, client.now())
-      const text = html`${dishNames(unsent)}${soldOut.length > 0 && html`<p>${ranOutText(soldOut)}</p>`}${sentByOthersNotice(client, ticket)}`
       // With the sale, a third-party server would send the whole table again: such dishes must be saved first.
+      const { thirdParty } = client.state
+      const saveFirst =
+        thirdParty && t('plugin.production.unsent.saveFirst', { button: t('plugin.production.saveSend') })
+      const text = html`${dishNames(unsent)}${saveFirst && html`<p>${saveFirst}</p>`}${soldOut.length > 0 && html`<p>${ranOutText(soldOut)}</p>`}${sentByOthersNotice(client, ticket)}`
       const sendButton =
-        !client.state.thirdParty &&
-        ghost(t('plugin.production.unsent.send'), 'unsent-send', { id: ticket.id, small: true })
+        !thirdParty && ghost(t('plugin.production.unsent.send'), 'unsent-send', { id: ticket.id, small: true })
       return notice(text, 'warn', { title: t('plugin.production.unsent.title'), actions: sendButton })
     },
   }
