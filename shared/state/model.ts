@@ -208,8 +208,8 @@ export type State = {
   /** Marks a state as a training sandbox. */
   training?: TrainingMarker
   /**
-   * Marks the state of a third-party server. It lacks some rules that favour guests: tills that used them would have
-   * their sales refused after the guests have paid.
+   * Marks the state of a third-party server. It lacks some features, and some rules that favour guests: tills that used
+   * them would have their sales refused after the guests have paid.
    */
   thirdParty?: true
 }

@@ -3,7 +3,6 @@ import { findById } from '../../shared/core/validate.ts'
 import { enrollUrl, groupedCode } from '../../shared/wire/enroll-code.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import { watchPresses } from '../client/watch-presses.ts'
-import { isOwnServer } from '../device/envelope.ts'
 import { explainPurpose, purposeField } from '../device/fleet/device-purpose.ts'
 import { formatDate, t } from '../i18n.ts'
 import { html } from '../ui/html.ts'
@@ -22,7 +21,7 @@ const LOCAL_URL = /^http:\/\/(localhost|127\.0\.0\.1|\[::1\])(:|$)/
 
 /** Shows a code that makes another device a till of this shop, by scanning or typing it. */
 export function createEnrollScreen(
-  client: Pick<Client, 'state' | 'envelope' | 'page' | 'request' | 'showModal'>,
+  client: Pick<Client, 'state' | 'page' | 'request' | 'showModal'>,
   /** The shop server's address, as this device reaches it. */
   serverUrl: () => string,
 ) {
@@ -65,7 +64,7 @@ export function createEnrollScreen(
     const localOnlyWarning = LOCAL_URL.test(base) && notice(t('enrollCode.onlyHere'), 'warn')
     const body = html`<div class="enroll-screen stack" data-enroll-code="${code}">
       ${store && html`<p class="enroll-store">${uiIcon('store')}${store}</p>`}
-      ${isOwnServer(client.envelope) && purposeField(profile)}${qrSvg(enrollUrl(base, code), { label: t('enrollCode.qrLabel'), className: 'enroll-qr-image' })}
+      ${!client.state.thirdParty && purposeField(profile)}${qrSvg(enrollUrl(base, code), { label: t('enrollCode.qrLabel'), className: 'enroll-qr-image' })}
       <p class="enroll-typed">${groupedCode(code)}</p>
       <p class="muted">${t('enrollCode.hint')}</p>
       ${localOnlyWarning}${facts}

@@ -2,7 +2,6 @@ import { nameOfStore } from '../../shared/state/store-name.ts'
 import { codeInFragment, ENROLL_CODE, enrollCode, groupedCode } from '../../shared/wire/enroll-code.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
 import type { Identity } from '../client/identity.ts'
-import { isOwnServer } from '../device/envelope.ts'
 import { failure } from '../device/failure.ts'
 import { callApp } from '../device/hardware/bridge.ts'
 import { clearMediaCache } from '../device/media.ts'
@@ -89,7 +88,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     const { deviceId } = pending
     const name = String(values.name ?? '').trim() || t('enroll.defaultName')
     // Third-party servers don't remember a till's name.
-    const body = { code, deviceId, ...till, ...(!(till && isOwnServer(realEnvelope())) && { name }) }
+    const body = { code, deviceId, ...till, ...((!till || realEnvelope()?.state.thirdParty) && { name }) }
     const answer = pending.answer ?? parseEnrollAnswer(await postToServer(apiUrl, '/api/devices/enroll', body))
     pending.answer = answer
     if (till) {
@@ -182,7 +181,7 @@ export function createEnrolment(client: EnrolmentClient, deps: EnrolmentDeps) {
     const isOtherServer = apiUrl !== undefined && apiUrl !== access.serverUrl()
     if (isOtherServer) assertNothingPending(client.envelope)
     // Third-party servers can't exchange the owner key for a till's key.
-    const till = isOwnServer(realEnvelope()) ? ownTill() : undefined
+    const till = realEnvelope()?.state.thirdParty ? undefined : ownTill()
     // The app can't return its current key, so check the new one first: a mistyped key would lock everybody out of the
     // till.
     if (!till && apiUrl !== undefined) await postToServer(apiUrl, '/api/session', { token: key })

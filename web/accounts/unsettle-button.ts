@@ -1,7 +1,6 @@
 import { openSettlements, settlementRemaining } from '../../shared/accounts/open-settlements.ts'
 import type { Client } from '../client/client.ts'
 import { otherShopName } from '../client/other-shop.ts'
-import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import type { Content } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -9,9 +8,9 @@ import { listRow, textButton } from '../ui/kit.ts'
 
 /** Buttons that take back a recorded payment of an account: on its receipt, and on the account's sheet. */
 
-type ButtonClient = Pick<Client, 'state' | 'page' | 'envelope' | 'can' | 'canView'>
+type ButtonClient = Pick<Client, 'state' | 'page' | 'can' | 'canView'>
 
-const canUnsettle = ({ can, envelope }: ButtonClient) => can('sale.refund') && isOwnServer(envelope)
+const canUnsettle = ({ can, state }: ButtonClient) => can('sale.refund') && !state.thirdParty
 
 export const unsettleButton = (client: ButtonClient, { id }: { id: string }): Content =>
   canUnsettle(client) &&

@@ -20,7 +20,7 @@ import type { PageMemory } from '../client/page-memory.ts'
 import { clockFailure, isDayApart } from '../device/clock.ts'
 import { stateWithShiftRule } from '../device/drawers.ts'
 import type { Apply } from '../device/engine-rules.ts'
-import { type Envelope, isOwnServer } from '../device/envelope.ts'
+import type { Envelope } from '../device/envelope.ts'
 import { approvalWithProof } from '../device/pin-crypto.ts'
 import { applyCommand, takesBasket } from '../device/sync/enqueue.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync/sync.ts'
@@ -178,7 +178,7 @@ export function createDispatcher(deps: DispatchDeps) {
     if (mustSignOnAgain(options)) await deps.signOn()
     const envelope = deps.envelope()
     if (!envelope) return refuse('app.pinRequired')
-    if (isOwnCommand(type) && !isOwnServer(envelope)) refuse('app.notThere')
+    if (isOwnCommand(type) && envelope.state.thirdParty) refuse('app.notThere')
     const record = createRecord(envelope, type, data, options)
     if (isTrainingState(envelope.state)) trainingGuard(envelope.state, type, record.data)
     if (options.approval) record.approval = options.approval

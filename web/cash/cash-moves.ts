@@ -7,7 +7,6 @@ import type { ActionTable, Client, OpensSheets, SubmitHandler } from '../client/
 import { finishSheet } from '../client/finish-sheet.ts'
 import { lacksShift } from '../client/money-shift.ts'
 import { syncInBackground } from '../client/sync-briefly.ts'
-import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import { FieldError } from '../shell/form-check.ts'
 import { field } from '../ui/fields.ts'
@@ -99,7 +98,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
    * our own server adds it from `came`, and for any other the amount is adjusted by it.
    */
   function bookedCashOut(movement: CashOut): CashOut {
-    if (isOwnServer(client.envelope)) return movement
+    if (!client.state.thirdParty) return movement
     const { came: receivedPayments = [], cameIn: receivingShiftId, ...otherFields } = movement
     return {
       ...otherFields,

@@ -284,7 +284,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
 
   /** Tips of shares are stored only with payments that a cashier confirmed, and only by our own server. */
   const losesTip = (session: PaySession, row: PayRow) =>
-    (session.priced.state.thirdParty || !isSeen(row)) && tipAmount(session, row) > 0
+    (client.state.thirdParty || !isSeen(row)) && tipAmount(session, row) > 0
 
   /** Books the entered payments as shares. The ticket stays open for the other guests. */
   const payPart = () =>
@@ -307,7 +307,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
           findCollector(session, nextRow)?.(payPart)
           return
         }
-        if (!session.priced.state.thirdParty) assertComplete(session, shares)
+        if (!client.state.thirdParty) assertComplete(session, shares)
         // Computed first, since the sheet that shows it closes.
         const change = sum(shares, (row) => shareChange(session, row))
         const amount = client.money(await deps.takeShares(session, shares))
@@ -329,7 +329,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   async function bookShare(row: PayRow): Promise<void> {
     if (!page.currentTicket) return
     await runOnce(async (session) => {
-      const losesPhoto = session.priced.state.thirdParty && paymentInput(session, row).proof
+      const losesPhoto = client.state.thirdParty && paymentInput(session, row).proof
       if (losesTip(session, row) || losesPhoto || findIncompleteRow(session, [row])) return
       try {
         await deps.takeShares(session, [row])

@@ -9,7 +9,6 @@ import { surchargeRate } from '../../shared/sale/settlement.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import { canRefund } from '../client/can-refund.ts'
 import type { Client } from '../client/client.ts'
-import { isOwnServer } from '../device/envelope.ts'
 import { formatDate, formatNumber, t } from '../i18n.ts'
 import { field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { type Content, classes, factLine, html, joinFacts, type Markup } from '../ui/html.ts'
@@ -23,7 +22,7 @@ import { paymentRow } from './sheet-markup.ts'
 
 /** The content of the payment sheet when it opens: the customer, earlier payments and the payment methods. */
 
-type PartsClient = Pick<Client, 'state' | 'envelope' | 'page' | 'money' | 'can' | 'role'>
+type PartsClient = Pick<Client, 'state' | 'page' | 'money' | 'can' | 'role'>
 
 const pointsLine = (text: string, button: Content) =>
   html`<p class="pay-loyalty">${text}${button && textButton(button, 'redeem-points')}</p>`
@@ -55,7 +54,7 @@ function ticketPartsHTML(client: PartsClient): Markup | false {
       subtitle: [formatDate(part.at), part.tip && `${t('tip.label')} ${money(part.tip)}`].filter(Boolean).join(' · '),
       trailing: html`<b class="amount">${money(part.amount)}</b>${
         isConfirmedByCashier(part) &&
-        isOwnServer(client.envelope) &&
+        !client.state.thirdParty &&
         textButton(t('ticketPay.neverCame'), 'ticket-part-unseen', { id: part.id, small: true })
       }${canRefund(client) && textButton(t('ticketPay.refund'), 'ticket-part-refund', { id: part.id, small: true })}`,
       className: 'with-actions',

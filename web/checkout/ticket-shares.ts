@@ -10,7 +10,6 @@ import { lineKeysBySaleLine, paidSoFar } from '../../shared/tickets/ticket-share
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
 import { requireOpenShift } from '../client/money-shift.ts'
-import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import type { AskReason } from '../till/reasons.ts'
 import { switchRow } from '../ui/fields.ts'
@@ -23,10 +22,7 @@ import { paymentInput } from './sale-data.ts'
 
 /** Lets guests who leave early pay their share, while the ticket stays open. */
 
-type SharesClient = Pick<
-  Client,
-  'state' | 'envelope' | 'page' | 'role' | 'command' | 'money' | 'currentShift' | 'uid' | OpensSheets
->
+type SharesClient = Pick<Client, 'state' | 'page' | 'role' | 'command' | 'money' | 'currentShift' | 'uid' | OpensSheets>
 
 export interface SharesDeps {
   askReason: AskReason
@@ -125,7 +121,7 @@ export function createTicketShares(client: SharesClient, { askReason, releaseCla
   /** Asks why shares are refunded with the sale, and then calls `then` with the reason. */
   function askRefundReason(amount: number, then: (reason: ReasonSpec) => unknown): void {
     // Other shop servers can't refund shares with a sale: they must be refunded first.
-    if (!isOwnServer(client.envelope)) throw new Error(t('checkout.overShares', { amount: client.money(amount) }))
+    if (client.state.thirdParty) throw new Error(t('checkout.overShares', { amount: client.money(amount) }))
     const title = t('payBack.cash', { amount: client.money(amount) })
     const options = { title, submit: title, over: true } as const
     askReason('void', options, then)
@@ -162,7 +158,7 @@ export function createTicketShares(client: SharesClient, { askReason, releaseCla
     const label = t('ticketPay.neverCame')
     const unseen =
       isConfirmedByCashier(share) &&
-      isOwnServer(client.envelope) &&
+      !client.state.thirdParty &&
       switchRow({ label, name: 'unseen', help: neverCameText(share) })
     const content = html`${unseen}<div class="refund-back">${moneyBackRows(client, refund, client.currentShift())}</div>`
     const amount = client.money(amountToHandOver(refund))

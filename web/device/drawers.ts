@@ -5,13 +5,13 @@ import { findById } from '../../shared/core/validate.ts'
 import { roleBase, staffRole } from '../../shared/schemas/role-rights.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
-import { type Envelope, isOwnServer } from './envelope.ts'
+import type { Envelope } from './envelope.ts'
 
 /** The state, which always requires shifts at a third-party server: it only accepts a cashier's money in their own. */
 export const stateWithShiftRule = (envelope: Envelope): State =>
-  isOwnServer(envelope)
-    ? envelope.state
-    : { ...envelope.state, settings: { ...envelope.state.settings, requireShift: true } }
+  envelope.state.thirdParty
+    ? { ...envelope.state, settings: { ...envelope.state.settings, requireShift: true } }
+    : envelope.state
 
 /** Cashiers are only responsible for their own drawer. */
 export const isCashier = (state: State, staffId: string, storeId: string): boolean =>

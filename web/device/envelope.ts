@@ -227,6 +227,3 @@ export interface Envelope {
 
 /** Null after a sign-out. Undefined if nothing is stored or the caller's copy is the latest. */
 export type StoredEnvelope = Envelope | null | undefined
-
-/** True unless the state is from a third-party server. */
-export const isOwnServer = (envelope: Pick<Envelope, 'state'> | null): boolean => !envelope?.state.thirdParty

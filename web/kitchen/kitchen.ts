@@ -4,7 +4,6 @@ import { ticketOfSlip } from '../../shared/tickets/slip-now.ts'
 import { findStruckOut } from '../../shared/tickets/struck-out.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { isOwnServer } from '../device/envelope.ts'
 import { t } from '../i18n.ts'
 import { tickChips } from '../ui/fields.ts'
 import { checkedValues } from '../ui/forms.ts'
@@ -57,7 +56,7 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
     }
     const label = t('action.kitchenCancelOnly')
     const options = dishes.map((line) => ({ id: line.key, name: dishNames([line]) }))
-    const isChoice = dishes.length > 1 && isOwnServer(client.envelope)
+    const isChoice = dishes.length > 1 && !client.state.thirdParty
     const dishChoice = isChoice && html`<p>${label}</p>${tickChips({ label, name: 'dish', options, ticked: [] })}`
     client.showModal(
       t('action.kitchenCancelTitle'),
@@ -101,7 +100,7 @@ export function createKitchen(client: KitchenClient & Pick<Client, 'page' | 'now
         now: client.now(),
         columns: columns(),
         deviceId: client.envelope?.deviceId,
-        canClear: isOwnServer(client.envelope),
+        canClear: !client.state.thirdParty,
       }),
   }
   return { ...kitchenSend, actions, pages } satisfies Screen & Record<string, unknown>

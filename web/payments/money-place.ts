@@ -12,7 +12,6 @@ import { isTrainingState } from '../../shared/training/sandbox.ts'
 import { payoutsFor } from '../../shared/wire/own-words.ts'
 import { type PayRow, paymentConfirmation, readSheet, type SavedSheet } from '../checkout/pay-session.ts'
 import type { Client } from '../client/client.ts'
-import { isOwnServer } from '../device/envelope.ts'
 import { type AttemptStore, createAttemptStore, type StoredAttempt } from '../device/store/attempt-store.ts'
 
 /** Tells where each payment of this till is, and how much of it is left. */
@@ -79,7 +78,7 @@ export function createMoneyPlaces(client: PlaceClient, savedStore: AttemptStore)
     if (!requestedRow || !method || !ticketId) return null
     const row = withPayment(requestedRow, entry)
     const { onTop: heldTip = 0, tipStaff } = sheet
-    const takesTip = isOwnServer(client.envelope)
+    const takesTip = !client.state.thirdParty
     return {
       id: attempt.id,
       ticketId,

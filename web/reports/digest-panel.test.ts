@@ -14,7 +14,7 @@ function openPanel(answer: () => Promise<unknown>, overrides: Partial<Client> = 
   const client = {
     state,
     page: createPageMemory(),
-    envelope: { state },
+    envelope: {},
     networkDown: () => false,
     render: () => {},
     now: () => new Date(clock.now).toISOString(),
@@ -58,8 +58,7 @@ test.each([
 })
 
 test('nobody is told that a third-party server sends a failed mail again', async () => {
-  const envelope = { state: { ...state, thirdParty: true } } as unknown as Client['envelope']
-  const words = await openPanel(async () => FAILED_MAIL, { envelope }).loadPanel()
+  const words = await openPanel(async () => FAILED_MAIL, { state: { ...state, thirdParty: true } }).loadPanel()
   expect([words.includes('a@b.id'), words.includes(t('digest.sentAgain'))]).toEqual([true, false])
 })
 

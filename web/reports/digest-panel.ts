@@ -9,7 +9,6 @@ import type { Store } from '../../shared/schemas/stores.ts'
 import { MAIN_STORE } from '../../shared/state/shops.ts'
 import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import type { ActionTable, Client } from '../client/client.ts'
-import { isOwnServer } from '../device/envelope.ts'
 import { type ServerError, withParams } from '../device/transport.ts'
 import { hasKey, localeOf, t, translate } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
@@ -149,7 +148,7 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
       lastDelivery &&
       t('digest.lastSent', { day: dayText(lastDelivery.day, { year: 'numeric' }), to: lastDelivery.to, status })
     // Third-party servers may not try again.
-    const retryText = isOwnServer(client.envelope) && t('digest.sentAgain')
+    const retryText = !client.state.thirdParty && t('digest.sentAgain')
     const failureNotice =
       lastDelivery?.status === 'failed' && notice([lastSentText, retryText].filter(Boolean).join('. '), 'warn')
     return html`<p>${scheduleText}</p>${failureNotice || (lastSentText && html`<p class="muted">${lastSentText}</p>`)}`

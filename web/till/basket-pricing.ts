@@ -24,7 +24,6 @@ import {
   snapshotTerms,
 } from '../client/basket.ts'
 import type { Client } from '../client/client.ts'
-import { isOwnServer } from '../device/envelope.ts'
 import { formatNumber, getLanguage, isLanguage, translator } from '../i18n.ts'
 import { createMemo, toMinute } from '../ui/memo.ts'
 import { changedOrder } from './ordering.ts'
@@ -207,7 +206,7 @@ export function createBasketPricing(client: PricingClient, { orderType, soldLine
     // Treat an edited ticket as just changed, so that saving it doesn't change its price.
     const changed = isBasketUnchanged(page) ? ticket : { ...ticket, updatedAt: now }
     // Other servers refuse earlier prices even from guests who have paid.
-    const timeOf = isOwnServer(client.envelope) ? pricingTime : unpaidPricingTime
+    const timeOf = client.state.thirdParty ? unpaidPricingTime : pricingTime
     return timeOf(client.state, changed, now, totalAt)
   }
 

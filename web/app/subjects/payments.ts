@@ -5,7 +5,6 @@ import { nameOfStore } from '../../../shared/state/store-name.ts'
 import { toPlainAttempt } from '../../../shared/wire/own-words.ts'
 import { visibleSession } from '../../checkout/visible-session.ts'
 import { whenOpened } from '../../client/screen.ts'
-import { isOwnServer } from '../../device/envelope.ts'
 import { leftMoneyPath } from '../../device/refused/left-money.ts'
 import { resolveMoney } from '../../device/refused/refused-money.ts'
 import { createAttemptStore } from '../../device/store/attempt-store.ts'
@@ -46,7 +45,8 @@ function createProviderPayments(
     const { staffId, grant } = page.currentGrant ?? {}
     return { ...(grant && { staffId, grant }), deviceId: client.envelope?.deviceId }
   }
-  const toServer = (body: AttemptStart) => (isOwnServer(client.envelope) ? body : toPlainAttempt(client.state, body))
+  const toServer = (body: AttemptStart) =>
+    client.envelope?.state.thirdParty ? toPlainAttempt(client.state, body) : body
   const status = createPaymentStatus({
     request,
     store,

@@ -10,7 +10,6 @@ import { type Content, html, joinFacts, type Markup } from '../../ui/html.ts'
 import { uiIcon } from '../../ui/icons.ts'
 import { listGroup, listRow, statusLine, type Tone } from '../../ui/kit.ts'
 import { notice, skeleton } from '../../ui/states.ts'
-import { isOwnServer } from '../envelope.ts'
 import { createSyncCache, type ServerAnswer } from '../sync-cache.ts'
 import { compareVersions } from '../version.ts'
 import { explainPurpose, purposeField, purposeName } from './device-purpose.ts'
@@ -97,7 +96,7 @@ export function createFleetPanel(client: PanelClient, deps: FleetPanelDeps) {
     const { stores } = client.state
     const shop = stores.length > 1 && findById(stores, storeId)?.name
     return listRow({
-      ...(active && isOwnServer(client.envelope) && { action: 'device-purpose', id }),
+      ...(active && !client.state.thirdParty && { action: 'device-purpose', id }),
       leading: uiIcon('device'),
       title: name || report?.model || t('settings.audit.device'),
       subtitle: html`<b>${purposeName(profile)}</b>${shop && ` · ${shop}`} · ${versionText} · ${lastSeen}${report && html`<br>${t('fleet.capsTitle')}${t('common.colon')}${capabilities.join(' · ')}`}${flags(device)}`,

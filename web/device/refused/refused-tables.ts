@@ -26,7 +26,7 @@ import {
 } from '../../../shared/tickets/table-work.ts'
 import { wasOpen } from '../../../shared/tickets/ticket-guards.ts'
 import { expectedMarks } from '../../../shared/tickets/ticket-record.ts'
-import { type Envelope, isOwnServer, type RejectedRow } from '../envelope.ts'
+import type { Envelope, RejectedRow } from '../envelope.ts'
 import { canSignAgain, mayBeCreated } from './sign-again.ts'
 
 /**
@@ -125,7 +125,7 @@ function adaptSale(envelope: Envelope, command: ClientCommand, code: string): Cl
   const paidId = paidTicketId(envelope, ticketId, paidLines(data))
   const holder = paidId === ticketId ? undefined : findById(envelope.state.tickets, paidId)
   // A third-party server would close the whole table, including unpaid dishes.
-  if (holder && !isOwnServer(envelope) && !holder.lines.every((line) => includesLine(linesOf(data), line)))
+  if (holder && envelope.state.thirdParty && !holder.lines.every((line) => includesLine(linesOf(data), line)))
     return command
   if (paidId !== ticketId) {
     // Both halves of a split bill may have the same version, but only one was paid.
@@ -225,6 +225,6 @@ export function adaptCommand(
   if (ORDER_COMMANDS.includes(type)) return adaptOrder(envelope.state, command, code)
   if (KITCHEN_COMMANDS.includes(type)) return adaptSend(envelope.state, command)
   // Our own server compares a split with the till's copy of the table, so it needs no change.
-  const isMove = MOVE_COMMANDS.includes(type) || (isSplit(command) && !isOwnServer(envelope))
+  const isMove = MOVE_COMMANDS.includes(type) || (isSplit(command) && envelope.state.thirdParty)
   return isMove ? adaptMove(envelope.state, command, code) : command
 }

@@ -1,7 +1,7 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { PushRequest } from '../../../shared/wire/exchange.ts'
 import { OWN_CARRIED } from '../../../shared/wire/own-words.ts'
-import { type Envelope, isOwnServer } from '../envelope.ts'
+import type { Envelope } from '../envelope.ts'
 import { isBroughtAgain } from './layer.ts'
 import { carriedFor } from './routing.ts'
 
@@ -17,10 +17,9 @@ export function withCarried(
   batch: ClientCommand[],
   sentIds: ReadonlySet<string> = new Set(),
 ): PushRequest {
-  const { relay, deviceId } = envelope
-  const isOwn = isOwnServer(envelope)
+  const { relay, deviceId, state } = envelope
   const peers = (relay?.peers ?? []).filter(
-    ({ id, cmd }) => !sentIds.has(id) && (isOwn || !OWN_CARRIED.includes(cmd.type)),
+    ({ id, cmd }) => !sentIds.has(id) && !(state.thirdParty && OWN_CARRIED.includes(cmd.type)),
   )
   if (!peers.some(({ from }) => from !== deviceId)) return { commands: batch, deviceId }
   const workspace = { ...envelope, relay: { ...relay, peers } }

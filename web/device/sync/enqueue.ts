@@ -15,7 +15,7 @@ import { changesCatalog, commandVersion, isLocalVersion } from '../../../shared/
 import { toPlainCommand } from '../../../shared/wire/own-words.ts'
 import { t } from '../../i18n.ts'
 import type { EngineRules } from '../engine-rules.ts'
-import { type Envelope, isOwnServer, type Ordering } from '../envelope.ts'
+import type { Envelope, Ordering } from '../envelope.ts'
 import { withPayingSale } from '../refused/paid-orders.ts'
 import { hasUnknownPrices } from '../relay/layer.ts'
 import { endedLinesIn, endedLinesWith, type OpenBasket } from './ended-lines.ts'
@@ -126,9 +126,9 @@ export function prepareCommand(envelope: Envelope, command: ClientCommand, optio
     command.data.number = nextReceiptNumber(envelope, receiptPrefix)
   }
   const priced = atShopPrices(envelope, command, snapshot)
-  return isOwnServer(envelope)
-    ? withTicketCopy(envelope, withCatalogueVersion(envelope, priced))
-    : toPlainCommand(priced)
+  return envelope.state.thirdParty
+    ? toPlainCommand(priced)
+    : withTicketCopy(envelope, withCatalogueVersion(envelope, priced))
 }
 
 const REFUND_COMMANDS: readonly string[] = ['sale.refund', 'sale.repay']

@@ -1,7 +1,7 @@
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import type { PushAnswer, Refusal } from '../../../shared/wire/exchange.ts'
 import { RECEIPT_PREFIX, salePrefix } from '../../../shared/wire/receipt-prefix.ts'
-import { type Envelope, isOwnServer } from '../envelope.ts'
+import type { Envelope } from '../envelope.ts'
 import { quarantine, withoutQueued } from '../refused/quarantine.ts'
 import { withSent } from './put-back.ts'
 import { isAppliedFirst } from './rebase.ts'
@@ -35,7 +35,7 @@ export function independentHead(batch: readonly ClientCommand[]): ClientCommand[
 
 /** Refuses the sales that depend on a share refused by a third-party server. */
 function refusalsByShare(envelope: Envelope, { batch }: SentBatch, { rejected }: PushAnswer): Refusal[] {
-  if (isOwnServer(envelope)) return []
+  if (!envelope.state.thirdParty) return []
   const shares = batch.filter(({ id }) => rejected.some((row) => row.id === id))
   const sales = envelope.outbox.filter((sale) => shares.some((share) => dependsOnShare(sale, share)))
   return sales.map(({ id }) => ({ id, code: 'TICKET_REVISION_CONFLICT' }))

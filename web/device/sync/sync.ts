@@ -16,7 +16,7 @@ import { toPlainCommand } from '../../../shared/wire/own-words.ts'
 import { RECEIPT_PREFIX } from '../../../shared/wire/receipt-prefix.ts'
 import { t } from '../../i18n.ts'
 import type { EngineRules } from '../engine-rules.ts'
-import { type Envelope, isOwnServer } from '../envelope.ts'
+import type { Envelope } from '../envelope.ts'
 import { codeOf, failure } from '../failure.ts'
 import { createFollowUp } from '../refused/follow-up.ts'
 import { countOpenRefusals, markLeftToManager, markRefusals, quarantine } from '../refused/quarantine.ts'
@@ -217,23 +217,23 @@ export function createSync(deps: SyncDeps) {
       const waiting = relay.waitingIds(envelope)
       const ready = envelope.outbox.filter(({ id }) => !waiting.has(id))
       if (!ready.length) return
-      const isOwn = isOwnServer(envelope)
+      const { thirdParty } = envelope.state
       const head = syncBatch(ready, envelope.deviceId)
       const pushRequest = withCarried(
         envelope,
-        isOwn ? head : independentHead(head),
+        thirdParty ? independentHead(head) : head,
         new Set([...carriedIds, ...waiting]),
       )
       const batch = pushRequest.commands
       // After a pull, the server need not be checked for earlier commands.
       const after = hasFreshState ? [] : lastAcceptedIds(envelope)
       const { carried } = pushRequest
-      const serverFields = isOwn
-        ? envelope.shop && { shop: envelope.shop, after }
-        : {
+      const serverFields = thirdParty
+        ? {
             commands: batch.map(toPlainCommand),
             ...(carried && { carried: carried.map(({ after: _, ...row }) => row) }),
           }
+        : envelope.shop && { shop: envelope.shop, after }
       const answer = await send({ ...pushRequest, ...serverFields })
       if (!answer) {
         // Without a tag the server sends its whole state, even if the tag would be the same.

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { command, run, shop } from '../../../shared/testing/shop.ts'
-import type { Envelope } from '../../device/envelope.ts'
 import { entryToEnd, memberStatus } from './clock-status.ts'
 
 test.each([
@@ -9,12 +8,12 @@ test.each([
   ['the next afternoon', '2026-03-03T06:00:00.000Z', ['in', 'out'], true],
 ])('who came in the evening and never clocked out can begin a new day: %s', (_when, now, offers, mustSay) => {
   const clockIn = command('staff.clock.in', { storeId: 'main' }, { actor: 'ana', at: '2026-03-02T10:00:00.000Z' })
-  const standing = memberStatus(run(shop(), clockIn), 'ana', Date.parse(now), null)
+  const state = run(shop(), clockIn)
+  const standing = memberStatus(state, 'ana', Date.parse(now))
   expect(standing.offers).toEqual(offers)
   expect(entryToEnd(standing, 'out') !== null).toBe(mustSay)
   expect(entryToEnd(standing, 'in')).toBe(standing.openEntry)
   // A server that takes no time but that of the punch.
-  const otherServer = { state: { thirdParty: true } } as Envelope
-  const plain = memberStatus(run(shop(), clockIn), 'ana', Date.parse(now), otherServer)
+  const plain = memberStatus({ ...state, thirdParty: true }, 'ana', Date.parse(now))
   expect([plain.offers, entryToEnd(plain, 'out')]).toEqual([['breakStart', 'out'], null])
 })

@@ -7,7 +7,7 @@ import {
   openEntryOf,
 } from '../../../shared/plugins/team/time-entries.ts'
 import { witaDay } from '../../../shared/plugins/team/wita.ts'
-import { type Envelope, isOwnServer } from '../../device/envelope.ts'
+import type { State } from '../../../shared/state/model.ts'
 import { formatDate, t } from '../../i18n.ts'
 import { attributes, type Markup } from '../../ui/html.ts'
 import type { IconName } from '../../ui/icons.ts'
@@ -47,7 +47,11 @@ export const noon = (day: string): string => `${day}T12:00:00+08:00`
  * The state of a member, and the punches that they can make now. Other servers accept only the time of the punch
  * itself: there, a manager has to end a forgotten day.
  */
-export function memberStatus(state: ClockState, staffId: string, now: number, envelope: Envelope | null): MemberStatus {
+export function memberStatus(
+  state: ClockState & Pick<State, 'thirdParty'>,
+  staffId: string,
+  now: number,
+): MemberStatus {
   const status = clockStatus(state, staffId)
   const entry = openEntryOf(state, staffId)
   if (!entry)
@@ -59,7 +63,7 @@ export function memberStatus(state: ClockState, staffId: string, now: number, en
       isForgotten: false,
     }
   const isOverdue = isClockOutForgotten(entry, now)
-  const acceptsTypedTime = isOwnServer(envelope)
+  const acceptsTypedTime = !state.thirdParty
   const isForgotten = isOverdue && acceptsTypedTime
   const isNextDay = acceptsTypedTime && witaDay(entry.clockIn) !== witaDay(now)
   const startedAt = openBreakOf(entry)?.start ?? entry.clockIn

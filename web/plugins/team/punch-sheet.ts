@@ -59,7 +59,7 @@ export function createPunchSheet(client: PunchClient, deps: PunchDeps) {
 
   const nowMs = () => Date.parse(client.now())
   const currentSelfieMode = () => selfieMode(client.state, client.page.activeStore)
-  const currentStatus = (staffId: string) => memberStatus(client.state, staffId, nowMs(), client.envelope)
+  const currentStatus = (staffId: string) => memberStatus(client.state, staffId, nowMs())
 
   function selfieBlock(): Markup {
     const face = selfie

@@ -63,7 +63,7 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
   function clockCard(): Markup | false {
     const member = activeMember()
     if (!member) return false
-    const { text, tone, offers } = memberStatus(client.state, member.id, nowMs(), client.envelope)
+    const { text, tone, offers } = memberStatus(client.state, member.id, nowMs())
     const day = formatDate(nowMs(), { weekday: 'long', day: 'numeric', month: 'long' })
     const punchButton = (kind: Punch) =>
       html`<button type="button" class="${kind === 'breakStart' ? 'ghost' : 'primary'}" ${clockAction('punch', { 'data-staff': member.id, 'data-punch': kind })}>${uiIcon(PUNCH_ICONS[kind])}${t(`timeclock.punch.${kind}`)}</button>`
