@@ -306,7 +306,7 @@ export const access = {
   },
   'error.ENROLL_CODE_DEVICE_TAKEN': {
     en: 'This device is already an active till. Revoke it in the dashboard first.',
-    id: 'Perangkat ini sudah menjadi kasir aktif. Cabut dulu di dashboard.',
+    id: 'Perangkat ini sudah menjadi kasir aktif. Cabut dulu aksesnya di dashboard.',
     fr: 'Cet appareil est déjà une caisse active. Révoquez-le d’abord dans le dashboard.',
   },
   'error.ENROLL_TICKET_INVALID': {

@@ -235,7 +235,7 @@ export const accounts = {
   },
   'error.CARD_CODE_CLEAR': {
     en: 'This card code must be sent as its fingerprint: update the till.',
-    id: 'Aplikasi di kasir ini sudah terlalu lama untuk memakai kode kartu. Perbarui aplikasinya.',
+    id: 'Versi aplikasi di kasir ini sudah usang untuk kode kartu. Perbarui aplikasinya.',
     fr: 'L’application de cette caisse est trop ancienne pour les codes de carte. Mettez-la à jour.',
   },
   'error.VALUE_AMOUNT_OUT_OF_RANGE': {

@@ -9,7 +9,7 @@ export const cash = {
   },
   'error.SHIFT_ALREADY_OPEN': {
     en: 'A shift is already open for this till or staff member.',
-    id: 'Sudah ada shift terbuka untuk kasir atau karyawan ini.',
+    id: 'Sudah ada shift terbuka di perangkat kasir ini atau untuk karyawan ini.',
     fr: 'Une session est déjà ouverte pour cette caisse ou ce membre de l’équipe.',
   },
   'error.SHIFT_EXISTS': {

@@ -39,7 +39,7 @@ export const payments = {
   },
   'error.PAYMENT_TABLE_CHARGED': {
     en: 'This table is being charged at another till, or has just been. Take no second payment: if that till is off, try again in two minutes.',
-    id: 'Meja ini sedang ditagih di kasir lain, atau baru saja dibayar. Jangan terima pembayaran kedua: jika kasir itu mati, coba lagi dua menit lagi.',
+    id: 'Meja ini sedang ditagih di kasir lain, atau baru saja dibayar. Jangan terima pembayaran kedua: jika perangkat kasir itu mati, coba lagi setelah dua menit.',
     fr: 'Cette table est en cours d’encaissement sur une autre caisse, ou vient de l’être. Ne prenez pas de second paiement : si cette caisse est éteinte, réessayez dans deux minutes.',
   },
   'error.PAYMENT_SUBJECT_REQUIRED': {

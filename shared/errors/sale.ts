@@ -100,7 +100,7 @@ export const sale = {
   },
   'error.RECEIPT_NUMBER_TAKEN': {
     en: 'This receipt number is already used by another sale: the sale was not renumbered, check the shop’s tills.',
-    id: 'Nomor struk ini sudah dipakai penjualan lain: penjualan ini tidak diberi nomor baru, periksa kasir-kasir toko.',
+    id: 'Nomor struk ini sudah dipakai penjualan lain: penjualan ini tidak diberi nomor baru, periksa perangkat kasir di toko.',
     fr: 'Ce numéro de reçu sert déjà à une autre vente : la vente n’a pas été renumérotée, vérifiez les caisses de la boutique.',
   },
   'error.NOT_REFUNDABLE': {

@@ -370,7 +370,7 @@ export const access = {
   },
   'approval.unknownDifference': {
     en: 'Cash difference that the till did not know yet',
-    id: 'Selisih kas yang belum diketahui kasir',
+    id: 'Selisih kas yang saat itu belum diketahui',
     fr: 'Écart de caisse que la caisse ne connaissait pas encore',
   },
   'approval.action.refund': { en: 'Refund', id: 'Pengembalian dana', fr: 'Remboursement' },

@@ -474,7 +474,7 @@ export const catalogue = {
   'promo.emptyTitle': { en: 'No promotion yet', id: 'Belum ada promo', fr: 'Aucune promotion' },
   'promo.emptyHint': {
     en: 'Create a happy hour or a morning price: the till applies it on its own.',
-    id: 'Buat happy hour atau harga pagi: kasir menerapkannya sendiri.',
+    id: 'Buat happy hour atau harga pagi: otomatis berlaku di kasir.',
     fr: 'Créez un happy hour ou un prix du matin : la caisse l’applique toute seule.',
   },
   'promo.namePlaceholder': { en: 'Happy hour', id: 'Happy hour', fr: 'Happy hour' },

@@ -113,7 +113,7 @@ export const device = {
   },
   'sync.pricedElsewhere': {
     en: 'Only the till that made this sale knows what was paid. Give the money back there, or once the internet is back.',
-    id: 'Hanya kasir yang membuat penjualan ini yang tahu berapa yang dibayar. Kembalikan uangnya di sana, atau setelah internet pulih.',
+    id: 'Jumlah yang dibayar hanya tercatat di perangkat kasir yang membuat penjualan ini. Kembalikan uangnya di sana, atau setelah internet pulih.',
     fr: 'Seule la caisse qui a fait cette vente sait ce qui a été payé. Rendez l’argent là-bas, ou dès qu’Internet est revenu.',
   },
   'sync.basketEnded': {
@@ -540,7 +540,7 @@ export const device = {
   },
   'relay.designateHelp': {
     en: 'One fixed, plugged-in till on the staff network. No automatic failover.',
-    id: 'Satu kasir tetap yang selalu tercolok listrik di jaringan staf. Tidak ada pengganti otomatis.',
+    id: 'Satu perangkat kasir yang tidak dipindah-pindah, selalu tersambung ke listrik dan jaringan staf. Tidak ada pengganti otomatis.',
     fr: 'Une seule caisse fixe, branchée, sur le réseau du personnel. Pas de relève automatique.',
   },
   'relay.undesignate': {
@@ -708,7 +708,7 @@ export const device = {
   },
   'fleet.help': {
     en: 'Each till reports what its own hardware bridge states. An unknown capability stays unknown. A revoked till keeps what is still to recover.',
-    id: 'Setiap kasir melaporkan sendiri cara mencetak yang tersedia; tanda “?” berarti belum diketahui. Kasir yang dicabut tetap menyimpan data yang masih harus dipulihkan.',
+    id: 'Setiap perangkat melaporkan cara mencetak yang tersedia; tanda “?” berarti belum diketahui. Perangkat yang aksesnya dicabut tetap menyimpan data yang masih harus dipulihkan.',
     fr: 'Chaque caisse indique elle-même comment elle peut imprimer ; « ? » veut dire inconnu. Une caisse révoquée garde ce qui reste à récupérer.',
   },
   'fleet.loading': { en: 'Loading the fleet…', id: 'Memuat daftar perangkat…', fr: 'Chargement des appareils…' },

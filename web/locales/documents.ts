@@ -118,7 +118,7 @@ export const documents = {
   },
   'whatsapp.notice': {
     en: 'The till opens WhatsApp with the receipt already written: press Send in WhatsApp. Offline, the message goes out as soon as the phone is back online.',
-    id: 'Kasir membuka WhatsApp dengan struk yang sudah tertulis: tekan Kirim di WhatsApp. Saat offline, pesan terkirim begitu HP online lagi.',
+    id: 'WhatsApp terbuka dengan struk yang sudah tertulis: tekan Kirim di WhatsApp. Saat offline, pesan terkirim begitu HP online lagi.',
     fr: 'La caisse ouvre WhatsApp avec le reçu déjà écrit : appuyez sur Envoyer dans WhatsApp. Hors ligne, le message part dès que le téléphone retrouve le réseau.',
   },
   'whatsapp.phone': { en: 'Customer WhatsApp number', id: 'Nomor WhatsApp pelanggan', fr: 'Numéro WhatsApp du client' },
@@ -142,7 +142,7 @@ export const documents = {
   'whatsapp.initiated': { en: 'Opened in WhatsApp', id: 'Dibuka di WhatsApp', fr: 'Ouvert dans WhatsApp' },
   'whatsapp.disclaimer': {
     en: 'WhatsApp was opened with the receipt: the till cannot confirm it was sent to the customer.',
-    id: 'WhatsApp dibuka dengan struk: kasir tidak dapat memastikan struk terkirim ke pelanggan.',
+    id: 'WhatsApp dibuka dengan struk: belum pasti struknya terkirim ke pelanggan.',
     fr: 'WhatsApp a été ouvert avec le reçu : la caisse ne peut pas confirmer son envoi au client.',
   },
   'whatsapp.taxIncluded': { en: 'included', id: 'termasuk', fr: 'incluse' },

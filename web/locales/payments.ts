@@ -43,7 +43,7 @@ export const payments = {
   },
   'payStatus.alone': {
     en: 'The server doesn’t answer. Has the customer paid? Put the order aside: the till books the money once it hears of it.',
-    id: 'Server tidak menjawab. Pelanggan sudah membayar? Simpan dulu pesanannya: uangnya dicatat begitu kasir mendapat kabar.',
+    id: 'Server tidak menjawab. Pelanggan sudah membayar? Simpan dulu pesanannya: uangnya tercatat otomatis begitu ada kabar dari server.',
     fr: 'Le serveur ne répond pas. Le client a payé ? Mettez la commande de côté : la caisse notera l’argent dès qu’elle le saura.',
   },
   'payStatus.offline': {

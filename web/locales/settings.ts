@@ -173,7 +173,7 @@ export const settings = {
   },
   'settings.personalShiftsHelp': {
     en: 'Each seller opens and closes their own session and keeps their own cash. Off: one session per till (one cash drawer).',
-    id: 'Setiap penjual membuka dan menutup shift sendiri serta memegang kasnya sendiri. Nonaktif: satu shift per kasir (satu laci kas).',
+    id: 'Setiap penjual membuka dan menutup shift sendiri serta memegang kasnya sendiri. Nonaktif: satu shift per perangkat kasir (satu laci kas).',
     fr: 'Chaque vendeur ouvre et clôture sa propre session et garde ses propres espèces. Désactivé : une session par caisse (un seul tiroir-caisse).',
   },
   'settings.showExpectedAtClose': {
@@ -438,7 +438,7 @@ export const settings = {
   'orderTypes.sub': { en: '{count} active', id: '{count} aktif', fr: 'Actifs : {count}' },
   'orderTypes.help': {
     en: 'A type says how an order is served: service, fee, price list, payment methods, required fields. The till offers the active types.',
-    id: 'Jenis menentukan cara pesanan dilayani: layanan, biaya, daftar harga, metode pembayaran, kolom wajib. Kasir menawarkan jenis yang aktif.',
+    id: 'Jenis menentukan cara pesanan dilayani: layanan, biaya, daftar harga, metode pembayaran, kolom wajib. Jenis yang aktif tampil di kasir.',
     fr: 'Un type dit comment une commande est servie : service, frais, liste de prix, modes de paiement, champs obligatoires. La caisse propose les types actifs.',
   },
   'orderTypes.helpSeed': {

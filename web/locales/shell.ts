@@ -550,7 +550,7 @@ export const shell = {
   },
   'syncStatus.missingHelp': {
     en: 'The server was restored from an older copy. What is listed here, from {date} on and with sales of {amount}, is lost there, and this device can’t send it again. A till that was switched off sends its own work again; enter the rest again.',
-    id: 'Server dipulihkan dari salinan lama. Yang tercantum di sini, sejak {date} dan termasuk penjualan {amount}, hilang dari server, dan perangkat ini tidak bisa mengirimnya lagi. Kasir yang tadi mati akan mengirim kembali pekerjaannya; sisanya masukkan lagi.',
+    id: 'Server dipulihkan dari salinan lama. Yang tercantum di sini, sejak {date} dan termasuk penjualan {amount}, hilang dari server, dan perangkat ini tidak bisa mengirimnya lagi. Perangkat kasir yang tadi mati akan mengirim ulang datanya sendiri; sisanya catat lagi.',
     fr: 'Le serveur a été rétabli à partir d’une copie plus ancienne. Ce qui figure ici, depuis le {date} et avec {amount} de ventes, y est perdu, et cet appareil ne peut pas le renvoyer. Une caisse qui était éteinte renvoie son propre travail ; ressaisissez le reste.',
   },
   'syncStatus.missingSeen': { en: 'Remove from this list', id: 'Hapus dari daftar ini', fr: 'Retirer de cette liste' },
@@ -851,7 +851,7 @@ export const shell = {
   'syncStatus.consoleTitle': { en: 'Refused operations', id: 'Data yang ditolak', fr: 'Opérations refusées' },
   'syncStatus.consoleHelp': {
     en: 'What the server refused from the tills of this store. Each till keeps its own until they are accepted.',
-    id: 'Data dari kasir toko ini yang ditolak server. Setiap kasir menyimpannya sampai diterima.',
+    id: 'Data dari kasir toko ini yang ditolak server. Setiap perangkat menyimpan datanya sampai diterima.',
     fr: 'Ce que le serveur a refusé aux caisses de cette boutique. Chaque caisse garde les siennes jusqu’à leur acceptation.',
   },
   'syncStatus.consoleLocal': {

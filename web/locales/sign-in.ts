@@ -294,7 +294,7 @@ export const signIn = {
     fr: 'Sur la nouvelle caisse : « Scanner le code de configuration », ou saisissez ce code.',
   },
   'enrollCode.expires': { en: 'Valid until {time}', id: 'Berlaku sampai {time}', fr: 'Valable jusqu’à {time}' },
-  'enrollCode.once': { en: 'One till, one time', id: 'Satu kasir, satu kali', fr: 'Une caisse, une seule fois' },
+  'enrollCode.once': { en: 'One till, one time', id: 'Satu perangkat, satu kali', fr: 'Une caisse, une seule fois' },
   'enrollCode.onlyHere': {
     en: 'For now only browsers on this computer reach the shop. Its server has to be started with an address for other devices.',
     id: 'Saat ini toko hanya bisa dibuka di browser komputer ini. Servernya harus dijalankan dengan alamat untuk perangkat lain.',

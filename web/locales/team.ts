@@ -50,7 +50,7 @@ export const team = {
   'timeclock.punchTitle': { en: 'Timeclock', id: 'Absensi', fr: 'Pointage' },
   'timeclock.punchNotice': {
     en: 'Each employee punches with their own PIN. The till stays with the current operator.',
-    id: 'Setiap karyawan mengisi absensi dengan PIN sendiri. Kasir tetap pada operator saat ini.',
+    id: 'Setiap karyawan mengisi absensi dengan PIN sendiri. Operator kasir tidak berganti.',
     fr: 'Chaque employé pointe avec son propre code PIN. La caisse reste à l’opérateur en cours.',
   },
   'timeclock.chooseAction': {

@@ -132,7 +132,7 @@ export const till = {
   },
   'till.orderNotInStock': {
     en: 'Not enough stock for “{item}”: {stock} in stock, {needed} needed. Clear the basket and pick the order up again: the till then records what is here.',
-    id: 'Stok “{item}” tidak cukup: tersedia {stock}, perlu {needed}. Kosongkan keranjang lalu serahkan pesanan lagi: kasir akan mencatat barang yang sudah ada.',
+    id: 'Stok “{item}” tidak cukup: tersedia {stock}, perlu {needed}. Kosongkan keranjang lalu serahkan pesanan lagi: barang yang sudah ada bisa dicatat di situ.',
     fr: 'Stock insuffisant pour « {item} » : {stock} en stock, {needed} nécessaires. Videz le panier et remettez la commande à nouveau : la caisse enregistrera ce qui est là.',
   },
   'till.soldOutRefusedShort': {

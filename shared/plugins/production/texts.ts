@@ -187,7 +187,7 @@ export const texts = {
   },
   'plugin.production.stations.printerHelp': {
     en: 'Kept on this device only: each till picks its own printer.',
-    id: 'Hanya disimpan di perangkat ini: tiap kasir memilih printernya sendiri.',
+    id: 'Hanya disimpan di perangkat ini: tiap perangkat punya pilihan printer sendiri.',
     fr: 'Gardée sur cet appareil seulement : chaque caisse choisit son imprimante.',
   },
   'plugin.production.stations.printerBrowser': {
