@@ -165,7 +165,7 @@ export const access = {
   },
   'error.ACCOUNT_NOT_VERIFIED': {
     en: 'This account is not validated yet: open the invitation link received by e-mail.',
-    id: 'Akun ini belum divalidasi: buka tautan undangan di email Anda.',
+    id: 'Akun ini belum diaktifkan: buka tautan undangan di email Anda.',
     fr: 'Ce compte n’est pas encore validé : ouvrez le lien d’invitation reçu par e-mail.',
   },
   'error.ACCOUNT_ORIGIN_MISSING': {

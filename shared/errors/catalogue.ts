@@ -85,12 +85,12 @@ export const catalogue = {
   },
   'error.MODIFIER_REQUIRED': {
     en: 'Choose the required options of this item.',
-    id: 'Pilih opsi wajib produk ini.',
+    id: 'Tentukan pilihan wajib produk ini.',
     fr: 'Choisissez les options obligatoires de cet article.',
   },
   'error.MODIFIER_LIMIT': {
     en: 'Too many options chosen in one group.',
-    id: 'Terlalu banyak opsi dipilih dalam satu grup.',
+    id: 'Terlalu banyak pilihan dalam satu grup.',
     fr: 'Trop d’options choisies dans un même groupe.',
   },
   'error.MENU_NESTED': {
@@ -210,7 +210,7 @@ export const catalogue = {
   },
   'error.VALUE_ITEM_INVALID': {
     en: 'This value item is set up wrongly or cannot be sold this way.',
-    id: 'Produk bernilai ini salah pengaturannya atau tidak dapat dijual dengan cara ini.',
+    id: 'Produk prabayar ini salah pengaturannya, atau tidak dapat dijual dengan cara ini.',
     fr: 'Cet article de valeur est mal réglé ou ne se vend pas ainsi.',
   },
   'error.ALLERGEN_UNKNOWN': {
@@ -260,7 +260,7 @@ export const catalogue = {
   },
   'error.MODIFIER_OPTION_TAKEN': {
     en: 'This option already belongs to another group.',
-    id: 'Opsi ini sudah ada di grup lain.',
+    id: 'Pilihan ini sudah ada di grup lain.',
     fr: 'Cette option appartient déjà à un autre groupe.',
   },
   'error.INVALID_MODIFIER_GROUP': {

@@ -206,7 +206,7 @@ export const plugins = {
   },
   'error.TEAM_COMMISSION_OVERLAP': {
     en: 'This period overlaps a validated commission statement.',
-    id: 'Periode ini bertumpuk dengan rekap komisi yang sudah divalidasi.',
+    id: 'Periode ini bertumpuk dengan rekap komisi yang sudah disahkan.',
     fr: 'Cette période chevauche un relevé de commissions validé.',
   },
   'error.TEAM_COMMISSION_STALE': {
@@ -236,12 +236,12 @@ export const plugins = {
   },
   'error.TEAM_POOL_PERIOD_INVALID': {
     en: 'This pool period is not valid (days in order, at most 31 days, never before a validated period).',
-    id: 'Periode uang servis ini tidak valid (hari berurutan, maks. 31 hari, tidak sebelum periode yang sudah divalidasi).',
+    id: 'Periode uang servis ini tidak valid (hari berurutan, maks. 31 hari, tidak sebelum periode yang sudah disahkan).',
     fr: 'Cette période de cagnotte est invalide (jours dans l’ordre, 31 jours au plus, jamais avant une période validée).',
   },
   'error.TEAM_POOL_OVERLAP': {
     en: 'This period overlaps a validated service charge pool.',
-    id: 'Periode ini bertumpuk dengan uang servis yang sudah divalidasi.',
+    id: 'Periode ini bertumpuk dengan pembagian uang servis yang sudah disahkan.',
     fr: 'Cette période chevauche une cagnotte du service validée.',
   },
   'error.TEAM_POOL_EMPTY': {
@@ -261,7 +261,7 @@ export const plugins = {
   },
   'error.TEAM_POOL_PRESET_PENDING': {
     en: 'This preset is still to be validated: use the Restaurant preset.',
-    id: 'Preset ini belum divalidasi: gunakan preset Restoran.',
+    id: 'Templat ini belum bisa dipakai: gunakan templat Restoran.',
     fr: 'Ce préréglage reste à valider : utilisez le préréglage Restaurant.',
   },
   'error.TEAM_POOL_UNKNOWN': {

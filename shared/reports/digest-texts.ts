@@ -327,7 +327,7 @@ export const digestTexts = {
   },
   'digest.approvalsSelfRow': {
     en: '{name} approved their own operation {count} times (owner)',
-    id: '{name} menyetujui operasinya sendiri {count} kali (pemilik)',
+    id: '{name} menyetujui tindakannya sendiri {count} kali (pemilik)',
     fr: '{name} a approuvé sa propre opération {count} fois (propriétaire)',
   },
   'digest.corrections': {

@@ -54,10 +54,10 @@ export const access = {
     id: 'Uang tunai yang masuk dan keluar selama shift.',
     fr: 'Mouvements d’espèces de la session.',
   },
-  'permission.account.settle': { en: 'Settle a tab', id: 'Lunasi bon', fr: 'Régler une ardoise' },
+  'permission.account.settle': { en: 'Settle a tab', id: 'Terima pelunasan', fr: 'Régler une ardoise' },
   'permission.account.settle.help': {
     en: 'Payment of a customer tab.',
-    id: 'Menerima pelunasan bon pelanggan.',
+    id: 'Menerima pelunasan akun pelanggan.',
     fr: 'Paiement de l’ardoise d’un client.',
   },
   'permission.drawer.open': {

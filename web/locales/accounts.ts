@@ -215,7 +215,7 @@ export const accounts = {
   },
   'unsettle.counted': {
     en: 'Its shift has been counted: today’s drawer stays as it is.',
-    id: 'Shift-nya sudah dihitung: laci hari ini tidak berubah.',
+    id: 'Shiftnya sudah dihitung: laci hari ini tidak berubah.',
     fr: 'Son service a été compté : le tiroir d’aujourd’hui reste tel quel.',
   },
   'unsettle.submit': { en: 'Take it back', id: 'Batalkan pelunasan', fr: 'Annuler ce montant' },

@@ -82,7 +82,7 @@ export const catalogue = {
 
   // The item form.
   'item.createTitle': { en: 'Create item', id: 'Buat produk', fr: 'Créer un article' },
-  'item.editTitle': { en: 'Edit item', id: 'Edit produk', fr: 'Modifier l’article' },
+  'item.editTitle': { en: 'Edit item', id: 'Ubah produk', fr: 'Modifier l’article' },
   'item.stops': {
     en: 'Without it these can’t be sold: {names}. Take it out of their recipes first, or save again to hide it all the same.',
     id: 'Tanpa ini, {names} tidak bisa dijual. Keluarkan dulu dari resepnya, atau simpan sekali lagi untuk tetap menyembunyikannya.',

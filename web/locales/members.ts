@@ -185,7 +185,7 @@ export const members = {
   },
   'security.disabled': {
     en: 'Two-step verification is off',
-    id: 'Verifikasi dua langkah mati',
+    id: 'Verifikasi dua langkah nonaktif',
     fr: 'La vérification en deux étapes est désactivée',
   },
   'security.newCodes': { en: 'New recovery codes', id: 'Kode pemulihan baru', fr: 'Nouveaux codes de secours' },
@@ -299,7 +299,7 @@ export const members = {
   'security.reset': { en: 'Reset their 2FA', id: 'Atur ulang 2FA-nya', fr: 'Réinitialiser sa 2FA' },
   'security.resetSub': {
     en: 'Lost phone: turns 2FA and its codes off, ends their sessions.',
-    id: 'Ponsel hilang: mematikan 2FA dan kodenya, mengakhiri sesinya.',
+    id: 'HP hilang: mematikan 2FA dan kodenya, mengakhiri sesinya.',
     fr: 'Téléphone perdu : désactive la 2FA et ses codes, ferme ses sessions.',
   },
   'security.resetConfirm': {

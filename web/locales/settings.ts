@@ -127,7 +127,7 @@ export const settings = {
   'settings.footer': { en: 'Receipt footer', id: 'Teks bawah struk', fr: 'Pied de page du reçu' },
   'settings.costingHelp': {
     en: 'Decides the profit that reports show: from the cost typed on each item, or from the average of what you really paid.',
-    id: 'Menentukan laba di laporan: dari HPP yang ditulis di setiap produk, atau dari rata-rata harga beli sebenarnya.',
+    id: 'Menentukan laba di laporan: dari harga beli yang ditulis di setiap produk, atau dari rata-rata harga beli sebenarnya.',
     fr: 'Décide du bénéfice des rapports : selon le coût saisi sur chaque article, ou la moyenne de ce que vous avez payé.',
   },
   'settings.footerHelp': {
@@ -1007,7 +1007,7 @@ export const settings = {
   'fiscal.noCategories': { en: 'No category.', id: 'Tidak ada kategori.', fr: 'Aucune catégorie.' },
   'fiscal.noClass': {
     en: 'Nothing you sell has a tax class yet, so these taxes are charged on nothing. Choose one for each category in Settings › Tax.',
-    id: 'Belum ada yang Anda jual punya kelas pajak, jadi pajak ini belum dipungut. Pilih kelas tiap kategori di Pengaturan › Pajak.',
+    id: 'Belum ada yang Anda jual punya kelas pajak, jadi pajak ini belum dipungut. Pilih kelas tiap kategori di Pengaturan › Pajak dan struk.',
     fr: 'Rien de ce que vous vendez n’a encore de classe fiscale : ces taxes ne sont donc pas perçues. Choisissez-en une par catégorie dans Réglages › Taxes.',
   },
   'fiscal.classNone': { en: 'No class', id: 'Tanpa kelas', fr: 'Sans classe' },

@@ -295,7 +295,7 @@ export const setup = {
   'mi.field.page': { en: 'page', id: 'halaman', fr: 'page' },
   'mi.field.description': { en: 'description', id: 'deskripsi', fr: 'description' },
   'mi.field.sizes': { en: 'sizes', id: 'ukuran', fr: 'tailles' },
-  'mi.field.options': { en: 'options', id: 'opsi', fr: 'options' },
+  'mi.field.options': { en: 'options', id: 'pilihan', fr: 'options' },
   'mi.field.tags': { en: 'labels', id: 'label', fr: 'étiquettes' },
   'mi.field.category': { en: 'category', id: 'kategori', fr: 'catégorie' },
   'mi.page': { en: 'Page {page}', id: 'Halaman {page}', fr: 'Page {page}' },
@@ -446,7 +446,7 @@ export const setup = {
   },
   'configx.reason.customer': {
     en: 'Needs its settlement customer: create it here',
-    id: 'Perlu pelanggan untuk pelunasannya: buat di sini',
+    id: 'Perlu pelanggan penagihannya: buat di sini',
     fr: 'Demande son client de règlement : créez-le ici',
   },
   'configx.reason.owner': {
@@ -468,7 +468,7 @@ export const setup = {
   'configx.area.stores': { en: 'Stores', id: 'Toko', fr: 'Boutiques' },
   'configx.area.paymentMethods': { en: 'Payment methods', id: 'Metode pembayaran', fr: 'Modes de paiement' },
   'configx.area.taxes': { en: 'Taxes', id: 'Pajak', fr: 'Taxes' },
-  'configx.area.modifierGroups': { en: 'Modifier groups', id: 'Grup tambahan', fr: 'Groupes de suppléments' },
+  'configx.area.modifierGroups': { en: 'Modifier groups', id: 'Grup pilihan', fr: 'Groupes de suppléments' },
   'configx.area.categories': { en: 'Categories', id: 'Kategori', fr: 'Catégories' },
   'configx.area.stations': { en: 'Kitchen stations', id: 'Stasiun dapur', fr: 'Postes de cuisine' },
   'configx.area.reasons': { en: 'Reasons', id: 'Alasan', fr: 'Motifs' },

@@ -833,10 +833,10 @@ export const shell = {
     id: 'Rekening koran lewat email',
     fr: 'Relevé par e-mail',
   },
-  'syncStatus.type.ticket.unbill': { en: 'Bill taken back', id: 'Tagihan ditarik', fr: 'Addition reprise' },
+  'syncStatus.type.ticket.unbill': { en: 'Bill taken back', id: 'Tagihan dibuka lagi', fr: 'Addition reprise' },
   'syncStatus.type.stock.transfer': { en: 'Stock transfer', id: 'Transfer stok', fr: 'Transfert de stock' },
   'syncStatus.type.stock.rules.set': { en: 'Restocking rule', id: 'Aturan restok', fr: 'Règle de réassort' },
-  'syncStatus.type.stock.cost.correct': { en: 'Cost correction', id: 'Koreksi biaya', fr: 'Correction de coût' },
+  'syncStatus.type.stock.cost.correct': { en: 'Cost correction', id: 'Koreksi HPP', fr: 'Correction de coût' },
   'syncStatus.type.document.save': { en: 'Stock document', id: 'Dokumen stok', fr: 'Document de stock' },
   'syncStatus.type.document.update': { en: 'Stock document', id: 'Dokumen stok', fr: 'Document de stock' },
   'syncStatus.type.training.configure': {

@@ -892,7 +892,7 @@ export const staff = {
   'syncStatus.type.staff.count.session': { en: 'Count session', id: 'Sesi hitung', fr: 'Session de comptage' },
   'syncStatus.type.staff.delivery.expect': {
     en: 'Delivery announcement',
-    id: 'Pengumuman kiriman',
+    id: 'Jadwal kiriman',
     fr: 'Annonce de livraison',
   },
   'syncStatus.type.staff.config.update': { en: 'Team rules', id: 'Aturan tim', fr: 'Règles de l’équipe' },

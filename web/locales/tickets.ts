@@ -195,7 +195,7 @@ export const tickets = {
   },
   'ticketPay.paidAhead': {
     en: 'Deposits, balances and gift cards pay when the ticket is paid in full, not on a share.',
-    id: 'Deposit, saldo, dan kartu hadiah dipakai saat pesanan dibayar penuh, bukan per bagian.',
+    id: 'Uang muka, saldo, dan kartu hadiah dipakai saat pesanan dibayar penuh, bukan per bagian.',
     fr: 'Les acomptes, les soldes et les cartes cadeaux servent quand le ticket est payé en entier, pas sur une part.',
   },
   'ticketPay.nothing': {
@@ -227,7 +227,7 @@ export const tickets = {
   'tickets.seat': { en: 'Seat at a table', id: 'Pilih meja', fr: 'Installer à une table' },
   'tickets.sendKitchen': { en: 'Send to kitchen', id: 'Kirim ke dapur', fr: 'Envoyer en cuisine' },
   'tickets.printKitchen': { en: 'Print for kitchen', id: 'Cetak untuk dapur', fr: 'Imprimer pour la cuisine' },
-  'tickets.claimedBy': { en: 'Taken by {name}', id: 'Diambil {name}', fr: 'Pris par {name}' },
+  'tickets.claimedBy': { en: 'Taken by {name}', id: 'Dipegang {name}', fr: 'Pris par {name}' },
   'tickets.groupCount': {
     en: { one: '{count} ticket', other: '{count} tickets' },
     id: '{count} pesanan',

@@ -182,7 +182,7 @@ export const texts = {
   'plugin.l10n_id.verify': { en: 'Integrity', id: 'Keutuhan data', fr: 'Intégrité' },
   'plugin.l10n_id.verify.ok': {
     en: 'Integrity verified from {from} to {to}',
-    id: 'Integritas diperiksa dari {from} sampai {to}',
+    id: 'Keutuhan data sudah diperiksa dari {from} sampai {to}',
     fr: 'Intégrité vérifiée du {from} au {to}',
   },
   'plugin.l10n_id.verify.broken': {
@@ -200,7 +200,7 @@ export const texts = {
   'plugin.l10n_id.verify.again': { en: 'Verify again', id: 'Periksa lagi', fr: 'Vérifier à nouveau' },
   'plugin.l10n_id.verify.run': {
     en: 'Verify the integrity of {month}',
-    id: 'Periksa integritas {month}',
+    id: 'Periksa keutuhan data {month}',
     fr: 'Vérifier l’intégrité de {month}',
   },
   'plugin.l10n_id.verify.runHelp': {
@@ -463,7 +463,7 @@ export const texts = {
   },
   'plugin.l10n_id.proposal.help': {
     en: "This scale compared with the shop's taxes. Rates to confirm are left unticked. Apply here or in Settings › Tax.",
-    id: 'Tarif ini dibandingkan dengan pajak toko. Tarif yang perlu dipastikan tidak dicentang. Terapkan di sini atau di Pengaturan › Pajak.',
+    id: 'Tarif ini dibandingkan dengan pajak toko. Tarif yang perlu dipastikan tidak dicentang. Terapkan di sini atau di Pengaturan › Pajak dan struk.',
     fr: 'Ce barème comparé aux taxes de la boutique. Les taux à confirmer restent décochés. À appliquer ici ou dans Réglages › Taxes.',
   },
   'plugin.l10n_id.proposal.same': { en: 'In place', id: 'Sudah sesuai', fr: 'En place' },
@@ -482,7 +482,7 @@ export const texts = {
   'plugin.l10n_id.proposal.apply': { en: 'Apply the proposal', id: 'Terapkan usulan', fr: 'Appliquer la proposition' },
   'plugin.l10n_id.proposal.applyBody': {
     en: 'The ticked taxes are written by the engine (Settings › Tax). Nothing changes without this confirmation.',
-    id: 'Pajak yang dicentang disimpan ke Pengaturan › Pajak. Tidak ada yang berubah tanpa konfirmasi ini.',
+    id: 'Pajak yang dicentang disimpan ke Pengaturan › Pajak dan struk. Tidak ada yang berubah tanpa konfirmasi ini.',
     fr: 'Les taxes cochées sont enregistrées dans Réglages › Taxes. Rien ne change sans cette confirmation.',
   },
   'plugin.l10n_id.proposal.applied': {

@@ -10,7 +10,7 @@ export const texts = {
   },
   'plugin.restaurant.off': {
     en: 'The Restaurant plugin is off for this store: named tickets stay available on the Tickets page.',
-    id: 'Plugin Restoran mati untuk toko ini: pesanan bernama tetap tersedia di halaman Pesanan tersimpan.',
+    id: 'Plugin Restoran nonaktif untuk toko ini: pesanan bernama tetap tersedia di halaman Pesanan tersimpan.',
     fr: 'Le plugin Restaurant est désactivé pour cette boutique : les tickets nommés restent disponibles dans la page Tickets ouverts.',
   },
   'plugin.restaurant.setting.claimMinutes': {

@@ -5,17 +5,17 @@ export const texts = {
   'plugin.team.name': { en: 'Team', id: 'Tim', fr: 'Équipe' },
   'plugin.team.description': {
     en: 'Timeclock with PIN punches, breaks and weekly timesheets.',
-    id: 'Absensi dengan PIN, istirahat dan lembar waktu mingguan.',
+    id: 'Absensi dengan PIN, istirahat, dan rekap jam kerja mingguan.',
     fr: 'Pointage par code PIN, pauses et feuilles de temps hebdomadaires.',
   },
   'plugin.team.off': {
     en: 'The Team plugin is turned off for this store: punches are paused. Earlier timesheets stay readable.',
-    id: 'Plugin Tim dimatikan untuk toko ini: absensi dijeda. Lembar waktu sebelumnya tetap bisa dibaca.',
+    id: 'Plugin Tim nonaktif untuk toko ini: absensi dihentikan sementara. Absensi sebelumnya tetap bisa dibaca.',
     fr: 'Le plugin Équipe est désactivé pour cette boutique : les pointages sont suspendus. Les feuilles de temps passées restent lisibles.',
   },
   'plugin.team.setting.laborCosts': {
     en: 'Average hourly labor cost (0 = off)',
-    id: 'Rata-rata biaya tenaga kerja per jam (0 = mati)',
+    id: 'Biaya tenaga kerja per jam (0 = nonaktif)',
     fr: 'Coût horaire moyen du travail (0 = désactivé)',
   },
   'plugin.team.setting.shiftAttendance': {
@@ -223,7 +223,7 @@ export const texts = {
   'plugin.team.pool.preset.hotel': { en: 'Hotel', id: 'Hotel', fr: 'Hôtel' },
   'plugin.team.pool.pendingHelp': {
     en: 'Hotel (Permenaker 7/2016: 3 % breakage, 2 % training, 50 % equal) stays off until its clauses are confirmed.',
-    id: 'Hotel (Permenaker 7/2016: 3 % kerusakan, 2 % pelatihan, 50 % sama rata) tetap mati sampai pasalnya dipastikan.',
+    id: 'Hotel (Permenaker 7/2016: 3 % kerusakan, 2 % pelatihan, 50 % sama rata) tetap nonaktif sampai pasalnya dipastikan.',
     fr: 'Hôtel (Permenaker 7/2016 : 3 % casse, 2 % formation, 50 % à parts égales) reste désactivé tant que ses clauses ne sont pas confirmées.',
   },
   'plugin.team.pool.basis': { en: 'Share by', id: 'Dibagi menurut', fr: 'Répartir selon' },
