@@ -44,7 +44,7 @@ export const access = {
   },
   'error.RECEIPT_ADDRESS_DENIED': {
     en: "This receipt can only be sent to the sale's customer address.",
-    id: 'Struk ini hanya dapat dikirim ke alamat pelanggan penjualan.',
+    id: 'Struk ini hanya dapat dikirim ke alamat pelanggan pada penjualan ini.',
     fr: 'Ce reçu ne peut être envoyé qu’à l’adresse du client de la vente.',
   },
   'error.BILL_REPRINT_FORBIDDEN': {
@@ -266,7 +266,7 @@ export const access = {
   },
   'error.INVITE_EMAIL_TAKEN': {
     en: 'This e-mail address already belongs to an account.',
-    id: 'Alamat email ini sudah dipakai sebuah akun.',
+    id: 'Alamat email ini sudah dipakai akun lain.',
     fr: 'Cette adresse e-mail appartient déjà à un compte.',
   },
   'error.INVITE_NOT_PENDING': {

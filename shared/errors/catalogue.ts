@@ -80,7 +80,7 @@ export const catalogue = {
   },
   'error.UNKNOWN_MODIFIER': {
     en: 'This add-on does not belong to this item.',
-    id: 'Tambahan ini bukan milik produk ini.',
+    id: 'Tambahan ini bukan untuk produk ini.',
     fr: 'Ce supplément n’appartient pas à cet article.',
   },
   'error.MODIFIER_REQUIRED': {

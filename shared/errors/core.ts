@@ -135,7 +135,7 @@ export const core = {
   },
   'error.PB1_INCLUDED': {
     en: 'An order tax is never included on its own: set the store prices to include taxes instead.',
-    id: 'Pajak pesanan tidak dapat termasuk harga sendirian: atur harga toko agar termasuk pajak.',
+    id: 'Pajak pesanan saja tidak dapat dimasukkan ke harga: atur harga toko agar termasuk pajak.',
     fr: 'Une taxe de commande n’est jamais incluse à elle seule : passez plutôt les prix de la boutique en TTC.',
   },
   'error.INVALID_TIMEZONE': {

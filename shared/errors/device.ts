@@ -44,7 +44,7 @@ export const device = {
   },
   'error.RELAY_GAP': {
     en: 'This till missed some operations: it is catching up. Try again in a moment.',
-    id: 'Kasir ini tertinggal beberapa data: sedang menyusul. Coba lagi sebentar.',
+    id: 'Kasir ini tertinggal beberapa data: sedang menyusul. Coba lagi sebentar lagi.',
     fr: 'Cette caisse a manqué des opérations : elle se met à jour. Réessayez dans un instant.',
   },
   'error.RELAY_TYPE_FORBIDDEN': {

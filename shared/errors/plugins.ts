@@ -104,7 +104,7 @@ export const plugins = {
   },
   'error.STATION_PRINTER_LOCAL': {
     en: 'A Bluetooth or USB printer belongs to one till: choose « on the till » for this station.',
-    id: 'Printer Bluetooth atau USB milik satu kasir: pilih « di kasir » untuk stasiun ini.',
+    id: 'Printer Bluetooth atau USB hanya terhubung ke satu kasir: pilih « di kasir » untuk stasiun ini.',
     fr: 'Une imprimante Bluetooth ou USB appartient à une seule caisse : choisissez « sur la caisse » pour ce poste.',
   },
   'error.STATION_REPLACES_INVALID': {

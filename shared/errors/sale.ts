@@ -64,7 +64,7 @@ export const sale = {
   },
   'error.ORDER_TYPE_CUSTOMER_MISMATCH': {
     en: 'A platform order belongs to the platform’s customer.',
-    id: 'Pesanan platform menjadi milik pelanggan platform itu.',
+    id: 'Pesanan platform harus atas nama pelanggan platform itu.',
     fr: 'Une commande de plateforme appartient au client de la plateforme.',
   },
   'error.ORDER_TYPE_PAID': {
@@ -265,7 +265,7 @@ export const sale = {
   },
   'error.TICKET_TOTAL_BELOW_PAID': {
     en: 'The total would be below what was already paid on this ticket: give a share back first.',
-    id: 'Total akan di bawah yang sudah dibayar di pesanan ini: kembalikan dulu satu bagian.',
+    id: 'Total akan lebih kecil dari yang sudah dibayar untuk pesanan ini: kembalikan dulu sebagian uangnya.',
     fr: 'Le total passerait sous ce qui est déjà payé sur ce ticket : rendez d’abord une part.',
   },
   'error.SHIFT_REQUIRED': {

@@ -44,7 +44,7 @@ export const stock = {
   },
   'error.COST_UNCHANGED': {
     en: 'This is already the current average cost. Enter a different unit cost.',
-    id: 'HPP rata-rata memang sudah segitu. Isi biaya satuan yang berbeda.',
+    id: 'HPP rata-rata memang sudah sebesar itu. Isi biaya satuan yang berbeda.',
     fr: 'C’est déjà le coût moyen actuel. Saisissez un autre coût unitaire.',
   },
   'error.INVALID_REORDER_RULE': {

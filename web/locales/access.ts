@@ -103,7 +103,7 @@ export const access = {
   'permission.tickets.viewAll': { en: 'See every ticket', id: 'Lihat semua pesanan', fr: 'Voir tous les tickets' },
   'permission.tickets.viewAll.help': {
     en: "Without it: only one's own tickets, unless the shop shares them.",
-    id: 'Tanpa izin ini: hanya pesanan sendiri, kecuali toko membaginya.',
+    id: 'Tanpa izin ini: hanya pesanan sendiri, kecuali toko membagikannya.',
     fr: 'Sans ce droit : ses propres tickets seulement, sauf si la boutique les partage.',
   },
   'permission.table.move': {

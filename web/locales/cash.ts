@@ -299,7 +299,7 @@ export const cash = {
   'drawer.open': { en: 'Open', id: 'Buka', fr: 'Ouvrir' },
   'drawer.commandSent': {
     en: 'Opening command sent to the drawer. Not confirmed open.',
-    id: 'Laci diminta membuka. Pastikan sudah terbuka.',
+    id: 'Perintah membuka laci sudah dikirim. Pastikan lacinya terbuka.',
     fr: 'Commande d’ouverture envoyée au tiroir. Ouverture non confirmée.',
   },
 } satisfies TextRows

@@ -136,7 +136,7 @@ export const catalogue = {
   'item.variablePrice': { en: 'Price entered at sale', id: 'Harga diisi saat penjualan', fr: 'Prix saisi à la vente' },
   'item.soldByWeight': {
     en: 'Sold by weight / fractional quantity',
-    id: 'Dijual per berat / jumlah pecahan',
+    id: 'Dijual ditimbang / jumlah pecahan',
     fr: 'Vendu au poids / quantité fractionnée',
   },
   'item.visible': { en: 'Visible at the till', id: 'Tampil di kasir', fr: 'Visible à la caisse' },

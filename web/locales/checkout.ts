@@ -6,7 +6,7 @@ export const checkout = {
   'checkout.title': { en: 'Charge ticket', id: 'Bayar pesanan', fr: 'Encaisser le ticket' },
   'checkout.submit': { en: 'Confirm payment', id: 'Konfirmasi pembayaran', fr: 'Valider le paiement' },
   'checkout.remaining': { en: 'Left to pay', id: 'Sisa bayar', fr: 'Reste à payer' },
-  'checkout.changeOf': { en: 'for {note}', id: 'untuk {note}', fr: 'pour {note}' },
+  'checkout.changeOf': { en: 'for {note}', id: 'untuk uang {note}', fr: 'pour {note}' },
   'checkout.change': { en: 'Change due', id: 'Kembalian', fr: 'Monnaie à rendre' },
   'checkout.rounding': { en: 'Cash rounding', id: 'Pembulatan tunai', fr: 'Arrondi espèces' },
   'checkout.fees': { en: 'Payment fee', id: 'Biaya pembayaran', fr: 'Frais de paiement' },
@@ -213,7 +213,7 @@ export const checkout = {
   'split.equal': { en: 'Evenly', id: 'Sama rata', fr: 'À parts égales' },
   'split.byItem': { en: 'By item', id: 'Per produk', fr: 'Par article' },
   'split.people': { en: 'Number of people', id: 'Jumlah orang', fr: 'Nombre de personnes' },
-  'split.base': { en: 'Splitting {amount}', id: 'Dibagi {amount}', fr: 'À partager : {amount}' },
+  'split.base': { en: 'Splitting {amount}', id: 'Yang dibagi {amount}', fr: 'À partager : {amount}' },
   'split.part': { en: 'Part {n}', id: 'Bagian {n}', fr: 'Part {n}' },
   'split.lastAbsorbs': {
     en: 'The last part takes the rounding remainder, so the parts add up to the total.',
@@ -400,7 +400,7 @@ export const checkout = {
   },
   'refund.paidBy': {
     en: '{name} had paid this bill: {amount} of the money is theirs.',
-    id: 'Tagihan ini sudah dibayar {name}: {amount} adalah uang mereka.',
+    id: 'Tagihan ini sudah dibayar {name}: {amount} dari uang ini adalah miliknya.',
     fr: '{name} avait payé cette note : {amount} leur reviennent.',
   },
   'refund.all': { en: 'Everything', id: 'Semua barang', fr: 'Tout' },

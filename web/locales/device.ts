@@ -289,7 +289,7 @@ export const device = {
   'hw.profile.transport': { en: 'Link {transport}', id: 'Koneksi {transport}', fr: 'Liaison {transport}' },
   'hw.profile.declared': {
     en: 'capabilities declared, not measured',
-    id: 'kemampuan dinyatakan, bukan diukur',
+    id: 'menurut data printer, belum diuji',
     fr: 'capacités déclarées, non mesurées',
   },
   'hw.profilesNote': {
@@ -545,7 +545,7 @@ export const device = {
   },
   'relay.undesignate': {
     en: 'Remove the local relay designation',
-    id: 'Berhenti jadikan kasir penghubung',
+    id: 'Berhenti menjadi kasir penghubung',
     fr: 'Retirer la désignation de relais local',
   },
 

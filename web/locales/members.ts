@@ -207,7 +207,7 @@ export const members = {
   },
   'security.noSessions': { en: 'No active session.', id: 'Tidak ada sesi aktif.', fr: 'Aucune session active.' },
   'security.unknownBrowser': { en: 'Unknown browser', id: 'Browser tidak dikenal', fr: 'Navigateur inconnu' },
-  'security.lastSeen': { en: 'seen {date}', id: 'terlihat {date}', fr: 'vue le {date}' },
+  'security.lastSeen': { en: 'seen {date}', id: 'terakhir aktif {date}', fr: 'vue le {date}' },
   'security.thisSession': { en: 'This session', id: 'Sesi ini', fr: 'Cette session' },
   'security.signOut': { en: 'Sign out', id: 'Keluarkan', fr: 'Déconnecter' },
   'security.ended': { en: 'Session ended', id: 'Sesi diakhiri', fr: 'Session fermée' },

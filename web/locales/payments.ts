@@ -90,7 +90,7 @@ export const payments = {
   },
   'payStatus.used': {
     en: 'Somebody has settled this payment already: it pays for nothing here.',
-    id: 'Pembayaran ini sudah diselesaikan: di sini tidak membayar apa pun.',
+    id: 'Pembayaran ini sudah diselesaikan: tidak bisa dipakai lagi di sini.',
     fr: 'Ce paiement a déjà été traité : il ne règle rien ici.',
   },
   'payStatus.help.failed': {
@@ -297,7 +297,7 @@ export const payments = {
   },
   'payStatus.todo.CONFLICTING_EVIDENCE': {
     en: 'The provider first said yes, then no. Compare with its list, then note what is right.',
-    id: 'Penyedia awalnya bilang berhasil, lalu gagal. Cocokkan dengan daftarnya, lalu catat yang benar.',
+    id: 'Penyedia awalnya menyatakan berhasil, lalu gagal. Cocokkan dengan daftarnya, lalu catat yang benar.',
     fr: 'Le prestataire a dit oui, puis non. Comparez avec sa liste, puis notez ce qui est juste.',
   },
   'payStatus.todo.DUPLICATE_ALLOCATION': {

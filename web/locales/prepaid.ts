@@ -394,12 +394,12 @@ export const prepaid = {
   'value.refundSubmit': { en: 'Give back', id: 'Kembalikan', fr: 'Rendre' },
   'value.restLeft': {
     en: 'The customer had paid {amount} too much ahead. No other sale can use it.',
-    id: 'Uang muka pelanggan lebih {amount}. Sisanya tidak bisa dipakai untuk penjualan lain.',
+    id: 'Uang muka pelanggan kelebihan {amount}. Sisanya tidak bisa dipakai untuk penjualan lain.',
     fr: 'Le client avait versé {amount} de trop. Aucune autre vente ne peut s’en servir.',
   },
   'value.restAsk': {
     en: 'The customer had paid {amount} too much ahead. A manager gives it back.',
-    id: 'Uang muka pelanggan lebih {amount}. Minta manajer mengembalikannya.',
+    id: 'Uang muka pelanggan kelebihan {amount}. Minta manajer mengembalikannya.',
     fr: 'Le client avait versé {amount} de trop. Un responsable le lui rend.',
   },
   'value.restReturn': { en: 'Give it back', id: 'Kembalikan sekarang', fr: 'Le rendre' },

@@ -668,7 +668,7 @@ export const shell = {
   },
   'syncStatus.twoBills': {
     en: 'Other guests are at this table now. Send it again: the table then has two bills.',
-    id: 'Tamu lain sudah duduk di meja ini. Kirim lagi: meja itu lalu punya dua tagihan.',
+    id: 'Tamu lain sudah duduk di meja ini. Kirim lagi: meja itu akan punya dua tagihan.',
     fr: 'D’autres clients sont maintenant à cette table. Renvoyez : la table aura deux additions.',
   },
   'syncStatus.switchedOff': {
@@ -1030,7 +1030,7 @@ export const shell = {
   'plugins.sub': { en: 'Active: {count}', id: 'Aktif: {count}', fr: 'Actifs : {count}' },
   'plugins.notice': {
     en: 'Turning a plugin off pauses its features on every till; its data is kept. An action a till recorded offline in the meantime is set aside, never lost.',
-    id: 'Mematikan plugin menghentikan sementara fiturnya di semua kasir; datanya tetap disimpan. Tindakan yang sementara itu dicatat kasir secara offline disisihkan, tidak pernah hilang.',
+    id: 'Mematikan plugin menghentikan sementara fiturnya di semua kasir; datanya tetap disimpan. Tindakan yang dicatat kasir secara offline selama itu disisihkan, tidak pernah hilang.',
     fr: 'Désactiver un plugin suspend ses fonctions sur toutes les caisses ; ses données sont gardées. Une action enregistrée hors ligne entre-temps est mise de côté, jamais perdue.',
   },
   'plugins.version': { en: 'version {version}', id: 'versi {version}', fr: 'version {version}' },

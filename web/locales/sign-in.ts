@@ -131,7 +131,7 @@ export const signIn = {
   'lock.locked': { en: 'Till locked', id: 'Kasir terkunci', fr: 'Caisse verrouillée' },
   'lock.attributed': {
     en: 'Every operation will be recorded under your profile.',
-    id: 'Setiap tindakan akan dicatat atas profil Anda.',
+    id: 'Setiap tindakan akan dicatat atas nama Anda.',
     fr: 'Chaque opération sera enregistrée sous votre profil.',
   },
   'lock.open': { en: 'Open my workspace', id: 'Buka ruang kerja saya', fr: 'Ouvrir mon espace' },

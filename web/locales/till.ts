@@ -38,7 +38,7 @@ export const till = {
   },
   'pos.freePrice': { en: 'Open price', id: 'Harga bebas', fr: 'Prix libre' },
   'pos.fromPrice': { en: 'from {price}', id: 'mulai {price}', fr: 'dès {price}' },
-  'pos.byWeight': { en: 'By weight', id: 'Per berat', fr: 'Au poids' },
+  'pos.byWeight': { en: 'By weight', id: 'Ditimbang', fr: 'Au poids' },
   'pos.perUnit': { en: 'Per unit', id: 'Per satuan', fr: 'À l’unité' },
   'pos.inStock': { en: '{count} in stock', id: 'Stok {count}', fr: '{count} en stock' },
   'pos.reserved': { en: '{count}\u00a0reserved', id: '{count}\u00a0disisihkan', fr: '{count}\u00a0réservé(s)' },

@@ -237,7 +237,7 @@ export const texts = {
   },
   'plugin.team.pool.rounding': {
     en: 'Round each share down to',
-    id: 'Bulatkan tiap bagian ke bawah ke',
+    id: 'Bulatkan tiap bagian ke bawah ke kelipatan',
     fr: 'Arrondir chaque part en dessous à',
   },
   'plugin.team.pool.includeUnsettled': {
