@@ -188,7 +188,7 @@ export const settings = {
   },
   'settings.cashDenominations': {
     en: 'Notes and coins of the close count',
-    id: 'Uang kertas dan koin untuk hitungan tutup shift',
+    id: 'Pecahan uang untuk hitungan tutup shift',
     fr: 'Billets et pièces du comptage de clôture',
   },
   'settings.cashDenominationsHelp': {
@@ -728,7 +728,7 @@ export const settings = {
   'store.cashOutPhotoThreshold': {
     en: 'Receipt photo required for a cash out above',
     id: 'Foto nota wajib untuk kas keluar di atas',
-    fr: 'Photo du justificatif obligatoire pour une sortie d’espèces au-dessus de',
+    fr: 'Sortie d’espèces : photo exigée au-dessus de',
   },
   'store.cashOutPhotoThresholdHelp': {
     en: '0 = photo always optional.',

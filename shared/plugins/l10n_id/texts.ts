@@ -48,13 +48,13 @@ export const texts = {
   },
   'plugin.l10n_id.setting.npwp': {
     en: 'NPWP printed with the PPN (empty = the business NPWP)',
-    id: 'NPWP yang dicetak bersama PPN (kosong = NPWP usaha)',
-    fr: 'NPWP imprimé avec la PPN (vide = NPWP de l’entreprise)',
+    id: 'NPWP untuk PPN di struk (kosong = NPWP usaha)',
+    fr: 'NPWP de la PPN (vide = de l’entreprise)',
   },
   'plugin.l10n_id.setting.ppnTaxId': {
     en: 'PPN tax (id; empty = every line tax)',
     id: 'Pajak PPN (ID; kosong = semua pajak per baris)',
-    fr: 'Taxe PPN (identifiant ; vide = toutes les taxes de ligne)',
+    fr: 'Taxe PPN (identifiant ; vide = toutes)',
   },
 
   // Tax page

@@ -11,7 +11,7 @@ export const texts = {
   'plugin.production.setting.defaultStationId': {
     en: 'Default station (id) for items without a route',
     id: 'Stasiun bawaan (ID) untuk produk tanpa rute',
-    fr: 'Poste par défaut (identifiant) pour les articles sans routage',
+    fr: 'Poste (identifiant) des articles sans routage',
   },
   'plugin.production.setting.autoSlips': {
     en: 'Send cancellation and table-change slips automatically',

@@ -19,13 +19,13 @@ export const texts = {
   },
   'plugin.psp.setting.pollAfterSeconds': {
     en: 'Seconds before the server asks the provider about a pending payment',
-    id: 'Detik sebelum server menanyakan pembayaran tertunda ke penyedia',
-    fr: 'Secondes avant que le serveur interroge le prestataire sur un paiement en attente',
+    id: 'Cek pembayaran tertunda setelah (detik)',
+    fr: 'Vérifier un paiement en attente après (s)',
   },
   'plugin.psp.setting.staticWindowMinutes': {
     en: 'Minutes searched each side of a static QR payment',
-    id: 'Menit pencarian sebelum dan sesudah pembayaran QR statis',
-    fr: 'Minutes cherchées de part et d’autre d’un paiement par QR statique',
+    id: 'Rentang pencocokan QR statis (± menit)',
+    fr: 'Recherche autour d’un QR statique (± min)',
   },
 
   // QR at the till

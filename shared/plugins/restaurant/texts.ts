@@ -15,8 +15,8 @@ export const texts = {
   },
   'plugin.restaurant.setting.claimMinutes': {
     en: 'Minutes a table stays taken when opened on a device',
-    id: 'Menit meja tetap dipegang saat dibuka di perangkat',
-    fr: 'Minutes pendant lesquelles une table ouverte sur un appareil reste prise',
+    id: 'Lama meja dipegang satu perangkat (menit)',
+    fr: 'Une table ouverte reste prise (min)',
   },
   'plugin.restaurant.setting.askCovers': {
     en: 'Ask the covers when a table is opened',
