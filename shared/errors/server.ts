@@ -25,7 +25,7 @@ export const server = {
   'error.SHOP_FILE_DAMAGED': {
     en: 'The disk of the shop server damaged the shop’s file. Your operations stay saved on this device, and are sent once it is repaired: stop the server, and start it with npm start -- --leave-out-damaged',
     id: 'Disk server toko merusak file toko. Data Anda tetap tersimpan di perangkat ini, dan dikirim setelah file itu diperbaiki: hentikan server, lalu jalankan dengan npm start -- --leave-out-damaged',
-    fr: 'Le disque du serveur du magasin a endommagé le fichier du magasin. Vos opérations restent enregistrées sur cet appareil, et partiront dès qu’il sera réparé : arrêtez le serveur, et relancez-le avec npm start -- --leave-out-damaged',
+    fr: 'Le disque du serveur de la boutique a endommagé le fichier de la boutique. Vos opérations restent enregistrées sur cet appareil, et partiront dès qu’il sera réparé : arrêtez le serveur, et relancez-le avec npm start -- --leave-out-damaged',
   },
   'error.CAPACITY_REACHED': {
     en: 'Tobrena is full right now. Try again later: the team has been alerted.',

@@ -401,7 +401,7 @@ export const checkout = {
   'refund.paidBy': {
     en: '{name} had paid this bill: {amount} of the money is theirs.',
     id: 'Tagihan ini sudah dibayar {name}: {amount} dari uang ini adalah miliknya.',
-    fr: '{name} avait payé cette note : {amount} leur reviennent.',
+    fr: '{name} avait payé cette note : {amount} lui reviennent.',
   },
   'refund.all': { en: 'Everything', id: 'Semua barang', fr: 'Tout' },
   'refund.total': { en: 'Refund total', id: 'Total refund', fr: 'Total remboursé' },

@@ -186,7 +186,7 @@ export const documents = {
   'documents.billStale': {
     en: 'Bill v{version} out of date',
     id: 'Tagihan v{version} sudah tidak sesuai',
-    fr: 'Addition v{version} plus à jour',
+    fr: 'Addition v{version} pas à jour',
   },
   'documents.billReference': {
     en: 'Bill reference: {number}',

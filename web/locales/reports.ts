@@ -398,7 +398,7 @@ export const reports = {
   'history.fileSince': {
     en: 'Only since {date}: this device holds no more. Connected, the file has everything.',
     id: 'Hanya sejak {date}: perangkat ini tidak memuat lebih. Saat tersambung, file berisi semuanya.',
-    fr: 'Depuis le {date} seulement : cet appareil n’a rien de plus ancien. Connecté, le fichier contient tout.',
+    fr: 'Depuis le {date} seulement : cet appareil n’a rien de plus ancien. Une fois l’appareil connecté, le fichier contient tout.',
   },
   'history.since': { en: 'since', id: 'sejak', fr: 'depuis' },
   'history.serverLoading': {

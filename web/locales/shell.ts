@@ -515,7 +515,7 @@ export const shell = {
   'syncStatus.waits.lost': {
     en: 'Waits until the other tills have brought back what the shop lost.',
     id: 'Menunggu kasir lain mengirim ulang data toko yang hilang.',
-    fr: 'Attend que les autres caisses aient renvoyé ce que le magasin a perdu.',
+    fr: 'Attend que les autres caisses aient renvoyé ce que la boutique a perdu.',
   },
   'syncStatus.waits.money': {
     en: 'Waits for another till, which took money at this table and has no network yet.',
@@ -525,7 +525,7 @@ export const shell = {
   'syncStatus.waits.order': {
     en: 'Waits for an order of another till, which the shop doesn’t have yet.',
     id: 'Menunggu pesanan dari kasir lain yang belum diterima toko.',
-    fr: 'Attend une commande d’une autre caisse, que le magasin n’a pas encore.',
+    fr: 'Attend une commande d’une autre caisse, que la boutique n’a pas encore.',
   },
   'syncStatus.waits.claim': {
     en: 'A colleague has this table open. It goes again by itself in some minutes.',

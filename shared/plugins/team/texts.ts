@@ -238,7 +238,7 @@ export const texts = {
   'plugin.team.pool.rounding': {
     en: 'Round each share down to',
     id: 'Bulatkan tiap bagian ke bawah ke kelipatan',
-    fr: 'Arrondir chaque part en dessous à',
+    fr: 'Arrondir chaque part vers le bas à',
   },
   'plugin.team.pool.includeUnsettled': {
     en: 'Count unpaid accounts',
