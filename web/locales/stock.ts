@@ -238,7 +238,7 @@ export const stock = {
   'doc.type': { en: 'Document type', id: 'Jenis dokumen', fr: 'Type de document' },
   'doc.toStore': { en: 'Destination store', id: 'Toko tujuan', fr: 'Boutique de destination' },
   'doc.lines': { en: 'Document lines', id: 'Baris dokumen', fr: 'Lignes du document' },
-  'doc.lineVariant': { en: 'Document variant', id: 'Varian di dokumen', fr: 'Variante du document' },
+  'doc.lineVariant': { en: 'Document variant', id: 'Varian', fr: 'Variante' },
   'stock.pieces': { en: 'pcs', id: 'pcs', fr: 'pcs' },
   'doc.none': { en: 'No documents yet', id: 'Belum ada dokumen', fr: 'Aucun document' },
   'doc.noneHelp': {
