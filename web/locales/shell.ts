@@ -554,7 +554,7 @@ export const shell = {
     fr: 'Le serveur a été rétabli à partir d’une copie plus ancienne. Ce qui figure ici, depuis le {date} et avec {amount} de ventes, y est perdu, et cet appareil ne peut pas le renvoyer. Une caisse qui était éteinte renvoie son propre travail ; ressaisissez le reste.',
   },
   'syncStatus.missingSeen': { en: 'Remove from this list', id: 'Hapus dari daftar ini', fr: 'Retirer de cette liste' },
-  'syncStatus.keep': { en: 'Keep', id: 'Simpan', fr: 'Garder' },
+  'syncStatus.keep': { en: 'Keep', id: 'Tandai untuk manajer', fr: 'Garder' },
   'syncStatus.kept': { en: 'Kept for the manager', id: 'Disimpan untuk manajer', fr: 'Gardée pour le responsable' },
   'syncStatus.retry': { en: 'Send again', id: 'Kirim lagi', fr: 'Renvoyer' },
   'syncStatus.anotherVan': { en: 'Another van came', id: 'Ada kiriman lain', fr: 'Un autre camion est venu' },
