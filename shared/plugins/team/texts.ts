@@ -195,7 +195,7 @@ export const texts = {
     id: 'Dibayar di luar POS (gaji, transfer).',
     fr: 'Payé hors de la caisse (paie, virement).',
   },
-  'plugin.team.commission.void': { en: 'Void', id: 'Batalkan', fr: 'Annuler' },
+  'plugin.team.commission.void': { en: 'Void', id: 'Batalkan rekap', fr: 'Annuler le relevé' },
   'plugin.team.commission.voidReason': { en: 'Reason', id: 'Alasan', fr: 'Motif' },
   'plugin.team.commission.reasonRequired': {
     en: 'A reason is required.',
@@ -365,7 +365,7 @@ export const texts = {
   'plugin.team.pool.status.preview': { en: 'Preview', id: 'Pratinjau', fr: 'Aperçu' },
   'plugin.team.pool.status.validated': { en: 'Validated', id: 'Disahkan', fr: 'Validée' },
   'plugin.team.pool.status.voided': { en: 'Voided', id: 'Dibatalkan', fr: 'Annulée' },
-  'plugin.team.pool.void': { en: 'Void', id: 'Batalkan', fr: 'Annuler' },
+  'plugin.team.pool.void': { en: 'Void', id: 'Batalkan pembagian', fr: 'Annuler la cagnotte' },
   'plugin.team.pool.voidReason': { en: 'Reason', id: 'Alasan', fr: 'Motif' },
   'plugin.team.pool.voided': {
     en: 'Pool voided: its period is free again',
