@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { MEDIA_CACHE } from '../web/device/updates/offline-worker.ts'
 import { KEEPS_PROGRAM, useBrowser, waitForProgram } from './browser.ts'
 import { createProviderClient } from './provider.ts'
 import { useShop } from './shop.ts'
@@ -141,6 +142,9 @@ test('without a network the first guest can scan the shop’s own code, and a ti
   await shop.upsert('paymentMethods', { id: 'code', name: 'QRIS Senja', type: 'qris', active: true, qrImage: PICTURE })
   const page = await openTill(KEEPS_PROGRAM)
   await waitForProgram(page)
+  // The device stores the code's picture after its first sync.
+  const photos = () => page.evaluate(async (name) => (await (await caches.open(name)).keys()).length, MEDIA_CACHE)
+  await expect.poll(photos).toBe(1)
   await page.context().setOffline(true)
   await page.locator('.item-card', { hasText: 'Jus jeruk' }).locator('.item-initials').waitFor()
   await tapItem(page, 'Es teh')
