@@ -26,15 +26,16 @@ export const storeIn = ({ storeId }: ReceiptRow): readonly string[] => [storeId]
 /** The order type of a receipt, if any, as an index key. */
 export const orderTypeIn = ({ orderTypeId }: ReceiptRow): readonly string[] => (orderTypeId ? [orderTypeId] : [])
 
+/** Matches all variants unless one is named. */
+const matchesItem = (itemId: string, variantId?: string) => (line: Pick<MenuPick, 'itemId' | 'variantId'>) =>
+  line.itemId === itemId && (variantId === undefined || line.variantId === variantId)
+
 /** Also finds choices in set menus. */
 export function isOnTicket({ tickets }: State, itemId: string, variantId?: string): boolean {
-  const matches = (dish: Pick<MenuPick, 'itemId' | 'variantId'>) =>
-    dish.itemId === itemId && (variantId === undefined || dish.variantId === variantId)
+  const matches = matchesItem(itemId, variantId)
   return tickets.some(({ lines }) => lines.some((line) => matches(line) || line.choices?.some(matches)))
 }
 
 /** True if an open order for another day contains the item. */
 export const isPromised = ({ engagements }: Pick<State, 'engagements'>, itemId: string, variantId?: string): boolean =>
-  engagements?.some(({ lines }) =>
-    lines.some((line) => line.itemId === itemId && (variantId === undefined || line.variantId === variantId)),
-  ) ?? false
+  engagements?.some(({ lines }) => lines.some(matchesItem(itemId, variantId))) ?? false

@@ -94,29 +94,28 @@ export function stockAt(
   return { stock: stock ?? movements.at(-1)?.row.after ?? currentStock, cursor: next }
 }
 
-const demandTypes = (store: Store) => (isWarehouse(store) ? EXIT_TYPES : SALE_TYPES)
+/** Matches what a shop sold, or what other shops took from a warehouse. Includes `from`, but not `to`. */
+function matchDemand(store: Store, from: number, to: number) {
+  const types = isWarehouse(store) ? EXIT_TYPES : SALE_TYPES
+  return ({ at, row }: TimedMovement) => at >= from && at < to && row.quantity < 0 && types.includes(row.type)
+}
 
 /**
  * True if a shop sold the goods, or a warehouse sent them to another shop. Then they were in stock that day, even if
  * they arrived and sold out on it.
  */
-export function hasSalesBetween(store: Store, movements: readonly TimedMovement[], from: number, to: number): boolean {
-  const types = demandTypes(store)
-  return movements.some(({ at, row }) => at >= from && at < to && row.quantity < 0 && types.includes(row.type))
-}
+export const hasSalesBetween = (store: Store, movements: readonly TimedMovement[], from: number, to: number): boolean =>
+  movements.some(matchDemand(store, from, to))
 
 /**
  * Returns a function that sums the demand in a slot's movements: what a shop sold, without voided and free goods, or
  * what other shops took from a warehouse. Create it once per report.
  */
 export function demandReader(state: State, store: Store) {
-  const types = demandTypes(store)
   const voidedIds = new Set([...voidedSaleIds(state), ...(state.history?.voided ?? [])])
   /** Includes `from`, but not `to`. */
   return (movements: readonly TimedMovement[], from: number, to: number): number => {
-    const exits = movements.filter(
-      ({ at, row }) => at >= from && at < to && row.quantity < 0 && types.includes(row.type),
-    )
+    const exits = movements.filter(matchDemand(store, from, to))
     if (isWarehouse(store)) return roundQuantity(-sum(exits, ({ row }) => row.quantity))
     const bySale = new Map<string, number>()
     for (const { row } of exits) {

@@ -25,7 +25,7 @@ import { quantityIn, unsentFields, unsentLines } from './unsent-lines.ts'
 
 const MAX_NOTE = 1000
 
-function hasDiscount({ discount }: Ticket): boolean {
+export function hasDiscount({ discount }: Ticket): boolean {
   return Number(isPlainObject(discount) ? discount.value : discount) > 0
 }
 

@@ -1,10 +1,11 @@
 import { stateForPastOrder } from '../../catalogue/past-orders.ts'
 import { EngineError, type ErrorCode } from '../../core/errors.ts'
-import { findById, isPlainObject } from '../../core/validate.ts'
+import { findById } from '../../core/validate.ts'
 import type { Table } from '../../schemas/floor.ts'
 import type { State } from '../../state/model.ts'
 import { storeIdOf } from '../../state/shops.ts'
 import { billHeld } from '../../tickets/bills.ts'
+import { hasDiscount } from '../../tickets/merge.ts'
 import { priceTicket } from '../../tickets/open-total.ts'
 import { orderTypeMismatch } from '../../tickets/order-type.ts'
 import type { Ticket, TicketClaim } from '../../tickets/rows.ts'
@@ -50,8 +51,6 @@ const unchangedPreview =
   (refusal: ErrorCode | null, details: Partial<TablePreview> = {}): TablePreview => {
     return { mode, refusal, before, after: { total: before.total }, delta: 0, notes: [], ...details }
   }
-
-const hasDiscount = ({ discount }: Ticket): boolean => Number(isPlainObject(discount) ? discount.value : discount) > 0
 
 function previewMove(state: State, ticket: Ticket, request: PreviewRequest): TablePreview {
   const { at, actor, toTableId } = request
