@@ -12,7 +12,6 @@ import { FieldError, requiredText } from '../shell/form-check.ts'
 import { reasonField } from '../shell/reason.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
-import { enterFullAmount, fullAmountButton } from '../ui/full-amount.ts'
 import { fill, html, type Markup } from '../ui/html.ts'
 import { summaryRow } from '../ui/kit.ts'
 import { methodName } from '../ui/method-name.ts'
@@ -27,6 +26,14 @@ type UnsettleClient = SyncingClient &
 
 /** Choice of no payment method: the money was never received, so none is handed out. */
 const NEVER_CAME = ''
+
+/** The field starts empty, since a part of the amount is as likely as the whole. */
+function enterWhole(button: HTMLElement): void {
+  const field = button.closest('form')?.querySelector<HTMLInputElement>('[name="amount"]')
+  if (!field) return
+  field.value = button.dataset.id ?? ''
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+}
 
 export function createUnsettleSheet(
   client: UnsettleClient,
@@ -66,8 +73,10 @@ export function createUnsettleSheet(
 
     const paymentFigure = (row: Settlement): Markup =>
       headlineAmount({ label: `${debtorName} · ${formatDate(row.at)}`, amount: money(remainingAmount(row)) })
-    const fullAmount = (row: Settlement): Markup =>
-      fullAmountButton('unsettle-whole', t('unsettle.whole'), remainingAmount(row), money)
+    const wholeButton = (row: Settlement): Markup => {
+      const amount = remainingAmount(row)
+      return html`<div class="quick-amounts wrap"><button type="button" data-action="unsettle-whole" data-id="${amount}"><small>${t('unsettle.whole')}</small> <span class="amount">${money(amount)}</span></button></div>`
+    }
 
     function updateForm(form: HTMLFormElement | null): void {
       if (!form) return
@@ -82,7 +91,7 @@ export function createUnsettleSheet(
       )
       const drawer = drawerText(row, formText(form, 'methodId'))
       fillSection('paid', paymentFigure(row))
-      fillSection('whole', fullAmount(row))
+      fillSection('whole', wholeButton(row))
       fillSection(
         'sums',
         html`${summaryRow(t('unsettle.owes', { name: debtorName }), newBalance, 'total')}${drawer && html`<p class="muted">${drawer}</p>`}`,
@@ -118,7 +127,7 @@ export function createUnsettleSheet(
       full: true,
       options: methodOptions,
     })
-    const body = html`${paymentField}<div data-unsettle="whole">${fullAmount(first)}</div>${amount}${methodField}${reasonField(t('accounts.reason'))}<div class="unsettle-sums" data-unsettle="sums" role="status"></div>`
+    const body = html`${paymentField}<div data-unsettle="whole">${wholeButton(first)}</div>${amount}${methodField}${reasonField(t('accounts.reason'))}<div class="unsettle-sums" data-unsettle="sums" role="status"></div>`
     client.showModal(t('unsettle.title'), body, submit, {
       cta: true,
       danger: true,
@@ -136,7 +145,7 @@ export function createUnsettleSheet(
     },
     'unsettle-account': ({ dataset }) =>
       openSheet(openSettlements(client.state, dataset.id ?? '').filter((row) => !otherShopName(client, row))),
-    'unsettle-whole': enterFullAmount,
+    'unsettle-whole': enterWhole,
   }
   return { actions }
 }
