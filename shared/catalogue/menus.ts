@@ -9,6 +9,7 @@ import {
   assertInteger,
   assertUnique,
   findById,
+  finiteOr0,
   isPlainObject,
   roundQuantity,
 } from '../core/validate.ts'
@@ -243,7 +244,7 @@ export function expandMenuLines(state: State, lines: readonly BasketLine[]): rea
   return lines.flatMap((line) => {
     const menu = findMenu(line)
     if (!menu) return line
-    const quantity = Number.isFinite(line.quantity) ? line.quantity : 0
+    const quantity = finiteOr0(line.quantity)
     const note = `${menuMark(menu)}${line.note ? ` ${line.note}` : ''}`.slice(0, MAX_NOTE_LENGTH)
     return lineChoices(menu, line).map(
       (pick): BasketLine => ({

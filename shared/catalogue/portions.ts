@@ -1,5 +1,5 @@
 import { rowById } from '../core/row-index.ts'
-import { findById, roundQuantity } from '../core/validate.ts'
+import { findById, finiteOr0, roundQuantity } from '../core/validate.ts'
 import type { BasketLine } from '../sale/rows.ts'
 import type { AvailabilityRow, State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
@@ -38,7 +38,7 @@ export function isPaused(state: State, storeId: string, itemId: string, variantI
 /** Quantities of the items on basket lines, in base units. Includes both set menus and their dishes. */
 export function orderedQuantities({ items }: Pick<State, 'items'>, lines: readonly BasketLine[]): ItemQuantity[] {
   return lines.flatMap((line) => {
-    const quantity = Number.isFinite(line.quantity) ? line.quantity : 0
+    const quantity = finiteOr0(line.quantity)
     const item = rowById(items, line.itemId)
     const factor = findById(item?.units, line.unitId)?.factor ?? 1
     const lineQuantity = { itemId: line.itemId, variantId: line.variantId ?? null, quantity: quantity * factor }

@@ -2,7 +2,15 @@ import { fail, nullIfRefused } from '../core/errors.ts'
 import { clone } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
-import { allowKeys, assertArray, assertId, assertString, isPlainObject, optionalText } from '../core/validate.ts'
+import {
+  allowKeys,
+  assertArray,
+  assertId,
+  assertString,
+  isPlainObject,
+  optionalText,
+  wholeOr0,
+} from '../core/validate.ts'
 import { heldPart } from '../receipts/held-parts.ts'
 import { effectivePayments, effectiveSale } from '../receipts/records.ts'
 import { refundedSoFar } from '../receipts/refund-status.ts'
@@ -73,7 +81,7 @@ function settleCorrection(state: State, sale: SaleRow, value: unknown): SaleSett
   const nonCash = payments.filter(
     (payment) => isPlainObject(payment) && rowById(state.paymentMethods, payment.methodId)?.type !== 'cash',
   ) as Array<{ amount?: unknown }>
-  if (sum(nonCash, ({ amount }) => (Number.isSafeInteger(amount) ? (amount as number) : 0)) > sale.total) {
+  if (sum(nonCash, ({ amount }) => wholeOr0(amount)) > sale.total) {
     fail('REPAY_TOTAL_MISMATCH', `the payments exceed the ${sale.total} of the receipt`)
   }
   const rounding = storeCashRounding(state, sale.storeId)

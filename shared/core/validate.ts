@@ -39,6 +39,11 @@ export const objectsIn = (value: unknown): PlainObject[] => (Array.isArray(value
 /** Returns 0 for anything but a finite number, such as in data from another device, a file or an older version. */
 export const finiteOr0 = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
+/** Returns 0 for anything but a whole number. */
+export const wholeOr0 = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
+
+export const textOrEmpty = (value: unknown): string => (typeof value === 'string' ? value : '')
+
 /** Rows are active unless they were switched off. */
 export const isActive = ({ active }: { active?: unknown }): boolean => active !== false
 

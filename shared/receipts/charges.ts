@@ -1,6 +1,6 @@
 import { sum } from '../core/money.ts'
 import { editRow } from '../core/row-index.ts'
-import { allowKeys, assertEnum, findById } from '../core/validate.ts'
+import { allowKeys, assertEnum, findById, finiteOr0 } from '../core/validate.ts'
 import type { OrderCharges, SaleLine, TaxDetail } from '../sale/rows.ts'
 import type { Tax } from '../schemas/catalogue.ts'
 import type { Item } from '../schemas/items.ts'
@@ -35,7 +35,7 @@ export function pricesIncluded(store: Pick<Store, 'pricesInclude'> | undefined):
 }
 
 export function storeServiceRate(store: Pick<Store, 'serviceChargeRate'>): number {
-  return Number.isFinite(store.serviceChargeRate) ? (store.serviceChargeRate ?? 0) : 0
+  return finiteOr0(store.serviceChargeRate)
 }
 
 /** True if the item's category has no service charge. */

@@ -1,6 +1,6 @@
 import { isDay, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
-import { isPlainObject } from '../core/validate.ts'
+import { finiteOr0, isPlainObject } from '../core/validate.ts'
 import { assertFilters, type ReportFilters } from '../receipts/filters.ts'
 
 /** A figure of a report, and the same figure a week earlier. */
@@ -44,8 +44,7 @@ export function compare(current: object, previous: object): Comparison {
   const previousFigures = reportFigures(previous)
   const entries = Object.entries(reportFigures(current)).flatMap(([name, value]) => {
     if (typeof value !== 'number' || !Number.isFinite(value)) return []
-    const previousFigure = previousFigures[name]
-    const previousValue = typeof previousFigure === 'number' && Number.isFinite(previousFigure) ? previousFigure : 0
+    const previousValue = finiteOr0(previousFigures[name])
     const delta = value - previousValue
     return [
       [

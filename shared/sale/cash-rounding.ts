@@ -1,5 +1,5 @@
 import { roundCash, spreadByAmount, sum } from '../core/money.ts'
-import { findById } from '../core/validate.ts'
+import { findById, wholeOr0 } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import type { PaymentRow } from './rows.ts'
 
@@ -14,8 +14,6 @@ export function storeCashRounding(state: Pick<State, 'stores'>, storeId: string)
   return store?.cashRounding ? { step: store.cashRounding, mode: store.cashRoundingMode || 'nearest' } : null
 }
 
-const amountOrZero = (amount: unknown) => (Number.isSafeInteger(amount) ? (amount as number) : 0)
-
 /** Returns the difference that rounding makes. Only the share paid in cash is rounded, and never down to 0. */
 export function cashRoundingFor(
   due: number,
@@ -24,7 +22,7 @@ export function cashRoundingFor(
 ): number {
   if (!rounding || !payments.some((payment) => payment.type === 'cash')) return 0
   const nonCash = payments.filter((payment) => payment.type !== 'cash')
-  const share = due - sum(nonCash, (payment) => amountOrZero(payment.amount))
+  const share = due - sum(nonCash, (payment) => wholeOr0(payment.amount))
   if (share <= 0) return 0
   const rounded = roundCash(share, rounding.step, rounding.mode)
   return rounded > 0 ? rounded - share : 0

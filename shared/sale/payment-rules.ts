@@ -1,5 +1,5 @@
 import { percentOf, roundCash, sum } from '../core/money.ts'
-import { roundQuantity } from '../core/validate.ts'
+import { finiteOr0, roundQuantity } from '../core/validate.ts'
 import { paymentProvider } from '../schemas/hooks.ts'
 import type { OrderType } from '../schemas/order-types.ts'
 import { type PaymentMethod, REGULATED_SURCHARGE_TYPES } from '../schemas/payment-methods.ts'
@@ -27,8 +27,7 @@ export interface PaidShare {
   amount: number
 }
 
-const amountOrZero = (row: { amount: unknown }) => (Number.isFinite(row.amount) ? (row.amount as number) : 0)
-const paidTotal = (rows: readonly PaidShare[]) => sum(rows, amountOrZero)
+const paidTotal = (rows: readonly PaidShare[]) => sum(rows, ({ amount }) => finiteOr0(amount))
 
 /** Round amounts above `due`, in ascending order. */
 export function quickAmounts(due: number, steps: readonly number[] = QUICK_STEPS): number[] {

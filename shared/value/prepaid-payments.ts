@@ -1,6 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { roundMoney, sum } from '../core/money.ts'
-import { isPlainObject } from '../core/validate.ts'
+import { isPlainObject, wholeOr0 } from '../core/validate.ts'
 import { refundedSoFar } from '../receipts/refund-status.ts'
 import type { EffectiveSale, RefundLine, RefundRow } from '../receipts/rows.ts'
 import type { LotShare, PaymentInput, PaymentRow, PricedBasket, SaleLine } from '../sale/rows.ts'
@@ -228,7 +228,7 @@ export function assertOfflineCards(state: State, { type, data }: Pick<Command, '
     (row) => isPlainObject(row) && row.methodId === PREPAID_METHOD_ID && row.code,
   )
   const limit = offlineCardLimit(state)
-  if (sum(cardPayments, ({ amount }) => (Number.isSafeInteger(amount) ? amount : 0)) > limit) {
+  if (sum(cardPayments, ({ amount }) => wholeOr0(amount)) > limit) {
     fail('OFFLINE_LIMIT_EXCEEDED', `a bearer card pays at most ${limit} a receipt offline`)
   }
 }

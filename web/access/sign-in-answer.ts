@@ -1,4 +1,4 @@
-import { isPlainObject, type PlainObject } from '../../shared/core/validate.ts'
+import { isPlainObject, type PlainObject, textOrEmpty } from '../../shared/core/validate.ts'
 
 /** Parses the portal's answer to a sign-in: the account's workspaces, and what each still asks for. */
 
@@ -13,8 +13,6 @@ export interface Candidate {
   twoFactor: string | null
   challenge: string | null
 }
-
-const textOrEmpty = (value: unknown) => (typeof value === 'string' ? value : '')
 
 function parseStores(value: unknown): Candidate['stores'] {
   return (Array.isArray(value) ? value : [])

@@ -12,7 +12,7 @@ import { saveEntity } from '../shell/entities.ts'
 import { FieldError } from '../shell/form-check.ts'
 import { type Choice, field, fieldGroup, switchRow } from '../ui/fields.ts'
 import { checkedValues, formValues } from '../ui/forms.ts'
-import type { Content, Markup } from '../ui/html.ts'
+import { type Content, joinFacts, type Markup } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 import { notice, tag } from '../ui/states.ts'
 import { tickRows } from '../ui/tick-rows.ts'
@@ -26,8 +26,6 @@ const REGISTRATION_KEYS = ['npwpd', 'nitku'] as const
 const MAX_NUMBER_LENGTH = 40
 
 type FiscalClient = Pick<Client, 'state' | 'page' | 'command' | 'roleId' | 'money' | OpensSheets>
-
-const joinParts = (parts: readonly (string | false | undefined)[]) => parts.filter(Boolean).join(' · ')
 
 /** Only a category without a class may stay without one. */
 function classChoices(current: string | undefined): Choice[] {
@@ -106,7 +104,7 @@ export function createFiscalPage(client: FiscalClient, { chargesPresetPanel }: F
     const shops = storeIds.map((shop) => nameOfStore(client.state, shop)).join(', ')
     return listRow({
       title: `${name} ${formatNumber(rate)}%`,
-      subtitle: joinParts([
+      subtitle: joinFacts([
         taxClass ? t(`tax.class.${taxClass}`) : t('fiscal.classNone'),
         receiptLabel,
         shops || t('fiscal.allStores'),

@@ -9,14 +9,12 @@ import { saveEntity } from '../shell/entities.ts'
 import { FieldError } from '../shell/form-check.ts'
 import { field, fieldGroup } from '../ui/fields.ts'
 import { formValues } from '../ui/forms.ts'
-import { type Content, html } from '../ui/html.ts'
+import { type Content, html, joinFacts } from '../ui/html.ts'
 import { listGroup, listRow } from '../ui/kit.ts'
 
 /** Settings for restocking: the source of each store, and the lead time of each supplier. */
 
 const MAX_LEAD_TIME = 120
-
-const joinParts = (parts: readonly (string | false | undefined)[]) => parts.filter(Boolean).join(' · ')
 
 export function createReplenishSettings(client: Pick<Client, 'state' | 'command' | 'roleId' | OpensSheets>) {
   const activeStores = () => client.state.stores.filter(isActive)
@@ -26,14 +24,14 @@ export function createReplenishSettings(client: Pick<Client, 'state' | 'command'
     const storeRows = activeStores().map(({ id, name, kind = 'shop', replenishFrom, replenishMethod = 'sales' }) => {
       const source = findById(stores, replenishFrom)
       const from = replenishFrom && t('rp.fromStore', { store: source?.name ?? replenishFrom })
-      const subtitle = joinParts([t(`rp.kind.${kind}`), from, replenishFrom && t(`rp.method.${replenishMethod}`)])
+      const subtitle = joinFacts([t(`rp.kind.${kind}`), from, replenishFrom && t(`rp.method.${replenishMethod}`)])
       return listRow({ title: name || id, subtitle, action: 'rp-store-edit', id })
     })
     const supplierRows = suppliers.map(
       ({ id, name, leadTimeDays: days = REPLENISH_DEFAULTS.leadTimeDays, orderNote }) =>
         listRow({
           title: name || id,
-          subtitle: joinParts([t('rp.leadTime', { days }), orderNote]),
+          subtitle: joinFacts([t('rp.leadTime', { days }), orderNote]),
           action: 'rp-supplier-edit',
           id,
         }),

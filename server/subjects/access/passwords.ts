@@ -1,6 +1,6 @@
 import { randomBytes, scrypt } from 'node:crypto'
 import { promisify } from 'node:util'
-import { findById } from '../../../shared/core/validate.ts'
+import { findById, textOrEmpty } from '../../../shared/core/validate.ts'
 import { passwordIssue } from '../../../shared/wire/password-rule.ts'
 import { type Call, refuse } from '../../call.ts'
 import { createGuessCounter } from '../../guess-limit.ts'
@@ -12,9 +12,6 @@ import { createFairQueue } from './fair-queue.ts'
 
 const HASH_LENGTH = 32
 const runInTurn = createFairQueue()
-
-/** Unlike `trimmedText`, keeps blanks. */
-const passwordText = (typed: unknown): string => (typeof typed === 'string' ? typed : '')
 
 const hashPassword = (caller: string, password: string, salt: string): Promise<string> =>
   runInTurn(caller, async () => {
@@ -31,7 +28,7 @@ export async function isPasswordCorrect(
 ): Promise<boolean> {
   const { salt = '' } = shop.passwords.get(staffId) ?? {}
   // Unknown accounts take as long, so that timing reveals nothing.
-  const hash = await hashPassword(caller, passwordText(typed), salt)
+  const hash = await hashPassword(caller, textOrEmpty(typed), salt)
   const stored = shop.passwords.get(staffId)
   return stored !== undefined && stored.salt === salt && isEqualSecret(hash, stored.hash)
 }
@@ -63,7 +60,7 @@ export async function hashNewPassword(
   staffId: string,
   typed: unknown,
 ): Promise<PasswordHash> {
-  const password = passwordText(typed)
+  const password = textOrEmpty(typed)
   const { id = '', name = '', email = '', phone = '' } = findById(shop.state.staff, staffId) ?? {}
   const issue = passwordIssue(password, [id, name, email, phone ?? ''])
   if (issue === 'ACCOUNT_PASSWORD_COMMON') refuse(400, issue, 'Strangers try this password first')

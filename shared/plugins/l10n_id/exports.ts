@@ -1,4 +1,5 @@
 import { rowById } from '../../core/row-index.ts'
+import { wholeOr0 } from '../../core/validate.ts'
 import { addSums, zeroSums } from '../../receipts/amounts.ts'
 import { voidedSaleIds } from '../../receipts/figures.ts'
 import { effectivePayments } from '../../receipts/records.ts'
@@ -13,7 +14,6 @@ import {
   type FiscalRecap,
   receiptClasses,
   requireFiscalStore,
-  wholeOrZero,
 } from './recap.ts'
 
 /** Files for the tax offices. Their columns must never change, since other programs read them. */
@@ -79,7 +79,7 @@ export function fiscalTransactions(
   const { npwpd = '', nitku = '' } = requireFiscalStore(state, scope.storeId).taxRegistration ?? {}
   const voided = voidedSaleIds(state)
   return documentsBetween(state, scope).map(({ sale, kind, sign, local }) => {
-    const signed = (value: unknown) => sign * wholeOrZero(value) || 0
+    const signed = (value: unknown) => sign * wholeOr0(value) || 0
     const classes = receiptClasses(state, sale)
     const sums = zeroSums(AMOUNT_KEYS)
     for (const amounts of classes.values()) addSums(sums, amounts, sign)

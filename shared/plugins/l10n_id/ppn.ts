@@ -1,12 +1,13 @@
 import { getOrCreate } from '../../core/groups.ts'
 import { roundMoney, sum } from '../../core/money.ts'
+import { wholeOr0 } from '../../core/validate.ts'
 import { addSums, type Sums, zeroSums } from '../../receipts/amounts.ts'
 import { fiscalTimeZone } from '../../receipts/fiscal-month.ts'
 import { receiptsBetween } from '../../receipts/scope.ts'
 import type { TaxDetail } from '../../sale/rows.ts'
 import type { State } from '../../state/model.ts'
 import { assertMonth, monthRange } from './months.ts'
-import { type Closure, fiscalDocuments, idsDeclaredInOtherMonths, requireFiscalStore, wholeOrZero } from './recap.ts'
+import { type Closure, fiscalDocuments, idsDeclaredInOtherMonths, requireFiscalStore } from './recap.ts'
 import { config, isVatRegistered, ppnRows } from './rules.ts'
 
 /** The VAT of a month, for a shop that is registered for it. Each receipt counts in its own month. */
@@ -25,7 +26,7 @@ function receiptRates(state: State, storeId: string, lines: readonly TaxedLine[]
   for (const line of lines) {
     for (const { rate, included, amount } of ppnRows(state, { storeId, lines: [line] })) {
       const flow = getOrCreate(rates, rate, () => ({ documents: 1, dpp: 0, ppn: 0 }))
-      flow.dpp += wholeOrZero(line.taxable) - (included ? amount : 0)
+      flow.dpp += wholeOr0(line.taxable) - (included ? amount : 0)
       flow.ppn += amount
     }
   }

@@ -2,7 +2,7 @@ import { shiftDay } from '../../core/business-day.ts'
 import { fail } from '../../core/errors.ts'
 import { getOrCreate, groupBy } from '../../core/groups.ts'
 import { inListOrder, rowById } from '../../core/row-index.ts'
-import { findById } from '../../core/validate.ts'
+import { findById, wholeOr0 } from '../../core/validate.ts'
 import { addSums, type Sums, zeroSums } from '../../receipts/amounts.ts'
 import { isOrderTax } from '../../receipts/charges.ts'
 import { isVoid, voidedSaleIds } from '../../receipts/figures.ts'
@@ -28,9 +28,6 @@ export type FiscalClass = (typeof FISCAL_CLASSES)[number]
 
 export const AMOUNT_KEYS = ['net', 'service', 'base', 'pbjt', 'otherTax', 'total'] as const
 type ClassAmounts = Sums<typeof AMOUNT_KEYS>
-
-/** Returns 0 for anything but a whole number. */
-export const wholeOrZero = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
 
 type ReceiptLine = SaleLine | RefundLine
 
@@ -60,9 +57,9 @@ export function receiptClasses(state: State, sale: ReceiptRow): Map<FiscalClass,
   const classes = new Map<FiscalClass, ClassAmounts>()
   for (const line of (sale.lines ?? []) as readonly ReceiptLine[]) {
     const taxClass = lineFiscalClass(state, line, refundedLine(original, line))
-    const [total, tax, service] = [wholeOrZero(line.total), wholeOrZero(line.tax), wholeOrZero(line.serviceCharge)]
+    const [total, tax, service] = [wholeOr0(line.total), wholeOr0(line.tax), wholeOr0(line.serviceCharge)]
     let pbjt = 0
-    for (const detail of line.taxDetails ?? []) if (isOrderTax(detail)) pbjt += wholeOrZero(detail.amount)
+    for (const detail of line.taxDetails ?? []) if (isOrderTax(detail)) pbjt += wholeOr0(detail.amount)
     const net = total - tax - service
     const base = pricedSale.serviceInTaxBase === false ? net : net + service
     const amounts = getOrCreate(classes, taxClass, () => zeroSums(AMOUNT_KEYS))
@@ -128,7 +125,7 @@ export function summarise(state: State, documents: readonly FiscalDocument[]) {
     if (!counted) {
       if (kind !== 'VOID') continue
       voids.count += 1
-      voids.total += wholeOrZero(sale.total)
+      voids.total += wholeOr0(sale.total)
       continue
     }
     const flow = sign > 0 ? sales : refunds

@@ -1,6 +1,6 @@
 import { dayWindow } from '../../core/business-day.ts'
 import { fail } from '../../core/errors.ts'
-import { findById } from '../../core/validate.ts'
+import { findById, finiteOr0 } from '../../core/validate.ts'
 import { fillPlaceholders } from '../../core/words.ts'
 import { digestLanguage } from '../../documents/words.ts'
 import { isOrderTax, itemTaxClass, saleCharges, storeServiceRate } from '../../receipts/charges.ts'
@@ -181,7 +181,7 @@ export function ppnRows(
   for (const { taxId, rate, included, amount, kind } of lines.flatMap((line) => line.taxDetails ?? [])) {
     if (isOrderTax({ ...(kind && { kind }) }) || (ppnTaxId && taxId !== ppnTaxId)) continue
     const row = rows.get(taxId) ?? { taxId, rate, included, amount: 0 }
-    rows.set(taxId, { ...row, amount: row.amount + (Number.isFinite(amount) ? amount : 0) })
+    rows.set(taxId, { ...row, amount: row.amount + finiteOr0(amount) })
   }
   return [...rows.values()].filter((row) => row.amount > 0)
 }

@@ -1,5 +1,13 @@
 import { fail } from '../../core/errors.ts'
-import { allowKeys, assertEach, assertId, idText, isPlainObject, roundQuantity } from '../../core/validate.ts'
+import {
+  allowKeys,
+  assertEach,
+  assertId,
+  finiteOr0,
+  idText,
+  isPlainObject,
+  roundQuantity,
+} from '../../core/validate.ts'
 import { validateAllergens, validateAllergyNote } from '../../schemas/allergens.ts'
 import { lineSent, type SentPart, setProduction, setTicketAllergy } from '../../tickets/kitchen-data.ts'
 import type { Ticket } from '../../tickets/rows.ts'
@@ -97,7 +105,7 @@ function updateCounter(ticket: Ticket, line: Line, lineParts: readonly RoutedPar
   if (!routedParts.length && !lineSent(line)) return line
   const next = { ...line }
   const parts = mergeParts(routedParts)
-  const quantity = Number.isFinite(line.quantity) ? line.quantity : 0
+  const quantity = finiteOr0(line.quantity)
   setProduction(next, { sent: routedParts.length ? { quantity, ticketId: ticket.id, parts } : undefined })
   return next
 }

@@ -1,4 +1,4 @@
-import type { PlainObject } from '../../core/validate.ts'
+import { type PlainObject, textOrEmpty } from '../../core/validate.ts'
 import type { SummaryReport } from '../../reports/summary.ts'
 import { FIELD } from '../../schemas/fields.ts'
 import type { CommandTable, Handler } from '../../state/command-table.ts'
@@ -48,8 +48,6 @@ interface ReportContext {
   kind: string
   filters?: Readonly<Record<string, unknown>>
 }
-
-const textOrEmpty = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 /** Adds commissions or the service pool if the filters of the report ask for them. */
 function addReportSection(report: SummaryReport, { state, kind, filters = {} }: ReportContext): PlainObject {

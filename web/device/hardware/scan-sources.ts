@@ -1,4 +1,4 @@
-import { isPlainObject, type PlainObject } from '../../../shared/core/validate.ts'
+import { isPlainObject, type PlainObject, textOrEmpty } from '../../../shared/core/validate.ts'
 import { createNotes, type NoteStore } from '../notes.ts'
 import type { ScanField } from './scan-listener.ts'
 
@@ -18,19 +18,17 @@ interface ScanDefaults {
   uid(): string
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
-
 /** Returns null if the scan has no text, or too much. */
 export function normalizeScan(scan: unknown, { source, deviceId, now, uid }: ScanDefaults) {
   const fields: PlainObject = isPlainObject(scan) ? scan : { text: scan }
-  const text = textOf(fields.text).trim()
+  const text = textOrEmpty(fields.text).trim()
   if (!text || text.length > MAX_LENGTH) return null
   return {
-    eventId: textOf(fields.eventId) || uid(),
-    deviceId: textOf(fields.deviceId) || deviceId || '',
+    eventId: textOrEmpty(fields.eventId) || uid(),
+    deviceId: textOrEmpty(fields.deviceId) || deviceId || '',
     text,
-    symbology: textOf(fields.symbology) || 'unknown',
-    source: textOf(fields.source) || source || 'manual',
+    symbology: textOrEmpty(fields.symbology) || 'unknown',
+    source: textOrEmpty(fields.source) || source || 'manual',
     /** Epoch milliseconds. */
     at: typeof fields.at === 'number' ? fields.at : now(),
   }

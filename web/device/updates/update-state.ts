@@ -1,4 +1,4 @@
-import { isPlainObject } from '../../../shared/core/validate.ts'
+import { isPlainObject, textOrEmpty, wholeOr0 } from '../../../shared/core/validate.ts'
 import { appFacts, type BridgeHost, createBridge } from '../hardware/bridge.ts'
 import { compareVersions } from '../version.ts'
 
@@ -22,25 +22,22 @@ export interface ReleaseInfo {
 
 const NOTE_LANGS = ['en', 'fr', 'id']
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-const integer = (value: unknown): number => (Number.isSafeInteger(value) ? (value as number) : 0)
-
 /** Reads the version of the Android app, and how it can be updated. Null in a browser. */
 export function selfVersion(win: BridgeHost) {
   const bridge = createBridge(win)
   if (!bridge.native()) return null
   const status = appFacts(bridge, 'updateStatus')
-  const version = text(status.versionName) ? status : appFacts(bridge, 'appInfo')
+  const version = textOrEmpty(status.versionName) ? status : appFacts(bridge, 'appInfo')
   const bundle = appFacts(bridge, 'bundleStatus')
   return {
-    versionCode: integer(version.versionCode),
-    versionName: text(version.versionName) || '0',
+    versionCode: wholeOr0(version.versionCode),
+    versionName: textOrEmpty(version.versionName) || '0',
     canInstall: status.canInstall !== false,
     /** Android installs further updates without asking. */
     silent: status.silent === true,
     updater: bridge.offers('installUpdate'),
     bundles: bridge.offers('bundleCheck'),
-    nativeHash: text(bundle.nativeHash) || null,
+    nativeHash: textOrEmpty(bundle.nativeHash) || null,
     pendingBundle: Number(bundle.pending) || 0,
   }
 }

@@ -1,5 +1,5 @@
 import { ticketAllergy } from '../../../shared/catalogue/allergens.ts'
-import { findById } from '../../../shared/core/validate.ts'
+import { findById, textOrEmpty } from '../../../shared/core/validate.ts'
 import type { CommandData } from '../../../shared/engine/commands.ts'
 import { planSend } from '../../../shared/plugins/production/plan.ts'
 import { productionActive, productionSetting } from '../../../shared/plugins/production/settings.ts'
@@ -53,8 +53,6 @@ export function createAutoSend(
   /** Voids of this till that its stations were told of. */
   const reportedVoids = new Set<string>()
 
-  const toText = (value: unknown) => (typeof value === 'string' ? value : '')
-
   /** The send that a command calls for, if any. A save uses up "Save & send", so that the next one isn't sent too. */
   function jobAfter({ type, data }: ClientCommand): Job | undefined {
     const { state } = client
@@ -62,16 +60,16 @@ export function createAutoSend(
     // If the sheet was closed without saving, the next save of another ticket must not be sent.
     if (!deps.isSaving()) stateBeforeSave = null
     if (isSave && stateBeforeSave) {
-      const round = { ticketId: toText(data.id), before: stateBeforeSave }
+      const round = { ticketId: textOrEmpty(data.id), before: stateBeforeSave }
       stateBeforeSave = null
       return round
     }
     if (type === 'sale.complete' && !data.ticketId) {
       const sendsSales =
-        productionActive(state, toText(data.storeId) || MAIN_STORE) && productionSetting(state, 'sendOnPayment')
-      return sendsSales ? { saleId: toText(data.id) } : undefined
+        productionActive(state, textOrEmpty(data.storeId) || MAIN_STORE) && productionSetting(state, 'sendOnPayment')
+      return sendsSales ? { saleId: textOrEmpty(data.id) } : undefined
     }
-    return changesJob(toText(type === 'sale.complete' ? data.ticketId : TICKET_CHANGES.includes(type) && data.id))
+    return changesJob(textOrEmpty(type === 'sale.complete' ? data.ticketId : TICKET_CHANGES.includes(type) && data.id))
   }
 
   /** Returns a job if stations know the ticket, and the shop tells them of changes automatically. */
