@@ -35,7 +35,7 @@ interface PickerOptions {
   onCancel?(): void
 }
 
-type PickerClient = Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'now' | 'showError'>
+type PickerClient = Pick<Client, 'state' | 'page' | 'command' | 'money' | 'uid' | 'now'>
 
 export function createAccountPicker(client: PickerClient, document: Document) {
   const { page, money } = client

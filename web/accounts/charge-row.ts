@@ -28,7 +28,7 @@ import type { LimitGate } from './limit-gate.ts'
 /** `accountId` is null until an account is chosen, and empty for the customer's own. */
 const chargeNote = methodNote('account', (): { accountId: string | null } => ({ accountId: null }))
 
-type ChargeClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'render' | 'now' | 'toast'>
+type ChargeClient = Pick<Client, 'state' | 'page' | 't' | 'money' | 'now' | 'toast'>
 
 interface ChargeDeps {
   sheet: OpenSheet

@@ -29,7 +29,7 @@ import { noonOnDay } from './stay-fields.ts'
 /** Checks a guest out: shows their statement and balance, with the next step as the main button. */
 
 type CheckOutClient = SyncingClient &
-  Pick<Client, 'state' | 'page' | 'command' | 'money' | 'now' | 'role' | 'can' | OpensSheets>
+  Pick<Client, 'state' | 'page' | 'command' | 'money' | 'role' | 'can' | OpensSheets>
 
 interface CheckOutDeps {
   statements: Pick<Statements, 'buildModel' | 'modelText'>

@@ -27,7 +27,7 @@ interface OpenGate {
 }
 
 export function createLimitGate(
-  client: Pick<Client, 'state' | 'page' | 'money' | 'errorText' | 'showError'>,
+  client: Pick<Client, 'state' | 'page' | 'money' | 'showError'>,
   { document, askApproval }: GateDeps,
 ) {
   const { page, money } = client

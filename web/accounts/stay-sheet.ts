@@ -12,7 +12,7 @@ import { createStayFields, noonOnDay } from './stay-fields.ts'
 
 /** Changes the departure and the holder of a stay, or the customer whose bills a company pays. */
 
-type StayClient = Pick<Client, 'state' | 'command' | 'now' | 'role' | OpensSheets>
+type StayClient = Pick<Client, 'state' | 'command' | 'now' | OpensSheets>
 
 export const stayTile = (client: Pick<Client, 'role'>, { id, kind, status }: Account) =>
   isFolioKind(kind) &&

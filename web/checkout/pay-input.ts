@@ -33,7 +33,7 @@ export interface PayInputDeps extends Pick<CompletionDeps, 'view' | 'inHand'> {
 }
 
 export function createPayInput(
-  client: Pick<Client, 'page' | 'money' | 'toast'>,
+  client: Pick<Client, 'money' | 'toast'>,
   { view, preferences, inHand, openSplit, askRefundReason }: PayInputDeps,
   sheet: CheckoutSheet & PayRows & Pick<ReturnType<typeof createQris>, 'requestByQris'>,
 ) {

@@ -22,7 +22,7 @@ import { paymentInput } from './sale-data.ts'
 
 /** Lets guests who leave early pay their share, while the ticket stays open. */
 
-type SharesClient = Pick<Client, 'state' | 'page' | 'role' | 'command' | 'money' | 'currentShift' | 'uid' | OpensSheets>
+type SharesClient = Pick<Client, 'state' | 'page' | 'command' | 'money' | 'currentShift' | 'uid' | OpensSheets>
 
 export interface SharesDeps {
   askReason: AskReason

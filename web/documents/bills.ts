@@ -25,7 +25,7 @@ import type { ChatMessage } from './whatsapp.ts'
 
 /** Bills that guests get before they pay, and what a ticket with such a bill doesn't allow. */
 
-export type BillsClient = Pick<Client, 'state' | 'page' | 'command' | 'now' | 'actor' | 'role' | OpensSheets>
+export type BillsClient = Pick<Client, 'state' | 'page' | 'command' | 'now' | OpensSheets>
 
 /** A bill that was just printed, for the customer display. */
 export interface PrintedBill extends Pick<NextBill, 'ticketId' | 'version' | 'copyIndex'> {

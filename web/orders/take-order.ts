@@ -33,7 +33,7 @@ import { readSpecialOrderFields, specialOrderFields } from './special-order-fiel
 /** Turns the basket into an order for another day: when, for whom, and what is paid now. */
 
 type TakeOrderClient = SyncingClient &
-  Pick<Client, 'state' | 'command' | 'money' | 'now' | 'uid' | 'role' | 'roleId' | 'currentShift' | OpensSheets>
+  Pick<Client, 'state' | 'command' | 'money' | 'now' | 'uid' | 'currentShift' | OpensSheets>
 
 export interface TakeOrderDeps {
   document: Document

@@ -35,7 +35,7 @@ interface CardRequest {
   onPick?(card: FoundCard): void
 }
 
-type CardClient = Pick<Client, 'state' | 'money' | 'now' | 'toast' | 'request' | 'networkDown'>
+type CardClient = Pick<Client, 'state' | 'money' | 'now' | 'request' | 'networkDown'>
 
 interface CardDeps {
   document: Document

@@ -16,7 +16,6 @@ import { headlineAmount } from '../ui/money-sheet.ts'
 type IssueClient = Pick<Client, 'state' | 'page' | 'money' | 'uid' | 'can' | OpensSheets>
 
 interface IssueDeps {
-  basketItem(id: string): Item | undefined
   freezeCatalog(): void
   putLine(line: BasketLine, index: number | null): void
   scheduleCart(): void

@@ -62,7 +62,7 @@ interface BackupDeps {
   resetBasket(): void
 }
 
-type BackupClient = Pick<Client, 'envelope' | 'persist' | 'showError' | 'now' | OpensSheets>
+type BackupClient = Pick<Client, 'envelope' | 'persist' | 'now' | OpensSheets>
 
 export function createBackup(client: BackupClient, { document, storage, resetBasket }: BackupDeps) {
   /** For a workspace that can't be opened, so that its sales can still be read. */

@@ -39,7 +39,7 @@ function documentTotal(document: StockDocument): number {
 const hasSheet = ({ type }: StockDocument): boolean => (SHEET_TYPES as readonly string[]).includes(type)
 
 export function createDocumentsPage(
-  client: Pick<Client, 'state' | 'actor' | 'page' | 'can' | 'canView' | 'money' | 'envelope'>,
+  client: Pick<Client, 'state' | 'actor' | 'page' | 'can' | 'money' | 'envelope'>,
   deps: DocumentsDeps,
 ) {
   /** Button that opens a document; false for cancelled orders, and for types without a sheet or page. */

@@ -30,7 +30,6 @@ type ReceptionClient = Pick<
   | 'closeModal'
   | 'render'
   | 'uid'
-  | 'toast'
   | 'now'
   | 'actor'
 >

@@ -3,7 +3,6 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import { isLimitReached, type LimitReason, type SellingLimits } from '../../shared/sale/limits.ts'
 import type { Item } from '../../shared/schemas/items.ts'
-import type { Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { formatNumber, getLanguage } from '../i18n.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
@@ -45,9 +44,7 @@ export interface AvailabilityDeps {
   showStock(itemId: string): void
 }
 
-type AvailabilityClient = SheetClient & Pick<Client, 'actor' | 'showError'>
-
-export function createAvailabilityUI(client: AvailabilityClient, deps: AvailabilityDeps) {
+export function createAvailabilityUI(client: SheetClient, deps: AvailabilityDeps) {
   const { t, page } = client
   const { document } = deps
   const sheet = createAvailabilitySheet(client, document)

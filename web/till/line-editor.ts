@@ -34,7 +34,7 @@ interface LineEditorDeps extends Basket, Pick<ReturnType<typeof createDiscounts>
   priceLabel(item: Item): Content
 }
 
-type LineEditorClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'uid' | OpensSheets>
+type LineEditorClient = Pick<Client, 'state' | 'page' | 'money' | 'uid' | OpensSheets>
 
 const sheetForm = () => globalThis.document?.querySelector<HTMLFormElement>('#modal-form') ?? null
 

@@ -21,7 +21,7 @@ import type { TillPreferences } from './preferences.ts'
 
 const typeName = (type: OrderType): string => orderTypeLabel(type, t)
 
-type OrderTypeClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'render' | 'showModal' | 'closeModal'>
+type OrderTypeClient = Pick<Client, 'state' | 'page' | 'money' | 'render' | 'showModal' | 'closeModal'>
 
 interface OrderTypeDeps {
   basket: Pick<Basket, 'salePayload' | 'priceSale'>

@@ -8,7 +8,7 @@ import { withParams } from '../../device/transport.ts'
 
 /** Loads weeks that this device no longer stores from the server. */
 
-type OlderClient = Pick<Client, 'state' | 'envelope' | 'request' | 'render' | 'errorText' | 'networkDown' | 'now'>
+type OlderClient = Pick<Client, 'state' | 'envelope' | 'request' | 'render' | 'errorText' | 'now'>
 
 interface Week {
   entries: readonly TimeEntry[]
