@@ -53,7 +53,7 @@ export function createPinLayer(client: Pick<Client, 'state' | 'errorText'>, page
       between: html`<p class="modal-error" role="alert" hidden></p>`,
     })
     return html`<div class="modal-backdrop is-sheet">
-      <section class="modal is-sheet approval-sheet" role="dialog" aria-modal="true" aria-label="${title}">
+      <section class="modal is-sheet" role="dialog" aria-modal="true" aria-label="${title}">
         <span class="sheet-handle" aria-hidden="true"></span>
         <div class="modal-head"><button type="button" class="icon-button" data-approval-close aria-label="${t('common.cancel')}">${uiIcon('close')}</button><h2>${title}</h2></div>
         <form novalidate><div class="modal-body">${reason}${pad}</div></form>

@@ -43,7 +43,7 @@ export function pinPadHtml(options: PinPadOptions = {}): Markup {
   const people = staff.map(({ id, name, role }) => {
     const isSelected = id === selected
     const attrs = attributes({ 'data-pin-person': id, 'aria-checked': String(isSelected) })
-    return html`<button type="button" class="person${isSelected && ' active'}" role="radio" ${attrs}><span class="avatar" aria-hidden="true">${initials(name)}</span><span class="person-name">${name}</span>${role && html`<small>${roleName(role)}</small>`}</button>`
+    return html`<button type="button" class="person${isSelected && ' active'}" role="radio" ${attrs}><span class="avatar" aria-hidden="true">${initials(name)}</span><span>${name}</span>${role && html`<small>${roleName(role)}</small>`}</button>`
   })
   const digitKey = (key: string) => html`<button type="button" data-pin-key="${key}">${key}</button>`
   const fieldId = `field-${pinField}`
@@ -56,7 +56,7 @@ export function pinPadHtml(options: PinPadOptions = {}): Markup {
       ${DIGIT_KEYS.map(digitKey)}
       <button type="button" class="pin-quiet" data-pin-key="erase" aria-label="${t('pin.erase')}">${uiIcon('backspace')}</button>
       ${digitKey('0')}
-      <button type="submit" class="pin-confirm" data-pin-confirm aria-label="${options.submitLabel ?? t('pin.ok')}">${uiIcon('check')}</button>
+      <button type="submit" data-pin-confirm aria-label="${options.submitLabel ?? t('pin.ok')}">${uiIcon('check')}</button>
     </div>
   </div>`
 }

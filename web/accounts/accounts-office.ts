@@ -109,7 +109,7 @@ export function createAccountsUI(client: Client, deps: Omit<ReceivablesDeps, 'se
     const list = rows.length
       ? longTable(head, rows.slice(0, client.page.listLimit), accountRow, { look: 'owing' })
       : html`<section class="panel">${empty(t(hasAccounts ? 'accounts.empty' : 'accounts.none'), hasAccounts ? '' : t('accounts.noneHelp'), { icon: 'accounts' })}</section>`
-    const attrs = { class: 'main office headed receivables accounts-page' }
+    const attrs = { class: 'main office headed receivables' }
     const moreButton = showMore(rows.length, client.page.listLimit) || null
     return live('main', attrs, pageHeading('', '', add), chargingNotice(client) || null, filters, list, moreButton)
   }

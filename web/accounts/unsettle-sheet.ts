@@ -127,7 +127,7 @@ export function createUnsettleSheet(
       full: true,
       options: methodOptions,
     })
-    const body = html`${paymentField}<div data-unsettle="whole">${wholeButton(first)}</div>${amount}${methodField}${reasonField(t('accounts.reason'))}<div class="unsettle-sums" data-unsettle="sums" role="status"></div>`
+    const body = html`${paymentField}<div data-unsettle="whole">${wholeButton(first)}</div>${amount}${methodField}${reasonField(t('accounts.reason'))}<div data-unsettle="sums" role="status"></div>`
     client.showModal(t('unsettle.title'), body, submit, {
       cta: true,
       danger: true,

@@ -214,7 +214,7 @@ export function createCashMoves(client: CashMovesClient, deps: CashMovesDeps) {
     const body = html`${field('type', t('common.type'), 'out', 'select', { options: types })}
       ${field('amount', t('common.amount'), '', 'number', { min: 1, step: 1, required: true, inputmode: 'numeric' })}
       <div class="form-grid" data-cash-out>
-        <div class="cash-category stack tight"><p class="cash-photo-label">${t('shift.cashCategory')}</p>${deps.reasonChoices('cash_out', REASON_FIELD)}</div>
+        <div class="stack tight"><p class="cash-photo-label">${t('shift.cashCategory')}</p>${deps.reasonChoices('cash_out', REASON_FIELD)}</div>
         ${supplierFields()}${photoField(limit)}
       </div>
       ${field('note', t('common.note'), '', 'textarea', { full: true })}`

@@ -225,7 +225,7 @@ export function createShiftClose(client: ShiftCloseClient, deps: ShiftCloseDeps)
   function countStep(sheet: CountSheet, expected: ReviewContext['expected'], threshold: number): Markup {
     const grid = html`<div class="denominations">${sheet.grid.map((value) => denominationRow(value, money(0)))}</div>
       <div class="grid-total"><span>${t('shift.gridTotal')}</span><span class="amount" data-close="grid">${money(0)}</span></div>`
-    return html`<div class="close-count form-grid" data-close-in="count">
+    return html`<div class="form-grid" data-close-in="count">
       ${expected && expectedSummary(expected.cash)}
       ${ticketsWarning(sheet)}
       ${fieldGroup(t('shift.denominations'), grid, { help: t('shift.denominationsHelp') })}

@@ -113,6 +113,6 @@ export function createItemList(
     const visibleItems = items.slice(0, client.page.listLimit)
     const head = html`<thead><tr><th data-cell="select">${labels.headerCheckbox()}</th><th>${t('common.item')}</th><th data-optional>${t('common.category')}</th><th class="amount">${t('catalog.price')}</th><th class="amount">${t('catalog.stock')}</th><th>${t('common.status')}</th>${actionsHeader()}</tr></thead>`
     const list = longTable(head, visibleItems, cachedRow, { look: 'items', none: emptyList })
-    return live('section', { class: 'catalogue-list' }, list, showMore(items.length, visibleItems.length))
+    return live('section', {}, list, showMore(items.length, visibleItems.length))
   }
 }

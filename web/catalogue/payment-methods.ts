@@ -33,7 +33,7 @@ export function createPaymentMethods(client: MethodsClient, { pickPhoto }: Payme
     const buttons =
       client.role() === 'owner' &&
       html`<div class="wrap">${ghost(t('qris.upload'), 'qris-photo', { icon: 'camera' })}${textButton(t('qris.remove'), 'qris-photo-clear')}</div>`
-    return html`<div class="photo-field full"><p class="photo-label">${t('qris.image')}</p>
+    return html`<div class="photo-field full"><p>${t('qris.image')}</p>
       <input type="hidden" name="${IMAGE_FIELD}" value="${image}"><img data-photo-preview="${IMAGE_FIELD}" ${imageAttrs}>
       ${buttons}
       <small class="field-help">${t('qris.imageHelp')}</small></div>`

@@ -52,5 +52,5 @@ export function customerPaymentsSection(
   const newest = rows.slice(0, NEWEST).map((row) => reviewedPayment(withMethodName(row), money))
   // No totals unless this device has all receipts: sums of some would look like those of all.
   const isComplete = !valueById(state.history?.bought, customerId)?.count
-  return html`<details class="fold customer-payments"><summary>${reviewText('customer.title')}${isComplete && ` · ${rows.length}`}</summary>${isComplete && totalsList(totals.map(withMethodName), money)}${listGroup(newest)}</details>`
+  return html`<details class="fold"><summary>${reviewText('customer.title')}${isComplete && ` · ${rows.length}`}</summary>${isComplete && totalsList(totals.map(withMethodName), money)}${listGroup(newest)}</details>`
 }

@@ -150,7 +150,7 @@ export function createPaymentReview(client: ReviewClient, deps: { document: Docu
     )}${toggleButton('missing', reviewText('missing'))}</div>`
     const results = live(
       'section',
-      { class: 'panel payment-list' },
+      { class: 'panel' },
       html`<header class="panel-head"><h2>${reviewText('list', { count: rows.length })}</h2>${save}</header>`,
       list.length
         ? [longList('div', { class: 'list-group' }, list, (row) => reviewedPayment(row, money), ROW), pagination]

@@ -166,7 +166,7 @@ export function createDigestPanel(client: DigestClient, { document, openExternal
               html`<a class="primary" href="${link}" target="_blank" rel="noopener" data-action="digest-whatsapp">${uiIcon('whatsapp')}${t('digest.whatsapp')}</a>`,
               html`<pre class="digest-text">${text}</pre>`,
             ]
-      const statusMarkup = html`<div class="digest-about">${store && digestStatus(store, preview)}<p class="muted">${t('digest.previewHelp')}</p></div>`
+      const statusMarkup = html`<div>${store && digestStatus(store, preview)}<p class="muted">${t('digest.previewHelp')}</p></div>`
       return [...(noticeText ? [notice(noticeText)] : []), ...digestMarkup, statusMarkup]
     } catch (error) {
       return [notice(client.errorText(error), 'error')]

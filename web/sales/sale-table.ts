@@ -174,7 +174,7 @@ export function createSaleTable(client: SaleTableClient) {
         html`<h2 class="day-heading"><span>${dayTitle(day, today)}</span><span class="amount">${client.money(totals.get(day) ?? 0)}</span></h2>`,
         renderTable(sales, true),
       )
-    return longList('div', { class: 'sale-days' }, [...groupBy(visibleSales, saleDay)], renderDay, DAY_SIZE)
+    return longList('div', {}, [...groupBy(visibleSales, saleDay)], renderDay, DAY_SIZE)
   }
 
   return { saleTable, refundInfo }

@@ -109,7 +109,7 @@ export function createSettings(client: Pick<Client, 'envelope' | 'page' | 'hidde
     const groups = SETTINGS_GROUPS.map((group) => groupSection(group, current))
     return live(
       'main',
-      { class: classes('main', 'settings-layout', state), 'data-settings-page': current },
+      { class: classes('main', 'settings-layout', state) },
       live('nav', { class: 'settings-nav', 'aria-label': t('nav.settings') }, groups),
       page && pageDetail(current, page),
     )

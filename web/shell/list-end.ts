@@ -8,5 +8,5 @@ import { showMore } from '../ui/states.ts'
 export function listEnd(state: State, list: ListName, total = 0, visibleCount = total): Markup | '' {
   const days = heldDays(state, list)
   if (total > visibleCount || days === null) return showMore(total, visibleCount)
-  return html`<p class="muted list-end">${t('history.keeps', { count: days })}</p>`
+  return html`<p class="muted">${t('history.keeps', { count: days })}</p>`
 }

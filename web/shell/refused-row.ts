@@ -122,7 +122,7 @@ export function createRefusedRow(client: RowClient) {
       : ghost(t(code === 'DELIVERY_RECEIVED' ? 'syncStatus.anotherVan' : 'syncStatus.retry'), 'sync-retry', { id })
     return html`<article class="refusal stack" data-rejected="${id}" data-code="${code}">
       <div class="refusal-head"><p><b>${commandLabel(command.type)}</b>${facts.map((fact) => ` · ${fact}`)} ${kept && tag(t('syncStatus.kept'), 'orange')}</p><p class="muted">${details}</p></div>
-      ${dishTexts(command).map((text) => text && html`<p class="refusal-dishes">${text}</p>`)}
+      ${dishTexts(command).map((text) => text && html`<p>${text}</p>`)}
       ${reason && html`<p>${reason}</p>`}
       ${refunded && html`<p>${refunded.text}</p>`}
       ${waitingFor && html`<p>${waitingFor}</p>`}

@@ -167,7 +167,7 @@ export function createManagerForms(client: FormsClient, { actorId, sheet }: Mana
         field(`reasons:${code}`, t('staff.suggestedReasons'), reasons, 'textarea', { full: true }),
       ])
     })
-    const body = html`${fieldGroup('', switches)}${fieldGroup(t('staff.proofPerMovement'), types, { className: 'movement-rules' })}`
+    const body = html`${fieldGroup('', switches)}${fieldGroup(t('staff.proofPerMovement'), types)}`
     async function save(form: HTMLFormElement): Promise<void> {
       const values = formValues(form)
       const { stockOpsTypes } = client.state.staffConfig

@@ -135,7 +135,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const list = rows.length
       ? listGroup(rows)
       : html`<div class="panel">${empty(t('staff.noReports'), '', { icon })}</div>`
-    return html`<section class="staff-papers"><h2>${t('staff.myReports')}</h2>${list}${listEnd(client.state, 'staffDocuments')}</section>`
+    return html`<section><h2>${t('staff.myReports')}</h2>${list}${listEnd(client.state, 'staffDocuments')}</section>`
   }
 
   /** The documents and transfers that wait for a manager, with buttons to decide on each card. */
@@ -192,7 +192,6 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
       trailing: statusLine(text, entry && !openBreak ? 'ok' : 'warn'),
       action: 'navigate',
       id: 'timeclock',
-      className: 'door-clock',
     })
   }
 

@@ -56,7 +56,7 @@ export function createProofs(client: Pick<Client, 'state' | 'mediaSrc' | 'uid'>,
     html`${title}${required && html` <small>${t('common.required')}</small>`}`
 
   function photosBlock(bucket: string, title: string, required = false): Markup {
-    return html`<section class="proofs" data-photos="${bucket}" data-title="${title}"><h3>${proofHeading(title, required)}</h3><div class="proof-strip wrap"><span class="proof-photos">${photoPreviews(bucket)}</span>${staffButton('ghost', t('staff.takePhoto'), 'add-photo', { id: bucket, icon: 'camera' })}</div></section>`
+    return html`<section class="proofs" data-photos="${bucket}"><h3>${proofHeading(title, required)}</h3><div class="proof-strip wrap"><span class="proof-photos">${photoPreviews(bucket)}</span>${staffButton('ghost', t('staff.takePhoto'), 'add-photo', { id: bucket, icon: 'camera' })}</div></section>`
   }
 
   const findPhotosBlock = (bucket: string) =>

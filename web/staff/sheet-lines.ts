@@ -99,7 +99,7 @@ export function createSheetLines(client: Pick<Client, 'state' | 'toast' | 'now'>
     const subtitle =
       referenceText(line) ??
       (!choice && entryCode(state, { itemId: line.itemId, ...(line.variantId && { variantId: line.variantId }) }))
-    const row = html`<div class="${classes('count-line', actual && 'is-counted')}" ${attributes({ 'data-counted-at': line.countedAt, 'data-approved': line.approved })}>
+    const row = html`<div class="${classes('count-line', actual && 'is-counted')}" ${attributes({ 'data-counted-at': line.countedAt })}>
       <span class="list-text"><span class="list-title">${title}</span>${choice || html`<input type="hidden" name="staffItem" value="${keyOf(line)}">`}${subtitle && html`<span class="list-subtitle">${subtitle}</span>`}</span>
       <span class="stepper line-quantity-field">${stepButton(-1, t('staff.qty.less'), 'minus')}<span class="quantity-number">${numberInput({ value: actual, ownAttrs })}</span>${stepButton(1, t('staff.qty.more'), 'plus')}</span></div>`
     if (fixed) return row

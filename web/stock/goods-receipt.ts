@@ -41,7 +41,7 @@ export function createGoodsReceipt(client: ReceiptClient, { document }: { docume
       <h3>${t('stockcard.receipt')} ${referenceOrShortId(receipt)}</h3>
       <p class="muted">${[receivedOn, supplier].filter(Boolean).join(' · ')}</p>
       ${columnTable({ caption: t('doc.lines'), columns, rows: lines, money })}
-      <div class="goods-receipt-sums">${charges.map(({ label, amount }) => summaryRow(label, money(amount)))}${summaryRow(t('stockcard.totalPaid'), money(payable), 'total')}</div>
+      <div>${charges.map(({ label, amount }) => summaryRow(label, money(amount)))}${summaryRow(t('stockcard.totalPaid'), money(payable), 'total')}</div>
     </div>`
   }
 

@@ -162,9 +162,11 @@ export function createLabelsUI(client: Client, deps: LabelsDeps) {
     const options = availablePresets().map((id) => ({ id, name: t(`labels.preset.${id}`) }))
     const body = html`<style>${raw(LABEL_CSS)}</style>
       ${field('preset', t('labels.preset'), currentPreset(), 'select', { options, full: true })}
-      <div class="label-options">${switchRow({ name: 'sku', label: t('labels.showSku'), checked: sku === true })}${switchRow(
-        { name: 'store', label: t('labels.showStore'), checked: store !== false },
-      )}<div data-labels="roll" hidden>${switchRow({ name: 'labelStock', label: t('labels.labelStock'), checked: labelStock !== false })}</div></div>
+      <div>${switchRow({ name: 'sku', label: t('labels.showSku'), checked: sku === true })}${switchRow({
+        name: 'store',
+        label: t('labels.showStore'),
+        checked: store !== false,
+      })}<div data-labels="roll" hidden>${switchRow({ name: 'labelStock', label: t('labels.labelStock'), checked: labelStock !== false })}</div></div>
       ${missingCodesNotice()}
       <section class="label-preview"><h3>${t('labels.preview')}</h3><div data-labels="preview" tabindex="0" role="group" aria-label="${t('labels.preview')}"></div></section>
       <div class="list-group">${lines.map(lineRow)}</div>

@@ -67,7 +67,7 @@ export function createPurchaseOrderForm(
       field('note', t('common.notes')),
     ])
     const body = html`${details}
-      ${fieldGroup(t('doc.lines'), lines.lineList([], { costs: true }), { className: 'lines-group' })}`
+      ${fieldGroup(t('doc.lines'), lines.lineList([], { costs: true }))}`
     client.showModal(t('rp.poTitle'), body, submit, {
       name: 'purchase-order',
       wide: true,

@@ -116,7 +116,7 @@ export function createReception(client: ReceptionClient, { lines, showReceipt }:
     if (!canWriteStock(client)) return
     documentId = client.uid()
     const check = ghost(t('stockcard.preview'), 'stock-preview', { attrs: { 'data-stock-card': 'preview' } })
-    const body = html`${details()}${fieldGroup(t('doc.lines'), lines.lineList([], { costs: true }), { className: 'lines-group' })}
+    const body = html`${details()}${fieldGroup(t('doc.lines'), lines.lineList([], { costs: true }))}
       ${chargeFields()}${fieldGroup(t('stockcard.preview'), html`${check}<div class="cost-preview stack tight" data-cost-preview aria-live="polite"></div>`)}`
     client.showModal(t('stockcard.receive'), body, submit, {
       name: 'reception',

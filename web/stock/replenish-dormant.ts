@@ -69,7 +69,7 @@ export function createDormantTab(
   function content(): Piece {
     const options = PERIOD_DAYS.map((days) => ({ id: days, name: t('rp.daysOption', { days }) }))
     const period = field('rpDays', t('rp.dormantDays'), view.dormantDays, 'select', { options })
-    return [html`<div class="form-grid restock-choices">${period}</div>`, renderReport(currentReport(), reportContent)]
+    return [html`<div class="form-grid">${period}</div>`, renderReport(currentReport(), reportContent)]
   }
 
   function exportCsv(): void {

@@ -64,7 +64,7 @@ export function createRefillTab(
   function choices(): Markup {
     const method = currentMethod()
     const options = [{ id: '', name: t('rp.chooseSource') }, ...sourceStores()]
-    return html`<div class="form-grid restock-choices">${field('rpSource', t('rp.source'), currentSourceId(), 'select', { options })}${field(
+    return html`<div class="form-grid">${field('rpSource', t('rp.source'), currentSourceId(), 'select', { options })}${field(
       'rpMethod',
       t('rp.method'),
       method,

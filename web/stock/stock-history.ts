@@ -187,7 +187,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     return html`<section class="panel stack">
       <div class="stock-report-head">${figures(sums)}${csvButton()}</div>
       ${rows.length ? columnTable({ caption: t('stockcard.valuation'), columns, rows, money }) : html`<p class="muted">${t('list.emptyDefault')}</p>`}${showMore(allRows.length, rows.length)}
-    </section>${categories.length > 0 && html`<section class="panel stock-categories"><h2>${t('common.category')}</h2>${figures(categories)}</section>`}`
+    </section>${categories.length > 0 && html`<section class="panel"><h2>${t('common.category')}</h2>${figures(categories)}</section>`}`
   }
 
   function reportContent(view: HistoryView): Markup {

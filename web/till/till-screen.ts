@@ -172,7 +172,7 @@ export function createPosUI(client: PosClient, deps: PosDeps) {
       catalogue = drawCatalogue()
       queueMicrotask(afterRender)
     }
-    return live('main', { class: 'main till', 'data-live': true }, catalogue, pane.renderBasket())
+    return live('main', { class: 'main till' }, catalogue, pane.renderBasket())
   }
 
   // ---------- the search field ----------

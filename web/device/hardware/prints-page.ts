@@ -109,7 +109,7 @@ export function createPrintsPage(client: PageClient, deps: PrintsPageDeps) {
   }
 
   const section = (title: TextKey, rows: readonly PrintRow[]): Markup | false =>
-    rows.length > 0 && fieldGroup(t(title), html`<div class="print-jobs" role="list">${rows.map(rowHTML)}</div>`)
+    rows.length > 0 && fieldGroup(t(title), html`<div role="list">${rows.map(rowHTML)}</div>`)
 
   const receiptSection = (): Markup =>
     fieldGroup(

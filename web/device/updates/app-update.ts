@@ -54,7 +54,7 @@ function releaseList(releases: readonly Release[]): Markup {
       lines.length ? html`<ul>${lines.map((line) => html`<li>${line}</li>`)}</ul>` : html`<p>${t('update.noNotes')}</p>`
     }</section>`
   })
-  return html`<div class="release-list">${sections}</div>`
+  return html`<div>${sections}</div>`
 }
 
 export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
@@ -270,7 +270,7 @@ export function createAppUpdate(client: UpdateClient, deps: AppUpdateDeps) {
       row('check', t(isChecking ? 'update.panel.checking' : 'update.panel.check')),
     ]
     const text = progress ? progressText(progress) : ''
-    return html`<div data-application>${fieldGroup(t('update.panel.title'), listGroup(rows))}${text && html`<p role="status">${text}</p>`}</div>`
+    return html`<div>${fieldGroup(t('update.panel.title'), listGroup(rows))}${text && html`<p role="status">${text}</p>`}</div>`
   }
 
   win?.addEventListener('tobrena-update', (event) => {

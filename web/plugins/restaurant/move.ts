@@ -121,7 +121,7 @@ export function createTableMoves(client: MoveClient, tables: Tables, deps: MoveD
       summaryRow(t('plugin.restaurant.delta'), formatDelta(delta), 'total'),
     ]
     const offlineWarning = needsConnection(preview) && warning(t('plugin.restaurant.mergeOffline'))
-    return html`${refusal && warning(t(`error.${refusal}`))}${offlineWarning}<div class="table-sums">${sums}</div>
+    return html`${refusal && warning(t(`error.${refusal}`))}${offlineWarning}<div>${sums}</div>
       <ul class="table-notes stack tight">${notes.map((note) => html`<li>${noteText(note, formatDelta)}</li>`)}</ul>`
   }
 

@@ -34,7 +34,7 @@ export function shiftAttendanceHtml(state: State, shift: Shift, now: number): Ma
       subtitle: `${formatPunch(clockIn)} → ${clockOut ? timeText(clockOut) : t('timeclock.stillIn')}`,
     }),
   )
-  return html`<section class="shift-attendance"><h3>${t('timeclock.shiftStaff')}</h3>${
+  return html`<section><h3>${t('timeclock.shiftStaff')}</h3>${
     rows.length ? listGroup(rows) : html`<p class="muted">${t('timeclock.shiftNobody')}</p>`
   }</section>`
 }

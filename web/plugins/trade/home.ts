@@ -68,7 +68,7 @@ export function createTradeHome(client: HomeClient, { tillBusy }: HomeDeps) {
     const { settings, staff } = client.state
     const shift = client.currentShift()
     const subtitle = joinFacts([settings.businessName, findById(staff, client.actor())?.name])
-    return html`<main class="main trade-home">
+    return html`<main class="main">
       <header class="trade-head"><h2>${t('plugin.trade.home')}</h2><p class="muted">${subtitle}</p></header>${shiftNotice()}
       <div class="deeds">
         ${taskButton('trade-sale', t('plugin.trade.sale'), 'cart', t('plugin.trade.saleHint'))}
