@@ -9,7 +9,6 @@ export const staffAction = (action: string, id = ''): Markup =>
 interface StaffButton {
   id?: string | undefined
   icon?: IconName
-  disabled?: boolean
   attrs?: Attributes
 }
 
@@ -17,9 +16,9 @@ export const staffButton = (
   kind: string,
   label: Content,
   action: string,
-  { id, icon, disabled, attrs }: StaffButton = {},
+  { id, icon, attrs }: StaffButton = {},
 ): Button =>
   new Button(
-    html`<button type="button" class="${kind}" ${staffAction(action, id)} ${attributes({ disabled })} ${attributes(attrs)}>${icon && uiIcon(icon)}${label}</button>`,
+    html`<button type="button" class="${kind}" ${staffAction(action, id)} ${attributes(attrs)}>${icon && uiIcon(icon)}${label}</button>`,
     kind,
   )
