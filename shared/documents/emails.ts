@@ -119,14 +119,14 @@ function refuseOtherAddress(command: SentCommand, customerId: unknown, to: unkno
   return email && email === normalizeAddress(to) ? null : 'receiptAddress'
 }
 
-export const refuseOtherReceiptAddress: AccessRule = (command) => {
+const refuseOtherReceiptAddress: AccessRule = (command) => {
   const { data, state } = command
   const sale = rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)
   const saleCustomers = rowsOf<SaleCustomerRow>(state, 'saleCustomers')
   return refuseOtherAddress(command, saleCustomerOf({ saleCustomers }, sale).customerId, data.to)
 }
 
-export const refuseOtherStatementAddress: AccessRule = (command) => {
+const refuseOtherStatementAddress: AccessRule = (command) => {
   const { accountId, recipient } = command.data
   // Customers have an account even if none was opened.
   const account = findById(rowsOf<OpaqueRow>(command.state, 'accounts'), accountId)

@@ -26,7 +26,7 @@ import { valueItem } from './studio.ts'
 
 /** A random day in one shop in which money moves in all possible ways. The same seed gives the same day. */
 
-export const TILLS = ['one', 'two']
+const TILLS = ['one', 'two']
 export const FLOAT = 500_000
 const CARDS = ['A', 'B', 'C', 'D', 'E', 'F'].map((name) => cardRef(`GIFTCARD${name}`))
 const CUSTOMERS = ['budi', 'citra']

@@ -162,7 +162,7 @@ const refund: Step = (till, draw, at) => {
   return tillCommand(till, 'sale.refund', { saleId, lines, reason: 'Cold', shiftId: till.drawer.shiftId }, at)
 }
 
-export function openTillShift(till: Till, at: string): Command {
+function openTillShift(till: Till, at: string): Command {
   return tillCommand(till, 'shift.open', { id: `shift-${clockTime(at)}`, startingCash: TABLE_FLOAT }, at)
 }
 

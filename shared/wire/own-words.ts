@@ -78,7 +78,7 @@ const PAYOUT_MARK = ':back:'
  * The id of the money that a cash movement returned. Other servers don't store `moneyId`, so it is also part of the
  * movement's id.
  */
-export const paidOutMoneyIds = ({ id, moneyId = id.split(PAYOUT_MARK)[0] ?? id }: CashMovement) => [moneyId]
+const paidOutMoneyIds = ({ id, moneyId = id.split(PAYOUT_MARK)[0] ?? id }: CashMovement) => [moneyId]
 /** Cash movements that returned money without a receipt. */
 export const payoutsFor = ({ cashMovements }: Pick<State, 'cashMovements'>, moneyId: string): CashMovement[] =>
   rowsNaming(cashMovements, paidOutMoneyIds, moneyId)

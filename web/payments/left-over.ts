@@ -287,5 +287,5 @@ export function createLeftOver(client: LeftClient, deps: LeftOverDeps) {
   }
 
   const actions: ActionTable = { 'pay-exceptions': () => openList() }
-  return { chip, openList, draw, announce, actions }
+  return { chip, openList, announce, actions }
 }

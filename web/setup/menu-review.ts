@@ -368,7 +368,6 @@ export function createMenuReview(client: ReviewClient, { sheet, sendCommands, ma
 
   return {
     actions,
-    commands,
     open(job: MenuJob): void {
       if (!job.draft) return
       const bulk = { category: '', tax: '' }
