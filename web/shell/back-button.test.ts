@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { pageWith } from '../ui/fake-page.ts'
 import { html, type Markup } from '../ui/html.ts'
-import { type BackDeps, createBackButton } from './back-button.ts'
+import { type BackDeps, createBackButton, followBrowserBack } from './back-button.ts'
 
 function press(sheet: Markup | null, now: Partial<BackDeps['page']> & { closed?: boolean } = {}) {
   const page = pageWith(html`<div id="modal-root">${sheet}</div>`)
@@ -48,4 +48,22 @@ test('a payment is left with a second press only', () => {
   expect(page.querySelector('.back-confirm')).not.toBeNull()
   back()
   expect(acts).toEqual(['close-modal'])
+})
+
+test('a till that Safari brings back from its history opens anew, without a question', () => {
+  const done: unknown[] = []
+  const view = Object.assign(new EventTarget(), {
+    document: { body: {} },
+    location: { reload: () => done.push(view.dispatchEvent(new Event('beforeunload', { cancelable: true }))) },
+  })
+  followBrowserBack(
+    view as never,
+    () => false,
+    () => true,
+  )
+  const show = (persisted: boolean) => view.dispatchEvent(Object.assign(new Event('pageshow'), { persisted }))
+  show(false)
+  expect(done).toEqual([])
+  show(true)
+  expect(done).toEqual([true])
 })

@@ -73,7 +73,16 @@ export function followBrowserBack(view: Window, handleBack: () => boolean, hasUn
   })
   // Browsers skip history entries that were added without user interaction.
   for (const type of ['click', 'keydown']) view.addEventListener(type, pushGuardEntry, true)
+  let isRestored = false
   view.addEventListener('beforeunload', (event) => {
-    if (hasUnsaved()) event.preventDefault()
+    if (hasUnsaved() && !isRestored) event.preventDefault()
+  })
+  // Safari brings a page back as it was left: signed in, though the till was locked since, and with a basket that may be
+  // sold.
+  view.addEventListener('pageshow', ({ persisted }) => {
+    if (!persisted) return
+    isRestored = true
+    view.document.body.hidden = true
+    view.location.reload()
   })
 }
