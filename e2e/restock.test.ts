@@ -54,6 +54,8 @@ test('an owner says how much to keep, orders what is missing, and labels what ca
   await tap('Generate their codes')
   await confirm(page, 'Assign 1 code')
   await confirm(page, 'Print labels')
+  // iPads then draw them once more, for the chosen printer.
+  await page.evaluate(() => dispatchEvent(new Event('afterprint')))
   const codes = await page
     .locator('#print-labels .lbl-barcode')
     .evaluateAll((bars) => bars.map((bar) => bar.getAttribute('data-barcode')))

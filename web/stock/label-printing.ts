@@ -75,7 +75,9 @@ export function createLabelPrinting(client: Pick<Client, 'state' | 'uid' | 'toas
     fill(paper, html`<style>${raw(styles)}</style>${printSheetHTML(labels, preset, options)}`)
     page.body.append(paper)
     const view = page.defaultView
-    view?.addEventListener('afterprint', () => paper.remove(), { once: true })
+    // iPads draw the labels again once a printer is chosen, so they stay until somebody is back at the page.
+    const removeAtNextTap = () => page.addEventListener('pointerdown', () => paper.remove(), { once: true })
+    view?.addEventListener('afterprint', removeAtNextTap, { once: true })
     client.toast(t('labels.opened', { count: labels.length }))
     view?.print()
   }
