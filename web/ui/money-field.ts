@@ -3,6 +3,7 @@ import { numberFormat } from '../../shared/core/words.ts'
 import { getLanguage, readableDigits } from '../i18n.ts'
 import { installDateFields } from './date-field.ts'
 import { installNumberFields, isNumberField } from './number-field.ts'
+import { installPhoneFields } from './phone-field.ts'
 import { setText } from './set-text.ts'
 
 /** Currencies without decimals, for which a phone shows its plain number keys. */
@@ -64,12 +65,13 @@ export function syncMoneyField(input: HTMLInputElement): void {
 
 const installed = new WeakSet<Document>()
 
-/** Handles the page's number and date fields. Also updates mirrors when code sets a field's value. */
+/** Handles the page's number, date and phone fields. Also updates mirrors when code sets a field's value. */
 export function installKit(page: Document | undefined = globalThis.document): void {
   if (!page || installed.has(page)) return
   installed.add(page)
   installDateFields(page)
   installNumberFields(page)
+  installPhoneFields(page)
   page.addEventListener('input', ({ target }) => isNumberField(target) && syncMoneyField(target), true)
 
   const inputs = page.defaultView?.HTMLInputElement.prototype
