@@ -8,7 +8,7 @@ import { html, type Markup } from '../ui/html.ts'
 /** Fields for sheets that ask for an account's password or set a new one. */
 
 /** Prevents keyboards from changing what is typed. */
-export const SECRET_INPUT_ATTRS = html`autocapitalize="none" spellcheck="false"`
+export const SECRET_INPUT_ATTRS = html`autocapitalize="none" autocorrect="off" spellcheck="false"`
 
 export const secretField = (name: string, label: string, autocomplete: string, help?: string): Markup =>
   field(name, label, '', 'password', { required: true, full: true, autocomplete, help, attrs: SECRET_INPUT_ATTRS })
