@@ -1,6 +1,20 @@
 const DATABASE = 'tobrena-pos-v1'
 export const WORKSPACE_STORE = 'workspace'
 
+/** Add a transaction while it runs, and remove it afterwards. */
+export const runningTransactions = new Set<IDBTransaction>()
+
+// Safari keeps a page that was left, for its Back button. There, a transaction never ends, and blocks all later pages.
+globalThis.addEventListener?.('pagehide', ({ persisted }) => {
+  for (const transaction of persisted ? runningTransactions : []) {
+    try {
+      transaction.abort()
+    } catch {
+      // It is already being committed.
+    }
+  }
+})
+
 /** The one that the database was last opened in. */
 let frame: HTMLIFrameElement | undefined
 

@@ -1,6 +1,6 @@
 import type { State } from '../../../shared/state/model.ts'
 import type { Principal } from '../../../shared/wire/principal.ts'
-import { openDatabase, WORKSPACE_STORE } from './database.ts'
+import { openDatabase, runningTransactions, WORKSPACE_STORE } from './database.ts'
 
 /** The rows that a locked till shows. They are read separately, since months of receipts take longer. */
 export interface LockRows {
@@ -11,7 +11,9 @@ export interface LockRows {
 /** Returns null on a device where nobody signs in with a PIN. */
 export async function readLockRows(): Promise<LockRows | null> {
   const database = await openDatabase()
-  const pieces = database.transaction(WORKSPACE_STORE).objectStore(WORKSPACE_STORE)
+  const transaction = database.transaction(WORKSPACE_STORE)
+  runningTransactions.add(transaction)
+  const pieces = transaction.objectStore(WORKSPACE_STORE)
   const read = (...path: string[]) =>
     new Promise<unknown[]>((resolve, reject) => {
       // In a key range, an array sorts after all numbers, so this finds all pieces of a list.
@@ -31,6 +33,7 @@ export async function readLockRows(): Promise<LockRows | null> {
     const ownStoreId = kind === 'device' ? storeId : shared === true ? state.stores[0]?.id : ''
     return ownStoreId && profile !== 'display' ? { storeId: ownStoreId, state } : null
   } finally {
+    runningTransactions.delete(transaction)
     database.close()
   }
 }

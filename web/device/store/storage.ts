@@ -3,7 +3,7 @@ import { isPlainObject } from '../../../shared/core/validate.ts'
 import { t } from '../../i18n.ts'
 import type { Envelope, StoredEnvelope } from '../envelope.ts'
 import { type Bridge, createBridge } from '../hardware/bridge.ts'
-import { openDatabase, WORKSPACE_STORE } from './database.ts'
+import { openDatabase, runningTransactions, WORKSPACE_STORE } from './database.ts'
 import { dropUnreadable, type Entry, readWorkspace, writeWorkspace } from './stored-workspace.ts'
 import { prepareText, workspaceText } from './workspace-text.ts'
 
@@ -101,9 +101,11 @@ export function createStorage({ bridge = createBridge(), databases, onStored }: 
 
   /** A transaction gets no event if the browser closes the database, so it is rejected here. */
   async function rejectIfClosed<T>(
+    transaction: IDBTransaction,
     run: (resolve: (value: T) => void, reject: (reason: unknown) => void) => void,
   ): Promise<T> {
     let fail = (_reason: Error): void => undefined
+    runningTransactions.add(transaction)
     try {
       return await new Promise<T>((resolve, reject) => {
         fail = reject
@@ -112,12 +114,13 @@ export function createStorage({ bridge = createBridge(), databases, onStored }: 
       })
     } finally {
       rejecters.delete(fail)
+      runningTransactions.delete(transaction)
     }
   }
 
   async function read<T>(find: (rows: IDBObjectStore, resolve: (value: T) => void) => void): Promise<T> {
     const transaction = (await open()).transaction(WORKSPACE_STORE)
-    return rejectIfClosed((resolve, reject) => {
+    return rejectIfClosed(transaction, (resolve, reject) => {
       transaction.onabort = () => reject(transaction.error)
       find(transaction.objectStore(WORKSPACE_STORE), resolve)
     })
@@ -174,7 +177,7 @@ export function createStorage({ bridge = createBridge(), databases, onStored }: 
         transaction.abort()
       }
     }
-    await rejectIfClosed<void>((resolve, reject) => {
+    await rejectIfClosed<void>(transaction, (resolve, reject) => {
       const aborted = () =>
         transaction.error ? createSaveError(transaction.error) : new Error(t('storage.saveAborted'))
       transaction.oncomplete = () => resolve()
