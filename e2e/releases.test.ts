@@ -12,7 +12,7 @@ const outDir = mkdtempSync(join(tmpdir(), 'till-'))
 cpSync(inject('build'), outDir, { recursive: true })
 afterAll(() => rmSync(outDir, { recursive: true }))
 const shop = useShop({ client: outDir })
-const open = useBrowser(shop)
+const open = useBrowser()
 
 test('a till that was left open opens every page after a new release came, and takes the new one once it is locked', async () => {
   const { page, context } = await open(KEEPS_PROGRAM)
@@ -22,10 +22,15 @@ test('a till that was left open opens every page after a new release came, and t
   await shop.upsert('items', { id: 'kopi', name: 'Kopi', price: 15_000, trackStock: false })
   await shop.hire('Made')
   const { page: till } = await open(KEEPS_PROGRAM)
+  await till.goto(shop.url)
   await enrol(till, shop)
   await unlock(till, 'Made')
   await tapItem(till, 'Kopi')
   await waitForProgram(till)
+  const { page: display } = await open(KEEPS_PROGRAM)
+  await display.goto(`${shop.url}?mode=display`)
+  await waitForProgram(display)
+  const displayLoaded = display.waitForEvent('load', { timeout: 0 })
 
   // Written otherwise, every file has another name.
   await build({ mode: 'test', logLevel: 'error', build: { outDir, emptyOutDir: true, minify: false } })
@@ -37,6 +42,8 @@ test('a till that was left open opens every page after a new release came, and t
       await replaced
     })
   }
+  // It may be loaded again at once.
+  await display.evaluate(async () => (await navigator.serviceWorker.ready).update()).catch(() => undefined)
   await goTo(page, 'Prints to check')
   await page.getByText('Nothing to check').waitFor()
   await context.setOffline(true)
@@ -50,4 +57,6 @@ test('a till that was left open opens every page after a new release came, and t
   await expect.poll(program).not.toBe(before)
   await unlock(till, 'Made')
   await till.getByRole('button', { name: /^Charge Rp.*15/ }).waitFor()
+  // Nobody locks a customer display.
+  await displayLoaded
 })

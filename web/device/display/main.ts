@@ -8,7 +8,7 @@ import '../../ui/styles/sheets.css'
 import '../../ui/styles/display.css'
 import { appRoot } from '../app-root.ts'
 import { createBridge } from '../hardware/bridge.ts'
-import { registerDisplayWorker } from '../updates/register-worker.ts'
+import { createOffline, registerDisplayWorker } from '../updates/register-worker.ts'
 import { startCustomerDisplay } from './page.ts'
 
 /** A separate page, so that a customer's phone doesn't load the whole till. */
@@ -16,5 +16,9 @@ import { startCustomerDisplay } from './page.ts'
 const bridge = createBridge()
 const server = bridge.native() ? (bridge.config().apiUrl ?? '') : appRoot()
 
-startCustomerDisplay(server.replace(/\/$/, ''))
-if (!bridge.native()) registerDisplayWorker().catch(() => undefined)
+const isAtRest = startCustomerDisplay(server.replace(/\/$/, ''))
+if (!bridge.native()) {
+  registerDisplayWorker().catch(() => undefined)
+  // Nobody locks a display, so it takes a newer release between two customers.
+  createOffline().afterRender(isAtRest)
+}

@@ -25,6 +25,7 @@ const TOO_MANY_REQUESTS = 429
 const REFUSED_STATUSES: readonly number[] = [401, 403]
 /** The second one is that of Chrome before version 124. */
 const TIMEOUT_ERRORS: readonly string[] = ['TimeoutError', 'AbortError']
+const PHASES_WITHOUT_ORDER: ReadonlyArray<string | undefined> = ['pair', 'waiting', 'idle']
 
 interface FeedAnswer {
   seq: number
@@ -36,8 +37,11 @@ interface FeedAnswer {
 const brandOf = ({ lang, currency, store }: PartialSnapshot): PartialSnapshot =>
   JSON.parse(JSON.stringify({ lang, currency, store }))
 
-/** `apiBase` is the shop server's address, or empty if it serves this page. */
-export function startCustomerDisplay(apiBase = ''): void {
+/**
+ * `apiBase` is the shop server's address, or empty if it serves this page. Returns a function that tells if no customer
+ * is being served.
+ */
+export function startCustomerDisplay(apiBase = ''): () => boolean {
   const notes = createNotes(preferences())
   const root = document.createElement('main')
   root.className = 'display'
@@ -266,4 +270,5 @@ export function startCustomerDisplay(apiBase = ''): void {
   draw()
   if (code) void pairByCode(code)
   else if (token) void followFeed()
+  return () => PHASES_WITHOUT_ORDER.includes(root.dataset.phase)
 }
