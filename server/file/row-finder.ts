@@ -18,6 +18,8 @@ export function readValues(row: IndexedRow, key: IndexKey): string[] {
   return [value].flat().flatMap((single) => (single == null ? [] : [String(single)]))
 }
 
+const parsePlaces = (row: Record<string, unknown> | undefined): number[] => JSON.parse(String(row?.places))
+
 export interface OldListOptions {
   name: string
   lookup: Lookup
@@ -40,10 +42,16 @@ export function createRowFinder(
 
   const addPlace = db.prepare('insert or ignore into found values (?, ?, ?)')
   const removePlace = db.prepare('delete from found where reading = ? and value = ? and place = ?')
-  const selectPlaces = db.prepare('select place from found where reading = ? and value = ? and place < ?')
-  const selectValues = db.prepare('select value, place from found where reading = ? and place < ?')
+  // Places come as JSON, since an object for each of a million places takes a second.
+  const selectPlaces = db.prepare(
+    'select json_group_array(place) places from found where reading = ? and value = ? and place < ?',
+  )
+  const selectValues = db.prepare(
+    'select value, json_group_array(place) places from found where reading = ? and place < ? group by value',
+  )
   const selectDays = db.prepare(
-    'select distinct place from found where reading = ? and value between ? and ? and place < ? order by place',
+    `select json_group_array(place) places from
+     (select distinct place from found where reading = ? and value between ? and ? and place < ? order by place)`,
   )
   const upsertKey = db.prepare(
     `insert into readings (list, name, version) values (?, ?, ?)
@@ -97,23 +105,21 @@ export function createRowFinder(
     const cached = name && cachedValues.get(name)
     if (cached && cached.length === length) return cached.values
     const placesByValue = new Map<unknown, number[]>()
-    const add = (value: unknown, place: number) => {
-      const places = placesByValue.get(value)
-      if (places) places.push(place)
-      else placesByValue.set(value, [place])
-    }
     if (name) {
-      for (const { value, place } of selectValues.all(storedKeyId(name), length)) add(value, place)
+      for (const row of selectValues.all(storedKeyId(name), length)) placesByValue.set(row.value, parsePlaces(row))
       cachedValues.set(name, { length, values: placesByValue })
-    } else {
-      // Other keys have no index, so all rows are read.
-      for (let place = 0; place < length; place++)
-        for (const value of readValues(read(place), indexKey)) add(value, place)
+      return placesByValue
+    }
+    // Other keys have no index, so all rows are read.
+    for (let place = 0; place < length; place++) {
+      for (const value of readValues(read(place), indexKey)) {
+        const places = placesByValue.get(value)
+        if (places) places.push(place)
+        else placesByValue.set(value, [place])
+      }
     }
     return placesByValue
   }
-
-  const toPlaces = (rows: unknown[]): Places => (rows as Array<{ place: number }>).map(({ place }) => place)
 
   function updatePlaces(statement: Statement, place: number, row: IndexedRow): void {
     for (const [indexKey, name] of names) {
@@ -126,11 +132,11 @@ export function createRowFinder(
     withValue(indexKey: IndexKey, value: unknown, length: number): Places {
       const name = names.get(indexKey)
       if (!name) return values(indexKey, length).get(String(value)) ?? []
-      return toPlaces(selectPlaces.all(storedKeyId(name), String(value), length))
+      return parsePlaces(selectPlaces.get(storedKeyId(name), String(value), length))
     },
     values,
     between: (from: string, to: string, length: number) =>
-      toPlaces(selectDays.all(storedKeyId(DAY_KEY), from, to, length)),
+      parsePlaces(selectDays.get(storedKeyId(DAY_KEY), from, to, length)),
     /** Indexes the next unloaded rows. Must run in a transaction. */
     add(rows: readonly IndexedRow[]): void {
       for (const [index, row] of rows.entries()) updatePlaces(addPlace, rowCount + index, row)
