@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { EngineError } from '../../shared/core/errors.ts'
-import { rowsWhere } from '../../shared/core/row-index.ts'
+import { placesWhere } from '../../shared/core/row-index.ts'
 import { localDay } from '../../shared/core/time.ts'
 import { prepaidCsv } from '../../shared/prepaid/csv.ts'
 import { valueExpireCommand } from '../../shared/prepaid/expire.ts'
@@ -41,7 +41,8 @@ export function createPrepaidView(shop: Pick<Shop, 'state'>) {
     if (!settings.prepaid?.enabled && !valueReceipts.length) return view
     const from = String(view.history?.from ?? '')
     const isDevice = principal.kind === 'device'
-    const receipts = rowsWhere(state.sales, hasValue, Boolean).length
+    // Counted without reading them.
+    const receipts = placesWhere(state.sales, hasValue, Boolean).length
     const basis = [valueReceipts.length, receipts, paymentCorrections.length, from].join('.')
     const party = [isDevice, ...(storeIds ?? ['all'])].join('.')
     const saved = savedWindows.get(party)

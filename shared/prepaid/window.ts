@@ -91,20 +91,24 @@ export function prepaidWindow(
       cards.push(compactRow(lot))
     else if (code) usedMarks.add(usedCardMark(code))
   }
-  return { valueReceipts, cards, carry, usedCards: [...usedMarks].join('') }
+  // All deposits are sent; what older receipts took from them is in their carry.
+  const depositCarry = Object.entries(windowed.history?.prepaidCarry ?? {}).filter(
+    ([id]) => rowById(valueReceipts, id)?.type === 'DEPOSIT',
+  )
+  return {
+    valueReceipts,
+    cards,
+    carry: { ...Object.fromEntries(depositCarry), ...carry },
+    usedCards: [...usedMarks].join(''),
+  }
 }
 
 /** Adds prepaid value to `view`, the state of a device. */
 export function withPrepaidWindow(view: State, { valueReceipts, cards, carry, usedCards }: PrepaidWindow): State {
-  // All deposits are sent; what older receipts took from them is in their carry.
-  const depositCarry = Object.entries(view.history?.prepaidCarry ?? {}).filter(
-    ([id]) => rowById(valueReceipts, id)?.type === 'DEPOSIT',
-  )
-  const prepaidCarry = { ...Object.fromEntries(depositCarry), ...carry }
   return {
     ...view,
     valueReceipts,
-    history: { ...view.history, cards, prepaidCarry, ...(usedCards && { usedCards }) },
+    history: { ...view.history, cards, prepaidCarry: carry, ...(usedCards && { usedCards }) },
   }
 }
 
