@@ -47,6 +47,9 @@ export const LOOKUPS = {
   audit: { at: 'at', members: ['id', 'refId'], functions: { approvalDay: [approvalDay, 1], sentFrom: [sentFrom, 1] } },
   stockMovements: { at: 'at', members: ['id', 'itemId', 'refId'], functions: { boughtItem: [boughtItem, 1] } },
   receiptDocuments: { at: 'at', members: ['id', 'saleId'], functions: {} },
+  receiptShares: { at: 'at', members: ['id', 'saleId'], functions: {} },
+  receiptRequests: { at: 'at', members: ['id', 'saleId'], functions: {} },
+  bills: { at: 'at', members: ['id', 'ticketId'], functions: {} },
   kitchenOrders: {
     at: 'createdAt',
     members: ['id', 'ticketId', 'saleId'],
