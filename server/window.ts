@@ -117,8 +117,18 @@ const emptyReceiptTotals = () => ({
 })
 type ReceiptTotals = ReturnType<typeof emptyReceiptTotals>
 
+/** Copies for tills' answers. They share one until the sums change, so that the next answer need not compare it. */
+const sharedCopies = new WeakMap<ReceiptTotals, ReceiptTotals>()
+
+function sharedCopy(past: ReceiptTotals): ReceiptTotals {
+  const copy = sharedCopies.get(past) ?? structuredClone(past)
+  sharedCopies.set(past, copy)
+  return copy
+}
+
 /** Adds what receipts moved on accounts and prepaid lots. `sign` is -1 to take it back. */
 function addMoney(past: ReceiptTotals, state: State, sales: ReceiptRow[], sign = 1): void {
+  sharedCopies.delete(past)
   for (const [id, stats] of customerStats(sales, signedTotal, createCustomerLookup(state))) {
     past.bought[id] = addStats(valueById(past.bought, id), stats, sign)
   }
@@ -152,6 +162,13 @@ function addReceipts(past: ReceiptTotals, state: State, sales: ReceiptRow[]): vo
     if (rank) past.receiptNumbers[prefix] = Math.max(valueById(past.receiptNumbers, prefix) ?? 0, Number(rank))
   }
   addMoney(past, state, sales)
+}
+
+function withReceipts(totals: ReceiptTotals, state: State, sales: ReceiptRow[]): ReceiptTotals {
+  if (!sales.length) return totals
+  const next = structuredClone(totals)
+  addReceipts(next, state, sales)
+  return next
 }
 
 function addMovements(stock: Past['stock'], state: State, rows: readonly StockMovement[]): void {
@@ -310,13 +327,13 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
     }
     applyCorrections()
     for (const _step of addPast(past, state, { sales: usualFrom, stockMovements: usualStockFrom }));
-    const [receipts, stock] = [structuredClone(past.receipts), new Map(past.stock)]
-    addReceipts(receipts, state, rowsBetween(state.sales, 'at', usualFrom, from))
+    const stock = new Map(past.stock)
+    let receipts = withReceipts(sharedCopy(past.receipts), state, rowsBetween(state.sales, 'at', usualFrom, from))
     addMovements(stock, state, rowsBetween(state.stockMovements, 'at', usualStockFrom, stockFrom))
     if (storeIds) {
       const isIncluded = inStores(state, storeIds)
       const otherSales = recent.sales.filter((row) => !isIncluded(row))
-      addReceipts(receipts, state, otherSales)
+      receipts = withReceipts(receipts, state, otherSales)
       recent.sales = recent.sales.filter(isIncluded)
     }
     const { count, ...carried } = receipts
