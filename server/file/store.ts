@@ -80,7 +80,9 @@ const MIN_UNLOADED_ROWS = 2_000
 const cutByList = new Map<string, HistoryCut<OpaqueRow>>(CUT_LISTS)
 
 function daysInMemory(name: string): number {
-  const { days = HISTORY_DAYS, isHeldLonger } = cutByList.get(name) ?? {}
+  // Each answer for a till reads the receipts of all stock movements that it holds.
+  const readWith = name === 'sales' ? 'stockMovements' : name
+  const { days = HISTORY_DAYS, isHeldLonger } = cutByList.get(readWith) ?? {}
   return EXTRA_DAYS + (isHeldLonger ? Math.max(days, HISTORY_DAYS) : days)
 }
 
