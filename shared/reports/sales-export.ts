@@ -1,9 +1,8 @@
 import { menuPartShares } from '../catalogue/menu-parts.ts'
 import { dayWindow, isDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
-import { rowsWith } from '../core/row-index.ts'
+import { rowById, rowsWith } from '../core/row-index.ts'
 import { DAY_MS, dayInUtc, previousDayInUtc } from '../core/time.ts'
-import { findById } from '../core/validate.ts'
 import { PROOF_EXPORT_COLUMNS, proofCells, saleHasProof } from '../payments/review.ts'
 import { saleCharges } from '../receipts/charges.ts'
 import { correctedSale } from '../receipts/records.ts'
@@ -260,7 +259,7 @@ export function salesExportRows(sales: readonly ReceiptRow[], options: SalesExpo
 /** Rows of the receipts CSV, with the shop's payment corrections and its names for stores and customers. */
 export function shopExportRows(state: State, sales: readonly ReceiptRow[], allSales = state.sales): CellRow[] {
   const createNameLookup = (rows: ReadonlyArray<{ id: string; name: string }>) => (id: string | null | undefined) =>
-    findById(rows, id)?.name ?? id ?? ''
+    rowById(rows, id)?.name ?? id ?? ''
   const nameLookups = { store: createNameLookup(state.stores), customer: createNameLookup(state.customers) }
   return salesExportRows(sales, { allSales, corrections: state.paymentCorrections ?? [], state, ...nameLookups })
 }
