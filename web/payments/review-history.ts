@@ -10,7 +10,7 @@ const PAGE = 200
 type Lists = Pick<State, 'sales' | 'paymentProofs' | 'saleCustomers' | 'paymentCorrections'>
 
 interface Entry {
-  /** Changes with the shop, the user and the server's data, and then loads again. */
+  /** Changes with the shop, the user and the first day of this device's data, and then loads again. */
   key: string
   pending: boolean
   notice: TextKey | null
@@ -42,9 +42,10 @@ export function createReviewHistory(
 ) {
   let entry: Entry | null = null
 
+  /** Old receipts never change: their refunds, corrections and proofs are new rows, which this device has. */
   function keyNow(): string {
-    const { deviceId, principal, pullTag } = client.envelope ?? {}
-    return JSON.stringify([deviceId, principal, client.page.activeStore, pullTag])
+    const { deviceId, principal } = client.envelope ?? {}
+    return JSON.stringify([deviceId, principal, client.page.activeStore, older.windowFrom()])
   }
 
   async function load(request: Entry): Promise<void> {
