@@ -1,21 +1,23 @@
 import { businessDay } from '../../shared/catalogue/business-clock.ts'
-import { rowById, rowsWhere } from '../../shared/core/row-index.ts'
+import { rowById, rowsBetween, rowsWhere } from '../../shared/core/row-index.ts'
+import { DAY_MS } from '../../shared/core/time.ts'
 import { localeOf } from '../../shared/core/words.ts'
 import { digestLanguage } from '../../shared/documents/words.ts'
 import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
 import { refundOf } from '../../shared/receipts/written.ts'
-import { salesBreakdown } from '../../shared/reports/breakdown.ts'
+import { breakdownSteps } from '../../shared/reports/breakdown.ts'
 import { computeDigest } from '../../shared/reports/digest.ts'
 import { digestFormatter } from '../../shared/reports/digest-format.ts'
 import { digestSubject } from '../../shared/reports/digest-schedule.ts'
 import { digestText } from '../../shared/reports/digest-text.ts'
 import { salesInRange, shopExportRows } from '../../shared/reports/sales-export.ts'
-import { report } from '../../shared/reports/summary.ts'
+import { reportSteps } from '../../shared/reports/summary.ts'
 import { dashboardShops, roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
 import { mergeTables } from '../router.ts'
 import { callingMember } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
+import { runInSteps, startSteps } from '../steps.ts'
 import { serverText } from '../words.ts'
 import { digestDeliveries } from './digest-deliveries.ts'
 import type { Incidents } from './incidents.ts'
@@ -73,6 +75,33 @@ export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
   return { 'GET /api/reports': [['owner', 'device', 'staff'], answerReport] }
 }
 
+/**
+ * Makes a report whose rules read all rows of a period. Reads them from the disk in steps first: years of rows at once
+ * would stop all tills for seconds.
+ */
+export async function reportOnRows<Report>(
+  rows: ReadonlyArray<{ at: string }>,
+  { from, to }: ReportQuery,
+  makeReport: () => Report,
+): Promise<Report> {
+  const pause = startSteps()
+  const [first, last] = [rows[0], rows.at(-1)].map((row) => Date.parse(row?.at ?? ''))
+  const end = Math.min(last ?? 0, Date.parse(to ?? '') || Number.POSITIVE_INFINITY) + DAY_MS
+  const rowsByDay: object[][] = []
+  let span = DAY_MS
+  for (let day = Math.max(first ?? 0, Date.parse(from ?? '') || 0) - DAY_MS; day < end; day += span) {
+    // A single row may be centuries older than all others.
+    if (rowsByDay.at(-1)?.length === 0) span *= 2
+    else span = DAY_MS
+    rowsByDay.push(rowsBetween(rows, 'at', new Date(day).toISOString(), new Date(day + span).toISOString()))
+    await pause()
+  }
+  const report = makeReport()
+  // Rows that nothing refers to would have left memory before the report.
+  rowsByDay.length = 0
+  return report
+}
+
 export function salesReports(shop: Pick<Shop, 'state'>): Reports {
   /** Rows of the receipts CSV. Outside the period, only refunds are read, and the sales of refunds inside it. */
   function exportRows({ from = '', to = '', storeId = '' }: ReportQuery) {
@@ -84,10 +113,11 @@ export function salesReports(shop: Pick<Shop, 'state'>): Reports {
   }
 
   return {
-    summary: (query) => report(shop.state, query),
+    summary: (query) => runInSteps(reportSteps(shop.state, query)),
     // Together, hours and labour costs would reveal wages.
-    breakdown: (query, _readable, isOwner) => salesBreakdown(isOwner ? shop.state : hideLaborCosts(shop.state), query),
-    'sales-rows': (query) => ({ rows: exportRows(query) }),
+    breakdown: (query, _readable, isOwner) =>
+      runInSteps(breakdownSteps(isOwner ? shop.state : hideLaborCosts(shop.state), query)),
+    'sales-rows': (query) => reportOnRows(shop.state.sales, query, () => ({ rows: exportRows(query) })),
   }
 }
 

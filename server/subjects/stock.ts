@@ -10,7 +10,7 @@ import { stockElsewhereOf } from '../../shared/stock/stock-elsewhere.ts'
 import { valuationAt } from '../../shared/stock/valuation.ts'
 import type { Call, Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
-import type { ReadableStores, ReportQuery, Reports } from './reports.ts'
+import { type ReadableStores, type ReportQuery, type Reports, reportOnRows } from './reports.ts'
 
 type RestockingQuery = Parameters<typeof replenishProposal>[1]
 
@@ -38,8 +38,13 @@ export function stockReports(shop: Pick<Shop, 'state'>): Reports {
     'to-order': restockingReport(orderSuggestions),
     dormant: restockingReport(dormant),
     demand: restockingReport(demandReport),
-    valuation: (query) => valuationAt(shop.state, query),
-    movements,
+    valuation(query) {
+      const makeReport = () => valuationAt(shop.state, query)
+      const { asOf: from = '' } = query
+      return from ? reportOnRows(shop.state.stockMovements, { from }, makeReport) : makeReport()
+    },
+    movements: (query) =>
+      query.itemId ? movements(query) : reportOnRows(shop.state.stockMovements, query, () => movements(query)),
   }
 }
 

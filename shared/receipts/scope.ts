@@ -1,7 +1,8 @@
 import { clockMinutes, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { getOrCreate } from '../core/groups.ts'
-import { placesWhere, rowsWhere } from '../core/row-index.ts'
+import { runToEnd } from '../core/incremental-sum.ts'
+import { placesWhere } from '../core/row-index.ts'
 import { DAY_MS, dayInUtc, parseInstant, previousDayInUtc, zoneOffset } from '../core/time.ts'
 import type { Selection } from '../reports/groups.ts'
 import type { State } from '../state/model.ts'
@@ -98,7 +99,8 @@ function nearbyDayTest({ from, to }: CheckedFilters, latestStart: number): ((day
   return (day) => (first === null || day >= first) && (last === null || day <= last)
 }
 
-export function reportScope(state: State, filters: ReportFilters = {}) {
+/** Yields after each receipt, so that the shop server answers tills while it reads years of them. */
+export function* readReportScope(state: State, filters: ReportFilters = {}) {
   const checked = checkedFilters(state, filters)
   const { storeId, timeZone, from, to } = checked
   const startOf = dayStartLookup(state, filters)
@@ -108,7 +110,11 @@ export function reportScope(state: State, filters: ReportFilters = {}) {
     dayText(Math.floor(toLocal(stamp - startOf(storeId ?? store) * MINUTE) / DAY_MS))
   const voided = voidedSaleIds(state)
   const isNear = nearbyDayTest(checked, latestStart)
-  const candidates = isNear ? rowsWhere(state.sales, utcDay, (day) => day === UNKNOWN_DAY || isNear(day)) : state.sales
+  const candidates: ReceiptRow[] = []
+  for (const place of placesWhere(state.sales, utcDay, (day) => !isNear || day === UNKNOWN_DAY || isNear(day))) {
+    candidates.push(state.sales[place] as ReceiptRow)
+    yield
+  }
 
   const isOfStore = (row: { storeId?: string | null }) => storeId === null || row.storeId === storeId
   const isWithin = (day: string, stamp: number) =>
@@ -127,8 +133,7 @@ export function reportScope(state: State, filters: ReportFilters = {}) {
   }
 
   /** Sales and refunds, without voided and cancelled ones. */
-  function documents(): ReportDocument[] {
-    const rows: ReportDocument[] = []
+  function* documents(): Generator<ReportDocument> {
     for (const sale of candidates) {
       if (isCancelled(sale) || isVoid(sale) || voided.has(sale.id) || !isOfStore(sale)) continue
       // A receipt of an unknown type would be missing from every figure.
@@ -136,9 +141,8 @@ export function reportScope(state: State, filters: ReportFilters = {}) {
       const at = writtenAt(sale)
       const stamp = parseStamp(at)
       const day = businessDay(stamp, sale.storeId)
-      if (isWithin(day, stamp)) rows.push({ sale, day, at, stamp })
+      if (isWithin(day, stamp)) yield { sale, day, at, stamp }
     }
-    return rows
   }
 
   return {
@@ -161,5 +165,7 @@ export function reportScope(state: State, filters: ReportFilters = {}) {
     voided,
   }
 }
+
+export const reportScope = (state: State, filters?: ReportFilters) => runToEnd(readReportScope(state, filters))
 
 export type ReportScope = ReturnType<typeof reportScope>

@@ -1,4 +1,5 @@
 import { getOrCreate } from '../core/groups.ts'
+import { runToEnd } from '../core/incremental-sum.ts'
 import { rowById } from '../core/row-index.ts'
 import { roundQuantity } from '../core/validate.ts'
 import { laborReport } from '../plugins/team/labor.ts'
@@ -7,7 +8,7 @@ import { addCharges, CHARGES, isValueOnly, type ReceiptFigures, receiptFigures }
 import type { ReportFilters } from '../receipts/filters.ts'
 import { effectiveSale } from '../receipts/records.ts'
 import type { EffectiveSale, RefundRow } from '../receipts/rows.ts'
-import { reportScope } from '../receipts/scope.ts'
+import { readReportScope } from '../receipts/scope.ts'
 import { writtenAt } from '../receipts/written.ts'
 import { runHooks } from '../schemas/hooks.ts'
 import type { State } from '../state/model.ts'
@@ -78,8 +79,8 @@ function refundRow(state: State, refund: RefundRow) {
 export type RefundReportRow = ReturnType<typeof refundRow>
 
 /** Sales by employee, hour, category and order type, with refunds, discounts, voids, losses and cash outs. */
-function buildBreakdown(state: State, filters: ReportFilters) {
-  const scope = reportScope(state, filters)
+function* buildBreakdown(state: State, filters: ReportFilters) {
+  const scope = yield* readReportScope(state, filters)
   const totals = zeroSums(WINDOW_SUMS)
   const employees = new Map<string, EmployeeRow>()
   const hours = Array.from({ length: 24 }, (_, hour): HourRow => ({ hour, ...zeroSums(COUNTED_TURNOVER) }))
@@ -122,6 +123,7 @@ function buildBreakdown(state: State, filters: ReportFilters) {
   }
 
   for (const { sale: storedSale, at, stamp } of scope.documents()) {
+    yield
     const sale = effectiveSale(state, storedSale)
     const figures = receiptFigures(sale)
     const { sign } = figures
@@ -171,9 +173,12 @@ function buildBreakdown(state: State, filters: ReportFilters) {
 }
 
 /** The owner's detailed figures over the same window as the summary report. */
-export function salesBreakdown(state: State, filters: ReportFilters = {}) {
-  return buildWithComparison(filters, (reportFilters) => {
-    const breakdown = buildBreakdown(state, reportFilters)
+export const salesBreakdown = (state: State, filters: ReportFilters = {}) => runToEnd(breakdownSteps(state, filters))
+
+/** Yields after each receipt that it adds. */
+export function breakdownSteps(state: State, filters: ReportFilters) {
+  return buildWithComparison(filters, function* (reportFilters) {
+    const breakdown = yield* buildBreakdown(state, reportFilters)
     return runHooks('report.section', state, breakdown, {
       storeId: breakdown.storeId,
       kind: 'breakdown',

@@ -57,15 +57,15 @@ export function compare(current: object, previous: object): Comparison {
 }
 
 /** Builds a report and, if the filters ask for a comparison, that of the week before. */
-export function buildWithComparison<Report extends object>(
+export function* buildWithComparison<Report extends object>(
   filters: ReportFilters,
-  build: (filters: ReportFilters) => Report,
-): Report & WithComparison<Report> {
+  build: (filters: ReportFilters) => Generator<void, Report>,
+): Generator<void, Report & WithComparison<Report>> {
   assertFilters(filters)
-  if (!filters.compare) return build(filters)
+  if (!filters.compare) return yield* build(filters)
   if (filters.compare !== 'week') fail('INVALID_FILTER', 'Unknown comparison')
   const { compare: _compare, ...reportFilters } = filters
-  const current = build(reportFilters)
-  const previous = build(previousWeek(reportFilters))
+  const current = yield* build(reportFilters)
+  const previous = yield* build(previousWeek(reportFilters))
   return { ...current, comparison: compare(current, previous), previous }
 }

@@ -1,6 +1,7 @@
 import { type ReceivablesFilters, type ReceivablesReport, receivablesReport } from '../accounts/statement.ts'
 import { fail } from '../core/errors.ts'
 import { getOrCreate } from '../core/groups.ts'
+import { runToEnd } from '../core/incremental-sum.ts'
 import { type PrepaidReport, prepaidReport } from '../prepaid/report.ts'
 import {
   addQuantity,
@@ -27,7 +28,7 @@ import type { ReportFilters } from '../receipts/filters.ts'
 import { applyCurrentNames, type CurrentMethod, currentMethod } from '../receipts/names.ts'
 import { effectiveSale } from '../receipts/records.ts'
 import type { EffectiveSale, RefundRow } from '../receipts/rows.ts'
-import { type ReportScope, reportScope } from '../receipts/scope.ts'
+import { type ReportScope, readReportScope } from '../receipts/scope.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import { runHooks } from '../schemas/hooks.ts'
 import type { State } from '../state/model.ts'
@@ -163,13 +164,14 @@ function countReceipt(
 const marginPercent = (margin: number, netSales: number) =>
   netSales ? Math.round((margin / netSales) * 10_000) / 100 || 0 : 0
 
-function buildSummary(state: State, filters: ReportFilters) {
-  const scope = reportScope(state, filters)
+function* buildSummary(state: State, filters: ReportFilters) {
+  const scope = yield* readReportScope(state, filters)
   const totals = zeroSums(WINDOW_SUMS)
   const lists = createLists()
   const prepaidSection: { prepaid?: PrepaidTotals } = {}
 
   for (const { sale: storedSale, day } of scope.documents()) {
+    yield
     const sale = effectiveSale(state, storedSale)
     const figures = receiptFigures(sale)
     assertTaxes(figures)
@@ -225,7 +227,7 @@ function buildSummary(state: State, filters: ReportFilters) {
   }
 }
 
-type Summary = ReturnType<typeof buildSummary>
+type Summary = ReturnType<typeof buildSummary> extends Generator<unknown, infer Result> ? Result : never
 export type SummaryReport = Summary & WithComparison<Summary>
 
 type FiltersOfKind<Kind> = ReportFilters & { kind: Kind; at?: string }
@@ -238,10 +240,15 @@ export function report(state: State, filters: FiltersOfKind<'receivables'>): Rec
 export function report(state: State, filters: FiltersOfKind<'prepaid'>): PrepaidReport
 export function report(state: State, filters?: ReportFilters): SummaryReport
 export function report(state: State, filters: ReportFilters = {}): SummaryReport | ReceivablesReport | PrepaidReport {
-  return buildWithComparison<SummaryReport | ReceivablesReport | PrepaidReport>(filters, (reportFilters) => {
+  return runToEnd(reportSteps(state, filters))
+}
+
+/** Yields after each receipt that it adds. */
+export function reportSteps(state: State, filters: ReportFilters) {
+  return buildWithComparison<SummaryReport | ReceivablesReport | PrepaidReport>(filters, function* (reportFilters) {
     if (reportFilters.kind === 'receivables') return receivablesReport(state, reportFilters as ReceivablesFilters)
     if (reportFilters.kind === 'prepaid') return prepaidReport(state, reportFilters)
-    const summary = buildSummary(state, reportFilters)
+    const summary = yield* buildSummary(state, reportFilters)
     return runHooks('report.section', state, summary, {
       storeId: summary.storeId,
       kind: 'report',
