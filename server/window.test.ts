@@ -120,7 +120,7 @@ test('figures are added up anew after a change of the program, and never all the
   expect(windowOf().history).toEqual(expected)
 })
 
-test.each([-1_000, 1, 30, 365])('tills hold the same days by a server whose clock is %i days off', (off) => {
+test.each([-1_000, -2, 1, 30, 365])('tills hold the same days by a server whose clock is %i days off', (off) => {
   const [state] = MONTHS
   const clock = { now: Date.parse(state.sales.at(-1)?.at ?? '') }
   const shop = { state, historyDays: 7, now: () => clock.now }

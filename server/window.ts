@@ -9,7 +9,14 @@ import { addStats, type CustomerStats, customerStats } from '../shared/customers
 import { signedTotal } from '../shared/receipts/receipt-lists.ts'
 import type { ReceiptRow } from '../shared/receipts/rows.ts'
 import { voidOf } from '../shared/receipts/written.ts'
-import { CUT_LISTS, type HistoryCut, rowsReferringTo, TIMESHEET_DAYS, WHOLE_LISTS } from '../shared/state/lists.ts'
+import {
+  CUT_LISTS,
+  HISTORY_DAYS,
+  type HistoryCut,
+  rowsReferringTo,
+  TIMESHEET_DAYS,
+  WHOLE_LISTS,
+} from '../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../shared/state/model.ts'
 import type { SerialSummary } from '../shared/stock/document-rows.ts'
 import { compedGoods, withMovement } from '../shared/stock/past-stock.ts'
@@ -284,6 +291,16 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
   }
 
   /**
+   * The end of the usual window. It doesn't go back with a clock that is some days behind: the sums include the days
+   * before the window, and adding up years again would stop all tills.
+   */
+  function usualEnd(): number {
+    const lastSale = lastSaleTime(shop)
+    const lastEnd = Date.parse(past.from.sales) + (shop.historyDays - 1) * DAY_MS
+    return lastEnd - lastSale < HISTORY_DAYS * DAY_MS ? Math.max(lastEnd, lastSale) : lastSale
+  }
+
+  /**
    * The state that a till gets. With `storeIds`, only receipts of these shops are included. With fewer `days`, lists
    * that grow with receipts are shortened too, and other cut lists go back `TIMESHEET_DAYS` at most.
    */
@@ -291,7 +308,7 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
     const isStartup = days < shop.historyDays
     const startFrom = (now: number) => (count: number) =>
       windowStart(now, isStartup ? Math.min(count, TIMESHEET_DAYS) : count)
-    const usualStart = startFrom(lastSaleTime(shop))
+    const usualStart = startFrom(usualEnd())
     const start = isStartup ? startFrom(windowEnd(shop, days)) : usualStart
     const [from, usualFrom] = [start(days), usualStart(shop.historyDays)]
     if (usualFrom < past.from.sales) {
