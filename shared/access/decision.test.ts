@@ -209,9 +209,10 @@ test('staff write the stock of their own shops, and receive there what others se
     expect(verdict({ role: 'manager', actorId: 'mia', type, data, entity, state }), JSON.stringify(data)).toBe(expected)
   }
   // Ana manages B, and is a cashier in the main shop.
-  const adjustIn = (storeId: string) =>
-    verdict({ role: 'manager', actorId: 'ana', type: 'stock.adjust', data: { storeId }, state })
-  expect([adjustIn('B'), adjustIn('main')]).toEqual(['allowed', 'stockOtherShop'])
+  const byAna = (type: string, data: object) => verdict({ role: 'manager', actorId: 'ana', type, data, state })
+  expect(byAna('stock.adjust', { storeId: 'B' })).toBe('allowed')
+  expect(byAna('stock.adjust', { storeId: 'main' })).toBe('stockOtherShop')
+  expect(byAna('document.save', { type: 'supplier_payment', invoiceId: 'bill' })).toBe('allowed')
 })
 
 const shiftOfMia = { storeId: 'B', shiftId: 'sb' }

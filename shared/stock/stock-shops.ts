@@ -23,13 +23,15 @@ export function documentShops(data: PlainObject, state: Rows): Array<string | un
   const isArriving = type === 'transfer_shipment' && (status === 'received' || status === 'applied')
   // Goods that were sent have already left the other shop: receiving them changes only the receiver's stock.
   if (isArriving && stored?.shipped) return [toStoreId as string]
-  // A payment lowers what its invoice owes, and a delivery can be on one invoice only.
-  const billedIds = [invoiceId, ...(Array.isArray(receiptIds) ? receiptIds : [])]
+  // A payment belongs to the shop of its invoice, whatever shop it names.
+  const isPayment = type === 'supplier_payment'
+  // A delivery can be on one invoice only.
+  const deliveryIds = Array.isArray(receiptIds) ? receiptIds : []
   return [
-    originStore({ ...stored, ...data }),
+    isPayment ? findDocument(invoiceId)?.storeId : originStore({ ...stored, ...data }),
     ...(stored ? [originStore(stored)] : []),
     ...(isArriving ? [toStoreId as string] : []),
-    ...billedIds.map((id) => findDocument(id)?.storeId),
+    ...deliveryIds.map((id) => findDocument(id)?.storeId),
   ]
 }
 
