@@ -41,14 +41,14 @@ function createTestApproval(operator: string, roleId: string, inactiveIds: strin
   return { notices, client, approval: createApproval(client, deps) }
 }
 
-test('managers of this shop approve, but never for themselves', () => {
-  const ids = (operator: string) =>
+test('managers of this shop approve, with their role there, but never for themselves', () => {
+  const approvers = (operator: string) =>
     createTestApproval(operator, 'manager')
       .approval.approvers()
-      .map(({ id }) => id)
-  expect(ids('made')).toEqual(['wayan', 'dewi', 'sari'])
-  expect(ids('dewi')).toEqual(['wayan', 'sari'])
-  expect(ids('wayan')).toContain('wayan')
+      .map(({ id, role }) => `${id}: ${role}`)
+  expect(approvers('made')).toEqual(['wayan: owner', 'dewi: manager', 'sari: manager'])
+  expect(approvers('dewi')).toEqual(['wayan: owner', 'sari: manager'])
+  expect(approvers('wayan')).toContain('wayan: owner')
 })
 
 test('an owner approves at once; without a manager nobody does', async () => {

@@ -1,8 +1,9 @@
 import { approvalActionText } from '../../shared/access/approval-words.ts'
+import { storeView } from '../../shared/access/decision.ts'
 import { clone } from '../../shared/core/json.ts'
 import type { PlainObject } from '../../shared/core/validate.ts'
 import type { Staff } from '../../shared/schemas/people.ts'
-import { roleBase, runsShop, staffRole } from '../../shared/schemas/role-rights.ts'
+import { roleBase, runsShop } from '../../shared/schemas/role-rights.ts'
 import type { Approval, ApprovalAction } from '../../shared/state/command.ts'
 import type { Client } from '../client/client.ts'
 import type { StaffGrant } from '../client/signed-in.ts'
@@ -37,15 +38,15 @@ export function createApproval(client: ApprovalClient, deps: ApprovalDeps) {
   const { askPin, close } = createPinLayer(client, deps.page)
 
   /**
-   * Members who may approve what `author` does in the active store. Managers can't approve their own actions, but
-   * owners can.
+   * Members who may approve what `author` does in the active store, with the role that they have there. Managers can't
+   * approve their own actions, but owners can.
    */
   function approvers(author = client.actor()): Staff[] {
     const { state, page } = client
-    return state.staff.filter((member) => {
-      const base = roleBase(state, staffRole(state, member, page.activeStore))
-      if (member.active === false || !runsShop(base)) return false
-      return base === 'owner' || member.id !== author
+    return storeView(state, page.activeStore).staff.filter(({ id, role, active }) => {
+      const base = roleBase(state, role)
+      if (active === false || !runsShop(base)) return false
+      return base === 'owner' || id !== author
     })
   }
 
