@@ -7,6 +7,7 @@ import { canonical, commandText, helloText, type Roster } from '../../../shared/
 import type { RelayEntry } from '../envelope.ts'
 import { grantPayload } from '../pin-crypto.ts'
 import { createTurns } from '../turns.ts'
+import type { Position } from './client.ts'
 import {
   RELAY_RETENTION,
   RelayError,
@@ -44,7 +45,9 @@ interface HubDeps {
   send(connId: string, message: RelayMessage): void
   refresh?(): Promise<unknown>
   state?(): State | null
-  accepted?(entry: RelayEntry): Promise<unknown>
+  accepted?(entry: RelayEntry, position: Position): Promise<unknown>
+  /** The last entry that this till has stored. */
+  position?(): Partial<Position>
   snapshot?(): RelaySnapshot | null
   now?(): number
   retention?: typeof RELAY_RETENTION
@@ -77,6 +80,13 @@ export function createRelayHub(deps: HubDeps) {
     log = kept
   }
 
+  const entriesAfter = (position: number): RelayEntry[] =>
+    log.filter((entry) => entry.lseq > position).map(withoutLocalTime)
+
+  /** Stores an entry at this till, with its position. */
+  const storeHere = async (entry: RelayEntry) =>
+    deps.accepted?.(entry, { epoch, lastLseq: entry.lseq }).catch(console.error)
+
   /** Loads the stored log, or begins one. */
   async function load(): Promise<LogMark> {
     const stored = await store.load()
@@ -89,11 +99,11 @@ export function createRelayHub(deps: HubDeps) {
       await store.reset({ epoch, lseq })
     }
     prune()
+    // This till may have been switched off between logging an entry and storing it, such as a payment.
+    const { epoch: storedEpoch, lastLseq = lseq } = deps.position?.() ?? {}
+    if (storedEpoch === epoch) for (const entry of entriesAfter(lastLseq)) await storeHere(entry)
     return { epoch, lseq }
   }
-
-  const entriesAfter = (position: number): RelayEntry[] =>
-    log.filter((entry) => entry.lseq > position).map(withoutLocalTime)
 
   function sendTables(connId: string, code: string): void {
     send(connId, { t: 'gap', code, lseq, epoch, snapshot: deps.snapshot?.() ?? null })
@@ -181,7 +191,7 @@ export function createRelayHub(deps: HubDeps) {
     log.push(entry)
     prune()
     // The entry is valid from here on, even if this till can't store its copy. The next pull brings it.
-    await deps.accepted?.(withoutLocalTime(entry)).catch(console.error)
+    await storeHere(withoutLocalTime(entry))
     for (const [connId, { deviceId }] of connections)
       if (deviceId) send(connId, { t: 'entry', entry: withoutLocalTime(entry) })
     return { lseq: entry.lseq, duplicate: false }

@@ -59,9 +59,10 @@ async function openRoom(isPlain = false) {
         ...(!isPlain && { shop: more.shop }),
       } as unknown as Envelope,
     }
+    const storage = createMemoryStorage(screen.envelope)
     const syncer = createSync({
       ...UNSEEN,
-      storage: createMemoryStorage(screen.envelope),
+      storage,
       request,
       now: () => new Date(shop.clock.now).toISOString(),
       getEnvelope: () => screen.envelope,
@@ -107,7 +108,15 @@ async function openRoom(isPlain = false) {
       screen.envelope.state.tickets
         .map(({ id, version, lines }) => `${id} ${version} ${lines.map((line) => line.quantity)}`)
         .sort()
-    return { id, grant: String(grant), screen, syncer, relay, app, perform, tables, sync: () => syncer.sync(false) }
+    /** Restarts the till, whose last writes were lost when it was switched off. */
+    async function restartWith(stored: Envelope): Promise<void> {
+      await relay.stop()
+      await storage.save(stored)
+      screen.envelope = stored
+      await relay.start()
+    }
+    const sync = () => syncer.sync(false)
+    return { id, grant: String(grant), screen, syncer, relay, app, perform, tables, restartWith, sync }
   }
   return { shop, room, owner, till }
 }
@@ -579,6 +588,23 @@ test('a relay till that nobody hears still serves the tables that others wrote d
   for (let turn = 0; turn < 3; turn++) await waitUntilIdle(...tills)
   for (const till of tills) expect(till.tables()).toEqual(garden.tables())
   expect(rowOf(garden, 't1')?.lines).toHaveLength(2)
+})
+
+test('a relay till that was switched off before it stored a payment of another till does not show that table again', async () => {
+  const { tills } = await threeTills()
+  const [bar, floor] = tills
+  await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await floor.perform('shift.open', { id: 's1', storeId: 'main', staffId: 'ana', startingCash: 0 })
+  await waitUntilIdle(...tills)
+  const before = bar.screen.envelope
+  const { version, lines } = rowOf(floor, 't1') ?? {}
+  const payments = [{ methodId: 'cash', amount: 100_000 }]
+  const sale = { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, shiftId: 's1', payments }
+  expect(await floor.perform('sale.complete', sale)).toBe('done')
+  await waitUntilIdle(...tills)
+  await bar.restartWith(before)
+  await waitUntilIdle(...tills)
+  expect(tills.map((till) => till.tables())).toEqual([[], [], []])
 })
 
 test('the only till of a shop serves its tables in an outage, though it was named relay', async () => {
