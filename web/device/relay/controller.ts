@@ -21,7 +21,14 @@ type NativeCall = (op: string, payload: object) => unknown
 
 type RelaySync = Pick<
   SyncEngine,
-  'envelope' | 'validate' | 'ingest' | 'ingestSnapshot' | 'relayPosition' | 'resetPeers' | 'flushRelay'
+  | 'envelope'
+  | 'validate'
+  | 'recoverCommands'
+  | 'ingest'
+  | 'ingestSnapshot'
+  | 'relayPosition'
+  | 'resetPeers'
+  | 'flushRelay'
 >
 
 interface LocalRelayDeps {
@@ -259,6 +266,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
 
   /** Becomes the hub or a client, or neither if the shop has no hub. */
   async function startRole(): Promise<void> {
+    await syncer.recoverCommands().catch(console.error)
     await tills.load()
     // Until the hub is found, this till can't change other tills' tables.
     if (started && roster()?.hubDeviceId) role = 'client'

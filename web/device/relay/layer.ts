@@ -145,6 +145,20 @@ export function withEntries(
   )
 }
 
+/**
+ * Applies and queues own commands that the hub accepted just before this till was switched off. Without them, its
+ * tables would differ from everybody else's, and the hub would refuse all later changes.
+ */
+export function withLostCommands(envelope: Envelope, apply: Apply, isUnderWay: (id: string) => boolean): Envelope {
+  const { deviceId, outbox, rejected = [], relay } = envelope
+  const queuedIds = new Set([...outbox, ...rejected].map(({ id }) => id))
+  const isLost = ({ id, from, cmd }: TakenEntry) =>
+    from === deviceId && !queuedIds.has(id) && !isUnderWay(id) && !isTransient(cmd) && !isInLog(envelope, id)
+  const lost = relay?.peers?.filter(isLost) ?? []
+  const peers = relay?.peers?.filter((entry) => !lost.includes(entry)) ?? []
+  return lost.length ? withEntries(withLayer(envelope, { peers }), lost, apply, isUnderWay) : envelope
+}
+
 const sortById = (rows: Rows): Rows => [...rows].sort((a, b) => (a.id < b.id ? -1 : 1))
 
 /**

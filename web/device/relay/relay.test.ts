@@ -607,6 +607,29 @@ test('a relay till that was switched off before it stored a payment of another t
   expect(tills.map((till) => till.tables())).toEqual([[], [], []])
 })
 
+test.each([
+  ['the relay till', 0, false],
+  ['the relay till', 0, true],
+  ['another till', 1, false],
+  ['another till', 1, true],
+])('%s that was switched off before it stored an order goes on at that table', async (_, place, hasEntry) => {
+  const { tills } = await threeTills()
+  const till = tills[place] as Till
+  await tills[2].perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await waitUntilIdle(...tills)
+  const before = till.screen.envelope
+  expect(await change(till, 't1', [dish('a'), dish('b')])).toBe('done')
+  await waitUntilIdle(...tills)
+  await till.restartWith(hasEntry ? ({ ...before, relay: till.screen.envelope.relay } as Envelope) : before)
+  await waitUntilIdle(...tills)
+  expect(await change(till, 't1', [dish('a'), dish('b'), dish('c')])).toBe('done')
+  await waitUntilIdle(...tills)
+  expect(rowOf(tills[2], 't1')?.lines).toHaveLength(3)
+  for (const { tables } of tills) expect(tables()).toEqual(till.tables())
+  for (const { sync } of tills) await sync()
+  expect(tills.flatMap(({ screen }) => [...screen.envelope.outbox, ...(screen.envelope.rejected ?? [])])).toEqual([])
+})
+
 test('the only till of a shop serves its tables in an outage, though it was named relay', async () => {
   const { owner, room, till } = await openRoom()
   const bar = await till('bar')

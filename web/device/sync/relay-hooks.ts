@@ -12,6 +12,7 @@ import {
   nextHubCommand,
   withEntries,
   withLayer,
+  withLostCommands,
   withoutRefused,
   withTables,
 } from '../relay/layer.ts'
@@ -259,6 +260,13 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       return position ? withLayer(next, { ...position }) : next
     })
 
+  /** Called before this till joins the room. */
+  async function recoverCommands(): Promise<void> {
+    const recover = (envelope: Envelope) => withLostCommands(envelope, apply, isPending)
+    const envelope = realEnvelope()
+    if (envelope && recover(envelope) !== envelope) await updateReal(recover)
+  }
+
   /** Replaces the tables here by the hub's. */
   async function ingestSnapshot(tables: RelaySnapshot): Promise<void> {
     await updateReal((latest) => withTables(latest, tables))
@@ -370,6 +378,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       /** True if other tills receive commands directly, with or without the internet. */
       inRoom: () => mode() === 'relay',
       validate,
+      recoverCommands,
       ingest,
       ingestSnapshot,
       relayPosition,
