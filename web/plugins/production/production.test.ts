@@ -381,7 +381,11 @@ test('a slip that was on its way when the tablet died is there to check, until i
   world.answers = false
   await save(1)
   await client.command('production.send', { ticketId: 't1' })
-  const again = till(world.state)
+  vi.advanceTimersByTime(1_000)
+  const again = till()
+  expect(again.ui.slipsToPrint()).toEqual([])
+  // The other tills bring it back.
+  again.world.state = world.state
   expect(again.ui.slipsToPrint().map(({ stationId }) => stationId)).toEqual(['kitchen'])
   expect(plainText(again.ui.slipsToCheck() || html``)).toContain('check the paper')
   again.act('production-retry')

@@ -53,6 +53,7 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   /** The last job of each printer. The next one waits for it. */
   const lanes = new Map<string, Promise<unknown>>()
   const printingIds = new Set<string>()
+  const startedAt = Date.now()
 
   /** Records the result of a print. Transport `screen` means that the slip was shown, but not printed. */
   async function recordPrint(orderId: string, transport: 'tcp' | 'system' | 'screen', error = ''): Promise<void> {
@@ -202,16 +203,14 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   const usesNetwork = (slip: KitchenOrder): boolean =>
     deps.network.available() && findNetworkPrinter(slip) !== undefined
 
-  /** Slips that were being printed when this device was closed, so that their result is unknown. */
-  let interruptedIds: ReadonlySet<string> | undefined
-  function findInterrupted(): ReadonlySet<string> {
-    const { state, envelope } = client
-    if (!printsAutomatically(state)) return new Set()
-    const earliest = Date.now() - MAX_INTERRUPTED_MS
-    const slips = state.kitchenOrders.filter(
-      (slip) => slip.deviceId === envelope?.deviceId && Date.parse(slip.createdAt) > earliest && usesNetwork(slip),
-    )
-    return new Set(slips.map(({ id }) => id))
+  /**
+   * True if the slip was being printed when this device was closed, so that its result is unknown. The tills of the room
+   * may bring it back some time after the start.
+   */
+  function isInterrupted(slip: KitchenOrder): boolean {
+    const age = startedAt - Date.parse(slip.createdAt)
+    const isOwn = slip.deviceId === client.envelope?.deviceId
+    return !slip.prints && isOwn && age > 0 && age < MAX_INTERRUPTED_MS && usesNetwork(slip)
   }
 
   /**
@@ -221,10 +220,9 @@ export function createSlipPrinting(client: PrintingClient, deps: PrintingDeps) {
   function allFailedSlips(): KitchenOrder[] {
     const { state, page } = client
     if (!productionActive(state, page.activeStore)) return []
-    interruptedIds ??= findInterrupted()
+    const isAutomatic = printsAutomatically(state)
     return state.kitchenOrders.filter(
-      ({ id, prints, printStatus, closedAt }) =>
-        !closedAt && (printStatus === 'failed' || (!prints && interruptedIds?.has(id))),
+      (slip) => !slip.closedAt && (slip.printStatus === 'failed' || (isAutomatic && isInterrupted(slip))),
     )
   }
 
