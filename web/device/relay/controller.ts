@@ -353,8 +353,8 @@ export function createLocalRelay(deps: LocalRelayDeps) {
 
   /** Called after each request to the server, with whether it answered. Also checks now and then for another hub. */
   function cloud(reached: boolean): void {
-    // After a start without the server, this till may be an outdated hub, so it checks sooner.
-    const wait = tills.isAnswered() ? ROSTER_CHECK_MS : PING_INTERVAL_MS
+    // After a time without the server, this till may be an outdated hub, so it checks sooner.
+    const wait = cloudOk && tills.isAnswered() ? ROSTER_CHECK_MS : PING_INTERVAL_MS
     if (reached && started && now() - tills.lastAsked() > wait) void recheckHub().catch(console.error)
     if (reached === cloudOk) return
     cloudOk = reached

@@ -663,21 +663,25 @@ test('an old relay till that is switched on while the server says nothing follow
   ])
 })
 
-test('an old relay till that heard nobody in an outage asks who leads as soon as the server is back', async () => {
-  const { room, owner, shop, tills } = await threeTills()
-  const [bar] = tills
-  await bar.relay.stop()
-  await owner('POST /api/relay/designate', { hubDeviceId: 'floor' })
-  room.online = false
-  bar.app.network.off = true
-  await bar.relay.start()
-  expect(bar.relay.role()).toBe('hub')
-  room.online = true
-  bar.app.network.off = false
-  shop.clock.now += 60_000
-  await bar.sync()
-  await expect.poll(() => bar.relay.role()).toBe('client')
-})
+test.each([true, false])(
+  'an old relay till that heard nobody in an outage asks who leads as soon as the server is back (restarted: %s)',
+  async (isRestarted) => {
+    const { room, owner, shop, tills } = await threeTills()
+    const [bar] = tills
+    if (isRestarted) await bar.relay.stop()
+    await owner('POST /api/relay/designate', { hubDeviceId: 'floor' })
+    room.online = false
+    bar.app.network.off = true
+    await bar.relay.start()
+    await bar.sync()
+    expect(bar.relay.role()).toBe('hub')
+    room.online = true
+    bar.app.network.off = false
+    shop.clock.now += 60_000
+    await bar.sync()
+    await expect.poll(() => bar.relay.role()).toBe('client')
+  },
+)
 
 test('an order opened before others changed the table is never laid over what has just come', async () => {
   const { tills } = await threeTills()
