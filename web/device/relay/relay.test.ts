@@ -683,6 +683,32 @@ test.each([true, false])(
   },
 )
 
+test('a phone shows no table that was paid, though it hears of its order again when the relay changes back', async () => {
+  const { owner, tills } = await threeTills()
+  const [bar, phone, garden] = tills
+  const lead = async ({ id }: Till) => {
+    await owner('POST /api/relay/designate', { hubDeviceId: id })
+    for (const { relay } of tills) await relay.stop()
+    for (const { relay } of tills) await relay.start()
+    for (let turn = 0; turn < 3; turn++) await waitUntilIdle(...tills)
+  }
+  await phone.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await waitUntilIdle(...tills)
+  await lead(garden)
+  await garden.perform('shift.open', { id: 's1', storeId: 'main', staffId: 'ana', startingCash: 0 })
+  const { version, lines } = rowOf(garden, 't1') ?? {}
+  const payments = [{ methodId: 'cash', amount: 100_000 }]
+  const sale = { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, shiftId: 's1', payments }
+  expect(await garden.perform('sale.complete', sale)).toBe('done')
+  await waitUntilIdle(...tills)
+  for (const till of [phone, garden, bar, phone, garden, bar]) await till.sync()
+  const { envelope } = phone.screen
+  const principal = { ...envelope.principal, profile: 'waiter' }
+  await phone.restartWith({ ...envelope, principal, state: { ...envelope.state, audit: [] } } as Envelope)
+  await lead(bar)
+  expect(tills.map((till) => till.tables())).toEqual([[], [], []])
+})
+
 test('an order opened before others changed the table is never laid over what has just come', async () => {
   const { tills } = await threeTills()
   const [bar, floor] = tills

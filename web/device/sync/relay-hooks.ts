@@ -277,7 +277,11 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   /** Saves this till's position in the hub's log. */
   const relayPosition = (position: Position) => updateReal((latest) => withLayer(latest, { ...position }))
   /** Starts at the beginning of a new log. The entries stay. */
-  const resetPeers = () => updateReal((latest) => withLayer(latest, { lastLseq: 0 }))
+  async function resetPeers(): Promise<void> {
+    // Phones don't hold the shop's log, so they can't tell that tables in the hub's log were paid since.
+    needsResync ||= realEnvelope()?.principal?.profile !== undefined
+    await updateReal((latest) => withLayer(latest, { lastLseq: 0 }))
+  }
 
   // ---------- state at the server ----------
 
