@@ -43,6 +43,7 @@ test('a till says what is left of a table that it closed, and what it took for n
   news.followSale({ id: 's4', number: 'A1-4', change: 5_000 }, { id: null, name: 'Table 4' })
   news.followSale({ id: 's1', number: 'A1-1', change: 0 }, { id: 't1', name: 'Table 2' })
   news.followSale({ id: 's2', number: 'A1-2', change: 0 }, { id: 't2', name: 'Table 3' })
+  news.followSale({ id: 'voided', number: 'A1-5', change: 0 }, { id: null, name: '' })
   expect(messages).toEqual([])
 
   state = run(open, coffee('s3', 25_000), coffee('s4', 40_000), coffee('s1', 25_000))
@@ -52,6 +53,8 @@ test('a till says what is left of a table that it closed, and what it took for n
   state = run(state, command('ticket.save', { id: 't1', name: 'Table 2', lines }))
   // #A1-3 was refused first, and accepted later.
   for (const id of ['s2', 's3']) rejected.push({ command: command('sale.complete', { id }) } as unknown as RejectedRow)
+  const resolution = { how: 'returned' }
+  rejected.push({ command: command('sale.complete', { id: 'voided' }), resolution } as unknown as RejectedRow)
   news.showAnswers()
   news.showAnswers()
   expect(messages).toEqual([

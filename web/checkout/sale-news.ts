@@ -53,6 +53,8 @@ export function createSaleNews(
     // A sale that was refused first may have been accepted later.
     if (rowById(client.state.sales, saleId)) return ''
     const row = client.envelope?.rejected?.find(({ command: { data } }) => data.id === saleId)
+    // This till had voided the sale, so the guests have their money.
+    if (row?.resolution?.how === 'returned') return ''
     return row ? refusedText(row) || t('ticketPay.notCounted', { name }) : ''
   }
 

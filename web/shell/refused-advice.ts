@@ -98,7 +98,9 @@ export function ownRefundNote(
   { money, envelope }: Pick<Client, 'money' | 'envelope'>,
   row: RejectedRow,
 ): RefundNote | null {
-  const refused = envelope?.rejected ?? []
+  // If only one of the two was settled by itself, it is already deducted from the other.
+  const isDeducted = ({ resolution }: RejectedRow) => resolution?.actor === null
+  const refused = (envelope?.rejected ?? []).filter((refusal) => isDeducted(refusal) === isDeducted(row))
   const isRefundOfRefusedPayment = !row.resolution && refused.some((refusal) => isRefundOf(row, refusal))
   if (isRefundOfRefusedPayment) return { text: t('syncStatus.takenRefused'), isPast: false }
   const refundedAmount = -sum(refused, (refusal) => (isRefundOf(refusal, row) ? moneyTaken(refusal)?.amount : 0))

@@ -4,6 +4,7 @@ import { saleFacts } from '../../../shared/wire/money-facts.ts'
 import type { Envelope, RejectedRow } from '../envelope.ts'
 import { pastRefusalIds, withMoneySettled } from './past-refusals.ts'
 import { quarantine } from './quarantine.ts'
+import { moneyTaken } from './refused-money.ts'
 import { canResend, withRequeued } from './send-again.ts'
 
 const ordered = run(
@@ -42,6 +43,25 @@ test.each([
   }))
   const { rejected: now } = withMoneySettled({ state: shop(), rejected } as unknown as Envelope, '')
   expect(now?.map(({ resolution }) => resolution?.how)).toEqual(settled)
+})
+
+test.each([
+  ['all of it and a deposit', 45_100, ['refund', -2_000]],
+  ['all of it', 43_100, []],
+  ['a part of it', 20_000, ['sale', 23_100]],
+])('of a refused cash sale that gave back %s before, only the difference is left to settle', (_name, amount, left) => {
+  const row = (rowId: string, code: string, refused: ReturnType<typeof command>, cash: number) => ({
+    id: rowId,
+    code,
+    command: refused,
+    sale: { total: cash, cash, storeId: 'main', shiftId: 'mine' },
+  })
+  const rejected = [
+    row('sale', 'ENGAGEMENT_CLOSED', command('sale.complete', { id: 's1', engagementId: 'o1' }), 43_100),
+    row('refund', 'UNKNOWN_SALE', command('sale.refund', { saleId: 's1' }), -amount),
+  ]
+  const { rejected: now = [] } = withMoneySettled({ state: shop(), rejected } as unknown as Envelope, '')
+  expect(now.flatMap((refusal) => (refusal.resolution ? [] : [refusal.id, moneyTaken(refusal)?.cash]))).toEqual(left)
 })
 
 test('a refused sale names its table, which it has closed at its own till', () => {

@@ -209,11 +209,17 @@ export function pastRefusalIds(envelope: Envelope | null): string[] {
 const methodsOf = ({ part, command }: RejectedRow): unknown[] =>
   part ? [part.methodId] : ((command.data.payments ?? []) as PaymentInput[]).map(({ methodId }) => methodId)
 
-/** True if a refused refund returned a whole refused payment, by the same method. */
-const isFullRefundOf = (refund: RejectedRow, row: RejectedRow): boolean =>
-  isRefundOf(refund, row) &&
-  moneyTaken(refund)?.amount === -(moneyTaken(row)?.amount ?? 0) &&
-  new Set([...methodsOf(row), ...methodsOf(refund)]).size === 1
+/**
+ * True if a refused refund returned money of a refused payment to where it came from: cash of the same drawer, or all of
+ * it by the same method.
+ */
+function isReturnOf(refund: RejectedRow, row: RejectedRow): boolean {
+  const [given, taken] = [moneyTaken(refund), moneyTaken(row)]
+  if (!given || !taken || !isRefundOf(refund, row)) return false
+  const isCash = [given, taken].every(({ amount, cash }) => amount === cash)
+  if (isCash && row.sale && given.shiftId === taken.shiftId) return true
+  return given.amount === -taken.amount && new Set([...methodsOf(row), ...methodsOf(refund)]).size === 1
+}
 
 /**
  * True if a sale that took no money is paid on another receipt. It was charged to a room that had checked out, or
@@ -222,12 +228,18 @@ const isFullRefundOf = (refund: RejectedRow, row: RejectedRow): boolean =>
 const isPaidElsewhere = (state: State, { sale, command }: RejectedRow): boolean =>
   sale !== undefined && !providerPayments(command).length && findDuplicateReceipt(state, command) !== null
 
+/** The command isn't changed, so that people can still send it again. */
+const withCashLeft = (row: RejectedRow, rest?: number): RejectedRow =>
+  rest && row.sale ? { ...row, sale: { ...row.sale, taken: rest, cash: rest } } : row
+
 /**
  * Settles refused money that nobody is owed, since it was booked at another till or returned here. Otherwise another
  * till could return it once more, and the owner's mail would call it unsettled.
  */
 export function withMoneySettled(envelope: Envelope, at: string): Envelope {
   const rows = envelope.rejected ?? []
+  /** What a payment and its refund differ by, on the larger one. */
+  const restById = new Map<string, number>()
   const settled = rows.flatMap((row): Array<[id: string, how: MoneyResolution['how']]> => {
     const money = moneyTaken(row)
     if (row.resolution) return []
@@ -235,11 +247,20 @@ export function withMoneySettled(envelope: Envelope, at: string): Envelope {
     // Cash paid out by a refused sale is missing in its drawer, even if the slip is booked elsewhere.
     if (money.cash >= 0 && isPaidAtOtherTill(envelope.state, row.command)) return [[row.id, 'repaid']]
     // A refused sale that may still be accepted isn't settled.
-    const isFinal = row.part !== undefined || findDuplicateReceipt(envelope.state, row.command) !== null
-    const refund = isFinal && rows.find((other) => !other.resolution && isFullRefundOf(other, row))
-    return refund ? [row, refund].map(({ id }) => [id, 'returned']) : []
+    const isFinal =
+      row.part !== undefined ||
+      row.code === 'ENGAGEMENT_CLOSED' ||
+      findDuplicateReceipt(envelope.state, row.command) !== null
+    const refund = isFinal && rows.find((other) => !other.resolution && isReturnOf(other, row))
+    if (!refund) return []
+    const rest = money.amount + (moneyTaken(refund)?.amount ?? 0)
+    const larger = rest > 0 ? row : refund
+    if (rest) restById.set(larger.id, rest)
+    return [row, refund].flatMap(({ id }) => (restById.has(id) ? [] : [[id, 'returned']]))
   })
-  const rejected = settled.reduce((all, [id, how]) => resolveMoney(all, id, how, null, at), rows)
+  const rejected = settled
+    .reduce((all, [id, how]) => resolveMoney(all, id, how, null, at), rows)
+    .map((row) => withCashLeft(row, restById.get(row.id)))
   return settled.length ? { ...envelope, rejected } : envelope
 }
 
