@@ -1,5 +1,6 @@
 import type { Dice } from '../../shared/testing/random-day.ts'
 import { isSettled } from '../../web/device/envelope.ts'
+import { moneyTaken } from '../../web/device/refused/refused-money.ts'
 import { elementText, parseAmount } from './hand.ts'
 import type { House } from './house.ts'
 import type { Payments } from './payments.ts'
@@ -41,7 +42,8 @@ export function createRefunds(house: House, cashier: TillUser & TableService & P
   /** Uses the buttons that the till offers for refused changes. With `isAgain`, they are kept as refused. */
   async function settleRefusals(isAgain: boolean): Promise<void> {
     const openRefusals = () => page().client.envelope?.rejected?.filter((row) => !isSettled(row)) ?? []
-    for (const { id, command, part } of openRefusals()) {
+    for (const row of openRefusals()) {
+      const { id, command, part } = row
       await closeSheets()
       await tap('[data-action="sync-status"]')
       log(`reads of refusals: ${readText('#modal-root .modal')}`)
@@ -59,7 +61,7 @@ export function createRefunds(house: House, cashier: TillUser & TableService & P
       else if (await tap(`${button('money-resolve')}[data-how="returned"]`)) {
         // The money lies in the drawer that the list names. If a refund was refused, the guest hands its money over
         // again.
-        guests.recordPayment(table, 'cash', amountGiven - amountTaken, String(command.data.shiftId))
+        guests.recordPayment(table, 'cash', amountGiven - amountTaken, moneyTaken(row)?.shiftId)
       } else {
         const buttonNames = isAgain ? ['keep'] : ['retry', 'approve', 'resign', 'keep']
         await tap(button(buttonNames.find((name) => find(button(name))) ?? ''))
