@@ -3,7 +3,7 @@ import { assertMenuRules } from '../catalogue/menus.ts'
 import { assertModifierRules } from '../catalogue/modifiers.ts'
 import { fail } from '../core/errors.ts'
 import { rowsWith } from '../core/row-index.ts'
-import { allowKeys, assertId, assertString, findById } from '../core/validate.ts'
+import { allowKeys, assertId, assertMoney, assertString, findById } from '../core/validate.ts'
 import { countSale } from '../customers/sale-customer.ts'
 import { heldPart } from '../receipts/held-parts.ts'
 import { assertSaleIdFree, RECEIPT_NUMBER } from '../receipts/records.ts'
@@ -19,6 +19,7 @@ import { defaultTipStaff, saleTip } from '../sale/tips.ts'
 import { pluginActive, runHooks } from '../schemas/hooks.ts'
 import { type Command, traceOf } from '../state/command.ts'
 import type { ApprovalRule } from '../state/command-table.ts'
+import { isReplayed } from '../state/copies.ts'
 import type { State } from '../state/model.ts'
 import { wasSent } from '../tickets/station-picture.ts'
 import { payOpenTicket } from '../tickets/ticket-paid.ts'
@@ -49,6 +50,8 @@ export function assertReceiptNumber(state: State, value: unknown): string {
 
 function priceSale(state: State, data: SalePayload, at: string): PricedBasket {
   const basket = computeBasket(state, data, { at, value: true })
+  // Reports can't read larger amounts, even of what is given away. Earlier versions accepted them.
+  if (!isReplayed(state)) assertMoney(basket.subtotal, 'data.subtotal')
   if (!freezesTaxClass(state, basket.storeId)) return basket
   return { ...basket, lines: basket.lines.map((line) => ({ ...line, taxClass: lineTaxClass(state, line) })) }
 }

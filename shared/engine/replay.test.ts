@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { EngineError } from '../core/errors.ts'
+import { MAX_MONEY } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import { workingCopy } from '../state/copies.ts'
 import { busyShop, dice, nextCommand } from '../testing/random-day.ts'
@@ -40,4 +41,13 @@ test('what was accepted before its rule asked for a reason is taken again withou
   const cheaper = command('ticket.save', { id: 't', lines: [{ ...line, modifierIds: [] }] })
   expect(() => applyCommand(sent, cheaper)).toThrow('void reason')
   expect(replayCommand(workingCopy(sent), cheaper).voids).toMatchObject([{ amount: 50_000, reason: '' }])
+})
+
+test('a price that was typed wrong stops no order, and a sale only if it wasn’t accepted before', () => {
+  const lines = [{ itemId: 'coffee', quantity: 2 }]
+  const open = run(shop({ items: [item('coffee', MAX_MONEY)] }), command('ticket.save', { id: 't', lines }))
+  const discount = { type: 'percent', value: 100, name: 'Free' }
+  const free = command('sale.complete', { ticketId: 't', lines, discount, payments: [] })
+  expect(() => applyCommand(open, free)).toThrow('data.subtotal exceeds the maximum')
+  expect(replayCommand(workingCopy(open), free).sales).toHaveLength(1)
 })

@@ -1,5 +1,4 @@
 import { describe, expect, it } from 'vitest'
-import { MAX_MONEY } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import type { Promotion } from '../schemas/promotions.ts'
 import type { State } from '../state/model.ts'
@@ -325,7 +324,6 @@ describe('a basket that cannot be sold', () => {
       item('off', 1_000, { active: false }),
       item('ubud', 1_000, { availability: { storeIds: ['old'] } }),
       item('card', 1_000, { kind: 'value' }),
-      item('repair', 0, { variablePrice: true }),
       item('shirt', 1_000, {
         variants: [
           { id: 's', name: 'S', price: 1_000 },
@@ -366,11 +364,6 @@ describe('a basket that cannot be sold', () => {
     ],
     ['UNKNOWN_VARIANT: data.lines[0]: item "coffee" has no variants', [line('coffee', { variantId: 'x' })], {}],
     ['PRICE_LOCKED: data.lines[0].price: "coffee" is not a variable-priced item', [line('coffee', { price: 1 })], {}],
-    [
-      'INVALID_NUMBER: data.amount must be <= 10000000000000',
-      [line('repair', { price: MAX_MONEY, quantity: 2, discount: { type: 'percent', value: 100, name: 'Free' } })],
-      {},
-    ],
     [
       'DUPLICATE: data.lines[0].modifierIds contains duplicate modifier "a"',
       [line('coffee', { modifierIds: ['a', 'a'] })],

@@ -10,7 +10,6 @@ import { rowById } from '../core/row-index.ts'
 import {
   allowKeys,
   assertArray,
-  assertFiniteNumber,
   assertId,
   assertISODate,
   assertMoney,
@@ -288,9 +287,6 @@ export function computeBasket(state: State, payload: unknown, options: BasketOpt
     findPickedUpLine: (index) => options.frozen?.[index] ?? pickup?.lines[index] ?? null,
     getStateAtOrder,
   })
-  // Reports can't read larger amounts, even of what is given away or taken off a table.
-  const amount = sum(goods, ({ line }) => line.subtotal)
-  assertFiniteNumber(amount, `${path}.amount`, { max: MAX_MONEY })
 
   // A preset discount that was switched off stays valid for the tickets that have it.
   const preset = presetId(data.discount)
