@@ -13,6 +13,8 @@ import { digestText } from '../../shared/reports/digest-text.ts'
 import { salesInRange, shopExportRows } from '../../shared/reports/sales-export.ts'
 import { reportSteps } from '../../shared/reports/summary.ts'
 import { dashboardShops, roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
+import { frozenState } from '../../shared/state/copies.ts'
+import type { State } from '../../shared/state/model.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
 import { mergeTables } from '../router.ts'
 import { callingMember } from '../secrets.ts'
@@ -76,6 +78,15 @@ export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
 }
 
 /**
+ * Makes a report in steps, between which tills are answered. What they change meanwhile belongs to the next report: half of
+ * it would make the figures wrong.
+ */
+export const reportInSteps = <Report>(
+  { state }: Pick<Shop, 'state'>,
+  makeReport: (state: State) => Generator<void, Report>,
+): Promise<Report> => runInSteps(makeReport(frozenState(state)))
+
+/**
  * Makes a report whose rules read all rows of a period. Reads them from the disk in steps first: years of rows at once
  * would stop all tills for seconds.
  */
@@ -113,10 +124,10 @@ export function salesReports(shop: Pick<Shop, 'state'>): Reports {
   }
 
   return {
-    summary: (query) => runInSteps(reportSteps(shop.state, query)),
+    summary: (query) => reportInSteps(shop, (state) => reportSteps(state, query)),
     // Together, hours and labour costs would reveal wages.
     breakdown: (query, _readable, isOwner) =>
-      runInSteps(breakdownSteps(isOwner ? shop.state : hideLaborCosts(shop.state), query)),
+      reportInSteps(shop, (state) => breakdownSteps(isOwner ? state : hideLaborCosts(state), query)),
     'sales-rows': (query) => reportOnRows(shop.state.sales, query, () => ({ rows: exportRows(query) })),
   }
 }

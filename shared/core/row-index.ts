@@ -299,21 +299,34 @@ function dayKey(member: string): (row: object) => string {
   return key
 }
 
+/**
+ * Rows from `from` up to `to`, which is excluded. Each old row is read when it is reached, so that years of them are
+ * never in memory at once.
+ */
+export function* eachBetween<T extends object>(
+  rows: readonly T[] | undefined,
+  member: MemberOf<T>,
+  from: string,
+  to = '~',
+): Generator<T> {
+  if (!rows) return
+  const { past, recent = rows } = longListParts(rows) ?? {}
+  const [first, last] = [from.slice(0, 10), to.slice(0, 10)]
+  const isBetween = (row: T) => String(row[member]) >= from && String(row[member]) < to
+  for (const place of past?.between(member, first, last) ?? []) {
+    const row = past?.at(place) as T
+    if (isBetween(row)) yield row
+  }
+  for (const row of rowsWhere(recent as T[], dayKey(member), (day) => day >= first && day <= last))
+    if (isBetween(row)) yield row
+}
+
 /** Rows from `from` up to `to`, which is excluded. */
 export function rowsBetween<T extends object>(
   rows: readonly T[] | undefined,
   member: MemberOf<T>,
   from: string,
-  to = '~',
+  to?: string,
 ): T[] {
-  if (!rows) return []
-  const parts = longListParts(rows)
-  const [first, last] = [from.slice(0, 10), to.slice(0, 10)]
-  const candidates = parts
-    ? [
-        ...parts.past.between(member, first, last).map((place) => parts.past.at(place) as T),
-        ...rowsBetween(parts.recent as T[], member, from, to),
-      ]
-    : rowsWhere(rows, dayKey(member), (day) => day >= first && day <= last)
-  return candidates.filter((row) => String(row[member]) >= from && String(row[member]) < to)
+  return [...eachBetween(rows, member, from, to)]
 }

@@ -41,6 +41,15 @@ export function inPlaceCopy(state: State, sharedLists: readonly string[] = []): 
   return { ...state, ...workingCopy(Object.fromEntries(members) as State) }
 }
 
+/**
+ * The state as it is now, also after further commands: for work in steps, between which the shop goes on. Only lists that
+ * are changed in place need a copy.
+ */
+export function frozenState(state: State): State {
+  const shared = Object.entries(state).filter(([name]) => APPEND_ONLY.includes(name))
+  return { ...state, ...workingCopy(Object.fromEntries(shared) as unknown as State) }
+}
+
 const replayedStates = new WeakSet<State>()
 
 /**
