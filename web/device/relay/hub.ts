@@ -45,7 +45,7 @@ interface HubDeps {
   send(connId: string, message: RelayMessage): void
   refresh?(): Promise<unknown>
   state?(): State | null
-  accepted?(entry: RelayEntry, position: Position): Promise<unknown>
+  accepted?(entries: readonly RelayEntry[], position: Position): Promise<unknown>
   /** The last entry that this till has stored. */
   position?(): Partial<Position>
   snapshot?(): RelaySnapshot | null
@@ -67,6 +67,7 @@ export function createRelayHub(deps: HubDeps) {
   const connections = new Map<string, Connection>()
   let epoch = ''
   let lseq = 0
+  let storedLseq = 0
   let log: LoggedEntry[] = []
 
   const publicKeyOf = (deviceId: unknown) => roster().devices.find((row) => row.deviceId === deviceId)?.publicKey
@@ -83,9 +84,15 @@ export function createRelayHub(deps: HubDeps) {
   const entriesAfter = (position: number): RelayEntry[] =>
     log.filter((entry) => entry.lseq > position).map(withoutLocalTime)
 
-  /** Stores an entry at this till, with its position. */
-  const storeHere = async (entry: RelayEntry) =>
-    deps.accepted?.(entry, { epoch, lastLseq: entry.lseq }).catch(console.error)
+  /** Stores the latest entries at this till too. If that fails, the next call or pull brings them. */
+  async function storeHere(): Promise<void> {
+    try {
+      await deps.accepted?.(entriesAfter(storedLseq), { epoch, lastLseq: lseq })
+      storedLseq = lseq
+    } catch (error) {
+      console.error(error)
+    }
+  }
 
   /** Loads the stored log, or begins one. */
   async function load(): Promise<LogMark> {
@@ -100,8 +107,9 @@ export function createRelayHub(deps: HubDeps) {
     }
     prune()
     // This till may have been switched off between logging an entry and storing it, such as a payment.
-    const { epoch: storedEpoch, lastLseq = lseq } = deps.position?.() ?? {}
-    if (storedEpoch === epoch) for (const entry of entriesAfter(lastLseq)) await storeHere(entry)
+    const position = deps.position?.()
+    storedLseq = position?.epoch === epoch ? (position.lastLseq ?? 0) : lseq
+    await storeHere()
     return { epoch, lseq }
   }
 
@@ -190,8 +198,8 @@ export function createRelayHub(deps: HubDeps) {
     lseq = entry.lseq
     log.push(entry)
     prune()
-    // The entry is valid from here on, even if this till can't store its copy. The next pull brings it.
-    await storeHere(withoutLocalTime(entry))
+    // The entry is valid from here on, even if this till can't store its copy.
+    await storeHere()
     for (const [connId, { deviceId }] of connections)
       if (deviceId) send(connId, { t: 'entry', entry: withoutLocalTime(entry) })
     return { lseq: entry.lseq, duplicate: false }

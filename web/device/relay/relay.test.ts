@@ -591,15 +591,15 @@ test('a relay till that nobody hears still serves the tables that others wrote d
 })
 
 test('a relay till that was switched off before it stored a payment of another till does not show that table again', async () => {
-  const { tills } = await threeTills()
+  const { owner, tills } = await threeTills()
   const [bar, floor] = tills
-  await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-  await floor.perform('shift.open', { id: 's1', storeId: 'main', staffId: 'ana', startingCash: 0 })
-  await waitUntilIdle(...tills)
+  const order = command('ticket.save', { id: 't1', lines: [dish('a')] }, { deviceId: 'office' })
+  await owner('POST /api/commands', { commands: [order] })
+  for (const till of tills) await till.sync()
   const before = bar.screen.envelope
   const { version, lines } = rowOf(floor, 't1') ?? {}
   const payments = [{ methodId: 'cash', amount: 100_000 }]
-  const sale = { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, shiftId: 's1', payments }
+  const sale = { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, payments }
   expect(await floor.perform('sale.complete', sale)).toBe('done')
   await waitUntilIdle(...tills)
   await bar.restartWith(before)
