@@ -5,7 +5,7 @@ import { command, shop } from '../../../shared/testing/shop.ts'
 import type { Envelope } from '../envelope.ts'
 import { rebase } from '../sync/rebase.ts'
 import { createWaitReasons } from '../wait-reasons.ts'
-import { isAwaitingOrder, withoutRefused, withTables } from './layer.ts'
+import { isAwaitingOrder, withEntries, withoutRefused, withTables } from './layer.ts'
 
 test('what was done at a table waits until the till that opened it got through to the server', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
@@ -76,4 +76,15 @@ test('a till that took the tables of the hub asks the server for all again, unle
   const tagAfter = (told: typeof tickets) =>
     withTables({ state, pullTag: 'now' } as Envelope, { storeId: 'main', tickets: told, kitchenOrders: [] }).pullTag
   expect([state.tickets, tickets, []].map(tagAfter)).toEqual(['now', null, null])
+})
+
+test('a refused sale whose money went back is not sent again, though another relay till still has it in its log', () => {
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  const sale = command('sale.complete', { lines: [{ itemId: 'coffee', quantity: 1 }], payments }) as ClientCommand
+  const entry = { lseq: 1, id: sale.id, from: 'bar', at: sale.at, cmd: sale, sig: '' }
+  const queueWith = (rejected: object[]) => {
+    const till = { deviceId: 'bar', state: shop(), outbox: [], rejected } as unknown as Envelope
+    return withEntries(till, [entry], applyCommand, () => false).outbox
+  }
+  expect([queueWith([]), queueWith([{ id: sale.id, command: sale }])]).toEqual([[sale], []])
 })

@@ -105,7 +105,9 @@ function tableIdsOf({ tickets }: State, cmd: ClientCommand): string[] {
   return seats.flatMap((seat) => seat?.restaurant?.tableId ?? [])
 }
 
-const isInLog = ({ state }: Envelope, id: string) => rowById(state.audit ?? [], id) !== undefined
+/** True if the command is in the shop's log, or in this till's list of refusals. */
+const isJudged = ({ state, rejected }: Envelope, id: string): boolean =>
+  rowById(state.audit, id) !== undefined || findById(rejected, id) !== undefined
 
 /**
  * Applies entries of the hub. Own commands are applied already, except one whose answer was lost: the others have it,
@@ -125,7 +127,7 @@ export function withEntries(
     if (knownIds.has(entry.id)) continue
     const isOwn = entry.from === envelope.deviceId
     const isApplied = isOwn && (isUnderWay(entry.id) || outbox.some(({ id }) => id === entry.id))
-    if (!isApplied && isInLog({ ...envelope, state }, entry.id)) continue
+    if (!isApplied && isJudged({ ...envelope, state }, entry.id)) continue
     knownIds.add(entry.id)
     const tables = tableIdsOf(state, entry.cmd)
     peers.push(tables.length ? { ...entry, tables } : entry)
@@ -150,10 +152,9 @@ export function withEntries(
  * tables would differ from everybody else's, and the hub would refuse all later changes.
  */
 export function withLostCommands(envelope: Envelope, apply: Apply, isUnderWay: (id: string) => boolean): Envelope {
-  const { deviceId, outbox, rejected = [], relay } = envelope
-  const queuedIds = new Set([...outbox, ...rejected].map(({ id }) => id))
+  const { deviceId, outbox, relay } = envelope
   const isLost = ({ id, from, cmd }: TakenEntry) =>
-    from === deviceId && !queuedIds.has(id) && !isUnderWay(id) && !isTransient(cmd) && !isInLog(envelope, id)
+    from === deviceId && !findById(outbox, id) && !isUnderWay(id) && !isTransient(cmd) && !isJudged(envelope, id)
   const lost = relay?.peers?.filter(isLost) ?? []
   const peers = relay?.peers?.filter((entry) => !lost.includes(entry)) ?? []
   return lost.length ? withEntries(withLayer(envelope, { peers }), lost, apply, isUnderWay) : envelope
