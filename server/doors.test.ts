@@ -103,11 +103,13 @@ test('a room of one shop is charged, moved and closed by nobody of another one',
   const rooms = ['main', 'beach'].map((id) =>
     command('account.open', { id: `room-${id}`, kind: 'folio', label: id, storeIds: [id] }),
   )
-  expect((await owner('POST /api/commands', { commands: rooms }))[0]).toBe(200)
+  const agency = command('account.open', { id: 'agency', kind: 'agent', label: 'Agency' })
+  expect((await owner('POST /api/commands', { commands: [...rooms, agency] }))[0]).toBe(200)
   const why = { reason: 'Mine' }
   const changes: ReadonlyArray<readonly [type: string, data: object]> = [
     ['account.update', { id: 'room-main', creditLimit: 1 }],
     ['account.update', { id: 'room-beach', storeIds: ['main'] }],
+    ['account.update', { id: 'agency', storeIds: ['beach'] }],
     ['account.update', { id: 'room-beach', parentId: 'room-main' }],
     ['account.transfer', { fromAccountId: 'room-main', toAccountId: 'room-beach', ...why }],
     ['account.close', { id: 'room-beach', carryTo: { accountId: 'room-main' }, ...why }],

@@ -107,10 +107,19 @@ function transferStoreId(state: State, { type, data, actor }: ClientCommand): st
   return sides.find(canReview) ?? sides[0]
 }
 
-/** The shops that a command adds to those which an account serves: its debt then stands in their books. */
-function addedStoreIds(state: State, { id, storeIds }: PlainObject): string[] {
-  const served = findAccount(state, id)?.storeIds ?? []
-  return Array.isArray(storeIds) ? storeIds.filter((storeId) => !served.includes(storeId)) : []
+/** The shops that a command adds to those which an account serves, or takes away: its debt stands in their books. */
+function changedStoreIds(state: State, { id, storeIds }: PlainObject): string[] {
+  if (!Array.isArray(storeIds)) return []
+  const account = findAccount(state, id)
+  if (!account) return storeIds
+  // An empty list stands for all shops.
+  const [before, after] = [account.storeIds, storeIds].map((ids) =>
+    ids.length ? ids : state.stores.map((store) => store.id),
+  ) as [string[], string[]]
+  return [
+    ...before.filter((storeId) => !after.includes(storeId)),
+    ...after.filter((storeId) => !before.includes(storeId)),
+  ]
 }
 
 /**
@@ -127,7 +136,7 @@ function accountStoreIds(state: State, { type, data, actor }: ClientCommand, til
     if (tillId && storeIds.includes(tillId)) return []
     return storeIds.find((storeId) => managedIds?.includes(storeId) ?? true) ?? storeIds[0] ?? []
   })
-  return [...usedStoreIds, ...addedStoreIds(state, data)]
+  return [...usedStoreIds, ...changedStoreIds(state, data)]
 }
 
 interface StoreRow {
