@@ -87,6 +87,8 @@ test('the error of a button or field is gone once it is used again, and those of
     await vi.waitFor(() => expect(did).toHaveLength(index + 1))
   }
   expect(page.querySelectorAll('.error-toast')).toHaveLength(3)
+  // New notices may cover all but the last.
+  expect(page.querySelectorAll('.error-toast[data-old]')).toHaveLength(2)
 })
 
 test('a second tap on a button whose command still runs is not refused as another one', async () => {

@@ -54,12 +54,19 @@ export function installEvents(deps: EventDeps): void {
 
   const running = new Set<HTMLElement>()
   const errorNotices = () => [...document.querySelectorAll<HTMLElement>('#toasts .error-toast:not(.has-action)')]
-  /** Errors stay in front: an old one of the same button, form or field would hide that it worked this time. */
+  /**
+   * Errors stay in front, and would hide that something worked since. Those of the same button, form or field are
+   * removed, and others let new notices in front of them.
+   */
   async function replaceErrors(source: string, run: () => Promise<void>): Promise<void> {
-    for (const notice of errorNotices()) if (notice.dataset.source === source) notice.remove()
     const earlierErrors = errorNotices()
+    for (const notice of earlierErrors) {
+      if (notice.dataset.source === source) notice.remove()
+      else notice.dataset.old = ''
+    }
     await run()
-    for (const notice of errorNotices()) if (!earlierErrors.includes(notice)) notice.dataset.source = source
+    // Meanwhile, something else may have failed, too.
+    for (const notice of errorNotices()) if (!earlierErrors.includes(notice)) notice.dataset.source ??= source
   }
 
   async function dispatch(name: string, element: HTMLElement): Promise<void> {
@@ -153,6 +160,7 @@ export function installEvents(deps: EventDeps): void {
       if (unreachable && !pageListeners.length)
         reportMistake(`The listener of ${unreachable.on} waits for it in ${unreachable.in}`)
       const listeners = [...pageListeners, ...(sheetListeners(field)[type] ?? []).filter(matchesField)]
+      if (!listeners.length) return
       await replaceErrors(`${type} ${field.name}`, async () => {
         for (const { run } of listeners) {
           try {

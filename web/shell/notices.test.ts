@@ -2,7 +2,7 @@ import { GlobalWindow } from 'happy-dom'
 import { expect, test, vi } from 'vitest'
 import { createNotices } from './notices.ts'
 
-test('an error stays in front of what is said after it', () => {
+test('an error stays in front of what is said after it, until something else is used', () => {
   const window = new GlobalWindow()
   vi.stubGlobal('MutationObserver', window.MutationObserver)
   const page = window.document as unknown as Document
@@ -17,5 +17,8 @@ test('an error stays in front of what is said after it', () => {
   toast('Offline', { error: true })
   toast('Give Rp 5.000 back')
   expect(said()).toEqual(['Give Rp 5.000 back', 'Unknown code', 'Offline'])
+  for (const error of page.querySelectorAll<HTMLElement>('.error-toast')) error.dataset.old = ''
+  toast('Settings saved')
+  expect(said()).toEqual(['Unknown code', 'Offline', 'Settings saved'])
   vi.unstubAllGlobals()
 })

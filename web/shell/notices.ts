@@ -124,8 +124,8 @@ export function createNotices(
         }
       })
     })
-    // The last one is in front. Errors stay there.
-    host.insertBefore(notice, options.error ? null : host.querySelector('.error-toast'))
+    // The last one is in front. Errors stay there until something else is used.
+    host.insertBefore(notice, options.error ? null : host.querySelector('.error-toast:not([data-old])'))
     // Always keep the new notice: it may be about money to return.
     while (host.childElementCount > MAX_NOTICES) [...host.children].find((oldNotice) => oldNotice !== notice)?.remove()
     positionNotices()
