@@ -4,12 +4,13 @@ import type { ClientCommand } from '../../shared/state/command.ts'
 import { accessSpec } from '../../shared/state/command-table.ts'
 import { lineChanges, MOVED_CODES, PAY_COMMANDS, paidLines, ticketsHolding } from '../../shared/tickets/table-work.ts'
 import { ticketClaim } from '../../shared/tickets/ticket-claim.ts'
+import { OWN_CARRIED } from '../../shared/wire/own-words.ts'
 import type { Envelope, RejectedRow, TakenEntry } from './envelope.ts'
 import { paysBill } from './refused/past-refusals.ts'
 import { canResend } from './refused/send-again.ts'
 import { canSignAgain, isAwaitingPin } from './refused/sign-again.ts'
 import { isAwaitingOrder, isBroughtAgain } from './relay/layer.ts'
-import { isRelayed, neededKeys, touchedKeys } from './relay/routing.ts'
+import { isRelayed, neededKeys, slipWriter, touchedKeys } from './relay/routing.ts'
 import { unionById } from './store/writes.ts'
 import { isBeingRestored, prerequisitesOf, referencesIn } from './sync/put-back.ts'
 import { rebaseOrder } from './sync/rebase.ts'
@@ -50,13 +51,16 @@ export function createWaitReasons(
   // Computed on demand, since each goes through the whole queue and refusals need neither.
   let awaitingLost: ReadonlySet<string> | undefined
   let awaitingMoney: ReadonlySet<string> | undefined
+  let awaitingSlip: ReadonlySet<string> | undefined
   return ({ id }) => {
     const refused = findById(envelope.rejected, id)
     if (refused) return refusedWaitReason(envelope, refused, now)
     awaitingLost ??= idsAwaitingLost(envelope, now)
     if (awaitingLost.has(id)) return 'lost'
     awaitingMoney ??= idsAwaitingMoney(envelope, isLate)
-    return awaitingMoney.has(id) ? 'money' : null
+    if (awaitingMoney.has(id)) return 'money'
+    awaitingSlip ??= idsAwaitingSlip(envelope, isLate)
+    return awaitingSlip.has(id) ? 'order' : null
   }
 }
 
@@ -117,6 +121,16 @@ function idsAwaitingMoney(envelope: Envelope, isLate: (id: string) => boolean): 
   }
   markWaitingInOutbox(outbox.length)
   return waiting
+}
+
+/** Changes of slips that a third-party server accepts only from their own till. Until then, it would refuse them. */
+function idsAwaitingSlip({ state, outbox, relay, deviceId }: Envelope, isLate: (id: string) => boolean): Set<string> {
+  const peers = state.thirdParty ? (relay?.peers ?? []) : []
+  const isAwaited = ({ id, from, cmd }: TakenEntry) =>
+    from !== deviceId && OWN_CARRIED.includes(cmd.type) && !isLate(id)
+  const writers = new Set(peers.filter(isAwaited).map(({ id }) => id))
+  const commands = [...outbox, ...peers.map(({ cmd }) => cmd)]
+  return new Set(commands.filter((command) => writers.has(slipWriter(command))).map(({ id }) => id))
 }
 
 /** Commands that wait for other tills after the server was restored, and all later commands at the same tables. */

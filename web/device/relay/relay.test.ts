@@ -457,24 +457,29 @@ test('what the kitchen was told in the room stays there with its order, though t
   expect([slips, garden.tables().length]).toEqual([[1, 1], 1])
 })
 
-test.each(['served', 'cancelled'])(
-  'a slip that was %s in the room stays so, also where the kitchen reaches the server first',
-  async (status) => {
-    const { room, owner, shop, tills } = await threeTills()
+test.each([
+  ['served', 'production.send', false],
+  ['cancelled', 'production.send', false],
+  ['served', 'production.release', true],
+])(
+  'a slip that was %s in the room stays so, also where the kitchen reaches the server first (%s, third-party: %s)',
+  async (status, send, isPlain) => {
+    const { room, owner, shop, tills } = await threeTills(isPlain)
     const [, floor, kitchen] = tills
     const enabled = command('plugins.enable', { id: 'production' }, { deviceId: 'office' })
     await owner('POST /api/commands', { commands: [enabled] })
     for (const till of tills) await till.sync()
     room.online = false
-    await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-    await floor.perform('production.send', { ticketId: 't1' })
+    const lines = [{ ...dish('a'), ext: { production: { held: send === 'production.release' } } }]
+    await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines })
+    await floor.perform(send, { ticketId: 't1' })
     await waitUntilIdle(...tills)
     const [slip] = kitchen.screen.envelope.state.kitchenOrders
     if (status === 'served') await kitchen.perform('kitchen.status', { id: slip?.id, status: 'ready' })
     await kitchen.perform('kitchen.status', { id: slip?.id, status })
     await waitUntilIdle(...tills)
     room.online = true
-    for (const till of [kitchen, floor, kitchen]) await till.sync()
+    for (const till of [kitchen, floor, kitchen, kitchen]) await till.sync()
     const slips = [kitchen.screen.envelope.state, shop.shop().state].flatMap(({ kitchenOrders }) => kitchenOrders)
     expect(slips.map((row) => row.status)).toEqual([status, status])
   },
