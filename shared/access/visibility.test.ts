@@ -49,7 +49,8 @@ test('receipts and statements of a named customer go to their own address', () =
     sales: [{ id: 's', customerId: 'c' }, { id: 'walk-in' }, { id: 'corrected', customerId: 'd' }],
     saleCustomers: [{ id: 'change', saleId: 'corrected', from: 'd', to: 'c', points: { earned: 0 } }],
   }
-  const sent = (type: string, data: object) => decide({ role: 'cashier', type, data, state, boundStoreId: 'main' }).ok
+  const sent = (type: string, data: object, thirdParty = false) =>
+    decide({ role: 'cashier', type, data, state: { ...state, thirdParty }, boundStoreId: 'main' }).ok
   const receipt = (saleId: string, to: string) => sent('receipt.email', { saleId, to })
   const statement = (accountId: string, recipient: string) => sent('statement.email', { accountId, recipient })
   expect([receipt('s', 'budi@shop.id'), receipt('s', 'else@shop.id'), receipt('walk-in', 'else@shop.id')]).toEqual([
@@ -58,6 +59,7 @@ test('receipts and statements of a named customer go to their own address', () =
     true,
   ])
   expect([receipt('corrected', 'budi@shop.id'), receipt('corrected', 'sari@shop.id')]).toEqual([true, false])
+  expect(sent('receipt.email', { saleId: 'corrected', to: 'sari@shop.id' }, true)).toBe(true)
   for (const account of ['firm', 'cust:c']) {
     expect([statement(account, 'budi@shop.id'), statement(account, 'else@shop.id')]).toEqual([true, false])
   }

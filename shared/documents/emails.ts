@@ -122,7 +122,8 @@ function refuseOtherAddress(command: SentCommand, customerId: unknown, to: unkno
 const refuseOtherReceiptAddress: AccessRule = (command) => {
   const { data, state } = command
   const sale = rowById(rowsOf<ReceiptRow>(state, 'sales'), data.saleId)
-  const saleCustomers = rowsOf<SaleCustomerRow>(state, 'saleCustomers')
+  // Third-party servers compare the address with that of the sale's first customer.
+  const saleCustomers = state.thirdParty ? [] : rowsOf<SaleCustomerRow>(state, 'saleCustomers')
   return refuseOtherAddress(command, saleCustomerOf({ saleCustomers }, sale).customerId, data.to)
 }
 
