@@ -181,7 +181,5 @@ export function keepFetched(pulled: State, previous: State): State {
   // Later refunds are in the pulled state or still queued.
   const isLostRefund = (row: ReceiptRow) => row.type === 'REFUND' && row.at < from && ids.has(row.originalSaleId)
   const sales = previous.sales.filter((row) => ids.has(row.id) || isLostRefund(row))
-  const corrections = previous.paymentCorrections?.filter((row) => ids.has(row.saleId)) ?? []
-  const withRelated = mergeRows(mergeCorrections(pulled, corrections), olderRowsAbout(ids, previous, from))
-  return withWholeShifts(mergeSales(withRelated, sales), shifts)
+  return withWholeShifts(mergeSales(mergeRows(pulled, olderRowsAbout(ids, previous, from)), sales), shifts)
 }

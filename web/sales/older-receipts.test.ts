@@ -219,6 +219,15 @@ test('an old receipt keeps its original when it is printed again', async () => {
   expect(kinds(client.state)).toEqual(['original', 'copy'])
 })
 
+test('an old receipt keeps its earlier corrections, and the queue makes a new one again', async () => {
+  const { client, older } = await office()
+  await older.ensureSale('day-50')
+  const { state } = client
+  const paymentCorrections = [45, 0].map((days) => ({ id: `day-${days}`, saleId: 'day-50', at: agoDays(days) }))
+  const kept = keepFetched(state, { ...state, paymentCorrections } as unknown as State).paymentCorrections
+  expect(kept?.map(({ id }) => id)).toEqual(['day-45'])
+})
+
 test('a shift that began before the window gets all its receipts', async () => {
   const { client, older } = await office()
   client.networkDown = () => true
