@@ -124,3 +124,12 @@ test('a workspace that no page can draw sends its sales all the same, and fetche
   expect(synced).toEqual([[stored.outbox, null]])
   expect(root.innerHTML).toContain('A row without a name')
 })
+
+test('a till that an earlier version connected to a third-party server follows its rules at once', async () => {
+  vi.useFakeTimers()
+  const methods = { sync: async () => undefined, render: () => undefined }
+  const open = (stored: object) => openStored({ state: shop(), ...stored }, { ...methods, page: { basket: [] } })
+  const tills = await Promise.all([{}, { shop: 'ours' }, { demo: true }].map(open))
+  vi.useRealTimers()
+  expect(tills.map(({ envelope }) => envelope?.state.thirdParty)).toEqual([true, undefined, undefined])
+})

@@ -39,7 +39,9 @@ export function createStart({ client, identity, platform, open, sheets }: Core, 
   const root = () => platform.page.getElementById('app') as HTMLElement
 
   function restoreWorkspace(stored: Envelope): void {
-    const state = completeState(stored.state)
+    // Earlier versions didn't mark the state, and an unchanged shop isn't sent again.
+    const isThirdParty = !stored.shop && !stored.demo
+    const state = { ...completeState(stored.state), ...(isThirdParty && { thirdParty: true as const }) }
     open({ ...stored, state, outbox: stored.outbox ?? [] })
     enterWorkspace(page, state, stored.currentStaff || undefined)
     const savedStore = findById(state.stores, identity.savedStore())
