@@ -171,6 +171,14 @@ test.each<[string, typeof state, Ext, string]>([
   expect(refusal(() => assertOrderTypeRules(of, priced, [cash], data, '2026-03-03T03:00:00.000Z'))).toBe(outcome)
 })
 
+test('a third-party server takes no order number again that the platform used weeks ago', () => {
+  const longAgo = { type: 'SALE', storeId: 'main', externalRef: 'N-8', at: '2026-02-20T03:00:00.000Z' } as SaleRow
+  const priced = { storeId: 'main', customerId: null, orderTypeId: 'rides', externalRef: 'n-8' } as PricedBasket
+  const elsewhere = { ...state, sales: [longAgo], thirdParty: true as const }
+  const check = () => assertOrderTypeRules(elsewhere, priced, [account], { lines: [] }, '2026-03-03T03:00:00.000Z')
+  expect(refusal(check)).toContain('EXTERNAL_REF_TAKEN')
+})
+
 test('a third-party server takes a deposit only if the list has it', () => {
   const priced = { storeId: 'main', customerId: null, orderTypeId: 'old', total: 1 } as PricedBasket
   const deposit = { methodId: 'deposit', name: 'Deposit', type: 'deposit', amount: 1 }

@@ -52,7 +52,10 @@ function assertPaymentMethods(state: State, type: OrderType, payments: readonly 
 
 const normalizePlatformNumber = (number?: string | null): string => (number ?? '').trim().toUpperCase()
 
-/** Platforms reuse their short order numbers. Tills and the shop server both have the sales of these days. */
+/**
+ * Platforms reuse their short order numbers. Tills and the shop server both have the sales of these days. Third-party
+ * servers never take a number again.
+ */
 const SAME_REF_DAYS = 3
 
 /** Refuses a platform order that was entered twice. */
@@ -62,7 +65,8 @@ function assertFreshRef(state: State, sale: PricedBasket, at: string): void {
   const [from, to] = [addDays(at, -SAME_REF_DAYS), addDays(at, SAME_REF_DAYS)]
   const hasSameNumber = (row: ReceiptRow) =>
     row.type === 'SALE' && row.storeId === sale.storeId && normalizePlatformNumber(row.externalRef) === number
-  if (rowsBetween(state.sales, 'at', from, to).some(hasSameNumber)) {
+  const sales = state.thirdParty ? state.sales : rowsBetween(state.sales, 'at', from, to)
+  if (sales.some(hasSameNumber)) {
     fail('EXTERNAL_REF_TAKEN', `data.externalRef: order number ${sale.externalRef} is already on a sale of this store`)
   }
 }
