@@ -79,5 +79,7 @@ test('a bill from before the happy hour holds until its guests give it back', ()
   expect(totals(early, '17:05')).toEqual([90_000])
   const half = () => command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 45_000 }, at('17:05'))
   expect(run(early, half(), half()).ticketPayments).toHaveLength(2)
+  // A third-party server would refuse the second one after its guest has left.
+  expect(refusal(() => run({ ...early, thirdParty: true }, half(), half()))).toContain('TICKET_OVERPAID')
   expect(totals(run(early, command('ticket.unbill', { ticketId: 't1' })), '17:05')).toEqual([60_000])
 })

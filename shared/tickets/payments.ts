@@ -61,9 +61,13 @@ const MAX_REFERENCE = 120
 const MAX_PAYER = 40
 const MAX_REASON = 300
 
-/** The higher of today's total and the billed one: a till that doesn't know of the bill asks for today's prices. */
+/**
+ * The higher of today's total and the billed one: a till that doesn't know of the bill asks for today's prices.
+ * Third-party servers take no share above today's total.
+ */
 function highestTotal(state: State, ticket: Ticket, now: string): number {
   const totalAt = oncePerTime((at) => ticketTotal(state, pricedTicket(ticket), at))
+  if (state.thirdParty) return totalAt(now)
   return Math.max(totalAt(now), totalAt(pricingTime(state, ticket, now, totalAt)))
 }
 
