@@ -56,7 +56,7 @@ export function sendToKitchen(state: State, command: Command<KitchenSending>): K
 
   const delta = slipDelta(before, snapshot)
   const shop = stateForOrderAt(state, command.at)
-  assertNewDishesOnSale(shop, delta)
+  assertNewDishesOnSale(shop, delta, lines)
   assertNewDishesComplete(shop, ticket.lines, delta)
   const hasSameHeader =
     previous?.note === note && previous.diningOption === diningOption && isSameName(previous.ticketName)

@@ -342,6 +342,11 @@ test.each(['kitchen.send', 'production.send'])(
     const elsewhere = run({ ...state, thirdParty: true }, add(line('cake')))
     expect(refusal(() => run(elsewhere, tell()))).toContain('MODIFIER_REQUIRED')
     expect(refusal(() => run(elsewhere, pay(elsewhere, 80_000)))).toContain('MODIFIER_REQUIRED')
+    const { data } = save(elsewhere, ticket(elsewhere).lines.slice(0, 1))
+    const fewer = command('ticket.save', { ...data, voidReason: { reason: 'Left' } })
+    expect(refusal(() => run(elsewhere, fewer, tell()))).toContain('MODIFIER_REQUIRED')
+    const coffeeOff = command('entity.upsert', { id: 'coffee', active: false }, { entity: 'items' })
+    expect(refusal(() => run(elsewhere, coffeeOff, tell()))).toContain('KITCHEN_ITEM_UNAVAILABLE')
 
     // Another note asks for no new one, also where it is off the menu by now.
     const noted = save(

@@ -73,19 +73,26 @@ function newDishes(changes: readonly SlipLine[]): SlipLine[] {
   return changes.filter((line) => line.quantity > 0 && roundQuantity(netChange(line)) > 0)
 }
 
-/** New dishes must be available, unless the order was made offline: then the cook decides. */
-export function assertNewDishesOnSale(state: State, changes: readonly SlipLine[]): void {
+/**
+ * New dishes must be available, unless the order was made offline: then the cook decides. Third-party servers ask it of
+ * all dishes of the ticket.
+ */
+export function assertNewDishesOnSale(
+  state: State,
+  changes: readonly SlipLine[],
+  ticketDishes: readonly SlipLine[],
+): void {
   if (isForPastOrder(state)) return
-  for (const line of newDishes(changes)) assertOnSale(state, line)
+  for (const line of state.thirdParty ? ticketDishes : newDishes(changes)) assertOnSale(state, line)
 }
 
 /** The lines with new dishes that aren't on sale. */
 export const findSoldOut = (state: State, changes: readonly SlipLine[]): SlipLine[] =>
-  newDishes(changes).filter((line) => nullIfRefused(() => assertNewDishesOnSale(state, [line])) === null)
+  newDishes(changes).filter((line) => nullIfRefused(() => assertNewDishesOnSale(state, [line], [line])) === null)
 
 /**
- * New dishes must have their required options, such as how well done. Earlier ones followed the menu of their time.
- * Third-party servers then ask for the options of both.
+ * New dishes must have their required options, such as how well done. Earlier ones followed the menu of their time, but
+ * third-party servers ask for the options of both.
  */
 export function assertNewDishesComplete(
   state: State,
@@ -93,8 +100,7 @@ export function assertNewDishesComplete(
   changes: readonly SlipLine[],
 ): void {
   const due = new Set(newDishes(changes).map(({ key }) => dishOfKey(key)))
-  const isDue = (line: BasketLine) =>
-    (state.thirdParty && due.size > 0) || slipDishes(state, [line]).some(({ key }) => due.has(key))
+  const isDue = (line: BasketLine) => state.thirdParty || slipDishes(state, [line]).some(({ key }) => due.has(key))
   assertModifierRules(state, lines, 'ticket.lines', isDue)
 }
 

@@ -251,7 +251,7 @@ export function planSend(state: State, ticketId: string, mode: SendMode = 'all',
     const slip = planSlip(station, existingDishes, movedFrom)
     const { previous } = slip
     if (mode === 'changes' && !previous && !existingDishes.length) return []
-    assertNewDishesOnSale(state, slip.lines)
+    assertNewDishesOnSale(state, slip.lines, lines)
     const nameChanged =
       previous !== null &&
       previous.ticketName !== source.name &&

@@ -104,11 +104,8 @@ function sendToStations(state: State, command: Command, data: PlainObject): Send
   const plan = planSend(shop, ticketId, mode, isAllergyRemoved)
   const { source } = plan
   assertKitchenStore(state, source.storeId, 'the store of the ticket is unavailable')
-  assertNewDishesComplete(
-    shop,
-    source.lines,
-    plan.slips.flatMap(({ lines }) => lines),
-  )
+  const changes = plan.slips.flatMap(({ lines }) => lines)
+  if (mode === 'all') assertNewDishesComplete(shop, source.lines, changes)
   if (!plan.slips.length) return plan
 
   const allergy = source.ticket ? ticketAllergy(source.ticket) : (plan.slips[0]?.previous?.allergy ?? null)
