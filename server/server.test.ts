@@ -185,7 +185,7 @@ test('a browser that is used stays signed in for years', async () => {
   const body = JSON.stringify({ token: server.newOwnerKey() })
   const signedIn = await server.handle({ method: 'POST', url: '/api/session', headers: {}, body })
   const given = signedIn.headers?.['set-cookie'] ?? ''
-  for (const [days, renewed] of [[1], [30, given], [1], [300, given]] as const) {
+  for (const [days, renewed] of [[0.5], [30, given], [0.5], [300, given]] as const) {
     now += days * 86_400_000
     const headers = { cookie: given.split(';')[0] }
     const answer = await server.handle({ method: 'GET', url: '/api/bootstrap', headers })

@@ -11,7 +11,7 @@ test('a new till gets a receipt prefix, also if another one sold under all short
 })
 
 test('the owner sees when a till was last used, also if the server has restarted since', async () => {
-  const { clock, grant, owner, push, restart } = await openTill()
+  const { clock, grant, owner, push, restart, till } = await openTill()
   const fleet = async () => (await owner('GET /api/fleet'))[1].devices
   restart()
   expect(await fleet()).toMatchObject([{ lastSeenAt: NOON, stale: false }])
@@ -22,4 +22,8 @@ test('the owner sees when a till was last used, also if the server has restarted
   expect(await fleet()).toMatchObject([{ lastSeenAt: at, stale: false }])
   clock.now += 4 * DAY_MS
   expect(await fleet()).toMatchObject([{ lastSeenAt: at, stale: true }])
+  // A kitchen screen only asks for news.
+  await till('GET /api/bootstrap')
+  restart()
+  expect(await fleet()).toMatchObject([{ lastSeenAt: new Date(clock.now).toISOString(), stale: false }])
 })

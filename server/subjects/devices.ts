@@ -176,7 +176,7 @@ export function deviceRoutes(shop: Shop, incidents: Incidents, sessions: Session
 
   /**
    * Returns 0 for a device that was never used. A restart forgets its calls, but neither what was done there lately nor
-   * when its session began, which is renewed monthly.
+   * when its session was renewed, which happens daily.
    */
   function lastActivity(deviceId: string): number {
     const change = recentRows(shop.state.audit).findLast((row) => row.deviceId === deviceId)

@@ -12,7 +12,8 @@ export const SESSION_COOKIE = 'tobrena-session'
 const ACCOUNT_SESSION_MS = 30 * 86_400_000
 /** Renewed while the browser is used. Revoking the key ends it. */
 const KEY_SESSION_MS = 365 * 86_400_000
-const RENEWAL_INTERVAL_MS = 30 * 86_400_000
+/** Short, since the renewal also tells when a device was last used, after a restart of the server. */
+const RENEWAL_INTERVAL_MS = 86_400_000
 
 const cookieHeader = (value: string, seconds: number) => ({
   'set-cookie': `${SESSION_COOKIE}=${value}; Path=/; HttpOnly; SameSite=Strict; Max-Age=${seconds}`,
@@ -42,7 +43,7 @@ export function startSession(shop: Shop, principal: Principal, visitor: Visitor)
 }
 
 /**
- * Renews the cookie of a key's session monthly, since browsers drop it after a year. Returns no header if it isn't due,
+ * Renews the cookie of a key's session each day, since browsers drop it after a year. Returns no header if it isn't due,
  * and for sessions of accounts, which end.
  */
 export function renewCookie(shop: Shop, token: string): Record<string, string> {
