@@ -2,6 +2,7 @@ import type { DeviceProfile } from '../shared/access/device-profile.ts'
 import type { ErrorCode } from '../shared/core/errors.ts'
 import type { PlainObject } from '../shared/core/validate.ts'
 import type { Principal } from '../shared/wire/principal.ts'
+import type { LongText } from './long-text.ts'
 
 /** A request, as routes receive it. */
 export interface Call {
@@ -44,8 +45,8 @@ export const callingDeviceId = ({ kind, deviceId = '' }: Principal, namedId: str
 
 export interface Answer {
   status: number
-  /** JSON text, or the bytes of a photo. */
-  content: string | Buffer
+  /** JSON text, the bytes of a photo, or the parts of a text of megabytes. */
+  content: string | Buffer | LongText
   headers?: Record<string, string>
 }
 

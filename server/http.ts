@@ -1,9 +1,12 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { PassThrough, Readable, type Transform } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
-import { brotliCompress, constants, gzip } from 'node:zlib'
+import { brotliCompress, constants, createBrotliCompress, createGzip, gzip } from 'node:zlib'
 import { resolveShortCut } from '../shared/wire/short-cuts.ts'
 import { requestSource } from './address.ts'
 import { type Answer, isAnswer, jsonAnswer, RefusalError, refuse } from './call.ts'
+import { isLongText, joinParts, type LongText } from './long-text.ts'
 import type { ServerCall, ShopServer } from './server.ts'
 
 /** Connects the shop server to HTTP. */
@@ -15,11 +18,21 @@ const DEVICE_LIMITS = { bytes: 2_500_000, ms: 300 * SECOND }
 const STRANGER_LIMITS = { bytes: 20_000, ms: 10 * SECOND }
 const MIN_COMPRESSED_LENGTH = 2_000
 
-type Encoder = (content: string) => Promise<Buffer>
+interface Encoding {
+  name: string
+  encode(content: string): Promise<Buffer>
+  createEncoder(): Transform
+}
+const BROTLI = { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } }
+const GZIP = { level: 1 }
 /** In order of preference. Old apps support gzip only. */
-const ENCODINGS: ReadonlyArray<readonly [name: string, encode: Encoder]> = [
-  ['br', (content) => promisify(brotliCompress)(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } })],
-  ['gzip', (content) => promisify(gzip)(content, { level: 1 })],
+const ENCODINGS: readonly Encoding[] = [
+  {
+    name: 'br',
+    encode: (content) => promisify(brotliCompress)(content, BROTLI),
+    createEncoder: () => createBrotliCompress(BROTLI),
+  },
+  { name: 'gzip', encode: (content) => promisify(gzip)(content, GZIP), createEncoder: () => createGzip(GZIP) },
 ]
 
 async function readText(request: IncomingMessage, { bytes, ms }: typeof DEVICE_LIMITS): Promise<string> {
@@ -61,14 +74,34 @@ async function respond(
   }
 }
 
+const DEFAULT_HEADERS = { 'content-type': 'application/json', 'cache-control': 'no-store', vary: 'accept-encoding' }
+
+/** Returns an encoding that the caller can read. */
+function findEncoding({ headers }: IncomingMessage): Encoding | undefined {
+  const accepted = String(headers['accept-encoding']).split(/[\s,;]+/)
+  return ENCODINGS.find(({ name }) => accepted.includes(name))
+}
+
 /**
  * Compresses long texts if the caller can read that: a month of receipts shrinks to a thirtieth in a tenth of a second.
  */
-async function compressAnswer({ content, headers = {} }: Answer, { headers: requestHeaders }: IncomingMessage) {
-  const accepted = String(requestHeaders['accept-encoding']).split(/[\s,;]+/)
-  const [name, encode] = ENCODINGS.find(([encoding]) => accepted.includes(encoding)) ?? []
-  if (typeof content !== 'string' || content.length < MIN_COMPRESSED_LENGTH || !encode) return { content, headers }
-  return { content: await encode(content), headers: { ...headers, 'content-encoding': name } }
+async function compressContent(content: string | Buffer, request: IncomingMessage) {
+  const encoding = findEncoding(request)
+  if (typeof content !== 'string' || content.length < MIN_COMPRESSED_LENGTH || !encoding) return { content }
+  return { content: await encoding.encode(content), encodingHeader: { 'content-encoding': encoding.name } }
+}
+
+/** Sends a text while it is written. */
+async function sendLongText(
+  parts: LongText,
+  { status, headers }: Answer,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
+  const encoding = findEncoding(request)
+  const encodingHeader = encoding && { 'content-encoding': encoding.name }
+  response.writeHead(status, { ...DEFAULT_HEADERS, ...headers, ...encodingHeader })
+  await pipeline(Readable.from(joinParts(parts)), encoding?.createEncoder() ?? new PassThrough(), response)
 }
 
 /** Waits until the caller has sent the rest: if the connection closed earlier, the answer would be lost. */
@@ -86,22 +119,20 @@ const drainRequest = (request: IncomingMessage): Promise<void> =>
 export function createCallHandler(server: ShopServer, publicUrl: URL | null) {
   async function answerCall(request: IncomingMessage, response: ServerResponse, url: string) {
     const reply = await respond(server, request, url, publicUrl)
-    const { content, headers } = await compressAnswer(reply, request)
-    const defaultHeaders = { 'content-type': 'application/json', 'cache-control': 'no-store', vary: 'accept-encoding' }
+    if (isLongText(reply.content)) return sendLongText(reply.content, reply, request, response)
+    const { content, encodingHeader } = await compressContent(reply.content, request)
+    const headers = { ...DEFAULT_HEADERS, ...reply.headers, ...encodingHeader }
     const lengthHeader = { 'content-length': Buffer.byteLength(content) }
     if (request.complete) {
       // A proxy may pass on a truncated answer as complete. Truncated JSON is noticed, but a photo needs its length.
       response.writeHead(reply.status, {
-        ...defaultHeaders,
         ...headers,
         ...(typeof content !== 'string' && lengthHeader),
       })
       return void response.end(reply.status === 304 ? undefined : content)
     }
     // The body wasn't read. The connection must close, since a proxy would send another till's request after it.
-    response
-      .writeHead(reply.status, { ...defaultHeaders, ...headers, ...lengthHeader, connection: 'close' })
-      .write(content)
+    response.writeHead(reply.status, { ...headers, ...lengthHeader, connection: 'close' }).write(content)
     await drainRequest(request)
     response.end()
   }

@@ -1,3 +1,4 @@
+import { isLongText } from './long-text.ts'
 import type { ShopServer } from './server.ts'
 
 const NO_CONTENT = [204, 304]
@@ -21,7 +22,8 @@ export function serverFetch(server: () => Pick<ShopServer, 'handle'>, ip = ''): 
     })
     const { 'set-cookie': newCookie, ...visibleHeaders } = answer.headers ?? {}
     if (newCookie) cookie = newCookie.split(';')[0] ?? ''
-    const content = NO_CONTENT.includes(answer.status) ? null : answer.content
+    const wholeContent = isLongText(answer.content) ? [...answer.content].join('') : answer.content
+    const content = NO_CONTENT.includes(answer.status) ? null : wholeContent
     return new Response(content as BodyInit | null, { status: answer.status, headers: visibleHeaders })
   }
 }

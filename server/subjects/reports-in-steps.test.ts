@@ -4,7 +4,7 @@ import { command, item } from '../../shared/testing/shop.ts'
 import { coffeeSale, openTill } from '../testing.ts'
 
 /** What the server reads in steps. A new one adds its line. */
-const READ_IN_STEPS = ['reports?kind=summary', 'reports?kind=breakdown']
+const READ_IN_STEPS = ['reports?kind=summary', 'reports?kind=breakdown', 'reports?kind=sales-rows']
 
 // As if each row took longer than a step, so that the server answers others between any two.
 beforeEach(() => {

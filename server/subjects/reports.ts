@@ -1,21 +1,21 @@
 import { businessDay } from '../../shared/catalogue/business-clock.ts'
-import { rowById, rowsBetween, rowsWhere } from '../../shared/core/row-index.ts'
+import { rowsBetween } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { localeOf } from '../../shared/core/words.ts'
 import { digestLanguage } from '../../shared/documents/words.ts'
 import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
-import { refundOf } from '../../shared/receipts/written.ts'
 import { breakdownSteps } from '../../shared/reports/breakdown.ts'
-import { computeDigest } from '../../shared/reports/digest.ts'
+import { digestSteps } from '../../shared/reports/digest.ts'
 import { digestFormatter } from '../../shared/reports/digest-format.ts'
 import { digestSubject } from '../../shared/reports/digest-schedule.ts'
 import { digestText } from '../../shared/reports/digest-text.ts'
-import { salesInRange, shopExportRows } from '../../shared/reports/sales-export.ts'
+import { shopExportSteps } from '../../shared/reports/sales-export.ts'
 import { reportSteps } from '../../shared/reports/summary.ts'
 import { dashboardShops, roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import { frozenState } from '../../shared/state/copies.ts'
 import type { State } from '../../shared/state/model.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
+import { jsonParts } from '../long-text.ts'
 import { mergeTables } from '../router.ts'
 import { callingMember } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
@@ -71,7 +71,7 @@ export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
       call.principal.kind === 'owner' ||
       roleBase(shop.state, callingMember(shop, call.principal, call.grant)?.role) === 'owner'
     await shop.readAhead()
-    return make(query, readable, isOwner)
+    return { status: 200, content: jsonParts(await make(query, readable, isOwner)) }
   }
 
   return { 'GET /api/reports': [['owner', 'device', 'staff'], answerReport] }
@@ -114,21 +114,12 @@ export async function reportOnRows<Report>(
 }
 
 export function salesReports(shop: Pick<Shop, 'state'>): Reports {
-  /** Rows of the receipts CSV. Outside the period, only refunds are read, and the sales of refunds inside it. */
-  function exportRows({ from = '', to = '', storeId = '' }: ReportQuery) {
-    const { sales } = shop.state
-    const found = salesInRange(sales, { from, to, storeId })
-    const refunded = found.flatMap((row) => rowById(sales, refundOf(row)) ?? [])
-    const others = found.filter((row) => !refundOf(row))
-    return shopExportRows(shop.state, found, [...refunded, ...others, ...rowsWhere(sales, refundOf, Boolean)])
-  }
-
   return {
     summary: (query) => reportInSteps(shop, (state) => reportSteps(state, query)),
     // Together, hours and labour costs would reveal wages.
     breakdown: (query, _readable, isOwner) =>
       reportInSteps(shop, (state) => breakdownSteps(isOwner ? state : hideLaborCosts(state), query)),
-    'sales-rows': (query) => reportOnRows(shop.state.sales, query, () => ({ rows: exportRows(query) })),
+    'sales-rows': async (query) => ({ rows: await reportInSteps(shop, (state) => shopExportSteps(state, query)) }),
   }
 }
 
@@ -150,7 +141,7 @@ export async function composeDigest(shop: Shop, incidents: Incidents, storeId: s
   const closedMonths = closingsOfStore(shop, storeId).map((closing) => closing.month)
   const { print, payment } = incidents.openIncidents(storeId)
   const facts = { rejected, closedMonths, incidents: { print: print.length, payment: payment.length } }
-  const digest = computeDigest(state, { storeId, day, ...facts })
+  const digest = await reportInSteps(shop, (frozen) => digestSteps(frozen, { storeId, day, ...facts }))
   const language = digestLanguage(state)
   const format = digestFormatter(language, serverText, localeOf(language), digest.currency, digest.timeZone, shop.now())
   return { subject: digestSubject(digest, format), text: digestText(digest, format) }

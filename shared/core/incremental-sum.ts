@@ -29,6 +29,10 @@ export function createIncrementalSum<Row extends object, Sum>(start: () => Sum, 
   }
 }
 
+/** What a generator returns at its end. */
+export type StepsResult<Steps extends (...args: never[]) => Generator<void, unknown>> =
+  ReturnType<Steps> extends Generator<void, infer Result> ? Result : never
+
 /** Runs a generator without pauses. */
 export function runToEnd<T>(work: Generator<void, T>): T {
   for (;;) {

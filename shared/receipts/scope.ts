@@ -76,15 +76,22 @@ export function placesNear({ sales }: Pick<State, 'sales'>, from: string, to: st
   return placesWhere(sales, utcDay, (day) => day === UNKNOWN_DAY || (day >= first && day <= last))
 }
 
-/** Receipts from `from` up to, but not including, `to`, and those without a valid time. */
-export function receiptsBetween(state: Pick<State, 'sales'>, from: string, to: string): ReceiptRow[] {
+/**
+ * Receipts from `from` up to, but not including, `to`, and those without a valid time. Each is read when it is reached, so
+ * that years of them are never in memory at once.
+ */
+export function* eachReceiptBetween(state: Pick<State, 'sales'>, from: string, to: string): Generator<ReceiptRow> {
   const [start, end] = [Date.parse(from), Date.parse(to)]
-  const near = placesNear(state, from, to).map((place) => state.sales[place] as ReceiptRow)
-  return near.filter((row) => {
+  for (const place of placesNear(state, from, to)) {
+    const row = state.sales[place] as ReceiptRow
     const at = parseInstant(writtenAt(row))
-    return Number.isNaN(at) || (at >= start && at < end)
-  })
+    if (Number.isNaN(at) || (at >= start && at < end)) yield row
+  }
 }
+
+export const receiptsBetween = (state: Pick<State, 'sales'>, from: string, to: string): ReceiptRow[] => [
+  ...eachReceiptBetween(state, from, to),
+]
 
 /** Bounds in UTC that include these days in every time zone. Unlimited where a day is empty. */
 export const utcDaysAround = (from: string, to: string) =>

@@ -2,13 +2,14 @@ import { stockoutSummary } from '../catalogue/stockouts.ts'
 import { type DayWindow, DIGEST_DEFAULTS, dayWindow, isDay, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { compareStrings } from '../core/groups.ts'
+import { runToEnd, type StepsResult } from '../core/incremental-sum.ts'
 import { omitEmpty, pick } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { firstNaming, rowById } from '../core/row-index.ts'
 import { findById, isActive, roundQuantity } from '../core/validate.ts'
 import { prepaidDigest } from '../prepaid/summaries.ts'
 import type { ReportFilters } from '../receipts/filters.ts'
-import { reportScope } from '../receipts/scope.ts'
+import { readReportScope } from '../receipts/scope.ts'
 import { writtenAt } from '../receipts/written.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
@@ -18,7 +19,7 @@ import { shopTimeZone } from '../state/time-zone.ts'
 import { replenishActive, replenishDigest } from '../stock/replenish-digest.ts'
 import { stockAlerts } from '../stock/thresholds.ts'
 import { pricedTicket, ticketTotal } from '../tickets/ticket-record.ts'
-import { salesBreakdown } from './breakdown.ts'
+import { breakdownSteps } from './breakdown.ts'
 import { ageingTabs, namedAccounts } from './digest-accounts.ts'
 import { controlEvents, controlGroups, reasonTextOrKey, weekRows } from './digest-controls.ts'
 import {
@@ -31,7 +32,7 @@ import {
 } from './digest-external.ts'
 import { ordersOfDay } from './digest-orders.ts'
 import { personOf } from './people.ts'
-import { report } from './summary.ts'
+import { reportSteps, type SummaryReport } from './summary.ts'
 
 interface DigestOptions extends ServerFacts {
   /** A store, or "all". */
@@ -40,7 +41,8 @@ interface DigestOptions extends ServerFacts {
 }
 
 const DAYS_PER_WEEK = 7
-const COMPARED_DAYS_BACK = [7, 14, 21, 28]
+/** The oldest first. */
+const COMPARED_DAYS_BACK = [28, 21, 14, 7]
 
 /** Business days of a store, as windows and as report filters. */
 function createCalendar(state: State, store: Store) {
@@ -58,26 +60,31 @@ function createCalendar(state: State, store: Store) {
 
 type Calendar = ReturnType<typeof createCalendar>
 
-function dayFigures(state: State, { window, filters }: Calendar, day: string) {
-  const { totalSales, transactions } = report(state, filters(window(day)))
+function* dayFigures(state: State, { window, filters }: Calendar, day: string) {
+  const { totalSales, transactions } = (yield* reportSteps(state, filters(window(day)))) as SummaryReport
   return { day, net: totalSales, receipts: transactions }
 }
+
+type DayFigures = StepsResult<typeof dayFigures>
 
 /**
  * Figures of the same weekday a week earlier, and the average of the last four such days, back to the store's first
  * sale.
  */
-function weekdayComparisons(state: State, store: Store, calendar: Calendar, day: string) {
+function* weekdayComparisons(state: State, store: Store, calendar: Calendar, day: string) {
   const hasSalesBefore = (end: number) =>
     firstNaming(state.sales, storeIn, store.id, (row) => row.type === 'SALE' && Date.parse(row.at) < end) !== undefined
-  const comparedDays = COMPARED_DAYS_BACK.map((days) => shiftDay(day, -days)).filter((pastDay) =>
-    hasSalesBefore(calendar.window(pastDay).end),
-  )
-  const figures = comparedDays.map((pastDay) => dayFigures(state, calendar, pastDay))
+  const figures: DayFigures[] = []
+  for (const days of COMPARED_DAYS_BACK) {
+    const pastDay = shiftDay(day, -days)
+    // If the store had opened by the day before, later days need no search among all its sales.
+    if (figures.length || hasSalesBefore(calendar.window(pastDay).end))
+      figures.push(yield* dayFigures(state, calendar, pastDay))
+  }
   const average = (key: 'net' | 'receipts') => sum(figures, (row) => row[key]) / figures.length
   const lastWeek = shiftDay(day, -DAYS_PER_WEEK)
   return {
-    lastWeek: figures.find((row) => row.day === lastWeek) ?? dayFigures(state, calendar, lastWeek),
+    lastWeek: figures.find((row) => row.day === lastWeek) ?? (yield* dayFigures(state, calendar, lastWeek)),
     average: figures.length
       ? { net: Math.round(average('net')), receipts: Math.round(average('receipts') * 10) / 10, days: figures.length }
       : null,
@@ -159,12 +166,14 @@ function lowStock(state: State, store: Store) {
 }
 
 /** Favourites that weren't sold in the period. */
-function unsoldFavorites(state: State, store: Store, filters: ReportFilters) {
+function* unsoldFavorites(state: State, store: Store, filters: ReportFilters) {
   if (!store.favorites?.length) return []
   const soldQuantities = new Map<string, number>()
   const addSold = (key: string, quantity: number) =>
     soldQuantities.set(key, roundQuantity((soldQuantities.get(key) ?? 0) + quantity))
-  for (const { sale } of reportScope(state, filters).documents()) {
+  const scope = yield* readReportScope(state, filters)
+  for (const { sale } of scope.documents()) {
+    yield
     const sign = sale.type === 'REFUND' ? -1 : 1
     for (const { itemId, variantId, quantity } of sale.lines) {
       addSold(itemId, sign * quantity)
@@ -181,7 +190,7 @@ function unsoldFavorites(state: State, store: Store, filters: ReportFilters) {
   })
 }
 
-function storeDigest(state: State, store: Store, options: DigestOptions) {
+function* storeDigest(state: State, store: Store, options: DigestOptions) {
   const { day } = options
   const calendar = createCalendar(state, store)
   const { window, filters, timeZone, dayStartsAt } = calendar
@@ -197,8 +206,8 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
   const rowsOfStore = <Row extends { storeId?: string | null }>(rows: readonly Row[] = []) =>
     rows.filter((row) => storeIdOf(row) === store.id)
 
-  const summary = report(state, filters(today))
-  const breakdown = salesBreakdown(state, filters(today))
+  const summary = (yield* reportSteps(state, filters(today))) as SummaryReport
+  const breakdown = yield* breakdownSteps(state, filters(today))
   const week = filters(window(weekStart), today)
   const openedShifts = rowsOfStore(state.shifts).filter((shift) => Date.parse(shift.openedAt) < today.end)
   const isEmpty = !summary.transactions && !summary.refundTransactions
@@ -209,7 +218,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
   const corrections = rowsOfStore(state.paymentCorrections).filter((row) => isInDay(row.at))
   const methodNames = (rows: ReadonlyArray<{ methodId: string; name: string }>) =>
     rows.map((row) => row.name || row.methodId)
-  const unsoldItems = unsoldFavorites(state, store, week)
+  const unsoldItems = yield* unsoldFavorites(state, store, week)
   const stockouts = stockoutSummary(state, store.id, day)
   const replenish = replenishActive(state, store.id) ? replenishDigest(state, { storeId: store.id, day }) : null
   const integrations = integrationFaults(options.integrations)
@@ -218,6 +227,8 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
   const sections = pluginDigestSections(state, store.id, day)
   const orders = ordersOfDay(state, store.id, { end, next: window(shiftDay(day, 1)) })
   const prepaid = prepaidDigest(state, { storeId: store.id, start: today.start, end: today.end })
+  const comparisons = yield* weekdayComparisons(state, store, calendar, day)
+  const weekBreakdown = yield* breakdownSteps(state, week)
 
   return {
     version: 1,
@@ -250,7 +261,7 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
     payments: summary.payments
       .map(({ name, type, amount, surcharge }) => ({ name, type, amount: amount + surcharge }))
       .filter((row) => row.amount !== 0),
-    compare: weekdayComparisons(state, store, calendar, day),
+    compare: comparisons,
     discounts: { amount: breakdown.totals.discounts, count: sum(discountRows, (row) => row.count) },
     controls: controlGroups(state, controlEvents(state, breakdown)),
     zs: shiftDifferences(state, store, isInDay),
@@ -297,18 +308,20 @@ function storeDigest(state: State, store: Store, options: DigestOptions) {
       to: day,
       rows: weekRows(
         state,
-        controlEvents(state, salesBreakdown(state, week)),
+        controlEvents(state, weekBreakdown),
         rowsOfStore(state.shifts).filter((shift) => shift.status === 'closed' && isInWeek(shift.closedAt)),
       ),
     },
   }
 }
 
-export type Digest = ReturnType<typeof storeDigest>
+export type Digest = StepsResult<typeof storeDigest>
 
 /** Sums over the active shops, with the digest of each. */
-function consolidatedDigest(state: State, day: string) {
-  const stores = state.stores.filter(isActive).map((store) => storeDigest(state, store, { storeId: store.id, day }))
+function* consolidatedDigest(state: State, day: string) {
+  const stores: Digest[] = []
+  for (const store of state.stores.filter(isActive))
+    stores.push(yield* storeDigest(state, store, { storeId: store.id, day }))
   const sumSales = (key: Exclude<keyof Digest['sales'], 'average'>) => sum(stores, (digest) => digest.sales[key])
   const [net, receipts] = [sumSales('net'), sumSales('receipts')]
   return {
@@ -331,12 +344,14 @@ function consolidatedDigest(state: State, day: string) {
   }
 }
 
-export type ConsolidatedDigest = ReturnType<typeof consolidatedDigest>
+export type ConsolidatedDigest = StepsResult<typeof consolidatedDigest>
 
-/** The daily summary of one store, or of all. */
-export function computeDigest(state: State, options: DigestOptions): Digest | ConsolidatedDigest {
+/** The daily summary of one store, or of all. Yields after each receipt. */
+export function* digestSteps(state: State, options: DigestOptions): Generator<void, Digest | ConsolidatedDigest> {
   const store = findById(state.stores, options.storeId)
   if (!store && options.storeId !== 'all') return fail('UNKNOWN_STORE', 'Unknown digest store')
   if (!isDay(options.day)) return fail('INVALID_FILTER', 'day must be a calendar date (YYYY-MM-DD)')
-  return store ? storeDigest(state, store, options) : consolidatedDigest(state, options.day)
+  return yield* store ? storeDigest(state, store, options) : consolidatedDigest(state, options.day)
 }
+
+export const computeDigest = (state: State, options: DigestOptions) => runToEnd(digestSteps(state, options))

@@ -1,13 +1,17 @@
 import { menuPartShares } from '../catalogue/menu-parts.ts'
 import { dayWindow, isDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
-import { rowById, rowsWith } from '../core/row-index.ts'
+import { runToEnd } from '../core/incremental-sum.ts'
+import { sum } from '../core/money.ts'
+import { newestWith, rowById, rowsWith, valuesOf } from '../core/row-index.ts'
 import { DAY_MS, dayInUtc, previousDayInUtc } from '../core/time.ts'
+import { findById } from '../core/validate.ts'
 import { PROOF_EXPORT_COLUMNS, proofCells, saleHasProof } from '../payments/review.ts'
 import { saleCharges } from '../receipts/charges.ts'
 import { correctedSale } from '../receipts/records.ts'
 import type { EffectiveSale, PaymentCorrection, ReceiptRow, RefundLine, RefundRow } from '../receipts/rows.ts'
-import { receiptsBetween } from '../receipts/scope.ts'
+import { eachReceiptBetween } from '../receipts/scope.ts'
+import { refundOf } from '../receipts/written.ts'
 import { lineTaxClass } from '../sale/discounts.ts'
 import type { SaleLine, TipShare } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
@@ -76,14 +80,20 @@ const idAsName: NameLookup = (id) => id ?? ''
 type LegacyDates = { createdAt?: string; date?: string }
 const receiptTime = (row: ReceiptRow) => (row as LegacyDates).createdAt ?? row.at
 
+interface ReceiptRange {
+  from?: string
+  to?: string
+  storeId?: string
+}
+
 /**
  * Receipts from the day `from` to the day `to`. Both are calendar days in Bali, whatever time zone and day start a shop
  * has.
  */
-export function salesInRange(
+export function* salesInRange(
   sales: readonly ReceiptRow[],
-  { from, to, storeId }: { from?: string; to?: string; storeId?: string },
-): ReceiptRow[] {
+  { from, to, storeId }: ReceiptRange,
+): Generator<ReceiptRow> {
   const window = (day: string) => (isDay(day) ? dayWindow(day) : fail('INVALID_FILTER', 'from and to must be days'))
   const start = from ? window(from).start : null
   const end = to ? window(to).end : null
@@ -91,11 +101,12 @@ export function salesInRange(
     previousDayInUtc(start ?? Number.NEGATIVE_INFINITY),
     dayInUtc((end ?? Number.POSITIVE_INFINITY) + DAY_MS),
   ] as const
-  return receiptsBetween({ sales: sales as ReceiptRow[] }, ...nearbyDays).filter((row) => {
-    if (storeId && row.storeId && row.storeId !== storeId) return false
+  for (const row of eachReceiptBetween({ sales: sales as ReceiptRow[] }, ...nearbyDays)) {
+    if (storeId && row.storeId && row.storeId !== storeId) continue
     const stamp = Date.parse(receiptTime(row) ?? (row as LegacyDates).date ?? '')
-    return Number.isNaN(stamp) ? start === null : (start === null || stamp >= start) && (end === null || stamp < end)
-  })
+    const isInRange = (start === null || stamp >= start) && (end === null || stamp < end)
+    if (Number.isNaN(stamp) ? start === null : isInRange) yield row
+  }
 }
 
 interface SalesExportOptions {
@@ -170,28 +181,18 @@ function baseCells(
   ]
 }
 
-/** Names of order types as sales stored them: refunds have only the id. */
-function orderTypeNames(sales: readonly ReceiptRow[]): Map<string, string> {
-  const names = new Map<string, string>()
-  for (const row of sales) {
-    const typeAtSale = row.type === 'SALE' ? row.orderType : undefined
-    if (typeAtSale && row.orderTypeId) names.set(row.orderTypeId, typeAtSale.name || typeAtSale.key || '')
-  }
-  return names
-}
-
 const externalRef = (row: ReceiptRow) => (row.type === 'SALE' ? (row.externalRef ?? '') : '')
 const providerPayments = (row: ReceiptRow) => row.payments.filter((payment) => payment.attemptId)
 
-/** Rows of the receipts CSV: a header, then one for each receipt. */
-export function salesExportRows(sales: readonly ReceiptRow[], options: SalesExportOptions = {}): CellRow[] {
-  const { allSales = sales, corrections = [], state = null } = options
-  const refundedBySale = new Map<string, number>()
-  for (const row of allSales) {
-    if (row.type !== 'REFUND') continue
-    refundedBySale.set(row.originalSaleId, (refundedBySale.get(row.originalSaleId) ?? 0) + row.total)
-  }
-  const typeNames = orderTypeNames(allSales)
+/** Rows of the receipts CSV: a header, then one for each receipt. Yields after each of them. */
+function* exportSteps(
+  sales: Iterable<ReceiptRow>,
+  options: SalesExportOptions & Required<Pick<SalesExportOptions, 'allSales'>>,
+): Generator<void, CellRow[]> {
+  const { allSales, corrections = [], state = null } = options
+  const refundedIds = valuesOf(allSales, refundOf)
+  const refundedAmount = ({ id }: ReceiptRow) =>
+    refundedIds.has(id) ? sum([...newestWith(allSales, refundOf, id)], (refund) => refund.total) : 0
   const correctedReceipt = (row: ReceiptRow) =>
     row.type === 'REFUND' ? row : correctedSale({ paymentCorrections: corrections }, row)
   const findAccountName = state ? createAccountNameLookup(state) : undefined
@@ -203,10 +204,10 @@ export function salesExportRows(sales: readonly ReceiptRow[], options: SalesExpo
   /** The order type, and the platform's number for the order. */
   const orderTypeCells = (row: ReceiptRow): CellRow => {
     const id = row.orderTypeId ?? ''
-    return [
-      (row.type === 'SALE' && (row.orderType?.name || row.orderType?.key)) || typeNames.get(id) || id,
-      externalRef(row),
-    ]
+    // A refund has only the type's id.
+    const sale = id && row.type === 'REFUND' ? rowById(allSales, row.originalSaleId) : row
+    const orderType = (sale?.type === 'SALE' && sale.orderType) || findById(state?.orderTypes, id)
+    return [orderType?.name || orderType?.key || id, externalRef(row)]
   }
   const columnGroups: ReadonlyArray<{
     columns: readonly string[]
@@ -246,22 +247,39 @@ export function salesExportRows(sales: readonly ReceiptRow[], options: SalesExpo
       cells: (row) => [accountNames(row).join('|')],
     },
   ]
-  const usedGroups = columnGroups.filter((group) => sales.some(group.needs))
-  return [
-    [...SALES_EXPORT_HEADER, ...usedGroups.flatMap((group) => group.columns)],
-    ...sales.map((row) => [
-      ...baseCells(row, correctedReceipt(row), refundedBySale.get(row.id) ?? 0, options),
-      ...usedGroups.flatMap((group) => group.cells(row)),
-    ]),
-  ]
+
+  const usedGroups = new Set<(typeof columnGroups)[number]>()
+  const receipts: CellRow[][] = []
+  for (const row of sales) {
+    for (const group of columnGroups) if (!usedGroups.has(group) && group.needs(row)) usedGroups.add(group)
+    const cells = baseCells(row, correctedReceipt(row), refundedAmount(row), options)
+    receipts.push([cells, ...columnGroups.map((group) => group.cells(row))])
+    yield
+  }
+  const isUsed = [true, ...columnGroups.map((group) => usedGroups.has(group))]
+  const columns = [SALES_EXPORT_HEADER, ...columnGroups.map((group) => group.columns)]
+  const rows: CellRow[] = [columns.flatMap((names, index) => (isUsed[index] ? names : []))]
+  for (const cells of receipts) {
+    rows.push(cells.flatMap((values, index) => (isUsed[index] ? values : [])))
+    yield
+  }
+  return rows
 }
 
-/** Rows of the receipts CSV, with the shop's payment corrections and its names for stores and customers. */
-export function shopExportRows(state: State, sales: readonly ReceiptRow[], allSales = state.sales): CellRow[] {
+/**
+ * Rows of the receipts CSV: a header, then one for each receipt.
+ * @public
+ */
+export const salesExportRows = (sales: readonly ReceiptRow[], options: SalesExportOptions = {}): CellRow[] =>
+  runToEnd(exportSteps(sales, { allSales: sales, ...options }))
+
+/** Rows of the receipts CSV for a range, with the shop's payment corrections and its names for stores and customers. */
+export function shopExportSteps(state: State, range: ReceiptRange): Generator<void, CellRow[]> {
   const createNameLookup = (rows: ReadonlyArray<{ id: string; name: string }>) => (id: string | null | undefined) =>
     rowById(rows, id)?.name ?? id ?? ''
   const nameLookups = { store: createNameLookup(state.stores), customer: createNameLookup(state.customers) }
-  return salesExportRows(sales, { allSales, corrections: state.paymentCorrections ?? [], state, ...nameLookups })
+  const { sales, paymentCorrections: corrections = [] } = state
+  return exportSteps(salesInRange(sales, range), { allSales: sales, corrections, state, ...nameLookups })
 }
 
 interface LinesExportOptions {

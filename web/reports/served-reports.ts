@@ -1,8 +1,9 @@
+import { runToEnd } from '../../shared/core/incremental-sum.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { isPlainObject } from '../../shared/core/validate.ts'
 import type { ReportFilters } from '../../shared/receipts/filters.ts'
 import { type SalesBreakdown, salesBreakdown } from '../../shared/reports/breakdown.ts'
-import { type CellRow, salesInRange, shopExportRows } from '../../shared/reports/sales-export.ts'
+import { type CellRow, shopExportSteps } from '../../shared/reports/sales-export.ts'
 import { report, type SummaryReport } from '../../shared/reports/summary.ts'
 import type { Client } from '../client/client.ts'
 import { dayOf } from '../client/page-memory.ts'
@@ -91,7 +92,7 @@ export function createServedReports(
       return isPlainObject(answer) && Array.isArray(answer.rows) ? answer.rows : []
     }
     const { state } = client
-    return shopExportRows(state, salesInRange(state.sales, range))
+    return runToEnd(shopExportSteps(state, range))
   }
 
   return { covers: hasReceiptsSince, report: servedReport, localReport, salesRows }
