@@ -1,17 +1,17 @@
-import { toCSV } from '../../shared/core/csv.ts'
+import { type Cell, csvParts } from '../../shared/core/csv.ts'
 import { EngineError } from '../../shared/core/errors.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { zoneOffset } from '../../shared/core/time.ts'
 import { orderNumber } from '../../shared/documents/order-block.ts'
-import type { Engagement } from '../../shared/orders/rows.ts'
 import { autocancelCommand, unpaidEngagements } from '../../shared/orders/unpaid.ts'
+import type { State } from '../../shared/state/model.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import { allEngagements, engagementHeld, engagementPaid } from '../../shared/value/orders.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { nowByWork } from '../trusted-time.ts'
 import { mailWords } from '../words.ts'
-import { reportStoreIds } from './reports.ts'
+import { type ReadableStores, reportInSteps, reportStoreIds } from './reports.ts'
 
 /** Cancels unpaid orders, and exports all orders. */
 
@@ -41,7 +41,7 @@ const STATUS_TEXTS = {
 const localTime = (instant: string): string =>
   new Date(Date.parse(instant) + zoneOffset(Date.parse(instant))).toISOString().slice(0, 16).replace('T', ' ')
 
-function orderCsv({ state }: Shop, orders: readonly Engagement[]): string {
+function* orderTable(state: State, storeIds: ReadableStores): Generator<void, Cell[][]> {
   const { t: text } = mailWords(state)
   const head = [
     text('orders.button'),
@@ -57,29 +57,32 @@ function orderCsv({ state }: Shop, orders: readonly Engagement[]): string {
     text('orders.held.title'),
     text('common.note'),
   ]
-  const rows = orders.map((order) => {
+  const table: Cell[][] = [head]
+  for (const order of allEngagements(state)) {
+    if (storeIds !== null && !storeIds.includes(order.storeId)) continue
     const { id, kind, status, createdAt, dueAt, storeId, customerId, customerName, total, note } = order
     const phone = order.pickupBy?.phone || rowById(state.customers, customerId)?.phone
     const shop = nameOfStore(state, storeId)
-    return [
+    table.push([
       ...[orderNumber(id), text(`orders.kind.${kind}`), text(STATUS_TEXTS[status])],
       ...[localTime(createdAt), localTime(dueAt), shop, customerName, phone, total],
       ...[engagementPaid(state, id), engagementHeld(state, id), note],
-    ]
-  })
-  return toCSV([head, ...rows])
+    ])
+    yield
+  }
+  return table
 }
 
 export function orderRoutes(shop: Shop): Routes {
-  function exportOrders(call: Call) {
+  async function exportOrders(call: Call) {
     if (call.query.get('entity') !== 'engagements') {
       refuse(501, 'NOT_AVAILABLE', 'This export is not available in this version')
     }
     const storeIds = reportStoreIds(shop, call)
-    const orders = allEngagements(shop.state).filter(({ storeId }) => storeIds === null || storeIds.includes(storeId))
+    const table = await reportInSteps(shop, (state) => orderTable(state, storeIds))
     return {
       status: 200,
-      content: orderCsv(shop, orders),
+      content: csvParts(table),
       headers: { 'content-type': 'text/csv; charset=utf-8' },
     }
   }

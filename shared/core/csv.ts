@@ -2,7 +2,7 @@ import { Fault } from './errors.ts'
 
 /** Reads and writes CSV that spreadsheets open as a table without running any cell as a formula. */
 
-type Cell = string | number | boolean | null | undefined
+export type Cell = string | number | boolean | null | undefined
 type Rows = ReadonlyArray<readonly Cell[]>
 
 /** Makes spreadsheets read the file as UTF-8. */
@@ -45,6 +45,11 @@ const joinRows = (rows: Rows, cell: (value: Cell) => string) =>
   BYTE_ORDER_MARK + rows.map((row) => row.map(cell).join(',')).join('\r\n')
 
 export const toCSV = (rows: Rows): string => joinRows(rows, csvCell)
+
+/** The text of `toCSV` by row, for long files. */
+export function* csvParts(rows: Rows): Generator<string> {
+  for (const [index, row] of rows.entries()) yield (index ? '\r\n' : BYTE_ORDER_MARK) + row.map(csvCell).join(',')
+}
 
 /** Like `toCSV`, with quotes around numbers too. */
 export const csv = (rows: Rows): string => joinRows(rows, quoteCell)

@@ -3,18 +3,21 @@ import { assertMonth, monthEnded, monthRange, nextMonth, shiftMonth } from '../.
 import {
   type Closure,
   type FiscalRecap,
-  fiscalRecap,
   hasTaxClass,
+  recapSteps,
   requireFiscalStore,
 } from '../../../shared/plugins/l10n_id/recap.ts'
 import { PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
 import { fiscalMonth, fiscalTimeZone } from '../../../shared/receipts/fiscal-month.ts'
-import { receiptsBetween } from '../../../shared/receipts/scope.ts'
+import { eachReceiptBetween } from '../../../shared/receipts/scope.ts'
 import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import type { Command } from '../../../shared/state/command.ts'
+import { frozenState } from '../../../shared/state/copies.ts'
+import type { State } from '../../../shared/state/model.ts'
 import { refuse } from '../../call.ts'
 import { defineList } from '../../lists.ts'
 import type { Shop } from '../../shop.ts'
+import { runInSteps } from '../../steps.ts'
 
 /** Closed months. Declared figures never change, whatever is sold or refunded later. */
 
@@ -40,18 +43,21 @@ export function closingsOfStore(shop: Shop, storeId: string): Closing[] {
 const MONTHS_OFFERED = 14
 
 /** True if an earlier month has taxed receipts. Asked only before a shop closes its first month. */
-function hasOlderTaxedMonth({ state, now }: Shop, storeId: string, month: string): boolean {
+function* findOlderTaxedMonth(state: State, storeId: string, month: string, now: number): Generator<void, boolean> {
   const timeZone = fiscalTimeZone(state, storeId)
-  const oldest = shiftMonth(fiscalMonth(new Date(now()).toISOString(), timeZone), 1 - MONTHS_OFFERED)
+  const oldest = shiftMonth(fiscalMonth(new Date(now).toISOString(), timeZone), 1 - MONTHS_OFFERED)
   const { from } = monthRange(oldest, timeZone)
-  return receiptsBetween(state, from, monthRange(month, timeZone).from).some(
-    (sale) => sale.storeId === storeId && hasTaxClass(sale),
-  )
+  for (const sale of eachReceiptBetween(state, from, monthRange(month, timeZone).from)) {
+    if (sale.storeId === storeId && hasTaxClass(sale)) return true
+    yield
+  }
+  return false
 }
 
-/** Closes a month for good. Idempotent. */
-export function closeMonth(shop: Shop, storeId: string, value: unknown, seq: number): Closing {
-  const { state } = shop
+/** Closes a month for good, with the first `seq` receipts of the history. Idempotent. */
+export async function closeMonth(shop: Shop, storeId: string, value: unknown, seq: number): Promise<Closing> {
+  // Receipts that arrive meanwhile are late.
+  const state = frozenState(shop.state)
   const month = assertMonth(value)
   requireFiscalStore(state, storeId)
   const closings = closingsOfStore(shop, storeId)
@@ -61,10 +67,15 @@ export function closeMonth(shop: Shop, storeId: string, value: unknown, seq: num
     refuse(409, 'FISCAL_PERIOD_OPEN', 'This month is not over')
   }
   const last = closings[0]
-  if (last ? nextMonth(last.month) !== month : hasOlderTaxedMonth(shop, storeId, month)) {
+  const isEarlierOpen = last
+    ? nextMonth(last.month) !== month
+    : await runInSteps(findOlderTaxedMonth(state, storeId, month, shop.now()))
+  if (isEarlierOpen) {
     refuse(409, 'FISCAL_PERIOD_ORDER', 'Close the previous month first')
   }
-  const { saleIds, ...recap } = fiscalRecap(state, { storeId, month, closures: closings })
+  const { saleIds, ...recap } = await runInSteps(recapSteps(state, { storeId, month, closures: closings }))
+  const closedMeanwhile = storedClosings(shop).get(`${storeId} ${month}`)
+  if (closedMeanwhile) return closedMeanwhile
   const { base, pbjt } = recap.declared
   const closedAt = new Date(shop.now()).toISOString()
   const closing = { storeId, month, closedAt, seq, saleIds, totals: { base, pbjt }, recap }

@@ -1,25 +1,15 @@
-import {
-  type FiscalTransaction,
-  fiscalCsv,
-  fiscalTransactions,
-  ppnCsv,
-  sptpdCsv,
-} from '../../../shared/plugins/l10n_id/exports.ts'
+import { fiscalCsvSteps, ppnCsv, sptpdCsv, transactionSteps } from '../../../shared/plugins/l10n_id/exports.ts'
 import { numberRuns, receiptGaps, sumHighestNumbers } from '../../../shared/plugins/l10n_id/gaps.ts'
 import { assertMonth, fiscalPeriod } from '../../../shared/plugins/l10n_id/months.ts'
-import { ppnRecap } from '../../../shared/plugins/l10n_id/ppn.ts'
-import {
-  type FiscalRecap,
-  fiscalDaily,
-  fiscalRecap,
-  requireFiscalStore,
-} from '../../../shared/plugins/l10n_id/recap.ts'
+import { ppnSteps } from '../../../shared/plugins/l10n_id/ppn.ts'
+import { dailySteps, type FiscalRecap, recapSteps, requireFiscalStore } from '../../../shared/plugins/l10n_id/recap.ts'
 import { PLUGIN } from '../../../shared/plugins/l10n_id/rules.ts'
 import { fiscalTimeZone, localParts } from '../../../shared/receipts/fiscal-month.ts'
 import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import { refuse } from '../../call.ts'
 import type { Shop } from '../../shop.ts'
 import { runInSteps } from '../../steps.ts'
+import { reportInSteps } from '../reports.ts'
 import type { createTaxChain } from './tax-chain.ts'
 import { closingsOfStore } from './tax-closings.ts'
 
@@ -59,38 +49,37 @@ export function createTaxFigures(shop: Shop, chain: ReturnType<typeof createTaxC
   })
 
   /** Closed months keep their declared figures. */
-  function recapOfMonth(storeId: string, value: string | null) {
+  async function recapOfMonth(storeId: string, value: string | null) {
     const month = assertMonth(value)
     const closures = closingsOfStore(shop, storeId)
     const closing = closures.find((row) => row.month === month)
     if (closing) return { status: 'closed', closedAt: closing.closedAt, recap: closing.recap, seq: closing.seq }
-    const { saleIds: _saleIds, ...recap } = fiscalRecap(shop.state, { storeId, month, closures })
+    const { saleIds: _saleIds, ...recap } = await reportInSteps(shop, (state) =>
+      recapSteps(state, { storeId, month, closures }),
+    )
     return { status: 'open', closedAt: null, recap, seq: null }
   }
 
-  function monthly({ query, storeId }: TaxQuery) {
-    const { status, closedAt, recap, seq } = recapOfMonth(storeId, query.get('month'))
+  async function monthly({ query, storeId }: TaxQuery) {
+    const { status, closedAt, recap, seq } = await recapOfMonth(storeId, query.get('month'))
     return { status, closedAt, recap: withDocumentCount(recap), ...(seq !== null && { head: { seq } }) }
   }
 
-  function monthlyFile({ query, storeId }: TaxQuery): TaxFile {
-    const { status, closedAt, recap } = recapOfMonth(storeId, query.get('month'))
+  async function monthlyFile({ query, storeId }: TaxQuery): Promise<TaxFile> {
+    const { status, closedAt, recap } = await recapOfMonth(storeId, query.get('month'))
     return csvFile(`sptpd-${storeId}-${recap.month}.csv`, sptpdCsv({ ...recap, saleIds: [] }, { status, closedAt }))
   }
 
   const parsePeriod = (query: URLSearchParams) => fiscalPeriod(Object.fromEntries(query))
 
-  function readTransactions({ query, storeId, redact }: TaxQuery): {
-    from: string
-    to: string
-    rows: FiscalTransaction[]
-  } {
+  async function readTransactions({ query, storeId, redact }: TaxQuery) {
     const period = parsePeriod(query)
-    return { ...period, rows: fiscalTransactions(shop.state, { storeId, ...period, redact }) }
+    const rows = await reportInSteps(shop, (state) => transactionSteps(state, { storeId, ...period, redact }))
+    return { ...period, rows }
   }
 
-  function transactions(request: TaxQuery) {
-    const { rows, ...period } = readTransactions(request)
+  async function transactions(request: TaxQuery) {
+    const { rows, ...period } = await readTransactions(request)
     const limit = Math.min(MAX_ROWS, Math.max(1, Number(request.query.get('limit')) || MAX_ROWS))
     const after = request.query.get('after')
     const start = after ? rows.findIndex((row) => row.saleId === after) + 1 : 0
@@ -100,14 +89,14 @@ export function createTaxFigures(shop: Shop, chain: ReturnType<typeof createTaxC
     return { storeId: request.storeId, ...period, rows: page, ...(!isLast && { next: page.at(-1)?.saleId }) }
   }
 
-  function transactionsFile(request: TaxQuery): TaxFile {
-    const { from, to, rows } = readTransactions(request)
-    return csvFile(`pbjt-${request.storeId}-${from}-${to}.csv`, fiscalCsv(rows))
+  async function transactionsFile(request: TaxQuery): Promise<TaxFile> {
+    const { from, to, rows } = await readTransactions(request)
+    return csvFile(`pbjt-${request.storeId}-${from}-${to}.csv`, await runInSteps(fiscalCsvSteps(rows)))
   }
 
-  function daily({ query, storeId }: TaxQuery) {
+  async function daily({ query, storeId }: TaxQuery) {
     const period = parsePeriod(query)
-    return { storeId, ...period, rows: fiscalDaily(shop.state, { storeId, ...period }) }
+    return { storeId, ...period, rows: await reportInSteps(shop, (state) => dailySteps(state, { storeId, ...period })) }
   }
 
   /** Receipt numbers that are missing in a period. */
@@ -137,11 +126,13 @@ export function createTaxFigures(shop: Shop, chain: ReturnType<typeof createTaxC
     return { ok: found.break === undefined, from, to, chain: found }
   }
 
-  const findPpnRecap = ({ query, storeId }: TaxQuery) =>
-    ppnRecap(shop.state, { storeId, month: assertMonth(query.get('month')), closures: closingsOfStore(shop, storeId) })
+  function findPpnRecap({ query, storeId }: TaxQuery) {
+    const scope = { storeId, month: assertMonth(query.get('month')), closures: closingsOfStore(shop, storeId) }
+    return reportInSteps(shop, (state) => ppnSteps(state, scope))
+  }
 
-  function ppnFile(request: TaxQuery): TaxFile {
-    const recap = findPpnRecap(request) ?? refuse(404, 'NOT_FOUND', 'This store is not registered for VAT')
+  async function ppnFile(request: TaxQuery): Promise<TaxFile> {
+    const recap = (await findPpnRecap(request)) ?? refuse(404, 'NOT_FOUND', 'This store is not registered for VAT')
     return csvFile(`ppn-${request.storeId}-${recap.month}.csv`, ppnCsv(recap))
   }
 
@@ -156,7 +147,7 @@ export function createTaxFigures(shop: Shop, chain: ReturnType<typeof createTaxC
       gaps,
       verify,
     },
-    own: { ppn: (request: TaxQuery) => ({ recap: findPpnRecap(request) }), 'ppn.csv': ppnFile },
+    own: { ppn: async (request: TaxQuery) => ({ recap: await findPpnRecap(request) }), 'ppn.csv': ppnFile },
   }
 }
 

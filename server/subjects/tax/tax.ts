@@ -59,7 +59,7 @@ export function taxRoutes(shop: Shop): Routes {
   async function closePeriod({ body }: Call) {
     const storeId = trimmedText(body.storeId)
     assertTaxed(shop, storeId)
-    const { month, closedAt } = closeMonth(shop, storeId, body.month, await chain.seal())
+    const { month, closedAt } = await closeMonth(shop, storeId, body.month, await chain.seal())
     return { month, closedAt }
   }
 

@@ -1,3 +1,4 @@
+import type { StepsResult } from '../../core/incremental-sum.ts'
 import { rowById } from '../../core/row-index.ts'
 import { wholeOr0 } from '../../core/validate.ts'
 import { addSums, zeroSums } from '../../receipts/amounts.ts'
@@ -11,6 +12,7 @@ import {
   documentsBetween,
   FISCAL_CLASSES,
   type FiscalClass,
+  type FiscalDocument,
   type FiscalRecap,
   receiptClasses,
   requireFiscalStore,
@@ -32,8 +34,10 @@ function cellText(value: Cell): string {
   return mustQuote ? `"${text.replaceAll('"', '""')}"` : text
 }
 
+const csvLine = (row: readonly Cell[]) => `${row.map(cellText).join(',')}\r\n`
+
 export function toCsv(header: readonly string[], rows: ReadonlyArray<readonly Cell[]>): string {
-  return `\uFEFF${[header, ...rows].map((row) => `${row.map(cellText).join(',')}\r\n`).join('')}`
+  return `\uFEFF${[header, ...rows].map(csvLine).join('')}`
 }
 
 type ClassBases = Record<`base_${FiscalClass}`, number>
@@ -72,13 +76,13 @@ const receiptNumber = (sale: ReceiptRow | undefined): string | undefined =>
   sale && ((sale as { number?: string }).number || sale.id)
 
 /** Lists each receipt of a period in one row. `redact` leaves out who sold it, for readers from the tax office. */
-export function fiscalTransactions(
+export function* transactionSteps(
   state: State,
   scope: { storeId: string; from: string; to: string; redact?: boolean },
 ) {
   const { npwpd = '', nitku = '' } = requireFiscalStore(state, scope.storeId).taxRegistration ?? {}
   const voided = voidedSaleIds(state)
-  return documentsBetween(state, scope).map(({ sale, kind, sign, local }) => {
+  const describe = ({ sale, kind, sign, local }: FiscalDocument) => {
     const signed = (value: unknown) => sign * wholeOr0(value) || 0
     const classes = receiptClasses(state, sale)
     const sums = zeroSums(AMOUNT_KEYS)
@@ -112,16 +116,30 @@ export function fiscalTransactions(
       voided: sale.type === 'SALE' && voided.has(sale.id),
       operator: scope.redact ? '' : sale.staffId || sale.actor || '',
     }
-  })
+  }
+  const rows = []
+  for (const document of yield* documentsBetween(state, scope)) {
+    rows.push(describe(document))
+    yield
+  }
+  return rows
 }
 
-export type FiscalTransaction = ReturnType<typeof fiscalTransactions>[number]
+export type FiscalTransaction = StepsResult<typeof transactionSteps>[number]
 
-export function fiscalCsv(rows: readonly FiscalTransaction[]): string {
-  return toCsv(
-    FISCAL_CSV_COLUMNS.map(([, header]) => header),
-    rows.map((row) => FISCAL_CSV_COLUMNS.map(([key]) => row[key] as Cell)),
-  )
+/** The file of these receipts. Yields after each row. */
+export function* fiscalCsvSteps(rows: readonly FiscalTransaction[]): Generator<void, string> {
+  const lines = [
+    toCsv(
+      FISCAL_CSV_COLUMNS.map(([, header]) => header),
+      [],
+    ),
+  ]
+  for (const row of rows) {
+    lines.push(csvLine(FISCAL_CSV_COLUMNS.map(([key]) => row[key] as Cell)))
+    yield
+  }
+  return lines.join('')
 }
 
 /** A figure of the tax return. `label` is for the file: on paper, each key has a text of its own. */

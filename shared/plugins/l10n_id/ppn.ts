@@ -1,9 +1,10 @@
 import { getOrCreate } from '../../core/groups.ts'
+import type { StepsResult } from '../../core/incremental-sum.ts'
 import { roundMoney, sum } from '../../core/money.ts'
 import { wholeOr0 } from '../../core/validate.ts'
 import { addSums, type Sums, zeroSums } from '../../receipts/amounts.ts'
 import { fiscalTimeZone } from '../../receipts/fiscal-month.ts'
-import { receiptsBetween } from '../../receipts/scope.ts'
+import { eachReceiptBetween } from '../../receipts/scope.ts'
 import type { TaxDetail } from '../../sale/rows.ts'
 import type { State } from '../../state/model.ts'
 import { assertMonth, monthRange } from './months.ts'
@@ -48,7 +49,7 @@ function rateRow(rate: number, sales: PpnFlow, refunds: PpnFlow) {
 }
 
 /** Returns null if the store isn't registered for VAT. */
-export function ppnRecap(
+export function* ppnSteps(
   state: State,
   { storeId, month: requestedMonth, closures = [] }: { storeId: string; month: string; closures?: readonly Closure[] },
 ) {
@@ -60,9 +61,10 @@ export function ppnRecap(
   const range = monthRange(month, timeZone)
   const rates = new Map<number, { sales: PpnFlow; refunds: PpnFlow }>()
   let documents = 0
-  const receipts = receiptsBetween(state, range.from, range.to)
+  const receipts = eachReceiptBetween(state, range.from, range.to)
   const declaredIds = idsDeclaredInOtherMonths(closures, month)
-  for (const { sale, sign, local, counted } of fiscalDocuments(state, receipts, { storeId, declaredIds })) {
+  for (const { sale, sign, local, counted } of yield* fiscalDocuments(state, receipts, { storeId, declaredIds })) {
+    yield
     if (!counted || local.month !== month) continue
     const receiptFlows = receiptRates(state, storeId, sale.lines ?? [])
     if (receiptFlows.size) documents += 1
@@ -91,4 +93,4 @@ export function ppnRecap(
   }
 }
 
-export type PpnRecap = NonNullable<ReturnType<typeof ppnRecap>>
+export type PpnRecap = NonNullable<StepsResult<typeof ppnSteps>>

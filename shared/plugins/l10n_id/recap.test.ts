@@ -1,13 +1,14 @@
 import { describe, expect, it } from 'vitest'
+import { runToEnd } from '../../core/incremental-sum.ts'
 import { sum } from '../../core/money.ts'
 import type { ReceiptRow } from '../../receipts/rows.ts'
 import type { State } from '../../state/model.ts'
 import { busyMonth } from '../../testing/month.ts'
 import { refusal, shop } from '../../testing/shop.ts'
-import { fiscalCsv, fiscalTransactions, ppnCsv, ppnTable, sptpdRows, toCsv } from './exports.ts'
+import { fiscalCsvSteps, ppnCsv, ppnTable, sptpdRows, toCsv, transactionSteps } from './exports.ts'
 import { receiptGaps } from './gaps.ts'
 import { fiscalPeriod, monthRange } from './months.ts'
-import { ppnRecap } from './ppn.ts'
+import { ppnSteps } from './ppn.ts'
 import { type Closure, fiscalRecap } from './recap.ts'
 
 interface Sold {
@@ -150,7 +151,7 @@ describe('the VAT of a month', () => {
       settings: { plugins: { l10n_id: { enabled: true, config: { pkp: true } } } } as unknown as State['settings'],
       sales: [receipt('S', day(1, 5), sold), refund('R', day(1, 6), 'S', [{ net: 50_000, tax: 6_000, rate: 12 }])],
     })
-    const recap = ppnRecap(state, { storeId: 'main', month: '2025-01' })
+    const recap = runToEnd(ppnSteps(state, { storeId: 'main', month: '2025-01' }))
     expect(recap && ppnTable(recap)).toMatchObject([{ rate: 12, documents: 2, dpp: 100_000, dppNilaiLain: 91_667 }])
     const file = recap ? ppnCsv(recap).split('\r\n') : []
     expect(file.slice(-3)).toEqual([
@@ -158,19 +159,19 @@ describe('the VAT of a month', () => {
       'Total,2,100000,91667,12000,,,-6000',
       '',
     ])
-    expect(ppnRecap(february(), { storeId: 'main', month: '2025-01' })).toBeNull()
+    expect(runToEnd(ppnSteps(february(), { storeId: 'main', month: '2025-01' }))).toBeNull()
   })
 })
 
 describe('files and missing numbers', () => {
   it('lists a sale beside its void, without names for the tax office', () => {
     const scope = { storeId: 'main', from: '2025-02-15', to: '2025-02-15' }
-    const rows = fiscalTransactions(february(), { ...scope, redact: true })
+    const rows = runToEnd(transactionSteps(february(), { ...scope, redact: true }))
     expect(rows).toMatchObject([
       { type: 'SALE', total: 30_000, voided: true, payments: 'cash:30000', operator: '' },
       { type: 'VOID', total: -30_000, originalNumber: 'B4', payments: 'cash:-30000' },
     ])
-    expect(fiscalCsv(rows).split('\r\n')).toHaveLength(4)
+    expect(runToEnd(fiscalCsvSteps(rows)).split('\r\n')).toHaveLength(4)
     expect(toCsv(['a'], [['Warung, Ubud'], ['=1+1'], [-5000], [-5.5], [null]])).toBe(
       '\uFEFFa\r\n"Warung, Ubud"\r\n"=1+1"\r\n-5000\r\n"-5.5"\r\n\r\n',
     )

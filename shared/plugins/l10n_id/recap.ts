@@ -1,14 +1,15 @@
 import { shiftDay } from '../../core/business-day.ts'
 import { fail } from '../../core/errors.ts'
 import { getOrCreate, groupBy } from '../../core/groups.ts'
-import { inListOrder, rowById } from '../../core/row-index.ts'
+import { runToEnd, type StepsResult } from '../../core/incremental-sum.ts'
+import { rowById } from '../../core/row-index.ts'
 import { findById, wholeOr0 } from '../../core/validate.ts'
 import { addSums, type Sums, zeroSums } from '../../receipts/amounts.ts'
 import { isOrderTax } from '../../receipts/charges.ts'
 import { isVoid, voidedSaleIds } from '../../receipts/figures.ts'
 import { fiscalTimeZone, type LocalParts, localParts } from '../../receipts/fiscal-month.ts'
 import type { ReceiptRow, RefundLine } from '../../receipts/rows.ts'
-import { receiptsBetween } from '../../receipts/scope.ts'
+import { eachReceiptBetween } from '../../receipts/scope.ts'
 import { writtenAt } from '../../receipts/written.ts'
 import { lineTaxClass } from '../../sale/discounts.ts'
 import type { SaleLine } from '../../sale/rows.ts'
@@ -68,7 +69,7 @@ export function receiptClasses(state: State, sale: ReceiptRow): Map<FiscalClass,
   return classes
 }
 
-interface FiscalDocument {
+export interface FiscalDocument {
   sale: ReceiptRow
   kind: 'SALE' | 'REFUND' | 'VOID'
   sign: 1 | -1
@@ -84,16 +85,20 @@ interface DocumentScope {
   declaredIds?: ReadonlySet<string>
 }
 
-/** Converts receipts of a store to the documents that its tax return is made of. Throws if one has no valid time. */
-export function fiscalDocuments(
+/**
+ * Converts receipts of a store to the documents that its tax return is made of. Throws if one has no valid time. Like all
+ * figures here, it yields after each receipt, so that the shop server answers tills in between.
+ */
+export function* fiscalDocuments(
   state: State,
   receipts: Iterable<ReceiptRow>,
   { storeId, declaredIds = NOTHING_DECLARED }: DocumentScope,
-): FiscalDocument[] {
+): Generator<void, FiscalDocument[]> {
   const timeZone = fiscalTimeZone(state, storeId)
   const voided = voidedSaleIds(state)
   const documents: FiscalDocument[] = []
   for (const sale of receipts) {
+    yield
     if (sale.storeId !== storeId || (sale.type !== 'SALE' && sale.type !== 'REFUND')) continue
     const isVoidReceipt = isVoid(sale)
     documents.push({
@@ -115,13 +120,14 @@ interface ClassRow extends ClassAmounts {
 const emptyFlow = () => ({ count: 0, ...zeroSums(AMOUNT_KEYS) })
 
 /** Sums up documents by tax class, and counts sales, refunds and voids. */
-export function summarise(state: State, documents: readonly FiscalDocument[]) {
+export function* summarise(state: State, documents: readonly FiscalDocument[]) {
   const classes = new Map<FiscalClass, ClassRow>()
   const [sales, refunds] = [emptyFlow(), emptyFlow()]
   const voids = { count: 0, total: 0 }
   const totals = zeroSums(AMOUNT_KEYS)
   let nonTaxableBase = 0
   for (const { sale, kind, sign, counted } of documents) {
+    yield
     if (!counted) {
       if (kind !== 'VOID') continue
       voids.count += 1
@@ -173,31 +179,41 @@ export const hasTaxClass = (sale: ReceiptRow): boolean =>
  * Documents that a month declares: its own, and those of closed months that arrived late. A closed month keeps those
  * that it declared.
  */
-function monthDocuments(
+function* monthDocuments(
   state: State,
   { storeId, month, closures }: { storeId: string; month: string; closures: readonly Closure[] },
-): FiscalDocument[] {
+): Generator<void, FiscalDocument[]> {
   const declaredIds = idsDeclaredInOtherMonths(closures, month)
   const closed = new Set(closures.map((closure) => closure.month))
   const ownClosure = closures.find((closure) => closure.month === month)
   const timeZone = fiscalTimeZone(state, storeId)
   const receiptsSince = (firstMonth: string) =>
-    receiptsBetween(state, monthRange(firstMonth, timeZone).from, monthRange(month, timeZone).to)
+    eachReceiptBetween(state, monthRange(firstMonth, timeZone).from, monthRange(month, timeZone).to)
   // Each closing covered all receipts that had arrived by then.
   const coveredCount = Math.max(0, ...closures.map(({ seq = 0 }) => seq))
-  const sinceClosing = coveredCount ? state.sales.slice(coveredCount) : []
-  const receipts = ownClosure
-    ? ownClosure.saleIds.flatMap((id) => rowById(state.sales, id) ?? [])
-    : coveredCount
-      ? [...receiptsSince(month), ...sinceClosing]
-      : receiptsSince([month, ...closed].sort()[0] ?? month)
-  const withVoided = receipts.flatMap((row) =>
-    isVoid(row) ? [row, rowById(state.sales, row.originalSaleId) ?? row] : row,
-  )
-  const undeclared = inListOrder(state.sales, withVoided).filter(({ id }) => !declaredIds.has(id))
+  const lateIds = new Set<string>()
+  const undeclared = new Map<string, ReceiptRow>()
+  function addReceipt(row: ReceiptRow | undefined): void {
+    if (row && !declaredIds.has(row.id)) undeclared.set(row.id, row)
+    if (row && isVoid(row)) addReceipt(rowById(state.sales, row.originalSaleId))
+  }
+  for (let place = coveredCount || state.sales.length; place < state.sales.length; place++) {
+    yield
+    const row = state.sales[place] as ReceiptRow
+    if (hasTaxClass(row)) lateIds.add(row.id)
+    if (!ownClosure) addReceipt(row)
+  }
+  for (const id of ownClosure?.saleIds ?? []) {
+    yield
+    addReceipt(rowById(state.sales, id))
+  }
+  const firstMonth = coveredCount ? month : ([month, ...closed].sort()[0] ?? month)
+  for (const row of ownClosure ? [] : receiptsSince(firstMonth)) {
+    yield
+    addReceipt(row)
+  }
   // Months before the first closed one are never closed, so a receipt of theirs that arrives later is late as well.
   const firstClosedMonth = [...closed].sort()[0] ?? ''
-  const lateIds = new Set(sinceClosing.filter(hasTaxClass).map(({ id }) => id))
   const isLate = ({ sale, local }: FiscalDocument) =>
     closed.has(local.month) || (local.month < firstClosedMonth && lateIds.has(sale.id))
   /** The month in which a late receipt counts. */
@@ -206,7 +222,7 @@ function monthDocuments(
     while (closed.has(openMonth)) openMonth = nextMonth(openMonth)
     return openMonth
   }
-  const documents = fiscalDocuments(state, undeclared, { storeId, declaredIds })
+  const documents = yield* fiscalDocuments(state, undeclared.values(), { storeId, declaredIds })
   const declaredHere = documents.filter(
     (document) =>
       ownClosure || (isLate(document) ? firstOpenMonth(document.local.month) : document.local.month) === month,
@@ -217,20 +233,20 @@ function monthDocuments(
 }
 
 /** The figures of a store's monthly return. */
-export function fiscalRecap(
+export function* recapSteps(
   state: State,
   { storeId, month: requestedMonth, closures = [] }: { storeId: string; month: string; closures?: readonly Closure[] },
 ) {
   const month = assertMonth(requestedMonth)
   const store = requireFiscalStore(state, storeId)
   const timeZone = fiscalTimeZone(state, storeId)
-  const documents = monthDocuments(state, { storeId, month, closures })
-  const ownFigures = summarise(
+  const documents = yield* monthDocuments(state, { storeId, month, closures })
+  const ownFigures = yield* summarise(
     state,
     documents.filter(({ local }) => local.month === month),
   )
   const lateDocuments = documents.filter(({ local }) => local.month !== month)
-  const lateFigures = summarise(state, lateDocuments)
+  const lateFigures = yield* summarise(state, lateDocuments)
   const totals = { ...ownFigures.totals }
   addSums(totals, lateFigures.totals)
   const previousClosure = closures.find((closure) => closure.month === previousMonth(month))
@@ -260,21 +276,28 @@ export function fiscalRecap(
   }
 }
 
-export type FiscalRecap = ReturnType<typeof fiscalRecap>
+export type FiscalRecap = StepsResult<typeof recapSteps>
+
+export const fiscalRecap = (...scope: Parameters<typeof recapSteps>): FiscalRecap => runToEnd(recapSteps(...scope))
 
 /** The documents of a period, both days included. Closed months make no difference here. */
-export function documentsBetween(state: State, scope: { storeId: string; from: string; to: string }): FiscalDocument[] {
+export function* documentsBetween(
+  state: State,
+  scope: { storeId: string; from: string; to: string },
+): Generator<void, FiscalDocument[]> {
   const { storeId, from, to } = scope
   const timeZone = fiscalTimeZone(state, storeId)
-  const receipts = receiptsBetween(state, zonedStart(from, timeZone), zonedStart(shiftDay(to, 1), timeZone))
-  return fiscalDocuments(state, receipts, { storeId }).filter(({ local }) => local.date >= from && local.date <= to)
+  const receipts = eachReceiptBetween(state, zonedStart(from, timeZone), zonedStart(shiftDay(to, 1), timeZone))
+  const documents = yield* fiscalDocuments(state, receipts, { storeId })
+  return documents.filter(({ local }) => local.date >= from && local.date <= to)
 }
 
-export function fiscalDaily(state: State, scope: { storeId: string; from: string; to: string }) {
-  return [...groupBy(documentsBetween(state, scope), ({ local }) => local.date)]
-    .sort(([a], [b]) => (a < b ? -1 : 1))
-    .map(([date, documents]) => {
-      const { classes, sales, refunds, voids, totals } = summarise(state, documents)
-      return { date, classes, sales: sales.count, refunds: refunds.count, voids: voids.count, totals }
-    })
+export function* dailySteps(state: State, scope: { storeId: string; from: string; to: string }) {
+  const days = [...groupBy(yield* documentsBetween(state, scope), ({ local }) => local.date)]
+  const rows = []
+  for (const [date, documents] of days.sort(([a], [b]) => (a < b ? -1 : 1))) {
+    const { classes, sales, refunds, voids, totals } = yield* summarise(state, documents)
+    rows.push({ date, classes, sales: sales.count, refunds: refunds.count, voids: voids.count, totals })
+  }
+  return rows
 }
