@@ -701,7 +701,7 @@ export const settings = {
   },
   'store.noSaleReasonRequiredHelp': {
     en: 'Each opening without sale is traced (operator, till, session).',
-    id: 'Setiap pembukaan tanpa penjualan dicatat (operator, kasir, shift).',
+    id: 'Setiap pembukaan tanpa penjualan dicatat (operator, perangkat kasir, shift).',
     fr: 'Chaque ouverture sans vente est tracée (opérateur, caisse, session).',
   },
   'store.cashRounding': { en: 'Cash rounding', id: 'Pembulatan tunai', fr: 'Arrondi des espèces' },

@@ -545,7 +545,7 @@ export const shell = {
   },
   'syncStatus.rejectedHelp': {
     en: 'Nothing is lost: refused operations stay on this device and in its backups. Send them again, or keep them for the manager.',
-    id: 'Tidak ada yang hilang: data yang ditolak tetap di perangkat ini dan di cadangannya. Kirim lagi, atau simpan untuk manajer.',
+    id: 'Tidak ada yang hilang: data yang ditolak tetap di perangkat ini dan di cadangannya. Kirim lagi, atau tandai untuk manajer.',
     fr: 'Rien n’est perdu : les opérations refusées restent sur cet appareil et dans ses sauvegardes. Renvoyez-les, ou gardez-les pour le responsable.',
   },
   'syncStatus.missingHelp': {
@@ -555,7 +555,7 @@ export const shell = {
   },
   'syncStatus.missingSeen': { en: 'Remove from this list', id: 'Hapus dari daftar ini', fr: 'Retirer de cette liste' },
   'syncStatus.keep': { en: 'Keep', id: 'Tandai untuk manajer', fr: 'Garder' },
-  'syncStatus.kept': { en: 'Kept for the manager', id: 'Disimpan untuk manajer', fr: 'Gardée pour le responsable' },
+  'syncStatus.kept': { en: 'Kept for the manager', id: 'Ditandai untuk manajer', fr: 'Gardée pour le responsable' },
   'syncStatus.retry': { en: 'Send again', id: 'Kirim lagi', fr: 'Renvoyer' },
   'syncStatus.anotherVan': { en: 'Another van came', id: 'Ada kiriman lain', fr: 'Un autre camion est venu' },
   'syncStatus.resign': { en: 'Re-enter PIN', id: 'Masukkan lagi PIN', fr: 'Ressaisir le code PIN' },
