@@ -176,7 +176,7 @@ export function createShopPages(client: Pick<Client, 'state' | 'hidden'>, deps: 
               .map((amount) => formatNumber(amount))
               .join(', '),
             'text',
-            { full: true, inputmode: 'decimal', help: t('settings.cashDenominationsHelp') },
+            { full: true, help: t('settings.cashDenominationsHelp') },
           ),
         ),
         !client.hidden('settings', 'tips') && deps.tipGroup(),

@@ -82,7 +82,7 @@ export function createStoreRules(client: StoreRulesClient) {
         t('tip.suggestions'),
         tipSuggestions.map((amount) => formatNumber(amount)).join(', '),
         'text',
-        { full: true, inputmode: 'decimal', help: t('tip.suggestionsHelp'), attrs: ruleAttrs('tipSuggestions') },
+        { full: true, help: t('tip.suggestionsHelp'), attrs: ruleAttrs('tipSuggestions') },
       ),
     ])
   }
