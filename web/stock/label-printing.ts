@@ -74,12 +74,9 @@ export function createLabelPrinting(client: Pick<Client, 'state' | 'uid' | 'toas
     const styles = `@page labels{size:${pageSize(preset)};margin:0}${PRINT_CSS}${LABEL_CSS}`
     fill(paper, html`<style>${raw(styles)}</style>${printSheetHTML(labels, preset, options)}`)
     page.body.append(paper)
-    const view = page.defaultView
-    // iPads draw the labels again once a printer is chosen, so they stay until somebody is back at the page.
-    const removeAtNextTap = () => page.addEventListener('pointerdown', () => paper.remove(), { once: true })
-    view?.addEventListener('afterprint', removeAtNextTap, { once: true })
     client.toast(t('labels.opened', { count: labels.length }))
-    view?.print()
+    // The labels stay until something else is printed: iPads draw them again once a printer is chosen.
+    page.defaultView?.print()
   }
 
   return async function printLabels(labels: readonly Label[], settings: LabelSettings): Promise<void> {
