@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { pageWith, stubGlobalPage } from '../../ui/fake-page.ts'
+import { fire, pageWith, stubGlobalPage } from '../../ui/fake-page.ts'
 import { startCustomerDisplay } from './page.ts'
 
 /** Pairs a display by a link. `fail` decides how a request ends that the server holds until something changes. */
@@ -24,6 +24,20 @@ async function openDisplay(fail: () => Error) {
   await vi.advanceTimersByTimeAsync(3_000)
   return asked
 }
+
+test('a tap keeps the screen on, since Safari refuses it before', () => {
+  const page = pageWith()
+  stubGlobalPage(page)
+  const { location, navigator } = page.defaultView as Window
+  const request = vi.fn(async () => undefined)
+  Object.assign(navigator, { wakeLock: { request } })
+  for (const [name, value] of Object.entries({ location, navigator, addEventListener: vi.fn() }))
+    vi.stubGlobal(name, value)
+  startCustomerDisplay()
+  request.mockClear()
+  fire(page.body, 'click')
+  expect(request).toHaveBeenCalledOnce()
+})
 
 test('after a lost request, a display asks for what it shows, and not for the next change', async () => {
   const lost = () => new TypeError('Failed to fetch')

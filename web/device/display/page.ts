@@ -249,7 +249,7 @@ export function startCustomerDisplay(apiBase = ''): () => boolean {
 
   // ---------- the device ----------
 
-  /** Keeps the screen on. */
+  /** Keeps the screen on. Safari refuses it until somebody has tapped the page. */
   function stayAwake(): void {
     if (document.visibilityState === 'visible') navigator.wakeLock?.request('screen').catch(() => undefined)
   }
@@ -263,7 +263,7 @@ export function startCustomerDisplay(apiBase = ''): () => boolean {
     const code = takeLinkedCode()
     if (code) void pairByCode(code)
   })
-  document.addEventListener('visibilitychange', stayAwake)
+  for (const type of ['visibilitychange', 'click']) document.addEventListener(type, stayAwake)
   stayAwake()
 
   const code = takeLinkedCode()
