@@ -12,7 +12,7 @@ import { listGroup, listRow } from '../ui/kit.ts'
 const MAX_CODE_LENGTH = 11
 
 export function codeField(help: string = t('twoFactor.codeHelp')): Markup {
-  const attrs = html`maxlength="${MAX_CODE_LENGTH}" autocapitalize="characters" spellcheck="false"`
+  const attrs = html`maxlength="${MAX_CODE_LENGTH}" autocapitalize="characters" autocorrect="off" spellcheck="false"`
   const options = { required: true, full: true, autocomplete: 'one-time-code', help, attrs }
   return field('twoFactorCode', t('twoFactor.code'), '', 'text', options)
 }

@@ -30,7 +30,7 @@ export const randomCode = (): string => newCardCode(crypto.getRandomValues(new U
 const MAX_CODE_LENGTH = 24
 
 export const cardCodeField = (name: string, label: string, help: string): Markup =>
-  textField(name, label, '', MAX_CODE_LENGTH, { help, attrs: { autocapitalize: 'characters' } })
+  textField(name, label, '', MAX_CODE_LENGTH, { help, attrs: { autocapitalize: 'characters', autocorrect: 'off' } })
 
 /** The kind of value, in the words of buyers. */
 function valueKind(item: Item): string {

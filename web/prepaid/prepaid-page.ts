@@ -141,7 +141,11 @@ export function createPrepaidPage(client: PageClient, deps: PrepaidPageDeps) {
       : emptyText(t('prepaid.page.noExpiry'))
     const add = client.can('catalog.write') && textButton(t('prepaid.item.new'), 'prepaid-item', { icon: 'plus' })
     const itemList = items.length ? listGroup(items.map(itemRow)) : emptyText(t('prepaid.page.noItems'))
-    const options = { full: false, help: t('prepaid.page.last4Help'), attrs: { autocapitalize: 'characters' } }
+    const options = {
+      full: false,
+      help: t('prepaid.page.last4Help'),
+      attrs: { autocapitalize: 'characters', autocorrect: 'off' },
+    }
     const code = textField('last4', t('prepaid.page.last4'), last4, TAIL_LENGTH, options)
     const historyContent = html`${code}<div data-card-history>${cardHistory()}</div>`
     return html`<main class="main office headed prepaid">${shopChips(shopOptions(), 'prepaid-store', selectedShop())}${pageHeading('', '', buttons)}${outstanding(report)}<div class="columns even"><div class="stack">${panel(t('prepaid.page.expiring'), expiringList)}${panel(t('prepaid.page.items'), itemList, add)}</div>${panel(t('prepaid.page.history'), historyContent)}</div></main>`

@@ -46,7 +46,7 @@ export function createDisplayScreens(language: Language, snapshot: PartialSnapsh
       'pair',
       html`<form class="display-center display-form" novalidate><h1>${t('display.pairTitle')}</h1><p>${t('display.pairIntro')}</p>${
         notice && html`<p class="modal-error" role="alert">${notice}</p>`
-      }<div class="field tf tf-input code-field"><div class="tf-box"><input type="text" name="code" id="field-code" required maxlength="8" autocomplete="off" autocapitalize="characters" spellcheck="false"></div><label for="field-code">${t('display.code')}</label></div><button type="submit" class="primary">${t('display.pairSubmit')}</button></form>`,
+      }<div class="field tf tf-input code-field"><div class="tf-box"><input type="text" name="code" id="field-code" required maxlength="8" autocomplete="off" autocapitalize="characters" autocorrect="off" spellcheck="false"></div><label for="field-code">${t('display.code')}</label></div><button type="submit" class="primary">${t('display.pairSubmit')}</button></form>`,
     )
 
   const waiting = (): DisplayScreen =>
