@@ -44,6 +44,8 @@ export function createOldRows(db: Database, list: Omit<OldListOptions, 'read'>) 
         if (member !== list.lookup.at) return Array.from({ length }, (_, place) => place)
         return withChanged(finder.between(from, to, length))
       },
+      // Changed rows keep their time.
+      firstSince: (member, day) => (member === list.lookup.at ? Math.min(finder.firstSince(day) ?? length, length) : 0),
       with: (place, row) => view(length, new Map(changed).set(place, row)),
     }
   }

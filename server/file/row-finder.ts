@@ -53,6 +53,13 @@ export function createRowFinder(
     `select json_group_array(place) places from
      (select distinct place from found where reading = ? and value between ? and ? and place < ? order by place)`,
   )
+  // Looks up each day's first place. The minimum of all places would read a million of them.
+  const selectFirstSince = db.prepare(
+    `with recursive days (day) as (
+       select min(value) from found where reading = ?1 and value >= ?2
+       union all select (select min(value) from found where reading = ?1 and value > day) from days where day is not null)
+     select min((select min(place) from found where reading = ?1 and value = day)) place from days`,
+  )
   const upsertKey = db.prepare(
     `insert into readings (list, name, version) values (?, ?, ?)
      on conflict do update set version = excluded.version returning key`,
@@ -137,6 +144,9 @@ export function createRowFinder(
     values,
     between: (from: string, to: string, length: number) =>
       parsePlaces(selectDays.get(storedKeyId(DAY_KEY), from, to, length)),
+    /** The place of the first row since a day, or undefined if there is none. */
+    firstSince: (day: string): number | undefined =>
+      selectFirstSince.get(storedKeyId(DAY_KEY), day)?.place ?? undefined,
     /** Indexes the next unloaded rows. Must run in a transaction. */
     add(rows: readonly IndexedRow[]): void {
       for (const [index, row] of rows.entries()) updatePlaces(addPlace, rowCount + index, row)

@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { EngineError } from '../../shared/core/errors.ts'
 import { placesWhere } from '../../shared/core/row-index.ts'
 import { localDay } from '../../shared/core/time.ts'
-import { prepaidCsv } from '../../shared/prepaid/csv.ts'
+import { prepaidCsvSteps } from '../../shared/prepaid/csv.ts'
 import { valueExpireCommand } from '../../shared/prepaid/expire.ts'
 import { cardLookup } from '../../shared/prepaid/lookup.ts'
-import { prepaidReport } from '../../shared/prepaid/report.ts'
+import { prepaidSteps } from '../../shared/prepaid/report.ts'
 import { type PrepaidWindow, prepaidWindow, withPrepaidWindow } from '../../shared/prepaid/window.ts'
 import type { State } from '../../shared/state/model.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
@@ -15,7 +15,7 @@ import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { nowByWork } from '../trusted-time.ts'
-import type { Reports } from './reports.ts'
+import { type Reports, reportInSteps } from './reports.ts'
 
 /** Records expired prepaid value, once a day. */
 export function recordExpired(shop: Shop): void {
@@ -63,9 +63,13 @@ export function prepaidRoutes(shop: Shop): Routes {
 }
 
 export const prepaidReports = (shop: Pick<Shop, 'now' | 'state'>): Reports => ({
-  'prepaid-file': ({ storeId = '', at = new Date(shop.now()).toISOString(), rows }) => {
-    const storeName = (id: string) => nameOfStore(shop.state, id)
-    return { content: prepaidCsv(shop.state, { storeId, at, moves: rows === 'moves', storeName }) }
+  'prepaid-file': ({ storeId = '', at = new Date(shop.now()).toISOString(), rows }) =>
+    reportInSteps(shop, function* (state) {
+      const storeName = (id: string) => nameOfStore(state, id)
+      return { content: yield* prepaidCsvSteps(state, { storeId, at, moves: rows === 'moves', storeName }) }
+    }),
+  prepaid: (query) => {
+    const at = query.at || new Date(shop.now()).toISOString()
+    return reportInSteps(shop, (state) => prepaidSteps(state, { ...query, at }))
   },
-  prepaid: (query) => prepaidReport(shop.state, { ...query, at: query.at || new Date(shop.now()).toISOString() }),
 })

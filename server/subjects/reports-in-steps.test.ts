@@ -2,18 +2,28 @@ import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEFAULT_POLICY } from '../../shared/orders/settings.ts'
 import type { State } from '../../shared/state/model.ts'
-import { command, item } from '../../shared/testing/shop.ts'
+import { command, item, NOON } from '../../shared/testing/shop.ts'
+import { balancePayment, GIFT, giftCardLine, STUDIO, sell } from '../../shared/testing/studio.ts'
 import { coffeeSale, openTill } from '../testing.ts'
+
+const CASH = { methodId: 'cash', amount: 14_000 }
+const YESTERDAY = '2026-03-01T04:00:00.000Z'
 
 /** What the server reads in steps. A new one adds its line. */
 const READ_IN_STEPS = [
   ...['summary', 'breakdown', 'sales-rows'].map((kind) => `reports?kind=${kind}`),
+  `reports?kind=valuation&asOf=${YESTERDAY}`,
+  ...['movements', 'movements&format=csv', 'prepaid', 'prepaid-file', 'prepaid-file&rows=moves'].map(
+    (kind) => `reports?kind=${kind}`,
+  ),
+  `reports?kind=dormant&storeId=main&at=${NOON}`,
   'digest?storeId=main&day=2026-03-02',
   'export?entity=engagements',
   ...['monthly', 'daily', 'transactions'].map((figure) => `p/l10n_id/${figure}?storeId=main&month=2026-03`),
 ]
 
 const SETTINGS = {
+  ...STUDIO.settings,
   requireShift: false,
   orders: { enabled: true, policies: [{ ...DEFAULT_POLICY, id: 'free' }] },
   plugins: { l10n_id: { enabled: true, config: {} } },
@@ -31,16 +41,23 @@ afterEach(() => void vi.restoreAllMocks())
 
 test.each(READ_IN_STEPS)('a change that arrives while %s is read is in none of its figures', async (path) => {
   const { owner, push, grant } = await openTill({
-    items: [{ ...item('coffee', 25_000), cost: 4_000, trackStock: true }],
+    items: [
+      ...(STUDIO.items ?? []),
+      { ...item('coffee', 25_000), cost: 4_000, trackStock: true },
+      { ...item('syrup', 60_000), cost: 9_000, trackStock: true },
+    ],
     customers: [{ id: 'rina', name: 'Rina' }],
     settings: SETTINGS,
   })
-  const send = (type: string, data: object) =>
-    owner('POST /api/commands', { commands: [command(type, { ...data })] }).then(([, { code }]) =>
-      expect(code).toBeUndefined(),
+  const send = (type: string, data: object, at = NOON) =>
+    owner('POST /api/commands', { commands: [command(type, { ...data }, { at })] }).then(([, { rejected }]) =>
+      expect(rejected).toEqual([]),
     )
   const readReport = () => owner(`GET /api/${path}`)
-  await send('stock.adjust', { itemId: 'coffee', storeId: 'main', quantity: 100, reason: 'Bought' })
+  const buy = (itemId: string, quantity: number) =>
+    send('stock.adjust', { itemId, storeId: 'main', quantity, reason: 'Bought' }, YESTERDAY)
+  await buy('coffee', 100)
+  await buy('syrup', 100)
   const sales = Array.from({ length: 10 }, () => coffeeSale({ grant }))
   await push(...sales)
   const lines = [{ itemId: 'coffee', quantity: 2 }]
@@ -51,16 +68,24 @@ test.each(READ_IN_STEPS)('a change that arrives while %s is read is in none of i
   const payments = [{ methodId: 'cash', amount: 1_000 }]
   const takeDeposit = (engagementId: string) =>
     send('deposit.take', { engagementId, customerId: 'rina', amount: 1_000, payments })
+  const sendSale = (...[lines, payments]: Parameters<typeof sell>) =>
+    send('sale.complete', sell(lines, payments, { customerId: null }).data)
+  await sendSale([giftCardLine(50_000)], 50_000)
+  const useCard = () => sendSale(['tea'], [balancePayment(1_000, { code: GIFT }), CASH])
+  const syrup = { lines: [{ itemId: 'syrup', quantity: 1 }], payments: [{ methodId: 'cash', amount: 60_000 }] }
   const repay = (saleId: string, methodId: string) =>
     send('sale.repay', { saleId, payments: [{ methodId, amount: 25_000 }], reason: 'Typed wrong' })
   await repay(String(sales[0]?.id), 'edc-bca')
+  await useCard()
   const before = await readReport()
   const asked = readReport()
   await setImmediate()
   for (const { id } of sales.slice(1)) {
     await repay(id, 'qris')
     await takeDeposit(`for-${id}`)
-    expect(await push(coffeeSale({ grant }))).toEqual([200])
+    expect(await push(coffeeSale({ grant }), coffeeSale({ grant }, syrup))).toEqual([200])
+    await buy('coffee', 1)
+    await useCard()
   }
   expect(await asked).toEqual(before)
   expect(await readReport()).not.toEqual(before)

@@ -1,6 +1,4 @@
 import { businessDay } from '../../shared/catalogue/business-clock.ts'
-import { rowsBetween } from '../../shared/core/row-index.ts'
-import { DAY_MS } from '../../shared/core/time.ts'
 import { localeOf } from '../../shared/core/words.ts'
 import { digestLanguage } from '../../shared/documents/words.ts'
 import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
@@ -19,7 +17,7 @@ import { jsonParts } from '../long-text.ts'
 import { mergeTables } from '../router.ts'
 import { callingMember } from '../secrets.ts'
 import type { Shop } from '../shop.ts'
-import { runInSteps, startSteps } from '../steps.ts'
+import { runInSteps } from '../steps.ts'
 import { serverText } from '../words.ts'
 import { digestDeliveries } from './digest-deliveries.ts'
 import type { Incidents } from './incidents.ts'
@@ -85,33 +83,6 @@ export const reportInSteps = <Report>(
   { state }: Pick<Shop, 'state'>,
   makeReport: (state: State) => Generator<void, Report>,
 ): Promise<Report> => runInSteps(makeReport(frozenState(state)))
-
-/**
- * Makes a report whose rules read all rows of a period. Reads them from the disk in steps first: years of rows at once
- * would stop all tills for seconds.
- */
-export async function reportOnRows<Report>(
-  rows: ReadonlyArray<{ at: string }>,
-  { from, to }: ReportQuery,
-  makeReport: () => Report,
-): Promise<Report> {
-  const pause = startSteps()
-  const [first, last] = [rows[0], rows.at(-1)].map((row) => Date.parse(row?.at ?? ''))
-  const end = Math.min(last ?? 0, Date.parse(to ?? '') || Number.POSITIVE_INFINITY) + DAY_MS
-  const rowsByDay: object[][] = []
-  let span = DAY_MS
-  for (let day = Math.max(first ?? 0, Date.parse(from ?? '') || 0) - DAY_MS; day < end; day += span) {
-    // A single row may be centuries older than all others.
-    if (rowsByDay.at(-1)?.length === 0) span *= 2
-    else span = DAY_MS
-    rowsByDay.push(rowsBetween(rows, 'at', new Date(day).toISOString(), new Date(day + span).toISOString()))
-    await pause()
-  }
-  const report = makeReport()
-  // Rows that nothing refers to would have left memory before the report.
-  rowsByDay.length = 0
-  return report
-}
 
 export function salesReports(shop: Pick<Shop, 'state'>): Reports {
   return {

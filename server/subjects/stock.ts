@@ -1,50 +1,52 @@
 import { toCSV } from '../../shared/core/csv.ts'
 import type { State } from '../../shared/state/model.ts'
 import { demandReport } from '../../shared/stock/demand.ts'
-import { dormant } from '../../shared/stock/dormant.ts'
+import { dormantSteps } from '../../shared/stock/dormant.ts'
 import { orderSuggestions } from '../../shared/stock/order-suggestions.ts'
 import { replenishProposal } from '../../shared/stock/refill.ts'
 import type { StockMovement } from '../../shared/stock/rows.ts'
-import { documentNumber, STOCK_CARD_CSV_HEADER, stockCard, stockCardCsvRows } from '../../shared/stock/stock-card.ts'
+import {
+  documentNumber,
+  STOCK_CARD_CSV_HEADER,
+  stockCardCsvRows,
+  stockCardSteps,
+} from '../../shared/stock/stock-card.ts'
 import { stockElsewhereOf } from '../../shared/stock/stock-elsewhere.ts'
-import { valuationAt } from '../../shared/stock/valuation.ts'
+import { valuationSteps } from '../../shared/stock/valuation.ts'
 import type { Call, Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
-import { type ReadableStores, type ReportQuery, type Reports, reportOnRows } from './reports.ts'
+import { type ReadableStores, type ReportQuery, type Reports, reportInSteps } from './reports.ts'
 
 type RestockingQuery = Parameters<typeof replenishProposal>[1]
 
 export function stockReports(shop: Pick<Shop, 'state'>): Reports {
-  /** Makes a report of a rule that takes numbers, since queries have only texts. */
+  /** Rules take numbers, and queries have only texts. */
+  const restockingQuery = (query: ReportQuery, pricesOf: ReadableStores) => {
+    const days = query.days && { days: Number(query.days) }
+    return { ...query, ...days, pricesOf } as RestockingQuery & { pricesOf: ReadableStores }
+  }
   const restockingReport =
-    (make: (state: State, query: RestockingQuery & { pricesOf: ReadableStores }) => object) =>
-    (query: ReportQuery, pricesOf: ReadableStores) => {
-      const days = query.days && { days: Number(query.days) }
-      return make(shop.state, { ...query, ...days, pricesOf } as RestockingQuery & { pricesOf: ReadableStores })
-    }
+    (make: (state: State, query: ReturnType<typeof restockingQuery>) => object) =>
+    (query: ReportQuery, pricesOf: ReadableStores) =>
+      make(shop.state, restockingQuery(query, pricesOf))
 
-  function movements({ format, ...filter }: ReportQuery) {
-    const card = stockCard(shop.state, filter, { unbounded: format === 'csv' })
+  function* movementSteps(state: State, { format, ...filter }: ReportQuery): Generator<void, object> {
+    const card = yield* stockCardSteps(state, filter, { unbounded: format === 'csv' })
     if (format !== 'csv') {
-      const withPaper = (row: StockMovement) => ({ ...row, paper: documentNumber(shop.state, row.refId) })
+      const withPaper = (row: StockMovement) => ({ ...row, paper: documentNumber(state, row.refId) })
       return { ...card, rows: card.rows.map(withPaper) }
     }
-    const content = toCSV([STOCK_CARD_CSV_HEADER, ...stockCardCsvRows(shop.state, card)])
+    const content = toCSV([STOCK_CARD_CSV_HEADER, ...stockCardCsvRows(state, card)])
     return { status: 200, content, headers: { 'Content-Type': 'text/csv; charset=utf-8' } }
   }
 
   return {
     replenish: restockingReport(replenishProposal),
     'to-order': restockingReport(orderSuggestions),
-    dormant: restockingReport(dormant),
+    dormant: (query, pricesOf) => reportInSteps(shop, (state) => dormantSteps(state, restockingQuery(query, pricesOf))),
     demand: restockingReport(demandReport),
-    valuation(query) {
-      const makeReport = () => valuationAt(shop.state, query)
-      const { asOf: from = '' } = query
-      return from ? reportOnRows(shop.state.stockMovements, { from }, makeReport) : makeReport()
-    },
-    movements: (query) =>
-      query.itemId ? movements(query) : reportOnRows(shop.state.stockMovements, query, () => movements(query)),
+    valuation: (query) => reportInSteps(shop, (state) => valuationSteps(state, query)),
+    movements: (query) => reportInSteps(shop, (state) => movementSteps(state, query)),
   }
 }
 

@@ -24,6 +24,8 @@ export interface PastRows {
   values(key: IndexKey): Iterable<readonly [value: unknown, places: Places]>
   /** Places of the rows between two days, by the member that holds their time. Others may be among them. */
   between(member: string, from: string, to: string): Places
+  /** The first place that may have a row since a day, by the member that holds their time. */
+  firstSince(member: string, day: string): number
   /** Returns a copy with the row in this place replaced. */
   with(place: number, row: object): PastRows
 }

@@ -159,33 +159,51 @@ export function rowsWith<T extends object>(
 }
 
 /** Last answer by list: a report asks the same for each item. */
-const lastPlacesSince = new WeakMap<PastRows, { asked: string; places: ReadonlySet<number> }>()
+const lastFirstPlace = new WeakMap<PastRows, { asked: string; place: number }>()
 
-function placesSince(past: PastRows, timeMember: string, day: string): ReadonlySet<number> {
-  const query = `${timeMember} ${day}`
-  const previous = lastPlacesSince.get(past)
-  if (previous?.asked === query) return previous.places
-  const places = new Set(past.between(timeMember, day, '~'))
-  lastPlacesSince.set(past, { asked: query, places })
-  return places
+/** Rows that came late stand after it, and no row before it is as new. */
+function firstPlaceSince(past: PastRows, timeMember: string, from: string): number {
+  const asked = `${timeMember} ${from.slice(0, 10)}`
+  const previous = lastFirstPlace.get(past)
+  if (previous?.asked === asked) return previous.place
+  const place = past.firstSince(timeMember, from.slice(0, 10))
+  lastFirstPlace.set(past, { asked, place })
+  return place
 }
 
-/** Like `rowsWith`, for rows no older than `from`. */
-export function rowsWithSince<T extends object>(
-  rows: readonly T[] | undefined,
+/** Rows no older than `from`, in list order. Each old row is read when it is reached. */
+export function* eachSince<T extends object>(rows: readonly T[], member: MemberOf<T>, from: string): Generator<T> {
+  const { past, recent = rows } = longListParts(rows) ?? {}
+  const isSince = (row: T) => String(row[member]) >= from
+  for (let place = past ? firstPlaceSince(past, member, from) : 0; place < (past?.length ?? 0); place++) {
+    const row = past?.at(place) as T
+    if (isSince(row)) yield row
+  }
+  for (const row of recent as readonly T[]) if (isSince(row)) yield row
+}
+
+/** Like `rowsWith`, for rows no older than `from`. Each old row is read when it is reached. */
+export function* eachWithSince<T extends object>(
+  rows: readonly T[],
   member: MemberOf<T>,
   value: string,
   [timeMember, from]: readonly [member: MemberOf<T>, from: string],
-): T[] {
-  const isWanted = (row: T) => row[member as keyof T] === value && String(row[timeMember as keyof T]) >= from
-  const parts = rows && longListParts(rows)
-  if (!parts) return rowsWith(rows, member, value).filter(isWanted)
-  const { past, recent } = parts
-  const recentEnough = placesSince(past, timeMember, from.slice(0, 10))
-  const older = recentEnough.size ? past.find(member, value).filter((place) => recentEnough.has(place)) : []
-  const matches = older.map((place) => past.at(place) as T).filter(isWanted)
-  return matches.concat(rowsWithSince(recent as T[], member, value, [timeMember, from]))
+): Generator<T> {
+  const { past, recent = rows } = longListParts(rows) ?? {}
+  const isSince = (row: T) => String(row[timeMember]) >= from
+  const firstPlace = past ? firstPlaceSince(past, timeMember, from) : 0
+  for (const place of past?.find(member, value) ?? []) {
+    if (place < firstPlace) continue
+    const row = past?.at(place) as T
+    if (row[member] === value && isSince(row)) yield row
+  }
+  yield* rowsWith(recent as T[], member, value).filter(isSince)
 }
+
+/** The same rows, all at once. */
+export const rowsWithSince = <T extends object>(...search: Parameters<typeof eachWithSince<T>>): T[] => [
+  ...eachWithSince(...search),
+]
 
 /** Rows with a value, newest first, for callers that stop after a few. */
 export function* newestWith<T extends object>(
@@ -270,12 +288,21 @@ export function placesWhere<T extends object, Value>(
   return matches.sort((a, b) => a - b)
 }
 
+/** Each old row is read when it is reached. */
+export function* eachWhere<T extends object, Value>(
+  rows: readonly T[],
+  key: (row: T) => Value | null,
+  accepts: (value: Value) => boolean,
+): Generator<T> {
+  for (const place of placesWhere(rows, key, accepts)) yield rows[place] as T
+}
+
 export function rowsWhere<T extends object, Value>(
   rows: readonly T[] | undefined,
   key: (row: T) => Value | null,
   accepts: (value: Value) => boolean,
 ): T[] {
-  return rows ? placesWhere(rows, key, accepts).map((place) => rows[place] as T) : []
+  return rows ? [...eachWhere(rows, key, accepts)] : []
 }
 
 /** Answered from the index, without reading old rows. */

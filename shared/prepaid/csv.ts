@@ -1,10 +1,11 @@
 import { toCSV } from '../core/csv.ts'
 import { groupBy } from '../core/groups.ts'
+import { runToEnd } from '../core/incremental-sum.ts'
 import { sum } from '../core/money.ts'
 import type { State } from '../state/model.ts'
 import { maskAccount, maskCards } from '../value/cards.ts'
-import { prepaidLots } from '../value/lots.ts'
-import { type LotMove, prepaidMoves } from './moves.ts'
+import { prepaidLotSteps } from '../value/lots.ts'
+import { type LotMove, prepaidMoveSteps } from './moves.ts'
 import { lotRow } from './report.ts'
 
 export const PREPAID_LOTS_CSV_HEADER = [
@@ -24,17 +25,21 @@ interface CsvOptions {
 }
 type Cell = string | number
 
-/** Rows without the header. Card codes are masked, since on a till the id of a lot may contain an old one. */
-export const prepaidCsvRows = (state: State, options?: CsvOptions): Cell[][] => maskCards(csvRows(state, options))
+/** Yields after each lot and each receipt that it reads. */
+export function* prepaidCsvSteps(state: State, options: CsvOptions): Generator<void, string> {
+  const header = options.moves ? PREPAID_MOVES_CSV_HEADER : PREPAID_LOTS_CSV_HEADER
+  // On a till, the id of a lot may contain an old code.
+  return toCSV([[...header], ...maskCards(yield* csvRowSteps(state, options))])
+}
 
-export const prepaidCsv = (state: State, options: CsvOptions): string =>
-  toCSV([[...(options.moves ? PREPAID_MOVES_CSV_HEADER : PREPAID_LOTS_CSV_HEADER)], ...prepaidCsvRows(state, options)])
+export const prepaidCsv = (state: State, options: CsvOptions) => runToEnd(prepaidCsvSteps(state, options))
 
-function csvRows(state: State, options: CsvOptions = {}): Cell[][] {
+function* csvRowSteps(state: State, options: CsvOptions): Generator<void, Cell[][]> {
   const { storeId = null, at = new Date().toISOString(), moves: wantsMoves = false, storeName = (id) => id } = options
   const isOfShop = (row: { storeId?: string | null }) => !storeId || row.storeId === storeId
   const shopName = (id: string | null) => (id ? storeName(id) : '')
-  const moves = prepaidMoves(state)
+  const lots = yield* prepaidLotSteps(state, { at })
+  const moves = yield* prepaidMoveSteps(state, lots)
   if (wantsMoves) {
     return moves.filter(isOfShop).map((move) => {
       const { lotId, type, account, kind, amount, units, ref } = move
@@ -42,16 +47,14 @@ function csvRows(state: State, options: CsvOptions = {}): Cell[][] {
     })
   }
   const byLot = groupBy(moves, ({ lotId }) => lotId)
-  return prepaidLots(state, { at })
-    .filter(isOfShop)
-    .map((lot): Cell[] => {
-      const amountTaken = (...kinds: Array<LotMove['kind']>) =>
-        -sum(byLot.get(lot.lotId) ?? [], (move) => (kinds.includes(move.kind) ? move.amount : 0)) || 0
-      const row = lotRow(lot)
-      return [
-        ...[row.lotId, row.type, row.account, shopName(row.storeId), row.at, row.expiresAt ?? '', row.paid, row.facial],
-        ...[row.units ?? '', amountTaken('use', 'return'), amountTaken('expire', 'residual'), amountTaken('refund')],
-        ...[row.remaining, row.remainingUnits ?? '', row.liability, row.status],
-      ]
-    })
+  return lots.filter(isOfShop).map((lot): Cell[] => {
+    const amountTaken = (...kinds: Array<LotMove['kind']>) =>
+      -sum(byLot.get(lot.lotId) ?? [], (move) => (kinds.includes(move.kind) ? move.amount : 0)) || 0
+    const row = lotRow(lot)
+    return [
+      ...[row.lotId, row.type, row.account, shopName(row.storeId), row.at, row.expiresAt ?? '', row.paid, row.facial],
+      ...[row.units ?? '', amountTaken('use', 'return'), amountTaken('expire', 'residual'), amountTaken('refund')],
+      ...[row.remaining, row.remainingUnits ?? '', row.liability, row.status],
+    ]
+  })
 }

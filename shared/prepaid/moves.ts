@@ -1,8 +1,9 @@
 import { compareStrings } from '../core/groups.ts'
-import { rowsWhere, rowsWith } from '../core/row-index.ts'
+import { eachWhere, rowsWith } from '../core/row-index.ts'
 import { effectivePayments } from '../receipts/records.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { lotKind, type PrepaidKind, prepaidLots } from '../value/lots.ts'
+import { lotKind, type PrepaidKind } from '../value/lots.ts'
 import type { PrepaidAdjustment, PrepaidExpiry, PrepaidLot } from '../value/rows.ts'
 import { hasValue } from '../value/value-index.ts'
 
@@ -34,24 +35,22 @@ function issueMove({ lotId, amount, at, ...lot }: PrepaidLot): Move {
 
 const negated = (units: number | undefined) => (units === undefined ? null : -units)
 
-function receiptMoves(state: State): Move[] {
-  return rowsWhere(state.sales, hasValue, Boolean).flatMap((row): Move[] => {
-    const { id: ref, at, storeId, customerId } = row
-    const source = { storeId, at, ref }
-    const isSale = row.type === 'SALE'
-    const usedLots = effectivePayments(state, row).flatMap(({ type, lots }) => (type === 'prepaid' ? (lots ?? []) : []))
-    const moves = usedLots.map(({ lotId, amount, units }): Move => {
-      const change = isSale
-        ? ({ kind: 'use', amount: -amount, units: negated(units) } as const)
-        : ({ kind: 'return', amount, units: units ?? null } as const)
-      return { lotId, ...change, ...source, ...(customerId && { customerId }) }
-    })
-    if (isSale) return moves
-    const refundMoves = (row.valueLines ?? []).map(({ lotId, lotAmount, amount: money, units }): Move => {
-      return { lotId, kind: 'refund', amount: -lotAmount, money, units: negated(units), ...source }
-    })
-    return [...moves, ...refundMoves]
+function movesOfReceipt(state: State, row: ReceiptRow): Move[] {
+  const { id: ref, at, storeId, customerId } = row
+  const source = { storeId, at, ref }
+  const isSale = row.type === 'SALE'
+  const usedLots = effectivePayments(state, row).flatMap(({ type, lots }) => (type === 'prepaid' ? (lots ?? []) : []))
+  const moves = usedLots.map(({ lotId, amount, units }): Move => {
+    const change = isSale
+      ? ({ kind: 'use', amount: -amount, units: negated(units) } as const)
+      : ({ kind: 'return', amount, units: units ?? null } as const)
+    return { lotId, ...change, ...source, ...(customerId && { customerId }) }
   })
+  if (isSale) return moves
+  const refundMoves = (row.valueLines ?? []).map(({ lotId, lotAmount, amount: money, units }): Move => {
+    return { lotId, kind: 'refund', amount: -lotAmount, money, units: negated(units), ...source }
+  })
+  return [...moves, ...refundMoves]
 }
 
 function pieceMoves(state: State): Move[] {
@@ -71,9 +70,15 @@ function pieceMoves(state: State): Move[] {
   ]
 }
 
-export function prepaidMoves(state: State): LotMove[] {
-  const lots = new Map(prepaidLots(state).map((lot) => [lot.lotId, lot]))
-  return [...[...lots.values()].map(issueMove), ...receiptMoves(state), ...pieceMoves(state)]
+/** Yields after each receipt that it reads. `allLots` are those of all shops. */
+export function* prepaidMoveSteps(state: State, allLots: readonly PrepaidLot[]): Generator<void, LotMove[]> {
+  const lots = new Map(allLots.map((lot) => [lot.lotId, lot]))
+  const moves = allLots.map(issueMove)
+  for (const row of eachWhere(state.sales, hasValue, Boolean)) {
+    moves.push(...movesOfReceipt(state, row))
+    yield
+  }
+  return [...moves, ...pieceMoves(state)]
     .flatMap((move): LotMove[] => {
       const lot = lots.get(move.lotId)
       if (!lot) return []

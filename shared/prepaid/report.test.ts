@@ -3,7 +3,7 @@ import { shiftReport } from '../reports/shift.ts'
 import type { State } from '../state/model.ts'
 import { command, NOON, openShift, run } from '../testing/shop.ts'
 import { balancePayment, GIFT, giftCardLine, passLine, refundLines, sell, studio } from '../testing/studio.ts'
-import { prepaidCsvRows } from './csv.ts'
+import { prepaidCsv } from './csv.ts'
 import { cardLookup } from './lookup.ts'
 import { prepaidReport } from './report.ts'
 import { prepaidDigest } from './summaries.ts'
@@ -30,13 +30,11 @@ test('the owner sees what is owed by kind, without the bonus, and what runs out'
   expect(report.card).toMatchObject({ code: '****CDEF', lots: [{ status: 'open' }], moves: [{ kind: 'issue' }] })
   const ending = (at: string) => prepaidReport(state, { at }).upcoming.map(({ account }) => account)
   expect([ending('2027-02-01T04:00:00.000Z'), ending('2027-01-30T04:00:00.000Z')]).toEqual([['card:****CDEF'], []])
-  const files = [prepaidCsvRows(state, { at: NOON }), prepaidCsvRows(state, { moves: true })]
-  expect(files.map((rows) => rows.length)).toEqual([4, 6])
+  const files = [{}, { moves: true }].map((file) => prepaidCsv(state, { at: NOON, ...file }))
+  expect(files.map((text) => text.split('\r\n').length)).toEqual([5, 7])
   const atTill = { ...state, history: { cards: ['OLDCARD1 50000'] } } as State
-  expect(JSON.stringify(prepaidCsvRows(atTill, { at: NOON }))).toContain('****ARD1')
-  expect(JSON.stringify([report, files, prepaidCsvRows(atTill, { at: NOON })])).not.toMatch(
-    new RegExp(`${GIFT}|OLDCARD1`),
-  )
+  expect(prepaidCsv(atTill, { at: NOON })).toContain('****ARD1')
+  expect(JSON.stringify([report, files, prepaidCsv(atTill, { at: NOON })])).not.toMatch(new RegExp(`${GIFT}|OLDCARD1`))
 })
 
 test('a shift and a day tell what they sold ahead, but for what was voided', () => {

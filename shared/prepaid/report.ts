@@ -1,12 +1,13 @@
+import { runToEnd } from '../core/incremental-sum.ts'
 import { addDays } from '../core/time.ts'
 import { assertISODate } from '../core/validate.ts'
 import { addSums, type Sums, zeroSums } from '../receipts/amounts.ts'
 import type { State } from '../state/model.ts'
 import { accountCustomerId, findAccount } from '../value/account.ts'
 import { accountCode, assertCode, cardAccount, maskAccount, maskCards, maskCode, resolveCard } from '../value/cards.ts'
-import { lotKind, lotLiability, PREPAID_KINDS, type PrepaidKind, prepaidLots } from '../value/lots.ts'
+import { lotKind, lotLiability, PREPAID_KINDS, type PrepaidKind, prepaidLotSteps } from '../value/lots.ts'
 import type { PrepaidLot } from '../value/rows.ts'
-import { type LotMove, prepaidMoves } from './moves.ts'
+import { type LotMove, prepaidMoveSteps } from './moves.ts'
 
 /**
  * The report of prepaid value: what was sold, what became of it, and what the shop still owes. Cards are shown by their
@@ -112,13 +113,15 @@ function cardHistory(state: State, code: string, lots: readonly PrepaidLot[], mo
   }
 }
 
-export function prepaidReport(state: State, filters: PrepaidFilters = {}): PrepaidReport {
+/** Yields after each lot and each receipt that it reads. */
+export function* prepaidSteps(state: State, filters: PrepaidFilters = {}): Generator<void, PrepaidReport> {
   const at = filters.at ? assertISODate(filters.at, 'filters.at') : new Date().toISOString()
   const code = filters.code ? assertCode(filters.code, 'filters.code') : null
   const { storeId = null, from = null, to = null } = filters
   const isOfShop = (row: { storeId?: string | null }) => !storeId || row.storeId === storeId
-  const lots = prepaidLots(state, { at }).filter(isOfShop)
-  const moves = prepaidMoves(state)
+  const allLots = yield* prepaidLotSteps(state, { at })
+  const lots = allLots.filter(isOfShop)
+  const moves = yield* prepaidMoveSteps(state, allLots)
   const kinds = new Map<PrepaidKind, Figures>(PREPAID_KINDS.map((kind) => [kind, zeroSums(FIGURES)]))
   for (const lot of lots) addLot(kinds.get(lotKind(lot)) as Figures, lot)
   for (const move of moves) {
@@ -140,6 +143,8 @@ export function prepaidReport(state: State, filters: PrepaidFilters = {}): Prepa
     ...(code && { card: cardHistory(state, code, lots, moves) }),
   }
 }
+
+export const prepaidReport = (...report: Parameters<typeof prepaidSteps>) => runToEnd(prepaidSteps(...report))
 
 /** The name of the holder, or the masked code of a card. */
 export function accountLabel(state: State, account: string): string {

@@ -1,5 +1,6 @@
+import { runToEnd } from '../core/incremental-sum.ts'
 import { sum } from '../core/money.ts'
-import { rowsWith, rowsWithSince } from '../core/row-index.ts'
+import { eachWithSince } from '../core/row-index.ts'
 import { DAY_MS, parseInstant, previousDayInUtc } from '../core/time.ts'
 import { roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
@@ -23,50 +24,70 @@ function findBestStore(sales: readonly StockMovement[]) {
   return best ? { storeId: best[0], sold: best[1] } : null
 }
 
-/** Goods in stock that haven't sold in this store for `days` days, the most valuable first. */
-export function dormant(
+interface DormantOptions {
+  storeId: string
+  days?: number
+  at: string | number
+}
+
+/**
+ * Goods in stock that haven't sold in this store for `days` days, the most valuable first. Yields after each movement
+ * that it reads.
+ */
+export function* dormantSteps(
   state: State,
-  { storeId, days = REPLENISH_DEFAULTS.dormantDays, at: time }: { storeId: string; days?: number; at: string | number },
+  { storeId, days = REPLENISH_DEFAULTS.dormantDays, at: time }: DormantOptions,
 ) {
   const store = requireStore(state, storeId)
   assertDays(days, 'days', 1, MAX_DORMANT_DAYS)
   const at = assertInstant(time)
   const cutoff = at - days * DAY_MS
-  const rows = storeSlots(state, store.id).flatMap(({ item, variantId, stock, names }) => {
-    if (stock <= 0) return []
+  const isRecent = (row: StockMovement) => parseInstant(row.at) > cutoff && parseInstant(row.at) <= at
+
+  function* hasSoldLately(itemId: string, isInSlot: (row: StockMovement) => boolean) {
+    for (const row of eachWithSince(state.stockMovements, 'itemId', itemId, ['at', previousDayInUtc(cutoff)])) {
+      yield
+      if (isInSlot(row) && isSale(row) && isRecent(row)) return true
+    }
+    return false
+  }
+
+  const rows = []
+  for (const { item, variantId, stock, names } of storeSlots(state, store.id)) {
+    yield
+    if (stock <= 0) continue
     const isInSlot = (row: StockMovement) => row.storeId === store.id && (row.variantId ?? null) === variantId
-    const recentMovements = rowsWithSince(state.stockMovements, 'itemId', item.id, ['at', previousDayInUtc(cutoff)])
     // Most goods sell, so their older movements needn't be read.
-    const isRecent = ({ at: movedAt }: StockMovement) => parseInstant(movedAt) > cutoff && parseInstant(movedAt) <= at
-    if (recentMovements.some((row) => isInSlot(row) && isSale(row) && isRecent(row))) return []
-    const movements = rowsWith(state.stockMovements, 'itemId', item.id).filter((row) => parseInstant(row.at) <= at)
-    const slotMovements = movements.filter(isInSlot)
+    if (yield* hasSoldLately(item.id, isInSlot)) continue
     const pastSlot = pastSlots(state, item.id).find((slot) => slot.storeId === store.id && slot.variantId === variantId)
-    const lastTime = (rows: StockMovement[], earlier: string | undefined) =>
-      rows.reduce((last, row) => laterTime(last, row.at), earlier) ?? null
-    const lastSale = lastTime(slotMovements.filter(isSale), pastSlot?.lastSale)
+    let { lastSale, lastReceipt } = pastSlot ?? {}
+    const otherStoreSales: StockMovement[] = []
+    for (const row of eachWithSince(state.stockMovements, 'itemId', item.id, ['at', ''])) {
+      yield
+      if (parseInstant(row.at) > at) continue
+      if (isInSlot(row) && isSale(row)) lastSale = laterTime(lastSale, row.at)
+      if (isInSlot(row) && isGoodsReceipt(row)) lastReceipt = laterTime(lastReceipt, row.at)
+      if (row.storeId !== store.id && isSale(row) && isRecent(row)) otherStoreSales.push(row)
+    }
     const unsoldSince = lastSale ?? item.createdAt
-    if (unsoldSince && Date.parse(unsoldSince) > cutoff) return []
+    if (unsoldSince && Date.parse(unsoldSince) > cutoff) continue
     const { unitCost } = costOf(state, item, store.id, variantId)
-    const otherStoreSales = movements.filter(
-      (row) => row.storeId !== store.id && isSale(row) && parseInstant(row.at) > cutoff,
-    )
-    return [
-      {
-        ...names,
-        quantity: stock,
-        unitCost,
-        value: stockValue(stock, unitCost),
-        priceValue: stockValue(stock, slotPrice(item, variantId)),
-        lastSale,
-        lastReceipt: lastTime(slotMovements.filter(isGoodsReceipt), pastSlot?.lastReceipt),
-        bestStore: findBestStore(otherStoreSales),
-      },
-    ]
-  })
+    rows.push({
+      ...names,
+      quantity: stock,
+      unitCost,
+      value: stockValue(stock, unitCost),
+      priceValue: stockValue(stock, slotPrice(item, variantId)),
+      lastSale: lastSale ?? null,
+      lastReceipt: lastReceipt ?? null,
+      bestStore: findBestStore(otherStoreSales),
+    })
+  }
   rows.sort((a, b) => b.value - a.value || a.name.localeCompare(b.name))
   return { storeId, days, at: new Date(at).toISOString(), rows, total: sum(rows, (row) => row.value) }
 }
+
+export const dormant = (...options: Parameters<typeof dormantSteps>) => runToEnd(dormantSteps(...options))
 
 export type DormantStock = ReturnType<typeof dormant>
 export type DormantRow = DormantStock['rows'][number]

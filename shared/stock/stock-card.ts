@@ -1,5 +1,6 @@
+import { runToEnd } from '../core/incremental-sum.ts'
 import { sum } from '../core/money.ts'
-import { rowById, rowsBetween, rowsWithSince } from '../core/row-index.ts'
+import { eachSince, eachWithSince, rowById } from '../core/row-index.ts'
 import { parseInstant, previousDayInUtc } from '../core/time.ts'
 import { findById, roundQuantity, valueById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
@@ -76,50 +77,76 @@ function reasonMatcher(state: State, { reason, reasonTypes, reasonPaper }: Stock
   }
 }
 
-export function stockCard(
-  state: State,
-  filter: StockCardFilter = {},
-  { unbounded = false }: { unbounded?: boolean } = {},
-) {
-  const { storeId, itemId, variantId } = filter
-  const period = parsePeriod(filter.from, filter.to, filter.timeZone || shopTimeZone(state))
-  // Both balances are counted back from today, so older movements aren't needed.
-  const firstDay = previousDayInUtc(period.from)
-  const ledger = itemId
-    ? rowsWithSince(state.stockMovements, 'itemId', itemId, ['at', firstDay])
-    : rowsBetween(state.stockMovements, 'at', firstDay)
-  const movements = ledger
-    .filter((row) => (!storeId || row.storeId === storeId) && (!variantId || row.variantId === variantId))
-    .map((row) => ({ row, at: parseInstant(row.at) }))
+interface TimedMovement {
+  row: StockMovement
+  at: number
+}
 
-  // Counted back from the current stock, so that filters by type and reason don't affect the balances.
-  const currentStock = sum(trackedSlots(state, filter), (slot) => slot.quantity)
-  const balanceBefore = (isLater: (at: number) => boolean) =>
-    roundQuantity(currentStock - sum(movements, ({ row, at }) => (isLater(at) ? row.quantity : 0)))
-
-  const kinds = parseTypes(filter.types)
-  const matchesReason = reasonMatcher(state, filter)
-  const matching = movements
-    .filter(({ row, at }) => {
-      if (at < period.from || at > period.to || (kinds.length && !kinds.includes(row.type))) return false
-      return matchesReason(row)
-    })
-    .sort((a, b) => a.at - b.at)
-    .map(({ row }) => row)
-  const totalValue = (sign: number) =>
-    Math.round(sum(matching, (row) => (row.quantity * sign > 0 ? sign * (row.value ?? 0) : 0))) || 0
-  const { limit, offset } = unbounded ? { limit: matching.length, offset: 0 } : parsePage(filter)
+/** Collects the first rows by time. Later ones are dropped on the way, since there may be millions. */
+function collectFirst(count: number) {
+  let rows: TimedMovement[] = []
+  const cut = () => {
+    rows = rows.sort((a, b) => a.at - b.at).slice(0, count)
+  }
   return {
-    rows: matching.slice(offset, offset + limit),
-    total: matching.length,
-    offset,
-    limit,
-    opening: balanceBefore((at) => at >= period.from),
-    closing: balanceBefore((at) => at > period.to),
-    inValue: totalValue(1),
-    outValue: totalValue(-1),
+    add(row: TimedMovement): void {
+      rows.push(row)
+      if (rows.length >= 2 * count + MAX_PAGE_SIZE) cut()
+    },
+    get() {
+      cut()
+      return rows.map(({ row }) => row)
+    },
   }
 }
+
+interface CardOptions {
+  /** Returns all rows instead of a page. */
+  unbounded?: boolean
+}
+
+/** Yields after each movement that it reads. */
+export function* stockCardSteps(state: State, filter: StockCardFilter = {}, { unbounded = false }: CardOptions = {}) {
+  const { storeId, itemId, variantId } = filter
+  const period = parsePeriod(filter.from, filter.to, filter.timeZone || shopTimeZone(state))
+  const kinds = parseTypes(filter.types)
+  const matchesReason = reasonMatcher(state, filter)
+  const { limit, offset } = unbounded ? { limit: Number.POSITIVE_INFINITY, offset: 0 } : parsePage(filter)
+  const page = collectFirst(offset + limit)
+  let [total, inValue, outValue] = [0, 0, 0]
+  // Counted back from the current stock, so that filters by type and reason don't affect the balances.
+  let [movedSinceStart, movedSinceEnd] = [0, 0]
+  // For the same reason, older movements aren't needed.
+  const firstDay = previousDayInUtc(period.from)
+  for (const row of itemId
+    ? eachWithSince(state.stockMovements, 'itemId', itemId, ['at', firstDay])
+    : eachSince(state.stockMovements, 'at', firstDay)) {
+    yield
+    if ((storeId && row.storeId !== storeId) || (variantId && row.variantId !== variantId)) continue
+    const at = parseInstant(row.at)
+    if (at >= period.from) movedSinceStart += row.quantity
+    if (at > period.to) movedSinceEnd += row.quantity
+    if (at < period.from || at > period.to || (kinds.length && !kinds.includes(row.type)) || !matchesReason(row))
+      continue
+    total += 1
+    if (row.quantity > 0) inValue += row.value ?? 0
+    if (row.quantity < 0) outValue -= row.value ?? 0
+    page.add({ row, at })
+  }
+  const currentStock = sum(trackedSlots(state, filter), (slot) => slot.quantity)
+  return {
+    rows: page.get().slice(offset),
+    total,
+    offset,
+    limit: unbounded ? total : limit,
+    opening: roundQuantity(currentStock - movedSinceStart),
+    closing: roundQuantity(currentStock - movedSinceEnd),
+    inValue: Math.round(inValue) || 0,
+    outValue: Math.round(outValue) || 0,
+  }
+}
+
+export const stockCard = (...card: Parameters<typeof stockCardSteps>) => runToEnd(stockCardSteps(...card))
 
 export type StockCard = ReturnType<typeof stockCard>
 

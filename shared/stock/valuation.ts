@@ -1,6 +1,7 @@
 import { getOrCreate, groupBy } from '../core/groups.ts'
+import { runToEnd } from '../core/incremental-sum.ts'
 import { sum } from '../core/money.ts'
-import { newestWith, rowsBetween } from '../core/row-index.ts'
+import { eachSince, newestWith } from '../core/row-index.ts'
 import { parseInstant, previousDayInUtc } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
@@ -74,11 +75,12 @@ interface SlotChanges {
 }
 
 /** Changes by item id, then by slot key. */
-function changesSince(state: State, instant: number): Map<string, Map<string, SlotChanges>> {
+function* changesSince(state: State, instant: number): Generator<void, Map<string, Map<string, SlotChanges>>> {
   const items = new Map<string, Map<string, SlotChanges>>()
   // Nothing has moved since now.
   if (instant === Infinity) return items
-  for (const row of rowsBetween(state.stockMovements, 'at', previousDayInUtc(instant))) {
+  for (const row of eachSince(state.stockMovements, 'at', previousDayInUtc(instant))) {
+    yield
     if (!(parseInstant(row.at) > instant)) continue
     const slots = getOrCreate(items, row.itemId, () => new Map<string, SlotChanges>())
     const changes = getOrCreate(slots, slotKey(row.storeId, row.variantId), () => ({ quantity: 0, hasCost: false }))
@@ -89,13 +91,14 @@ function changesSince(state: State, instant: number): Map<string, Map<string, Sl
 }
 
 /** The last movement until `to` that recorded a cost. */
-function lastCostMovement(
+function* lastCostMovement(
   state: State,
   { item, variantId, storeId }: TrackedSlot,
   to: number,
-): StockMovement | undefined {
+): Generator<void, StockMovement | undefined> {
   const key = slotKey(storeId, variantId)
   for (const row of newestWith(state.stockMovements, 'itemId', item.id)) {
+    yield
     if (row.costAfter !== undefined && slotKey(row.storeId, row.variantId) === key && parseInstant(row.at) <= to)
       return row
   }
@@ -103,10 +106,15 @@ function lastCostMovement(
 }
 
 /** Unit cost at a past time. Costs that were recorded later don't count. */
-function costAt(state: State, slot: TrackedSlot, changes: SlotChanges | undefined, to: number): UnitValue {
+function* costAt(
+  state: State,
+  slot: TrackedSlot,
+  changes: SlotChanges | undefined,
+  to: number,
+): Generator<void, UnitValue> {
   const { item, storeId, variantId } = slot
   if (!changes?.hasCost) return costOf(state, item, storeId, variantId)
-  const last = lastCostMovement(state, slot, to)
+  const last = yield* lastCostMovement(state, slot, to)
   if (last?.costAfter === undefined) {
     const unitCost = referenceCost(item, variantId)
     return { unitCost, source: unitCost > 0 ? 'reference' : 'none' }
@@ -125,19 +133,22 @@ const totalsByCategory = (state: State, rows: readonly PastValuationRow[]) =>
     slots: group.length,
   }))
 
-export function valuationAt(state: State, filter: ValuationFilter = {}) {
+/** Yields after each movement that it reads. */
+export function* valuationSteps(state: State, filter: ValuationFilter = {}) {
   const { to } = parsePeriod(null, filter.asOf, filter.timeZone || shopTimeZone(state))
   const storeId = filter.storeId || null
-  const changesByItem = changesSince(state, to)
-  const rows = trackedSlots(state, { storeId }).flatMap((slot): PastValuationRow[] => {
+  const changesByItem = yield* changesSince(state, to)
+  const rows: PastValuationRow[] = []
+  for (const slot of trackedSlots(state, { storeId })) {
+    yield
     const { item, variantId } = slot
     const changes = changesByItem.get(item.id)?.get(slotKey(slot.storeId, variantId))
     const quantity = roundQuantity(slot.quantity - (changes?.quantity ?? 0))
-    if (quantity === 0) return []
-    const row = valuedSlot(slot, quantity, costAt(state, slot, changes, to))
+    if (quantity === 0) continue
+    const row = valuedSlot(slot, quantity, yield* costAt(state, slot, changes, to))
     const retailValue = stockValue(quantity, slotPrice(item, variantId))
-    return [{ ...row, categoryId: item.categoryId || null, estimated: row.source !== 'average', retailValue }]
-  })
+    rows.push({ ...row, categoryId: item.categoryId || null, estimated: row.source !== 'average', retailValue })
+  }
   const withoutCost = rows.filter((row) => row.source === 'none')
   return {
     asOf: filter.asOf || null,
@@ -154,5 +165,7 @@ export function valuationAt(state: State, filter: ValuationFilter = {}) {
     },
   }
 }
+
+export const valuationAt = (...valuation: Parameters<typeof valuationSteps>) => runToEnd(valuationSteps(...valuation))
 
 export type PastValuation = ReturnType<typeof valuationAt>

@@ -1,5 +1,6 @@
 import { promotionTargets } from '../catalogue/promotions.ts'
 import { compareStrings } from '../core/groups.ts'
+import { runToEnd } from '../core/incremental-sum.ts'
 import { roundMoney, sum } from '../core/money.ts'
 import { rowById, rowsNaming, rowsWhere } from '../core/row-index.ts'
 import { valueById } from '../core/validate.ts'
@@ -134,11 +135,20 @@ function compareUsageOrder(a: PrepaidLot, b: PrepaidLot): number {
   return compareStrings(a.at, b.at) || compareStrings(a.lotId, b.lotId)
 }
 
-export function prepaidLots(state: State, { account, at }: { account?: string; at?: string } = {}): PrepaidLot[] {
-  return openedLots(state, account)
-    .map((lot) => withRemaining(state, lot, at))
-    .sort(compareUsageOrder)
+/** Yields after each lot. */
+export function* prepaidLotSteps(
+  state: State,
+  { account, at }: { account?: string; at?: string } = {},
+): Generator<void, PrepaidLot[]> {
+  const lots: PrepaidLot[] = []
+  for (const lot of openedLots(state, account)) {
+    lots.push(withRemaining(state, lot, at))
+    yield
+  }
+  return lots.sort(compareUsageOrder)
 }
+
+export const prepaidLots = (...search: Parameters<typeof prepaidLotSteps>) => runToEnd(prepaidLotSteps(...search))
 
 /** Money and uses are separate: punch cards don't count as stored money. */
 export const sumRemaining = (lots: readonly PrepaidLot[]) => ({
