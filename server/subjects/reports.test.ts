@@ -44,6 +44,8 @@ test('whoever runs the shop reads its reports, at a till with their PIN; a cashi
   const restocking = `storeId=main&days=60&at=2026-03-03T00:00:00.000Z`
   expect(await owner(`GET /api/reports?kind=to-order&${restocking}`)).toMatchObject([200, { suppliers: [] }])
   expect(await owner(`GET /api/reports?kind=dormant&${restocking}`)).toMatchObject([200, { days: 60, rows: [] }])
+  const file = await owner('GET /api/reports?kind=movements&format=csv')
+  expect(file).toEqual([200, { text: expect.stringMatching(/^"Date","Type"/) }])
   expect(await owner('GET /api/stock/elsewhere?itemId=coffee')).toMatchObject([200, { stores: {} }])
   expect(await owner('GET /api/reports?kind=unheard')).toMatchObject([501, { code: 'NOT_AVAILABLE' }])
 })

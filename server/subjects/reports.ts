@@ -12,7 +12,7 @@ import { reportSteps } from '../../shared/reports/summary.ts'
 import { dashboardShops, roleBase, roleCan, staffRole } from '../../shared/schemas/role-rights.ts'
 import { frozenState } from '../../shared/state/copies.ts'
 import type { State } from '../../shared/state/model.ts'
-import { type Call, type Routes, refuse } from '../call.ts'
+import { type Call, isAnswer, type Routes, refuse } from '../call.ts'
 import { jsonParts } from '../long-text.ts'
 import { mergeTables } from '../router.ts'
 import { callingMember } from '../secrets.ts'
@@ -69,7 +69,8 @@ export function reportRoutes(shop: Shop, tables: readonly Reports[]): Routes {
       call.principal.kind === 'owner' ||
       roleBase(shop.state, callingMember(shop, call.principal, call.grant)?.role) === 'owner'
     await shop.readAhead()
-    return { status: 200, content: jsonParts(await make(query, readable, isOwner)) }
+    const report = await make(query, readable, isOwner)
+    return isAnswer(report) ? report : { status: 200, content: jsonParts(report) }
   }
 
   return { 'GET /api/reports': [['owner', 'device', 'staff'], answerReport] }
