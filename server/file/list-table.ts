@@ -17,6 +17,7 @@ interface ListOptions {
   /** How old rows are found. Without it, all rows stay in memory. */
   lookup?: Lookup | undefined
   inTransaction: (work: () => void) => void
+  startReading: () => void
 }
 
 /** Unloads only if at least this share of the rows in memory is old. */
@@ -39,7 +40,7 @@ function countOlder(rows: readonly OpaqueRow[], timeMember: string, day: string)
  * Stores a list of the state in its table. Old rows stay there, and aren't read at a start. Rows must be replaced and
  * never edited, since unchanged ones are recognised by identity.
  */
-export function openListTable(db: Database, { name, lookup, inTransaction }: ListOptions) {
+export function openListTable(db: Database, { name, lookup, ...transactions }: ListOptions) {
   const table = listTableName(name)
   createListTable(db, name)
   const stored = db.prepare('select old from lists where name = ?').get(name) as { old: number } | undefined
@@ -70,7 +71,7 @@ export function openListTable(db: Database, { name, lookup, inTransaction }: Lis
 
   let oldRows: OldRows | undefined
   function getOldRows(listLookup: Lookup): OldRows {
-    oldRows ??= createOldRows(db, { name, lookup: listLookup, initialCount: oldCount, inTransaction })
+    oldRows ??= createOldRows(db, { name, lookup: listLookup, initialCount: oldCount, ...transactions })
     return oldRows
   }
 
@@ -124,7 +125,7 @@ export function openListTable(db: Database, { name, lookup, inTransaction }: Lis
     const count = lookup ? countOlder(recent, lookup.at, day) : 0
     if (!lookup || count < minRows || count < recent.length * MIN_OLD_SHARE) return undefined
     const rows = getOldRows(lookup)
-    inTransaction(() => {
+    transactions.inTransaction(() => {
       startWriting()
       rows.add(recent.slice(0, count))
       db.prepare('update lists set old = ? where name = ?').run(oldCount + count, name)

@@ -41,8 +41,23 @@ export function openLockedDatabase(name: string) {
     throw new Error(message)
   }
 
+  let isReading = false
+  function endReading(): void {
+    if (isReading && db.isOpen && db.isTransaction) db.exec('commit')
+    isReading = false
+  }
+
+  /** Begins a transaction for all reads until the next turn: one for each takes five times as long as reading a row. */
+  function startReading(): void {
+    if (db.isTransaction) return
+    db.exec('begin')
+    isReading = true
+    queueMicrotask(endReading)
+  }
+
   function inTransaction(work: () => void): void {
     if (failure) throw failure
+    endReading()
     const isNested = db.isTransaction
     try {
       if (!isNested) {
@@ -60,6 +75,7 @@ export function openLockedDatabase(name: string) {
 
   function checkpoint(): void {
     if (failure || fileWatch.place() !== 'here') return
+    endReading()
     try {
       // Marks the file as open: without its log it is incomplete.
       if (!isMarkedOpen && db.prepare('pragma user_version').get()?.user_version) db.exec('pragma user_version = 0')
@@ -78,10 +94,12 @@ export function openLockedDatabase(name: string) {
      * the failed one already count as written in memory, and would be left out.
      */
     inTransaction,
+    startReading,
     /** Moves the log's changes into the file, so that a copy of the file alone lacks only later ones. */
     checkpoint,
     close() {
       if (!db.isOpen) return
+      endReading()
       const place = fileWatch.place()
       // Doesn't touch the new content. The lock is released when the program ends.
       if (place === 'overwritten') return

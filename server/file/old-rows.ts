@@ -7,7 +7,10 @@ export function createOldRows(db: Database, list: Omit<OldListOptions, 'read'>) 
   const table = listTableName(list.name)
   const selectRow = db.prepare(`select row, sum from ${table} where place = ?`)
   const updateRow = db.prepare(`update ${table} set row = ?, sum = ? where place = ?`)
-  const readRow = (place: number): IndexedRow => JSON.parse(verifiedText(selectRow.get(place), table))
+  function readRow(place: number): IndexedRow {
+    list.startReading()
+    return JSON.parse(verifiedText(selectRow.get(place), table))
+  }
   const finder = createRowFinder(db, { ...list, read: readRow })
   let { initialCount: rowCount } = list
 

@@ -26,11 +26,12 @@ export interface OldListOptions {
   initialCount: number
   read: (place: number) => IndexedRow
   inTransaction: (work: () => void) => void
+  startReading: () => void
 }
 
 export function createRowFinder(
   db: Database,
-  { name: list, lookup, initialCount, read, inTransaction }: OldListOptions,
+  { name: list, lookup, initialCount, read, inTransaction, startReading }: OldListOptions,
 ) {
   let rowCount = initialCount
   const names = new Map<IndexKey, string>([
@@ -139,6 +140,7 @@ export function createRowFinder(
     withValue(indexKey: IndexKey, value: unknown, length: number): Places {
       const name = names.get(indexKey)
       if (!name) return values(indexKey, length).get(String(value)) ?? []
+      startReading()
       return parsePlaces(selectPlaces.get(storedKeyId(name), String(value), length))
     },
     values,

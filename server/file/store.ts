@@ -110,7 +110,7 @@ export function openStore(path: string) {
   }
 }
 
-function createStore(path: string, { db, inTransaction, checkpoint, close }: LockedDatabase) {
+function createStore(path: string, { db, inTransaction, startReading, checkpoint, close }: LockedDatabase) {
   try {
     assertIntegrity(db)
     if (!hasCounts(db)) inTransaction(() => countAll(db))
@@ -143,7 +143,7 @@ function createStore(path: string, { db, inTransaction, checkpoint, close }: Loc
 
   function getListTable(name: string): ListTable {
     const lookup = name in LOOKUPS ? LOOKUPS[name as keyof typeof LOOKUPS] : undefined
-    const list = lists.get(name) ?? openListTable(db, { name, lookup, inTransaction })
+    const list = lists.get(name) ?? openListTable(db, { name, lookup, inTransaction, startReading })
     lists.set(name, list)
     return list
   }
