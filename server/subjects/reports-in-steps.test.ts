@@ -8,6 +8,7 @@ import { coffeeSale, openTill } from '../testing.ts'
 
 const CASH = { methodId: 'cash', amount: 14_000 }
 const YESTERDAY = '2026-03-01T04:00:00.000Z'
+const RESTOCKING = 'storeId=main&sourceId=annex&at=2026-03-03T04:00:00.000Z'
 
 /** What the server reads in steps. A new one adds its line. */
 const READ_IN_STEPS = [
@@ -16,7 +17,7 @@ const READ_IN_STEPS = [
   ...['movements', 'movements&format=csv', 'prepaid', 'prepaid-file', 'prepaid-file&rows=moves'].map(
     (kind) => `reports?kind=${kind}`,
   ),
-  `reports?kind=dormant&storeId=main&at=${NOON}`,
+  ...['dormant', 'demand', 'to-order', 'replenish'].map((kind) => `reports?kind=${kind}&${RESTOCKING}`),
   'digest?storeId=main&day=2026-03-02',
   'export?entity=engagements',
   ...['monthly', 'daily', 'transactions'].map((figure) => `p/l10n_id/${figure}?storeId=main&month=2026-03`),
@@ -46,6 +47,7 @@ test.each(READ_IN_STEPS)('a change that arrives while %s is read is in none of i
       { ...item('coffee', 25_000), cost: 4_000, trackStock: true },
       { ...item('syrup', 60_000), cost: 9_000, trackStock: true },
     ],
+    stores: ['main', 'annex'].map((id) => ({ id, name: id, active: true })) as State['stores'],
     customers: [{ id: 'rina', name: 'Rina' }],
     settings: SETTINGS,
   })

@@ -1,50 +1,42 @@
-import { toCSV } from '../../shared/core/csv.ts'
 import type { State } from '../../shared/state/model.ts'
-import { demandReport } from '../../shared/stock/demand.ts'
+import { demandSteps } from '../../shared/stock/demand.ts'
 import { dormantSteps } from '../../shared/stock/dormant.ts'
-import { orderSuggestions } from '../../shared/stock/order-suggestions.ts'
-import { replenishProposal } from '../../shared/stock/refill.ts'
+import { suggestionSteps } from '../../shared/stock/order-suggestions.ts'
+import { replenishSteps } from '../../shared/stock/refill.ts'
 import type { StockMovement } from '../../shared/stock/rows.ts'
-import {
-  documentNumber,
-  STOCK_CARD_CSV_HEADER,
-  stockCardCsvRows,
-  stockCardSteps,
-} from '../../shared/stock/stock-card.ts'
+import { documentNumber, stockCardSteps, stockCsvSteps } from '../../shared/stock/stock-card.ts'
 import { stockElsewhereOf } from '../../shared/stock/stock-elsewhere.ts'
 import { valuationSteps } from '../../shared/stock/valuation.ts'
 import type { Call, Routes } from '../call.ts'
 import type { Shop } from '../shop.ts'
 import { type ReadableStores, type ReportQuery, type Reports, reportInSteps } from './reports.ts'
 
-type RestockingQuery = Parameters<typeof replenishProposal>[1]
+type RestockingQuery = Parameters<typeof replenishSteps>[1] & { pricesOf: ReadableStores }
 
 export function stockReports(shop: Pick<Shop, 'state'>): Reports {
-  /** Rules take numbers, and queries have only texts. */
-  const restockingQuery = (query: ReportQuery, pricesOf: ReadableStores) => {
-    const days = query.days && { days: Number(query.days) }
-    return { ...query, ...days, pricesOf } as RestockingQuery & { pricesOf: ReadableStores }
-  }
+  /** Makes a report of a rule that takes numbers, since queries have only texts. */
   const restockingReport =
-    (make: (state: State, query: ReturnType<typeof restockingQuery>) => object) =>
-    (query: ReportQuery, pricesOf: ReadableStores) =>
-      make(shop.state, restockingQuery(query, pricesOf))
+    (steps: (state: State, query: RestockingQuery) => Generator<void, object>) =>
+    (query: ReportQuery, pricesOf: ReadableStores) => {
+      const days = query.days && { days: Number(query.days) }
+      return reportInSteps(shop, (state) => steps(state, { ...query, ...days, pricesOf } as RestockingQuery))
+    }
 
   function* movementSteps(state: State, { format, ...filter }: ReportQuery): Generator<void, object> {
-    const card = yield* stockCardSteps(state, filter, { unbounded: format === 'csv' })
-    if (format !== 'csv') {
-      const withPaper = (row: StockMovement) => ({ ...row, paper: documentNumber(state, row.refId) })
-      return { ...card, rows: card.rows.map(withPaper) }
+    if (format === 'csv') {
+      const parts = yield* stockCsvSteps(state, filter)
+      return { status: 200, content: parts.values(), headers: { 'Content-Type': 'text/csv; charset=utf-8' } }
     }
-    const content = toCSV([STOCK_CARD_CSV_HEADER, ...stockCardCsvRows(state, card)])
-    return { status: 200, content, headers: { 'Content-Type': 'text/csv; charset=utf-8' } }
+    const card = yield* stockCardSteps(state, filter)
+    const withPaper = (row: StockMovement) => ({ ...row, paper: documentNumber(state, row.refId) })
+    return { ...card, rows: card.rows.map(withPaper) }
   }
 
   return {
-    replenish: restockingReport(replenishProposal),
-    'to-order': restockingReport(orderSuggestions),
-    dormant: (query, pricesOf) => reportInSteps(shop, (state) => dormantSteps(state, restockingQuery(query, pricesOf))),
-    demand: restockingReport(demandReport),
+    replenish: restockingReport(replenishSteps),
+    'to-order': restockingReport(suggestionSteps),
+    dormant: restockingReport(dormantSteps),
+    demand: restockingReport(demandSteps),
     valuation: (query) => reportInSteps(shop, (state) => valuationSteps(state, query)),
     movements: (query) => reportInSteps(shop, (state) => movementSteps(state, query)),
   }

@@ -16,7 +16,7 @@ import type { State } from '../state/model.ts'
 import { storeIn } from '../state/references.ts'
 import { storeIdOf } from '../state/shops.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
-import { replenishActive, replenishDigest } from '../stock/replenish-digest.ts'
+import { replenishActive, replenishDigestSteps } from '../stock/replenish-digest.ts'
 import { stockAlerts } from '../stock/thresholds.ts'
 import { pricedTicket, ticketTotal } from '../tickets/ticket-record.ts'
 import { breakdownSteps } from './breakdown.ts'
@@ -220,7 +220,9 @@ function* storeDigest(state: State, store: Store, options: DigestOptions) {
     rows.map((row) => row.name || row.methodId)
   const unsoldItems = yield* unsoldFavorites(state, store, week)
   const stockouts = stockoutSummary(state, store.id, day)
-  const replenish = replenishActive(state, store.id) ? replenishDigest(state, { storeId: store.id, day }) : null
+  const replenish = replenishActive(state, store.id)
+    ? yield* replenishDigestSteps(state, { storeId: store.id, day })
+    : null
   const integrations = integrationFaults(options.integrations)
   const fiscal = fiscalReminder(state, store.id, day, options.closedMonths)
   const incidents = incidentCounts(options.incidents)

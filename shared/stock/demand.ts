@@ -1,8 +1,9 @@
 import { businessDay, shiftDay, zonedTime } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { getOrCreate } from '../core/groups.ts'
+import { runToEnd } from '../core/incremental-sum.ts'
 import { sum } from '../core/money.ts'
-import { newestWith, rowsBetween } from '../core/row-index.ts'
+import { eachSince, newestWith } from '../core/row-index.ts'
 import { parseInstant, previousDayInUtc } from '../core/time.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import { voidedSaleIds } from '../receipts/figures.ts'
@@ -59,12 +60,13 @@ export function hasMoved(state: State, slot: Slot): boolean {
   return false
 }
 
-/** Movements of a store since `start`, by item; may include some from the day before. */
-function movementsByItem(state: State, storeId: string, start: number): Map<string, TimedMovement[]> {
+/** Movements of a store since `start`, by item; may include some from the day before. Yields after each one. */
+function* movementsByItem(state: State, storeId: string, start: number): Generator<void, Map<string, TimedMovement[]>> {
   const items = new Map<string, TimedMovement[]>()
   // Older rows came with single receipts that somebody looked up: the movements around them are missing.
   const stockFrom = state.history?.stockFrom ?? ''
-  for (const row of rowsBetween(state.stockMovements, 'at', previousDayInUtc(start))) {
+  for (const row of eachSince(state.stockMovements, 'at', previousDayInUtc(start))) {
+    yield
     if (row.storeId !== storeId || !(row.at >= stockFrom)) continue
     getOrCreate(items, row.itemId, () => []).push({ at: parseInstant(row.at), row })
   }
@@ -74,8 +76,8 @@ function movementsByItem(state: State, storeId: string, start: number): Map<stri
 /** Returns a lookup of movements by slot. Create it once per report, since it reads all movements of the store. */
 export function movementReader(state: State, storeId: string, start: number) {
   let items: Map<string, TimedMovement[]> | undefined
-  return (itemId: string, variantId: string | null): TimedMovement[] => {
-    items ??= movementsByItem(state, storeId, start)
+  return function* movementsIn(itemId: string, variantId: string | null): Generator<void, TimedMovement[]> {
+    items ??= yield* movementsByItem(state, storeId, start)
     const slot = { itemId, storeId, variantId }
     return (items.get(itemId) ?? []).filter(({ row }) => isInSlot(row, slot))
   }
@@ -109,12 +111,16 @@ export const hasSalesBetween = (store: Store, movements: readonly TimedMovement[
 
 /**
  * Returns a function that sums the demand in a slot's movements: what a shop sold, without voided and free goods, or
- * what other shops took from a warehouse. Create it once per report.
+ * what other shops took from a warehouse. Create it once per report. Yields after each receipt that it reads.
  */
 export function demandReader(state: State, store: Store) {
   const voidedIds = new Set([...voidedSaleIds(state), ...(state.history?.voided ?? [])])
   /** Includes `from`, but not `to`. */
-  return (movements: readonly TimedMovement[], from: number, to: number): number => {
+  return function* demandBetween(
+    movements: readonly TimedMovement[],
+    from: number,
+    to: number,
+  ): Generator<void, number> {
     const exits = movements.filter(matchDemand(store, from, to))
     if (isWarehouse(store)) return roundQuantity(-sum(exits, ({ row }) => row.quantity))
     const bySale = new Map<string, number>()
@@ -123,7 +129,12 @@ export function demandReader(state: State, store: Store) {
     }
     const [first] = exits
     if (!first) return 0
-    return roundQuantity(sum([...bySale], ([saleId, units]) => Math.max(0, units - compedOn(state, saleId, first.row))))
+    let demand = 0
+    for (const [saleId, units] of bySale) {
+      demand += Math.max(0, units - compedOn(state, saleId, first.row))
+      yield
+    }
+    return roundQuantity(demand)
   }
 }
 
@@ -136,9 +147,9 @@ export function demandWindow(state: State, store: Store, at: number, days: numbe
   const demandBetween = demandReader(state, store)
   const movementsIn = movementReader(state, store.id, from)
 
-  return (item: Item, variantId: string | null) => {
+  return function* slotDemand(item: Item, variantId: string | null) {
     const stock = stockOf(item, store.id, variantId)
-    const movements = movementsIn(item.id, variantId)
+    const movements = yield* movementsIn(item.id, variantId)
     const createdAt = item.createdAt ? Date.parse(item.createdAt) : -Infinity
     let stockoutDays = 0
     let absentDays = 0
@@ -153,7 +164,7 @@ export function demandWindow(state: State, store: Store, at: number, days: numbe
       cursor = morning.cursor
       if (morning.stock <= 0 && !hasSalesBetween(store, movements, start, end)) stockoutDays += 1
     }
-    const sold = demandBetween(movements, from, to)
+    const sold = yield* demandBetween(movements, from, to)
     const usableDays = days - stockoutDays - absentDays
     const velocity = usableDays > 0 ? sold / usableDays : 0
     const missed = roundQuantity(velocity * stockoutDays)
@@ -192,20 +203,27 @@ export function demandOf(
 ) {
   const store = requireStore(state, storeId)
   const item = findById(state.items, itemId) ?? fail('UNKNOWN_ITEM', `unknown item "${itemId}"`)
-  return demandWindow(state, store, assertInstant(at), days)(item, pooledAt(item, storeId) ? null : variantId)
+  const slotDemand = demandWindow(state, store, assertInstant(at), days)
+  return runToEnd(slotDemand(item, pooledAt(item, storeId) ? null : variantId))
 }
 
-/** Demand, incoming goods and reorder rule of every slot of a store. */
-export function demandReport(state: State, { storeId, days = REPLENISH_DEFAULTS.days, at }: DemandOptions) {
+/** Demand, incoming goods and reorder rule of every slot of a store. Yields after each row that it reads. */
+export function* demandSteps(state: State, { storeId, days = REPLENISH_DEFAULTS.days, at }: DemandOptions) {
   const store = requireStore(state, storeId)
   const instant = assertInstant(at)
-  const demand = demandWindow(state, store, instant, days)
+  const slotDemand = demandWindow(state, store, instant, days)
   const incoming = incomingAt(state, storeId)
-  const rows = storeSlots(state, storeId).map(({ item, variantId, names }) => ({
-    ...demand(item, variantId),
-    ...names,
-    incoming: incoming(item.id, variantId),
-    rule: reorderRule(item, storeId, variantId),
-  }))
+  const rows = []
+  for (const { item, variantId, names } of storeSlots(state, storeId)) {
+    yield
+    rows.push({
+      ...(yield* slotDemand(item, variantId)),
+      ...names,
+      incoming: incoming(item.id, variantId),
+      rule: reorderRule(item, storeId, variantId),
+    })
+  }
   return { storeId, days, at: new Date(instant).toISOString(), warehouse: isWarehouse(store), rows }
 }
+
+export const demandReport = (...demand: Parameters<typeof demandSteps>) => runToEnd(demandSteps(...demand))

@@ -1,4 +1,5 @@
 import { getOrCreate } from '../core/groups.ts'
+import { runToEnd } from '../core/incremental-sum.ts'
 import { newestWith } from '../core/row-index.ts'
 import { findById, roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
@@ -93,7 +94,8 @@ function roundUpToPacks(item: Item, need: number): number {
   return pack > 1 ? roundQuantity(Math.ceil(need / pack - 1e-9) * pack) : wholeUp(item, need)
 }
 
-export function orderSuggestions(state: State, options: SuggestionOptions) {
+/** Yields after each row that it reads. */
+export function* suggestionSteps(state: State, options: SuggestionOptions) {
   const store = requireStore(state, options.storeId)
   const horizon = assertDays(options.horizon ?? REPLENISH_DEFAULTS.horizon, 'horizon', 0, MAX_HORIZON)
   const days = options.days ?? REPLENISH_DEFAULTS.days
@@ -107,13 +109,16 @@ export function orderSuggestions(state: State, options: SuggestionOptions) {
    * The quantity that a slot should hold; null if nothing is suggested for it. Slots that were in stock for too few
    * days go to `insufficient`, unless they have stock and sold none.
    */
-  const targetLevel = (slot: StoreSlot, incoming: number): Pick<SuggestedLine, 'target' | 'velocity'> | null => {
+  function* targetLevel(
+    slot: StoreSlot,
+    incoming: number,
+  ): Generator<void, Pick<SuggestedLine, 'target' | 'velocity'> | null> {
     const { item, variantId, stock, names } = slot
     const { min, max } = reorderRule(item, store.id, variantId) ?? {}
     if (max !== undefined) {
       return min !== undefined && roundQuantity(stock + incoming) > min ? null : { target: max, velocity: null }
     }
-    const { velocity, sold, usableDays, ...demand } = slotDemand(item, variantId)
+    const { velocity, sold, usableDays, ...demand } = yield* slotDemand(item, variantId)
     if (!demand.insufficient)
       return { target: velocity * (supplierLeadDays(state, item.supplierId) + horizon), velocity }
     if (sold > 0 || stock <= 0) insufficient.push({ ...names, sold, usableDays })
@@ -128,11 +133,12 @@ export function orderSuggestions(state: State, options: SuggestionOptions) {
   }
 
   for (const slot of storeSlots(state, store.id)) {
+    yield
     const { item, variantId, stock, names } = slot
     const supplierId = item.supplierId ?? null
     if (options.supplierId !== undefined && options.supplierId !== supplierId) continue
     const incoming = incomingQuantity(item.id, variantId)
-    const level = targetLevel(slot, incoming)
+    const level = yield* targetLevel(slot, incoming)
     const need = level ? level.target - stock - incoming : 0
     const quantity = need > 0 ? roundUpToPacks(item, need) : 0
     if (!level || quantity <= 0) continue
@@ -159,5 +165,7 @@ export function orderSuggestions(state: State, options: SuggestionOptions) {
   )
   return { storeId: store.id, horizon, days, at: new Date(at).toISOString(), suppliers, insufficient }
 }
+
+export const orderSuggestions = (...search: Parameters<typeof suggestionSteps>) => runToEnd(suggestionSteps(...search))
 
 export type OrderSuggestions = ReturnType<typeof orderSuggestions>

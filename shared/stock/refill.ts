@@ -1,4 +1,5 @@
 import { fail } from '../core/errors.ts'
+import { runToEnd } from '../core/incremental-sum.ts'
 import { assertEnum, findById, roundQuantity } from '../core/validate.ts'
 import type { Item } from '../schemas/items.ts'
 import { REPLENISH_METHODS } from '../schemas/stores.ts'
@@ -86,7 +87,8 @@ function parseOptions(state: State, options: RefillOptions) {
   return { store, source, method: assertEnum(methodName, REPLENISH_METHODS, 'method'), at: assertInstant(options.at) }
 }
 
-export function replenishProposal(state: State, options: RefillOptions) {
+/** Yields after each row that it reads. */
+export function* replenishSteps(state: State, options: RefillOptions) {
   const { store, source, method, at } = parseOptions(state, options)
   const lastRefill = method === 'sales' ? lastReplenish(state, store.id, source.id) : null
   const { days: defaultDays, minDays, maxDays } = REPLENISH_DEFAULTS
@@ -103,13 +105,13 @@ export function replenishProposal(state: State, options: RefillOptions) {
   const readSource = sourceReader(source.id)
 
   /** The quantity that a slot needs. With the method `max`, null if it has no maximum or is still above its minimum. */
-  const calculateNeed = (
+  function* calculateNeed(
     { item, variantId, stock }: StoreSlot,
     incoming: number,
-  ): { need: number; sold?: number } | null => {
+  ): Generator<void, { need: number; sold?: number } | null> {
     const pending = pendingQuantity(item.id, variantId)
     if (method === 'sales') {
-      const sold = demandBetween(movementsIn(item.id, variantId), startInstant, at + 1)
+      const sold = yield* demandBetween(yield* movementsIn(item.id, variantId), startInstant, at + 1)
       return { need: sold - pending, sold }
     }
     const { min, max } = reorderRule(item, store.id, variantId) ?? {}
@@ -120,9 +122,10 @@ export function replenishProposal(state: State, options: RefillOptions) {
   const lines: RefillLine[] = []
   const toOrder: MissingLine[] = []
   for (const slot of storeSlots(state, store.id)) {
+    yield
     const { item, variantId, stock, names } = slot
     const incoming = incomingQuantity(item.id, variantId)
-    const slotNeed = calculateNeed(slot, incoming)
+    const slotNeed = yield* calculateNeed(slot, incoming)
     const need = slotNeed ? wholeUp(item, slotNeed.need) : 0
     if (!slotNeed || need <= 0) continue
     const { stock: sourceStock, take } = readSource(slot)
@@ -146,5 +149,7 @@ export function replenishProposal(state: State, options: RefillOptions) {
     toOrder,
   }
 }
+
+export const replenishProposal = (...refill: Parameters<typeof replenishSteps>) => runToEnd(replenishSteps(...refill))
 
 export type RefillProposal = ReturnType<typeof replenishProposal>

@@ -52,26 +52,31 @@ export function replenishActive(state: State, storeId: string): boolean {
   )
 }
 
-/** Goods that were out of stock on a business day, and the orders that were late at its end. */
-export function replenishDigest(state: State, { storeId, day }: { storeId: string; day: string }) {
+/**
+ * Goods that were out of stock on a business day, and the orders that were late at its end. Yields after each row that it
+ * reads.
+ */
+export function* replenishDigestSteps(state: State, { storeId, day }: { storeId: string; day: string }) {
   const store = requireStore(state, storeId)
   const { start, end } = dayWindow(day, store.dayStartsAt ?? '00:00', shopTimeZone(state))
   const slotDemand = demandWindow(state, store, start)
   const movementsIn = movementReader(state, storeId, start)
-  const missing = storeSlots(state, storeId).flatMap(({ item, variantId, stock, names }) => {
-    if (item.createdAt && Date.parse(item.createdAt) >= end) return []
+  const missing = []
+  for (const { item, variantId, stock, names } of storeSlots(state, storeId)) {
+    yield
+    if (item.createdAt && Date.parse(item.createdAt) >= end) continue
     const slot = { itemId: item.id, storeId, variantId }
-    const movements = movementsIn(item.id, variantId)
-    if (stockAt(movements, start, stock).stock > 0 || hasSalesBetween(store, movements, start, end)) return []
+    const movements = yield* movementsIn(item.id, variantId)
+    if (stockAt(movements, start, stock).stock > 0 || hasSalesBetween(store, movements, start, end)) continue
     // Goods that this shop never carried aren't out of stock.
     const isCarried = movements.length || reorderRule(item, storeId, variantId) || hasMoved(state, slot)
-    if (!isCarried) return []
-    const { insufficient, velocity } = slotDemand(item, variantId)
+    if (!isCarried) continue
+    const { insufficient, velocity } = yield* slotDemand(item, variantId)
     const missed = insufficient ? 0 : roundQuantity(velocity)
     const name = names.variantName ? `${item.name} · ${names.variantName}` : item.name
     const row = { itemId: item.id, variantId, name, missed }
-    return [{ row, value: stockValue(missed, slotPrice(item, variantId)) }]
-  })
+    missing.push({ row, value: stockValue(missed, slotPrice(item, variantId)) })
+  }
   const items = missing.map(({ row }) => row).sort((a, b) => b.missed - a.missed || a.name.localeCompare(b.name))
   const late = latePurchases(state, { storeId, at: end })
   return {

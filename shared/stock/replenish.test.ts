@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { runToEnd } from '../core/incremental-sum.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { Item } from '../schemas/items.ts'
 import type { State } from '../state/model.ts'
@@ -10,7 +11,7 @@ import { incomingOf, type Transfer } from './incoming.ts'
 import { orderSuggestions } from './order-suggestions.ts'
 import { withMovement } from './past-stock.ts'
 import { replenishProposal } from './refill.ts'
-import { latePurchases, replenishActive, replenishDigest } from './replenish-digest.ts'
+import { latePurchases, replenishActive, replenishDigestSteps } from './replenish-digest.ts'
 import type { PastSlot, StockMovement } from './rows.ts'
 
 /** Noon of a Monday in Makassar. */
@@ -262,7 +263,7 @@ test('what comes and sells on the same day is never out of stock', () => {
   const daily = Array.from({ length: 42 }, (_, day) => movementsOf([42 - day, 20], [42 - day - 0.1, -20])).flat()
   const state = shopWith(daily)
   expect(demandOf(state, { storeId: 'main', itemId: 'tea', at: AT })).toMatchObject({ stockoutDays: 0, missed: 0 })
-  expect(replenishDigest(state, { storeId: 'main', day: '2026-05-20' }).stockouts).toBe(0)
+  expect(runToEnd(replenishDigestSteps(state, { storeId: 'main', day: '2026-05-20' })).stockouts).toBe(0)
 })
 
 test('a size that got stock of its own lately sells as fast as it did out of the common one', () => {
@@ -324,7 +325,7 @@ test('an order is late once its lead time is over; the day’s summary tells wha
   expect(latePurchases(state, { storeId: 'main', at: AT })).toMatchObject([
     { id: 'po', daysLate: 2, dueAt: daysAgo(2.5) },
   ])
-  expect(replenishDigest(state, { storeId: 'main', day: '2026-05-31' })).toMatchObject({
+  expect(runToEnd(replenishDigestSteps(state, { storeId: 'main', day: '2026-05-31' }))).toMatchObject({
     stockouts: 1,
     latePurchases: 1,
     missedUnits: 1.417,

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { runToEnd } from '../core/incremental-sum.ts'
 import type { State } from '../state/model.ts'
 import { command, item, run, shop } from '../testing/shop.ts'
 import type { StockMovement } from './rows.ts'
-import { stockCard, stockCardCsvRows } from './stock-card.ts'
+import { stockCard, stockCsvSteps } from './stock-card.ts'
 import { stockValuation, valuationAt } from './valuation.ts'
 
 const variants = ['red', 'blue'].map((id) => ({ id, name: id, price: 3000 }))
@@ -61,10 +62,8 @@ test('pages hold between 1 and 500 rows; an export holds them all', () => {
   const page = (limit: number, offset = 0) => stockCard(start, { limit, offset })
   expect([page(0).limit, page(1000).limit, page(2, -3).offset]).toEqual([100, 500, 0])
   expect(page(2, 2).rows).toHaveLength(2)
-  const [row] = stockCardCsvRows(start, stockCard(start, { limit: 1 }, { unbounded: true }))
-  expect(row).toEqual([
-    ...['2024-04-30T17:00:00.000Z', 'reception', 'tea', '', 'main', 'x', 'ana', 10, '', 0, '', 5000, '', '', ''],
-  ])
+  const [, line] = runToEnd(stockCsvSteps(start, { limit: 1 }))
+  expect(line).toBe('\r\n"2024-04-30T17:00:00.000Z","reception","tea","","main","x","ana",10,"",0,"",5000,"","",""')
 })
 
 const receive = (day: string, quantity: number, cost: number) =>

@@ -1,8 +1,9 @@
+import { csvCell, toCSV } from '../core/csv.ts'
 import { runToEnd } from '../core/incremental-sum.ts'
 import { sum } from '../core/money.ts'
 import { eachSince, eachWithSince, rowById } from '../core/row-index.ts'
 import { parseInstant, previousDayInUtc } from '../core/time.ts'
-import { findById, roundQuantity, valueById } from '../core/validate.ts'
+import { roundQuantity, valueById } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { parsePeriod } from './period.ts'
@@ -77,42 +78,36 @@ function reasonMatcher(state: State, { reason, reasonTypes, reasonPaper }: Stock
   }
 }
 
-interface TimedMovement {
-  row: StockMovement
-  at: number
-}
-
-/** Collects the first rows by time. Later ones are dropped on the way, since there may be millions. */
-function collectFirst(count: number) {
-  let rows: TimedMovement[] = []
+/** Collects the first entries by time. Later ones are dropped on the way, since there may be millions. */
+function collectFirst<Entry>(count: number) {
+  let timed: Array<{ at: number; entry: Entry }> = []
   const cut = () => {
-    rows = rows.sort((a, b) => a.at - b.at).slice(0, count)
+    timed = timed.sort((a, b) => a.at - b.at).slice(0, count)
   }
   return {
-    add(row: TimedMovement): void {
-      rows.push(row)
-      if (rows.length >= 2 * count + MAX_PAGE_SIZE) cut()
+    add(at: number, entry: Entry): void {
+      timed.push({ at, entry })
+      if (timed.length >= 2 * count + MAX_PAGE_SIZE) cut()
     },
     get() {
       cut()
-      return rows.map(({ row }) => row)
+      return timed.map(({ entry }) => entry)
     },
   }
 }
 
-interface CardOptions {
-  /** Returns all rows instead of a page. */
-  unbounded?: boolean
-}
-
-/** Yields after each movement that it reads. */
-export function* stockCardSteps(state: State, filter: StockCardFilter = {}, { unbounded = false }: CardOptions = {}) {
+/** Yields after each movement that it reads. `toEntry` makes what is kept of each one on the page. */
+function* cardSteps<Entry>(
+  state: State,
+  filter: StockCardFilter,
+  { limit, offset }: ReturnType<typeof parsePage>,
+  toEntry: (row: StockMovement) => Entry,
+) {
   const { storeId, itemId, variantId } = filter
   const period = parsePeriod(filter.from, filter.to, filter.timeZone || shopTimeZone(state))
   const kinds = parseTypes(filter.types)
   const matchesReason = reasonMatcher(state, filter)
-  const { limit, offset } = unbounded ? { limit: Number.POSITIVE_INFINITY, offset: 0 } : parsePage(filter)
-  const page = collectFirst(offset + limit)
+  const page = collectFirst<Entry>(offset + limit)
   let [total, inValue, outValue] = [0, 0, 0]
   // Counted back from the current stock, so that filters by type and reason don't affect the balances.
   let [movedSinceStart, movedSinceEnd] = [0, 0]
@@ -131,20 +126,24 @@ export function* stockCardSteps(state: State, filter: StockCardFilter = {}, { un
     total += 1
     if (row.quantity > 0) inValue += row.value ?? 0
     if (row.quantity < 0) outValue -= row.value ?? 0
-    page.add({ row, at })
+    page.add(at, toEntry(row))
   }
   const currentStock = sum(trackedSlots(state, filter), (slot) => slot.quantity)
   return {
     rows: page.get().slice(offset),
     total,
     offset,
-    limit: unbounded ? total : limit,
+    limit,
     opening: roundQuantity(currentStock - movedSinceStart),
     closing: roundQuantity(currentStock - movedSinceEnd),
     inValue: Math.round(inValue) || 0,
     outValue: Math.round(outValue) || 0,
   }
 }
+
+/** Yields after each movement that it reads. */
+export const stockCardSteps = (state: State, filter: StockCardFilter = {}) =>
+  cardSteps(state, filter, parsePage(filter), (row) => row)
 
 export const stockCard = (...card: Parameters<typeof stockCardSteps>) => runToEnd(stockCardSteps(...card))
 
@@ -156,7 +155,7 @@ const CSV_COLUMNS: ReadonlyArray<readonly [title: string, cell: CsvCell]> = [
   ['Date', (row) => row.at],
   ['Type', (row) => row.type],
   ['Item', (row) => row.itemName || row.itemId],
-  ['Variant', (row, { items }) => variantLabel(findById(items, row.itemId), row.variantId) || (row.variantId ?? '')],
+  ['Variant', (row, { items }) => variantLabel(rowById(items, row.itemId), row.variantId) || (row.variantId ?? '')],
   ['Store', (row) => row.storeId],
   ['Reference', (row) => row.refId],
   ['Actor', (row) => row.actor],
@@ -170,7 +169,12 @@ const CSV_COLUMNS: ReadonlyArray<readonly [title: string, cell: CsvCell]> = [
   ['Reason', (row) => row.reason],
 ]
 
-export const STOCK_CARD_CSV_HEADER = CSV_COLUMNS.map(([title]) => title)
+const ALL_ROWS = { limit: Number.POSITIVE_INFINITY, offset: 0 }
 
-export const stockCardCsvRows = (state: State, card: StockCard): Array<Array<string | number>> =>
-  card.rows.map((row) => CSV_COLUMNS.map(([, cell]) => cell(row, state)))
+/** The parts of the file with all movements, whatever the page. Yields after each movement that it reads. */
+export function* stockCsvSteps(state: State, filter: StockCardFilter): Generator<void, string[]> {
+  // As text, since the rows of years would fill the memory.
+  const toLine = (row: StockMovement) => `\r\n${CSV_COLUMNS.map(([, cell]) => csvCell(cell(row, state))).join(',')}`
+  const { rows } = yield* cardSteps(state, filter, ALL_ROWS, toLine)
+  return [toCSV([CSV_COLUMNS.map(([title]) => title)]), ...rows]
+}

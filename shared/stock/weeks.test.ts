@@ -146,11 +146,7 @@ it.each([
     for (const [index, { asOf, known }] of weeks.entries()) {
       // A past valuation equals the one that was made at that time.
       expect(valuationAt(state, { asOf }).rows).toEqual(known.rows)
-      const card = stockCard(
-        state,
-        { from: weeks[index - 1]?.asOf ?? null, to: asOf, itemId: 'beans' },
-        { unbounded: true },
-      )
+      const card = stockCard(state, { from: weeks[index - 1]?.asOf ?? null, to: asOf, itemId: 'beans', limit: 500 })
       expect(card.closing).toBe(roundQuantity(card.opening + sum(card.rows, (row) => row.quantity)))
     }
     expect(new Set(state.stockMovements.map((row) => row.type)).size).toBeGreaterThan(12)

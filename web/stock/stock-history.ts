@@ -1,8 +1,9 @@
 import { toCSV } from '../../shared/core/csv.ts'
+import { runToEnd } from '../../shared/core/incremental-sum.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
 import { keepsStock } from '../../shared/stock/slots.ts'
-import { STOCK_CARD_CSV_HEADER, type StockCard, stockCard, stockCardCsvRows } from '../../shared/stock/stock-card.ts'
+import { type StockCard, stockCard, stockCsvSteps } from '../../shared/stock/stock-card.ts'
 import { type PastValuation, type PastValuationRow, valuationAt } from '../../shared/stock/valuation.ts'
 import type { Client } from '../client/client.ts'
 import { withParams } from '../device/transport.ts'
@@ -234,8 +235,7 @@ export function createStockHistory(client: HistoryClient, { fetchText, save }: H
     }
     const query = { ...buildQuery(), offset: 0 }
     if (client.envelope?.demo) {
-      const card = stockCard(client.state, query, { unbounded: true })
-      save('stock-movements.csv', toCSV([STOCK_CARD_CSV_HEADER, ...stockCardCsvRows(client.state, card)]))
+      save('stock-movements.csv', runToEnd(stockCsvSteps(client.state, query)).join(''))
       return
     }
     const content = await fetchText(withParams('/api/reports', { ...query, kind: view, format: 'csv' })).catch(() => {
