@@ -1,6 +1,8 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { receivablesAnswer } from '../../shared/accounts/statement.ts'
@@ -156,5 +158,28 @@ test('a receipt of months ago that was put right counts once, whoever asks first
   const opened = again.read()?.memory.state ?? createState()
   expect(longListParts(opened.sales)?.past).toHaveLength(103)
   expect([1, 2, 3].map(() => accountBalance(opened, 'budi'))).toEqual([40_000, 40_000, 40_000])
+  again.close()
+})
+
+test('a job that goes through years of rows holds few of them in memory', () => {
+  setFlagsFromString('--expose-gc')
+  const collectGarbage: () => void = runInNewContext('gc')
+  const usedMegabytes = () => {
+    collectGarbage()
+    return process.memoryUsage().heapUsed / 1e6
+  }
+  const at = new Date(START).toISOString()
+  const audit = Array.from({ length: 5_000 }, (_, id) => ({ id: `${id}`, at, data: 'x'.repeat(10_000) }))
+  const state = { ...createState(), audit } as unknown as State
+  const store = openStore(path())
+  store.setMemorySource(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
+  store.append({ kind: 'shop', id: 'one' })
+  store.unloadOldRows(state, START + 80 * DAY_MS)
+  store.close()
+  const again = openStore(path())
+  const rows = again.read()?.memory.state.audit ?? []
+  const before = usedMegabytes()
+  for (let place = 0; place < audit.length; place++) expect(rows[place]?.id).toBe(`${place}`)
+  expect(usedMegabytes() - before).toBeLessThan(25)
   again.close()
 })

@@ -1,6 +1,17 @@
+import { createContext, runInContext } from 'node:vm'
 import type { PastRows, Places } from '../../shared/core/long-list.ts'
 import { createRowFinder, type IndexedRow, type OldListOptions, readValues } from './row-finder.ts'
 import { type Database, listTableName, toStoredText, verifiedText } from './shop-file.ts'
+
+const emptyContext = createContext({}, { microtaskMode: 'afterEvaluate' })
+
+/**
+ * A weak reference keeps its row until the current job ends, so a job that goes through years of rows would hold all of
+ * them. Node.js also releases them after running microtasks, here those of an empty script.
+ */
+const releaseRows = (): void => runInContext('', emptyContext)
+
+const MAX_HELD_ROWS = 1_000
 
 /** Old rows of a list, which stay in the database and are read when needed. */
 export function createOldRows(db: Database, list: Omit<OldListOptions, 'read'>) {
@@ -16,12 +27,16 @@ export function createOldRows(db: Database, list: Omit<OldListOptions, 'read'>) 
 
   /** Rules compare rows by identity, so a row that is still in use is returned again. */
   const liveRows = new Map<number, WeakRef<object>>()
-  const collected = new FinalizationRegistry<number>((place) => {
-    if (!liveRows.get(place)?.deref()) liveRows.delete(place)
-  })
+  let [trackedCount, maxLiveRows] = [0, MAX_HELD_ROWS]
+  function removeUnusedRows(): void {
+    for (const [place, row] of liveRows) if (!row.deref()) liveRows.delete(place)
+    maxLiveRows = Math.max(MAX_HELD_ROWS, 2 * liveRows.size)
+  }
   function trackLiveRow(place: number, row: object): object {
     liveRows.set(place, new WeakRef(row))
-    collected.register(row, place)
+    trackedCount += 1
+    if (liveRows.size > maxLiveRows) removeUnusedRows()
+    if (trackedCount % MAX_HELD_ROWS === 0) releaseRows()
     return row
   }
   const rowAt = (place: number): object => liveRows.get(place)?.deref() ?? trackLiveRow(place, readRow(place))
