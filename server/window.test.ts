@@ -13,7 +13,7 @@ import { accountDuesOf } from '../shared/value/dues.ts'
 import { receivableBalances } from '../shared/value/ledger.ts'
 import { createStats } from '../web/customers/customers-page.ts'
 import { mergeSales } from '../web/device/fetched-receipts.ts'
-import { createDuesView } from './subjects/receivables.ts'
+import { createDuesReader } from './subjects/receivables.ts'
 import { createWindow } from './window.ts'
 
 const DAY = 86_400_000
@@ -49,8 +49,11 @@ test.each([0, 1])('a till that holds a week works out what the whole shop does (
     const at = new Date(shop.clock - days * DAY).toISOString()
     shop.state = run(shop.state, command(type, data as never, { at, ...(entity && { entity }) }))
   }
-  const [windowOf, withDues] = [createWindow(shop), createDuesView(shop)]
-  const windowNow = (...asked: Parameters<typeof windowOf>) => withDues(windowOf(...asked))
+  const [windowOf, readDues] = [createWindow(shop), createDuesReader(shop)]
+  const windowNow = (...asked: Parameters<typeof windowOf>) => {
+    const view = windowOf(...asked)
+    return { ...view, history: { ...view.history, carryDues: readDues(view).carryDues } }
+  }
   const check = () => {
     const till = windowNow()
     // Loading an old receipt must not count its money twice.

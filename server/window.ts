@@ -1,7 +1,6 @@
 import { firstReceiptAt } from '../shared/cash/expected.ts'
 import { dayWindow, shiftDay } from '../shared/core/business-day.ts'
-import { recentRows } from '../shared/core/long-list.ts'
-import { inListOrder, rowById, rowsBetween } from '../shared/core/row-index.ts'
+import { rowById, rowsBetween } from '../shared/core/row-index.ts'
 import { DAY_MS, localDay } from '../shared/core/time.ts'
 import { valueById } from '../shared/core/validate.ts'
 import { createCustomerLookup } from '../shared/customers/sale-customer.ts'
@@ -9,14 +8,7 @@ import { addStats, type CustomerStats, customerStats } from '../shared/customers
 import { signedTotal } from '../shared/receipts/receipt-lists.ts'
 import type { ReceiptRow } from '../shared/receipts/rows.ts'
 import { voidOf } from '../shared/receipts/written.ts'
-import {
-  CUT_LISTS,
-  HISTORY_DAYS,
-  type HistoryCut,
-  rowsReferringTo,
-  TIMESHEET_DAYS,
-  WHOLE_LISTS,
-} from '../shared/state/lists.ts'
+import { CUT_LISTS, HISTORY_DAYS, TIMESHEET_DAYS, WHOLE_LISTS } from '../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../shared/state/model.ts'
 import type { SerialSummary } from '../shared/stock/document-rows.ts'
 import { compedGoods, withMovement } from '../shared/stock/past-stock.ts'
@@ -27,6 +19,8 @@ import { receivableMoves } from '../shared/value/ledger.ts'
 import { addToCarry, receiptValueMoves } from '../shared/value/receipt-moves.ts'
 import { LOOKUPS } from './file/looked-for.ts'
 import type { SavedFigures } from './file/store.ts'
+import { selectHeldRows, type WindowBounds } from './held-rows.ts'
+import { createReuse, createSelections, type Select } from './selections.ts'
 import type { Shop } from './shop.ts'
 import { startSteps } from './steps.ts'
 import { lastSaleTime } from './trusted-time.ts'
@@ -62,44 +56,6 @@ export function startupDays(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>): 
 
 /** Other tills bring a day's work, and a new till must know which of it the shop has. */
 const MIN_DAYS: Readonly<Record<string, number>> = { audit: 2 }
-
-// ---------- rows ----------
-
-interface WindowBounds {
-  start: (days: number) => string
-  days: number
-  tickets: readonly string[]
-  /** Shifts that began before the window, and were still open when it began. */
-  shifts: readonly string[]
-}
-
-/** Limits the late rows that a till holds, in case another till's clock was once ahead. */
-const MAX_LATE_ROWS = 3_000
-
-/** The first row that is no older than `from`, and all that arrived after it. */
-function rowsSince(rows: readonly OpaqueRow[], time: string, from: string): OpaqueRow[] {
-  const latest = recentRows(rows).slice(-MAX_LATE_ROWS - rowsBetween(rows, time, from).length)
-  const first = latest.findIndex((row) => String(row[time]) >= from)
-  return first < 0 ? [] : latest.slice(first)
-}
-
-function selectHeldRows(rows: readonly OpaqueRow[], cut: HistoryCut<OpaqueRow>, window: WindowBounds): OpaqueRow[] {
-  const { time, isLeftOut, isHeldLonger, isOpen } = cut
-  const [from, receiptsFrom] = [window.start(cut.days ?? window.days), window.start(window.days)]
-  const timeOf = typeof time === 'string' ? (row: OpaqueRow) => String(row[time]) : time
-  const isKept = (row: OpaqueRow) =>
-    !isLeftOut?.(row) &&
-    (timeOf(row) >= from || (isHeldLonger?.(row) && timeOf(row) >= receiptsFrom) || isOpen?.(row) === true)
-  if (isOpen || typeof time !== 'string') return rows.filter(isKept)
-  const first = isHeldLonger && receiptsFrom < from ? receiptsFrom : from
-  const recent = rowsBetween(rows, time, first).filter(isKept)
-  const older = [
-    ...window.tickets.flatMap((id) => rowsReferringTo(rows, cut.tickets, id)),
-    ...window.shifts.flatMap((id) => rowsReferringTo(rows, cut.shifts, id)),
-    ...(cut.isHeldByArrival ? rowsSince(rows, time, from) : []),
-  ].filter((row) => !isKept(row) && !isLeftOut?.(row))
-  return older.length ? inListOrder(rows, [...older, ...recent]) : recent
-}
 
 // ---------- sums ----------
 
@@ -178,19 +134,41 @@ function withReceipts(totals: ReceiptTotals, state: State, sales: ReceiptRow[]):
   return next
 }
 
+/** Tills' answers share a record too, until a movement is added. */
+const stockRecords = new WeakMap<Past['stock'], Record<string, PastSlot[]>>()
+
+function sharedRecord(stock: Past['stock']): Record<string, PastSlot[]> {
+  const record = stockRecords.get(stock) ?? Object.fromEntries(stock)
+  stockRecords.set(stock, record)
+  return record
+}
+
 function addMovements(stock: Past['stock'], state: State, rows: readonly StockMovement[]): void {
+  stockRecords.delete(stock)
   for (const row of rows) stock.set(row.itemId, withMovement(state, stock.get(row.itemId) ?? [], row))
 }
 
+const isVoid = (row: ReceiptRow) => voidOf(row) !== null
+const hasFreeGoods = (row: ReceiptRow) => compedGoods(row).length > 0
+
 /** Voided and free goods of receipts before the window, while the till still holds their stock movements. */
-function goodsWithoutReceipt(state: State, from: string, to: string): Pick<HistoryWindow, 'voided' | 'comped'> {
-  const sales = rowsBetween(state.sales, 'at', from, to)
-  const voided = new Set(rowsBetween(state.sales, 'at', from).flatMap((row) => voidOf(row) ?? []))
-  const comped = sales.map((sale) => [sale.id, compedGoods(sale)] as const).filter(([, goods]) => goods.length)
-  const { voided: earlierVoided = [], comped: earlierComped = {} } = state.history ?? {}
+function goodsWithoutReceipt(select: Select, state: State, from: string, to: string) {
+  /** The receipts since `from` that pass, which are few. */
+  const selectReceipts = (name: string, isSelected: (row: ReceiptRow) => boolean) =>
+    select(
+      name,
+      state.sales,
+      from,
+      (row) => row.at >= from && isSelected(row),
+      () => rowsBetween(state.sales, 'at', from).filter(isSelected),
+    )
+  const isEarlier = (row: ReceiptRow | undefined) => row !== undefined && row.at >= from && row.at < to
+  const voidedIds = selectReceipts('voids', isVoid).flatMap((row) => voidOf(row) ?? [])
+  const freeSales = selectReceipts('free goods', hasFreeGoods).filter(isEarlier)
+  const { voided = [], comped = {} } = state.history ?? {}
   return {
-    voided: [...earlierVoided, ...sales.flatMap(({ id }) => (voided.has(id) ? id : []))],
-    comped: { ...earlierComped, ...Object.fromEntries(comped) },
+    voided: [...voided, ...voidedIds.filter((id) => isEarlier(rowById(state.sales, id)))],
+    comped: { ...comped, ...Object.fromEntries(freeSales.map((sale) => [sale.id, compedGoods(sale)])) },
   }
 }
 
@@ -227,6 +205,8 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
     ? { ...savedPast, receipts: { ...emptyReceiptTotals(), ...savedPast.receipts }, stock: new Map(savedPast.stock) }
     : emptyPast()
 
+  const [select, reuse] = [createSelections(), createReuse()]
+
   /** Returns the rows that have left the window since the last call, including late ones. */
   function takePastRows<Name extends 'sales' | 'stockMovements'>(figures: Past, name: Name, from: string): State[Name] {
     const rows = shop.state[name] as unknown as OpaqueRow[]
@@ -257,6 +237,7 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
     const { state } = shop
     const { read, from, receipts } = past
     const { paymentCorrections = [], saleCustomers = [] } = state
+    if (read.paymentCorrections === paymentCorrections.length && read.saleCustomers === saleCustomers.length) return
     const earlier = {
       paymentCorrections: paymentCorrections.slice(0, read.paymentCorrections),
       saleCustomers: saleCustomers.slice(0, read.saleCustomers),
@@ -325,16 +306,19 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
       tickets: state.tickets.map(({ id }) => id),
       shifts: spanningShifts.map(({ id }) => id),
     }
-    // Copied, since the shop's lists grow in place and this view is compared with the next one.
+    // Not the shop's own lists, since these grow in place and this view is compared with the next one.
     const recent = { ...state } as State & Record<string, unknown>
-    for (const name of WHOLE_LISTS) if (state[name]) recent[name as string] = [...(state[name] as unknown[])]
+    for (const [name, value] of Object.entries(state)) if (!Array.isArray(value)) recent[name] = reuse(name, value)
+    for (const name of WHOLE_LISTS) {
+      if (state[name]) recent[name as string] = select(name, state[name] as readonly object[], '', () => true)
+    }
     const cut: string[] = []
     let [stockFrom, usualStockFrom] = [from, usualFrom]
     for (const [name, listCut] of CUT_LISTS) {
       const list = isStartup && name in LOOKUPS ? { ...listCut, days: MIN_DAYS[name] ?? days } : listCut
       const rows = state[name] as OpaqueRow[] | undefined
       if (rows) {
-        const heldRows = selectHeldRows(rows, list, window)
+        const heldRows = selectHeldRows(select, name, rows, list, window)
         recent[name as string] = heldRows
         if (heldRows.length < rows.length) cut.push(name)
       }
@@ -344,9 +328,12 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
     }
     applyCorrections()
     for (const _step of addPast(past, state, { sales: usualFrom, stockMovements: usualStockFrom }));
-    const stock = new Map(past.stock)
     let receipts = withReceipts(sharedCopy(past.receipts), state, rowsBetween(state.sales, 'at', usualFrom, from))
-    addMovements(stock, state, rowsBetween(state.stockMovements, 'at', usualStockFrom, stockFrom))
+    let { stock } = past
+    if (stockFrom > usualStockFrom) {
+      stock = new Map(stock)
+      addMovements(stock, state, rowsBetween(state.stockMovements, 'at', usualStockFrom, stockFrom))
+    }
     if (storeIds) {
       const isIncluded = inStores(state, storeIds)
       const otherSales = recent.sales.filter((row) => !isIncluded(row))
@@ -362,9 +349,9 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
       ...carried,
       ...(isStartup && { begins: isStartup }),
       stockFrom,
-      stock: Object.fromEntries(stock),
+      stock: sharedRecord(stock),
       serials: droppedSerials(state, recent),
-      ...goodsWithoutReceipt(state, stockFrom, from),
+      ...goodsWithoutReceipt(select, state, stockFrom, from),
     }
     return recent
   }

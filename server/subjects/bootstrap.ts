@@ -8,6 +8,7 @@ import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, EVERY_DEVICE, jsonAnswer, type Routes } from '../call.ts'
 import { dropExpired } from '../expired.ts'
+import { createMemo } from '../selections.ts'
 import type { Shop } from '../shop.ts'
 import { programVersion } from '../versions.ts'
 import { createPinMask, inStores, readableStoreIds, withStoreBooks } from '../views.ts'
@@ -19,28 +20,48 @@ import { ensurePrefix } from './devices.ts'
 import { createNumbersView } from './history.ts'
 import { withPhotoReferences } from './media.ts'
 import { createPrepaidView } from './prepaid.ts'
-import { createDuesView, withAccounts } from './receivables.ts'
+import { createAccountsView, createDuesReader } from './receivables.ts'
 import { withoutEarnings } from './team.ts'
 
 /** Builds the state as a caller may see it, and caches what it reads of old rows. */
-function createView(shop: Shop, windowOf: TillWindow) {
+export function createView(shop: Shop, windowOf: TillWindow) {
   const maskPin = createPinMask(shop)
-  const withDues = createDuesView(shop)
+  const remember = createMemo()
+  const readDues = createDuesReader(shop)
+  const withAccounts = createAccountsView()
   const withPrepaid = createPrepaidView(shop)
   const withNumbers = createNumbersView(shop)
 
+  /** What all tills hold, made once after each change. */
+  function viewOfShop(principal: Principal, days: number) {
+    const sources = [shop.version, windowStart(windowEnd(shop, days), days)]
+    return remember(`${principal.kind === 'device'} ${days}`, sources, () => {
+      const rowsView = windowOf(null, days)
+      const { carryDues, balances } = readDues(rowsView)
+      const duesView = { ...rowsView, history: { ...rowsView.history, carryDues } }
+      return { view: withNumbers(withPrepaid(duesView, principal, null), null), balances }
+    })
+  }
+
+  /** The books of some shops. */
+  function viewOfStores(principal: Principal, storeIds: readonly string[], days: number): State {
+    const { state } = shop
+    const rowsView = windowOf(storeIds, days)
+    const ledgerView = withLedgerOfShops(state, rowsView, storeIds, inStores(state, storeIds))
+    const booksView = withStoreBooks(state, withPrepaid(ledgerView, principal, storeIds), storeIds)
+    return withNumbers(booksView, storeIds)
+  }
+
   return function viewFor(principal: Principal, days: number): State {
     const { kind, deviceId, storeId } = principal
+    const withoutSecrets = (view: State) =>
+      withoutEarnings(shop, principal, { ...view, staff: view.staff.map((member) => maskPin(principal, member)) })
     const storeIds = readableStoreIds(shop, principal)
-    const duesView = storeIds
-      ? withLedgerOfShops(shop.state, windowOf(storeIds, days), storeIds, inStores(shop.state, storeIds))
-      : withDues(windowOf(null, days))
-    const prepaidView = withPrepaid(duesView, principal, storeIds)
-    const booksView = withNumbers(storeIds ? withStoreBooks(shop.state, prepaidView, storeIds) : prepaidView)
-    const teamView = { ...booksView, staff: booksView.staff.map((member) => maskPin(principal, member)) }
-    const callerView = withoutEarnings(shop, principal, teamView)
+    if (storeIds) return withoutSecrets(viewOfStores(principal, storeIds, days))
+    const { view: shopView, balances } = viewOfShop(principal, days)
+    const callerView = withoutSecrets(shopView)
     if (kind !== 'device' || !deviceId) return callerView
-    const tillView = withAccounts(shop.state, callerView, storeId ?? MAIN_STORE)
+    const tillView = withAccounts(callerView, storeId ?? MAIN_STORE, balances)
     const view = runHooks('projection.device', tillView, tillView, { storeId: storeId ?? null })
     return profileProjection(view, principal.profile, foundCustomers(shop, deviceId).ids)
   }

@@ -11,6 +11,7 @@ import { CUT_LISTS, rowsReferringTo } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import { withChargeSnapshots } from '../../shared/value/paid-charges.ts'
 import type { Call, Routes } from '../call.ts'
+import { createMemo, createSelections } from '../selections.ts'
 import type { Shop } from '../shop.ts'
 import { startSteps } from '../steps.ts'
 import { inStores, readableStoreIds } from '../views.ts'
@@ -28,23 +29,24 @@ const toCursor = ({ at, id }: ReceiptRow) => `${at} ${id}`
 
 /** Adds the numbers of receipts that a device refers to and doesn't hold: refunded ones, and those that moved stock. */
 export function createNumbersView(shop: Pick<Shop, 'state'>) {
-  let savedNumbers = new Map<string, string | null>()
+  const [select, remember] = [createSelections(), createMemo()]
 
-  return function withNumbers(view: State): State {
+  return function withNumbers(view: State, storeIds: readonly string[] | null): State {
     const { sales, stockMovements, history } = view
     const from = String(history?.from ?? '')
-    const referencedIds = [
-      ...sales.flatMap((row) => refundOf(row) ?? []),
-      ...stockMovements.flatMap(({ at, refId }) => (at < from ? refId : [])),
-    ]
-    const missingIds = [...new Set(referencedIds)].filter((id) => !rowById(sales, id))
-    const findNumber = (id: string) => {
-      const row = rowById(shop.state.sales, id)
-      return (row && 'number' in row && row.number) || null
-    }
-    const previous = savedNumbers
-    savedNumbers = new Map(missingIds.map((id) => [id, previous.has(id) ? (previous.get(id) ?? null) : findNumber(id)]))
-    const numbers = Object.fromEntries([...savedNumbers].flatMap(([id, number]) => (number ? [[id, number]] : [])))
+    const key = `${history?.days} ${storeIds ?? 'all'}`
+    const refunds = select(`refunds ${key}`, sales, from, (row) => refundOf(row) !== null)
+    const earlierMovements = select(`moved ${key}`, stockMovements, from, ({ at }) => at < from)
+    const numbers = remember(key, [refunds, earlierMovements], () => {
+      const ids = [...refunds.map(refundOf), ...earlierMovements.map(({ refId }) => refId)]
+      const missingIds = [...new Set(ids)].filter((id) => id && !rowById(sales, id))
+      return Object.fromEntries(
+        missingIds.flatMap((id) => {
+          const row = rowById(shop.state.sales, id)
+          return row && 'number' in row && row.number ? [[row.id, row.number] as const] : []
+        }),
+      )
+    })
     return { ...view, history: { ...history, numbers } }
   }
 }

@@ -1,18 +1,19 @@
 import { randomUUID } from 'node:crypto'
 import { EngineError } from '../../shared/core/errors.ts'
-import { placesWhere } from '../../shared/core/row-index.ts'
+import { countWhere } from '../../shared/core/row-index.ts'
 import { localDay } from '../../shared/core/time.ts'
 import { prepaidCsvSteps } from '../../shared/prepaid/csv.ts'
 import { valueExpireCommand } from '../../shared/prepaid/expire.ts'
 import { cardLookup } from '../../shared/prepaid/lookup.ts'
 import { prepaidSteps } from '../../shared/prepaid/report.ts'
-import { type PrepaidWindow, prepaidWindow, withPrepaidWindow } from '../../shared/prepaid/window.ts'
+import { prepaidWindow, withPrepaidWindow } from '../../shared/prepaid/window.ts'
 import type { State } from '../../shared/state/model.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import { hasValue } from '../../shared/value/value-index.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
+import { createMemo } from '../selections.ts'
 import type { Shop } from '../shop.ts'
 import { nowByWork } from '../trusted-time.ts'
 import { type Reports, reportInSteps } from './reports.ts'
@@ -33,21 +34,18 @@ export function recordExpired(shop: Shop): void {
 
 /** Adds the prepaid value of older receipts to a device's view. Computed again only after a change. */
 export function createPrepaidView(shop: Pick<Shop, 'state'>) {
-  const savedWindows = new Map<string, { basis: string; window: PrepaidWindow | null }>()
+  const remember = createMemo()
 
   return function withPrepaid(view: State, principal: Principal, storeIds: readonly string[] | null): State {
     const { state } = shop
     const { settings, valueReceipts = [], paymentCorrections = [] } = state
     if (!settings.prepaid?.enabled && !valueReceipts.length) return view
-    const from = String(view.history?.from ?? '')
-    const isDevice = principal.kind === 'device'
-    // Counted without reading them.
-    const receipts = placesWhere(state.sales, hasValue, Boolean).length
-    const basis = [valueReceipts.length, receipts, paymentCorrections.length, from].join('.')
-    const party = [isDevice, ...(storeIds ?? ['all'])].join('.')
-    const saved = savedWindows.get(party)
-    const window = saved?.basis === basis ? saved.window : prepaidWindow(state, view, { from, compact: isDevice })
-    savedWindows.set(party, { basis, window })
+    const [isDevice, from] = [principal.kind === 'device', String(view.history?.from ?? '')]
+    const receiptCount = countWhere(state.sales, hasValue, Boolean)
+    const sources = [valueReceipts.length, receiptCount, paymentCorrections.length, from]
+    const window = remember([isDevice, ...(storeIds ?? ['all'])].join('.'), sources, () =>
+      prepaidWindow(state, view, { from, compact: isDevice }),
+    )
     return window ? withPrepaidWindow(view, window) : view
   }
 }

@@ -7,8 +7,10 @@ import { rowById } from '../../shared/core/row-index.ts'
 import { withValueOfShops } from '../../shared/prepaid/window.ts'
 import type { HistoryWindow, State } from '../../shared/state/model.ts'
 import { accountCustomerId, customerAccountId } from '../../shared/value/account.ts'
+import { charged } from '../../shared/value/charged-accounts.ts'
 import { accountTitle } from '../../shared/value/describe-move.ts'
 import { countUndoneMoves, receivableBalances } from '../../shared/value/ledger.ts'
+import { createMemo, createSelections } from '../selections.ts'
 import type { Shop } from '../shop.ts'
 import { inStores } from '../views.ts'
 import type { Reports } from './reports.ts'
@@ -17,10 +19,11 @@ const limitToStores = (state: State, storeIds: readonly string[]): State =>
   withValueOfShops(state, storeIds, inStores(state, storeIds))
 
 /**
- * Adds the unpaid receipts that a device doesn't hold, with their due dates. Computed again for an account only if its
- * old balance changed or a payment was undone.
+ * Finds the unpaid receipts that a device doesn't hold, with their due dates, and the balances of all accounts. Computed
+ * again for an account only if its old balance changed or a payment was undone.
  */
-export function createDuesView(shop: Pick<Shop, 'state'>) {
+export function createDuesReader(shop: Pick<Shop, 'state'>) {
+  const [select, remember] = [createSelections(), createMemo()]
   const savedDues = new Map<string, { basis: string; dues: CarriedDue[] }>()
 
   /** The due date depends on the guest's departure. */
@@ -29,13 +32,12 @@ export function createDuesView(shop: Pick<Shop, 'state'>) {
     return row && 'to' in row ? row.to : ''
   }
 
-  return function withDues(view: State): State {
+  function findDues(view: State, balances: ReadonlyMap<string, number>): NonNullable<HistoryWindow['carryDues']> {
     const { history: { from, days, accountCarry = {}, valueCarry = {} } = {}, ...books } = view
     const carried = [
       ...Object.entries(accountCarry).map(([id, amount]) => [customerAccountId(id), amount] as const),
       ...Object.entries(valueCarry).map(([id, { receivable = 0 }]) => [id, receivable] as const),
     ]
-    const balances = receivableBalances(view)
     const undoneMovesKey = countUndoneMoves(view)
     const carryDues: NonNullable<HistoryWindow['carryDues']> = {}
     for (const [id, amount] of carried) {
@@ -46,22 +48,51 @@ export function createDuesView(shop: Pick<Shop, 'state'>) {
       savedDues.set(name, { basis, dues })
       if (dues.length) carryDues[id] = dues
     }
-    return { ...view, history: { ...view.history, carryDues } }
+    return carryDues
+  }
+
+  return function readDues(view: State) {
+    const { history = {}, sales, accounts, accountPayments, valueReceipts, valueEntries } = view
+    const { from, days, accountCarry, valueCarry } = history
+    // Nearly all sales are paid at once, and change no debt.
+    const chargedSales = select(`${days}`, sales, String(from), (row) => charged(row) !== null)
+    const books = [accounts, accountPayments, valueReceipts, valueEntries, accountCarry, valueCarry]
+    const changes = [view.paymentCorrections, view.saleCustomers]
+    return remember(`${days}`, [from, chargedSales, ...books, ...changes], () => {
+      const balances = receivableBalances(view)
+      return { balances, carryDues: findDues(view, balances) }
+    })
   }
 }
 
 /** Adds the accounts that a till works with, and the names of others that its rows mention. */
-export function withAccounts(fullState: State, view: State, storeId: string): State {
-  if (!fullState.accounts) return view
-  const accounts = deviceAccounts(fullState, storeId, null, String(view.history?.from ?? ''))
-  const heldIds = new Set(accounts.map(({ id }) => id))
-  const namedIds = [
-    ...(view.valueEntries ?? []).map(({ accountId }) => accountId),
-    ...view.sales.flatMap(({ payments }) => payments?.flatMap(({ routedFrom }) => routedFrom ?? []) ?? []),
-  ]
-  const missingIds = [...new Set(namedIds)].filter((id) => !heldIds.has(id) && accountCustomerId(id) === null)
-  const accountNames = Object.fromEntries(missingIds.map((id) => [id, accountTitle(fullState, id)]))
-  return { ...view, accounts, history: { ...view.history, ...(missingIds.length && { accountNames }) } }
+export function createAccountsView() {
+  const [select, remember] = [createSelections(), createMemo()]
+
+  return function withAccounts(view: State, storeId: string, balances: ReadonlyMap<string, number>): State {
+    const { accounts, customers, valueEntries = [], sales, history = {} } = view
+    if (!accounts) return view
+    const { from, days } = history
+    const key = `${storeId} ${days}`
+    const routedSales = select(key, sales, String(from), ({ payments }) => payments?.some((row) => row.routedFrom))
+    const sources = [from, balances, accounts, customers, valueEntries, routedSales]
+    const held = remember(key, sources, () => {
+      const ownAccounts = deviceAccounts(view, storeId, balances, String(from ?? ''))
+      const heldIds = new Set(ownAccounts.map(({ id }) => id))
+      const namedIds = [
+        ...valueEntries.map(({ accountId }) => accountId),
+        ...routedSales.flatMap(({ payments }) => payments.flatMap(({ routedFrom }) => routedFrom ?? [])),
+      ]
+      const missingIds = [...new Set(namedIds)].filter((id) => !heldIds.has(id) && accountCustomerId(id) === null)
+      const names = Object.fromEntries(missingIds.map((id) => [id, accountTitle(view, id)]))
+      return { accounts: ownAccounts, ...(missingIds.length && { names }) }
+    })
+    return {
+      ...view,
+      accounts: held.accounts,
+      history: { ...history, ...(held.names && { accountNames: held.names }) },
+    }
+  }
 }
 
 /** Reports on receivables over the whole history. */

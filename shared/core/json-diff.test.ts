@@ -7,6 +7,7 @@ const kept = rows('a', 'b', 'c', 'd')
 test.each<[string, unknown, unknown]>([
   ['rows added behind', { sales: kept }, { sales: [...kept, ...rows('e')] }],
   ['rows gone in front, and one put right', { sales: kept }, { sales: [kept[2], { id: 'd', name: 'New' }] }],
+  ['one row put right between others', { sales: kept }, { sales: kept.with(1, { id: 'b', name: 'New' }) }],
   ['rows in another order, some told twice', { sales: kept }, { sales: [kept[3], kept[1], kept[1], kept[0]] }],
   ['equal rows that are other objects', { sales: kept }, { sales: [...structuredClone(kept), ...rows('e')] }],
   ['a list that is emptied, and one that is new', { sales: kept }, { sales: [], tips: rows('t') }],

@@ -16,30 +16,41 @@ function diffList(before: readonly unknown[], after: readonly unknown[]): JsonDi
   let start = 0
   while (start < commonLength && before[start] === after[start]) start++
   if (start === before.length && start === after.length) return null
-  // States of a shop share their rows, so most are found by identity without comparing them.
-  const places = new Map<unknown, number>()
-  for (let place = start; place < before.length; place++) {
-    places.set(before[place], place)
-    const id = idOf(before[place])
-    if (id !== undefined) places.set(id, place)
+  let places: Map<unknown, number> | undefined
+  function indexPlaces(): Map<unknown, number> {
+    const placesByRow = new Map<unknown, number>()
+    for (let place = start; place < before.length; place++) {
+      placesByRow.set(before[place], place)
+      const id = idOf(before[place])
+      if (id !== undefined) placesByRow.set(id, place)
+    }
+    return placesByRow
   }
-  const placeOf = (row: unknown): number | undefined => {
-    const place = places.get(row) ?? places.get(idOf(row) ?? row)
-    return place !== undefined && isEqualJson(before[place], row) ? place : undefined
+  /** Rows mostly stay where they are, behind the one before: `next`. Others are searched. */
+  function findPlace(row: unknown, next: number): number | undefined {
+    if (next < before.length && row === before[next]) return next
+    const id = idOf(row)
+    if (id !== undefined && id === idOf(before[next])) return next
+    places ??= indexPlaces()
+    return places.get(row) ?? places.get(id ?? row)
   }
   const rows: Array<[number, number] | { new: unknown[] }> = start ? [[0, start]] : []
+  let next = start
   for (const row of after.slice(start)) {
     const last = rows.at(-1)
-    const place = placeOf(row)
-    if (place === undefined) {
+    const place = findPlace(row, next)
+    // States of a shop share their rows, so most are equal by identity.
+    const isUnchanged = place !== undefined && isEqualJson(before[place], row)
+    if (place !== undefined) next = place + 1
+    if (!isUnchanged) {
       if (last && 'new' in last) last.new.push(row)
       else rows.push({ new: [row] })
     } else if (Array.isArray(last) && last[1] === place) last[1] = place + 1
     else rows.push([place, place + 1])
   }
   const [only] = rows
-  const isUnchanged = rows.length === 1 && Array.isArray(only) && only[0] === 0 && only[1] === before.length
-  return isUnchanged ? null : { rows }
+  const isSameList = rows.length === 1 && Array.isArray(only) && only[0] === 0 && only[1] === before.length
+  return isSameList ? null : { rows }
 }
 
 /** Returns null if both are equal. */
