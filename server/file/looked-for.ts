@@ -2,6 +2,7 @@ import type { IndexKey } from '../../shared/core/long-list.ts'
 import { moneyIn } from '../../shared/payments/received-money.ts'
 import { unproven } from '../../shared/payments/unproven-transfers.ts'
 import { approvalDay, refundOf, sentFrom, utcDay, voidOf } from '../../shared/receipts/written.ts'
+import { textsIn } from '../../shared/sale/find-sales.ts'
 import { soldWith, wentTo } from '../../shared/state/dish-destinations.ts'
 import type { State } from '../../shared/state/model.ts'
 import { ingredientsIn, orderTypeIn, storeIn, unitsIn } from '../../shared/state/references.ts'
@@ -42,6 +43,7 @@ export const LOOKUPS = {
       unitsIn: [unitsIn, 1],
       unproven: [unproven, 1],
       moneyIn: [moneyIn, 2],
+      textsIn: [textsIn, 1],
     },
   },
   audit: { at: 'at', members: ['id', 'refId'], functions: { approvalDay: [approvalDay, 1], sentFrom: [sentFrom, 1] } },

@@ -50,6 +50,10 @@ export function createOldRows(db: Database, list: Omit<OldListOptions, 'read'>) 
       changed,
       at: (place) => changed.get(place) ?? rowAt(place),
       find: (reading, value) => withChanged(finder.withValue(reading, value, length)),
+      containing(reading, text) {
+        const places = finder.containing(reading, text, length)
+        return places && withChanged(places)
+      },
       *values(reading) {
         for (const [value, places] of finder.values(reading, length)) {
           yield [value, changed.size ? places.filter((place) => !changed.has(place)) : places]

@@ -18,6 +18,9 @@ export function readValues(row: IndexedRow, key: IndexKey): string[] {
   return [value].flat().flatMap((single) => (single == null ? [] : [String(single)]))
 }
 
+/** If more rows than this contain a text, searching the newest ones finds it soon. */
+const MAX_CONTAINING = 20_000
+
 const parsePlaces = (row: Record<string, unknown> | undefined): number[] => JSON.parse(String(row?.places))
 
 export interface OldListOptions {
@@ -47,6 +50,10 @@ export function createRowFinder(
   const selectPlaces = db.prepare(
     'select json_group_array(place) places from found where reading = ? and value = ? and place < ?',
   )
+  const selectContaining = db.prepare(
+    `select json_group_array(place) places from
+     (select place from found where reading = ? and value like ? escape '\\' and place < ? limit ${MAX_CONTAINING + 1})`,
+  )
   const selectValues = db.prepare(
     'select value, json_group_array(place) places from found where reading = ? and place < ? group by value',
   )
@@ -75,17 +82,26 @@ export function createRowFinder(
       if (indexedName === name && version === versionOf(name)) outdated.delete(indexKey)
   }
 
+  /** Rows that were replaced while the index is brought up to date. */
+  const replacedPlaces = new Set<number>()
+
   /** Reads all old rows again if a function is new or changed, and yields after each row. */
   function* updateIndex(): Generator<void> {
     const outdatedKeys = [...outdated]
     if (!outdatedKeys.length) return
-    const found: Array<readonly [name: string, value: string, place: number]> = []
-    for (let place = 0; place < rowCount; place++) {
+    let found: Array<readonly [name: string, value: string, place: number]> = []
+    function readPlace(place: number): void {
       const row = read(place)
       for (const [indexKey, name] of outdatedKeys)
         for (const value of readValues(row, indexKey)) found.push([name, value, place])
+    }
+    replacedPlaces.clear()
+    for (let place = 0; place < rowCount; place++) {
+      readPlace(place)
       yield
     }
+    if (replacedPlaces.size) found = found.filter(([, , place]) => !replacedPlaces.has(place))
+    replacedPlaces.forEach(readPlace)
     // A query that needed the values may have finished this meanwhile.
     if (!outdatedKeys.every(([indexKey]) => outdated.has(indexKey))) return
     inTransaction(() => {
@@ -99,9 +115,9 @@ export function createRowFinder(
     outdated.clear()
   }
 
-  /** An index key's id in the table `found`. Brings the index up to date first. */
+  /** An index key's id in the table `found`. Brings the index up to date first, if it lacks this key. */
   function storedKeyId(name: string): number {
-    if (outdated.size) for (const _step of updateIndex());
+    if ([...outdated.values()].includes(name)) for (const _step of updateIndex());
     return storedKeyIds.get(name) as number
   }
 
@@ -131,6 +147,7 @@ export function createRowFinder(
 
   function updatePlaces(statement: Statement, place: number, row: IndexedRow): void {
     for (const [indexKey, name] of names) {
+      if (outdated.has(indexKey)) continue
       for (const value of readValues(row, indexKey)) statement.run(storedKeyId(name), value, place)
     }
   }
@@ -142,6 +159,12 @@ export function createRowFinder(
       if (!name) return values(indexKey, length).get(String(value)) ?? []
       startReading()
       return parsePlaces(selectPlaces.get(storedKeyId(name), String(value), length))
+    },
+    /** Null for more than `MAX_CONTAINING`. */
+    containing(indexKey: IndexKey, text: string, length: number): Places | null {
+      const pattern = `%${text.replace(/[\\%_]/g, '\\$&')}%`
+      const places = parsePlaces(selectContaining.get(storedKeyId(names.get(indexKey) ?? ''), pattern, length))
+      return places.length > MAX_CONTAINING ? null : places
     },
     values,
     between: (from: string, to: string, length: number) =>
@@ -157,6 +180,7 @@ export function createRowFinder(
     /** Must run in a transaction. */
     replace(place: number, before: IndexedRow, row: IndexedRow): void {
       cachedValues.clear()
+      if (outdated.size) replacedPlaces.add(place)
       updatePlaces(removePlace, place, before)
       updatePlaces(addPlace, place, row)
     },

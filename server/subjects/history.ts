@@ -1,12 +1,12 @@
 import type { Shift } from '../../shared/cash/rows.ts'
-import { inListOrder, rowById, rowsBetween, rowsWith } from '../../shared/core/row-index.ts'
+import { eachBetween, inListOrder, rowById, rowsBetween, rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { customerReceipts } from '../../shared/customers/sale-customer.ts'
 import { clockedDuringShift } from '../../shared/plugins/team/timesheet.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { refundOf } from '../../shared/receipts/written.ts'
 import { approvalPlace } from '../../shared/reports/approvals.ts'
-import { findSales } from '../../shared/sale/find-sales.ts'
+import { createSaleFinder, findOldPlaces } from '../../shared/sale/find-sales.ts'
 import { CUT_LISTS, rowsReferringTo } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import { withChargeSnapshots } from '../../shared/value/paid-charges.ts'
@@ -21,7 +21,7 @@ import { inStores, readableStoreIds } from '../views.ts'
 const MAX_RECEIPTS = 200
 const DEFAULT_RECEIPTS = 50
 
-/** Searched in one step, before other requests are answered. */
+/** Sorted together. */
 const SPAN_MS = 7 * DAY_MS
 const FIRST_DAY = new Date(0).toISOString()
 
@@ -54,18 +54,34 @@ export function createNumbersView(shop: Pick<Shop, 'state'>) {
 export function historyRoutes(shop: Shop): Routes {
   const newestFirst = (rows: readonly ReceiptRow[]) => rows.toSorted((a, b) => (toCursor(a) < toCursor(b) ? 1 : -1))
 
-  /** Yields matches, newest first, and null after each period, so that the caller can pause. */
+  /** Yields matches, newest first, and null after each receipt that it reads, so that the caller can pause. */
   function* searchReceipts(query: URLSearchParams): Generator<ReceiptRow | null> {
     const { state } = shop
-    const everything = { role: 'owner', actorId: '', text: query.get('q') ?? '', storeId: query.get('storeId') ?? '' }
+    const text = query.get('q') ?? ''
+    const findMatches = createSaleFinder(state, {
+      role: 'owner',
+      actorId: '',
+      text,
+      storeId: query.get('storeId') ?? '',
+    })
+    const searching = findOldPlaces(state, text)
+    let search = searching.next()
+    while (!search.done) {
+      yield null
+      search = searching.next()
+    }
     const [last = '~'] = [query.get('to'), query.get('before')?.replace(' ', '~')].flatMap((end) => end ?? []).sort()
     const end = Math.min(shop.now(), Date.parse(last.split('~')[0] ?? '') || shop.now())
     let to = last
     for (let [start, span] = [end, SPAN_MS]; to > FIRST_DAY; ) {
       start = Math.max(0, start - span)
       const from = new Date(start).toISOString()
-      const sales = rowsBetween(state.sales, 'at', from, to)
-      yield* newestFirst(findSales({ ...state, sales }, everything))
+      const sales: ReceiptRow[] = []
+      for (const row of eachBetween(state.sales, 'at', from, to, search.value)) {
+        sales.push(row)
+        yield null
+      }
+      yield* newestFirst(findMatches(sales))
       yield null
       // A gap may be followed by older receipts, imported from an earlier system.
       if (!sales.length) span *= 2
@@ -119,6 +135,7 @@ export function historyRoutes(shop: Shop): Routes {
 
   async function listReceipts({ query, principal }: Call) {
     const pause = startSteps()
+    if (query.get('q')) await shop.readAhead()
     const { state } = shop
     const [to, before] = [query.get('to'), query.get('before')]
     const limit = Math.min(MAX_RECEIPTS, Number(query.get('limit')) || DEFAULT_RECEIPTS)
@@ -126,7 +143,8 @@ export function historyRoutes(shop: Shop): Routes {
     const found: ReceiptRow[] = []
     for (const row of selectReceipts(query)) {
       if (!row) {
-        await pause()
+        const pausing = pause()
+        if (pausing) await pausing
         continue
       }
       if (isReadable(row) && (!to || row.at < to) && (!before || toCursor(row) < before)) found.push(row)

@@ -20,6 +20,8 @@ export interface PastRows {
   at(place: number): object
   /** Places of the rows with this value. A few others may be among them, so check each row. */
   find(key: IndexKey, value: unknown): Places
+  /** Places of the rows with a value that contains this text, in upper or lower case. Null if there are many. */
+  containing(key: IndexKey, text: string): Places | null
   /** Every value of a key, with the places of its rows. */
   values(key: IndexKey): Iterable<readonly [value: unknown, places: Places]>
   /** Places of the rows between two days, by the member that holds their time. Others may be among them. */

@@ -1,11 +1,13 @@
 import { saleVisible } from '../access/visibility.ts'
+import { longListParts } from '../core/long-list.ts'
 import { createCustomerLookup } from '../customers/sale-customer.ts'
 import { paymentProofsOf } from '../payments/proof-history.ts'
 import { saleTime } from '../receipts/receipt-lists.ts'
 import { effectivePayments } from '../receipts/records.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { createAccountNameLookup } from '../value/describe-move.ts'
+import { customerAccountId } from '../value/account.ts'
+import { accountTitle, createAccountNameLookup } from '../value/describe-move.ts'
 
 /** Searches the list of receipts. It runs through years of them at every key press. */
 
@@ -58,6 +60,64 @@ function searchTextReader(state: State): (sale: ReceiptRow) => string {
   }
 }
 
+/**
+ * Texts by which a receipt is found, beside its number, its id and its customer. Accounts are there by their id, since
+ * they may be renamed.
+ */
+export function textsIn(sale: ReceiptRow & { receiptNumber?: string }): readonly string[] {
+  const texts = (sale.payments ?? []).flatMap(({ accountId, accountName, proof }) => [
+    accountId,
+    accountName,
+    proof?.label,
+    ...(proof?.tags ?? []),
+  ])
+  return [...new Set([sale.receiptNumber, ...texts].flatMap((text) => text || []))]
+}
+
+/**
+ * Places of the old receipts that may contain a text, found without reading them. Undefined if there are many, or if no
+ * text is searched.
+ */
+export function* findOldPlaces(state: State, text: string): Generator<void, ReadonlySet<number> | undefined> {
+  const { past } = longListParts(state.sales) ?? {}
+  const searched = text.trim().toLowerCase()
+  if (!past || !searched) return undefined
+  const contains = (value: string | null | undefined) => value?.toLowerCase().includes(searched)
+  const places = new Set<number>()
+  const addPlaces = (found: Iterable<number>) => {
+    for (const place of found) places.add(place)
+  }
+  for (const key of ['number', 'id', 'customerId', textsIn]) {
+    const found = past.containing(key, searched)
+    if (!found) return undefined
+    addPlaces(found)
+    yield
+  }
+  const customerIds = new Set<string | null>()
+  for (const { id, name } of state.customers) {
+    if (!contains(name)) continue
+    customerIds.add(id)
+    addPlaces(past.find('customerId', id))
+    addPlaces(past.find(textsIn, customerAccountId(id)))
+    yield
+  }
+  for (const { id } of state.accounts ?? []) {
+    if (contains(accountTitle(state, id))) addPlaces(past.find(textsIn, id))
+    yield
+  }
+  // What was changed later isn't on the receipt.
+  const changedIds = [
+    ...(state.saleCustomers ?? []).filter(({ to }) => customerIds.has(to)),
+    ...(state.paymentCorrections ?? []).filter(({ to }) => to.some((payment) => payment.accountId)),
+    ...(state.paymentProofs ?? []).filter(({ label, tags }) => contains(label) || tags?.some(contains)),
+  ].map(({ saleId }) => saleId)
+  for (const saleId of changedIds) {
+    addPlaces(past.find('id', saleId))
+    yield
+  }
+  return places
+}
+
 /** Compares ISO times as strings, since parsing years of them is slow. */
 function newestFirst(a: ReceiptRow, b: ReceiptRow): number {
   const [time, otherTime] = [saleTime(a), saleTime(b)]
@@ -65,20 +125,24 @@ function newestFirst(a: ReceiptRow, b: ReceiptRow): number {
   return time < otherTime ? 1 : -1
 }
 
-/** Returns the matching receipts of a shop that the member may see, newest first. */
-export function findSales(state: State, query: SaleQuery): ReceiptRow[] {
+/** Returns a function that finds the matching receipts of a shop that the member may see, newest first. */
+export function createSaleFinder(state: State, query: SaleQuery): (rows: readonly ReceiptRow[]) => ReceiptRow[] {
   const isVisible = visibilityTest(state, query)
   const searched = query.text.trim().toLowerCase()
   const searchText = searched ? searchTextReader(state) : undefined
-  const sales = state.sales
-    .filter(
-      (sale) =>
-        (!sale.storeId || sale.storeId === query.storeId) &&
-        isVisible(sale) &&
-        (!searchText || searchText(sale).includes(searched)),
-    )
-    .reverse()
-  // Sales of other tills may arrive late, but most lists are in order already.
-  const isSorted = sales.every((sale, at) => at === 0 || newestFirst(sales[at - 1] as ReceiptRow, sale) <= 0)
-  return isSorted ? sales : sales.sort(newestFirst)
+  return (rows) => {
+    const sales = rows
+      .filter(
+        (sale) =>
+          (!sale.storeId || sale.storeId === query.storeId) &&
+          isVisible(sale) &&
+          (!searchText || searchText(sale).includes(searched)),
+      )
+      .reverse()
+    // Sales of other tills may arrive late, but most lists are in order already.
+    const isSorted = sales.every((sale, at) => at === 0 || newestFirst(sales[at - 1] as ReceiptRow, sale) <= 0)
+    return isSorted ? sales : sales.sort(newestFirst)
+  }
 }
+
+export const findSales = (state: State, query: SaleQuery): ReceiptRow[] => createSaleFinder(state, query)(state.sales)
