@@ -47,7 +47,7 @@ test.each(READ_IN_STEPS)('a change that arrives while %s is read is in none of i
       { ...item('coffee', 25_000), cost: 4_000, trackStock: true },
       { ...item('syrup', 60_000), cost: 9_000, trackStock: true },
     ],
-    stores: ['main', 'annex'].map((id) => ({ id, name: id, active: true })) as State['stores'],
+    stores: ['main', 'annex'].map((id) => ({ id, name: id, active: true, tipsEnabled: true })) as State['stores'],
     customers: [{ id: 'rina', name: 'Rina' }],
     settings: SETTINGS,
   })
@@ -82,9 +82,12 @@ test.each(READ_IN_STEPS)('a change that arrives while %s is read is in none of i
   const before = await readReport()
   const asked = readReport()
   await setImmediate()
-  for (const { id } of sales.slice(1)) {
-    await repay(id, 'qris')
+  for (const { id } of sales.slice(1).reverse()) {
     await takeDeposit(`for-${id}`)
+    await repay(id, 'qris')
+    await send('sale.tip', { saleId: id, methodId: 'qris', amount: 5_000 })
+    const back = { lines: [{ lineId: 1, quantity: 1 }], payments: [{ methodId: 'cash', amount: 25_000 }] }
+    await send('sale.refund', { ...back, saleId: id, void: true, reason: 'Nobody ordered it' })
     expect(await push(coffeeSale({ grant }), coffeeSale({ grant }, syrup))).toEqual([200])
     await buy('coffee', 1)
     await useCard()

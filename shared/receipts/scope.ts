@@ -1,7 +1,6 @@
 import { clockMinutes, shiftDay } from '../core/business-day.ts'
 import { fail } from '../core/errors.ts'
 import { getOrCreate } from '../core/groups.ts'
-import { runToEnd } from '../core/incremental-sum.ts'
 import { placesWhere } from '../core/row-index.ts'
 import { DAY_MS, dayInUtc, parseInstant, previousDayInUtc, zoneOffset } from '../core/time.ts'
 import type { Selection } from '../reports/groups.ts'
@@ -14,7 +13,7 @@ import { RECEIPT_TYPES, UNKNOWN_DAY, utcDay, writtenAt } from './written.ts'
 
 /** All reports select their receipts by store and business day in the same way. */
 
-interface ReportDocument {
+export interface ReportDocument {
   sale: ReceiptRow
   day: string
   at: string
@@ -106,8 +105,7 @@ function nearbyDayTest({ from, to }: CheckedFilters, latestStart: number): ((day
   return (day) => (first === null || day >= first) && (last === null || day <= last)
 }
 
-/** Yields after each receipt, so that the shop server answers tills while it reads years of them. */
-export function* readReportScope(state: State, filters: ReportFilters = {}) {
+export function reportScope(state: State, filters: ReportFilters = {}) {
   const checked = checkedFilters(state, filters)
   const { storeId, timeZone, from, to } = checked
   const startOf = dayStartLookup(state, filters)
@@ -117,11 +115,7 @@ export function* readReportScope(state: State, filters: ReportFilters = {}) {
     dayText(Math.floor(toLocal(stamp - startOf(storeId ?? store) * MINUTE) / DAY_MS))
   const voided = voidedSaleIds(state)
   const isNear = nearbyDayTest(checked, latestStart)
-  const candidates: ReceiptRow[] = []
-  for (const place of placesWhere(state.sales, utcDay, (day) => !isNear || day === UNKNOWN_DAY || isNear(day))) {
-    candidates.push(state.sales[place] as ReceiptRow)
-    yield
-  }
+  const places = placesWhere(state.sales, utcDay, (day) => !isNear || day === UNKNOWN_DAY || isNear(day))
 
   const isOfStore = (row: { storeId?: string | null }) => storeId === null || row.storeId === storeId
   const isWithin = (day: string, stamp: number) =>
@@ -139,9 +133,14 @@ export function* readReportScope(state: State, filters: ReportFilters = {}) {
     return isWithin(businessDay(stamp, store), stamp)
   }
 
-  /** Sales and refunds, without voided and cancelled ones. */
-  function* documents(): Generator<ReportDocument> {
-    for (const sale of candidates) {
+  /**
+   * Sales and refunds, without voided and cancelled ones. Each is read when it is reached, so that years of them are never
+   * in memory at once. `onReceipt` is called with all receipts near the window.
+   */
+  function* documents(onReceipt?: (row: ReceiptRow) => void): Generator<ReportDocument> {
+    for (const place of places) {
+      const sale = state.sales[place] as ReceiptRow
+      onReceipt?.(sale)
       if (isCancelled(sale) || isVoid(sale) || voided.has(sale.id) || !isOfStore(sale)) continue
       // A receipt of an unknown type would be missing from every figure.
       if (!RECEIPT_TYPES.includes(sale.type)) fail('INVALID_REPORT_TYPE', 'Unknown financial document type')
@@ -157,22 +156,14 @@ export function* readReportScope(state: State, filters: ReportFilters = {}) {
     timeZone,
     dayStart: dayStartFields(state, storeId, startOf),
     documents,
-    /** Receipts of the window that pass the test, including voids and voided sales. */
-    receiptsWith: (test: (row: ReceiptRow) => boolean) =>
-      candidates.filter((row) => test(row) && isInWindow(writtenAt(row), row.storeId)),
     isInWindow,
-    selection: {
-      receipts: candidates,
-      isNearbyDay: isNear ?? (() => true),
-      isSelected: (row) => isInWindow(writtenAt(row), row.storeId),
-    } satisfies Selection,
+    isNearbyDay: isNear ?? (() => true),
+    isSelected: (row: Parameters<Selection['isSelected']>[0]) => isInWindow(writtenAt(row), row.storeId),
     dayOf: (at: string, store: string | null | undefined) => businessDay(parseStamp(at), store),
     /** Minutes since midnight in local time, regardless of when business days start. */
     minuteOf: (stamp: number) => Math.floor((((toLocal(stamp) % DAY_MS) + DAY_MS) % DAY_MS) / MINUTE),
     voided,
   }
 }
-
-export const reportScope = (state: State, filters?: ReportFilters) => runToEnd(readReportScope(state, filters))
 
 export type ReportScope = ReturnType<typeof reportScope>

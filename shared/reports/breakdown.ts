@@ -7,22 +7,22 @@ import { type Sums, safeAdd, storedAmount, zeroSums } from '../receipts/amounts.
 import { addCharges, CHARGES, isValueOnly, type ReceiptFigures, receiptFigures } from '../receipts/figures.ts'
 import type { ReportFilters } from '../receipts/filters.ts'
 import { effectiveSale } from '../receipts/records.ts'
-import type { EffectiveSale, RefundRow } from '../receipts/rows.ts'
-import { readReportScope } from '../receipts/scope.ts'
+import type { EffectiveSale, ReceiptRow, RefundRow } from '../receipts/rows.ts'
+import { reportScope } from '../receipts/scope.ts'
 import { writtenAt } from '../receipts/written.ts'
 import { runHooks } from '../schemas/hooks.ts'
 import type { State } from '../state/model.ts'
 import { approvalSummary } from './approvals.ts'
 import { cashOutSummary } from './cash-outs.ts'
 import { buildWithComparison } from './compare.ts'
-import { controlRows, controlSummary } from './control.ts'
+import { controlRows, controlSummary, hasVoidOrComp } from './control.ts'
 import { addGrant, type DiscountRow, grantsOf } from './grants.ts'
-import { newestFirst } from './groups.ts'
+import { newestFirst, type Selection } from './groups.ts'
 import { createLineLists } from './line-lists.ts'
-import { lossSummary } from './losses.ts'
+import { hasLosses, lossSummary } from './losses.ts'
 import { addOrderType, averageOf, compareLabels, type OrderTypeRow, orderTypeRows } from './order-types.ts'
 import { doerOf, staffNameOf } from './people.ts'
-import { hasServices, serviceRows } from './services.ts'
+import { createServiceSums, hasServices } from './services.ts'
 import { reportHead } from './summary.ts'
 import { addTaxClasses, classRows, type TaxClassRow } from './tax-classes.ts'
 import { windowTips } from './tips.ts'
@@ -80,7 +80,7 @@ export type RefundReportRow = ReturnType<typeof refundRow>
 
 /** Sales by employee, hour, category and order type, with refunds, discounts, voids, losses and cash outs. */
 function* buildBreakdown(state: State, filters: ReportFilters) {
-  const scope = yield* readReportScope(state, filters)
+  const scope = reportScope(state, filters)
   const totals = zeroSums(WINDOW_SUMS)
   const employees = new Map<string, EmployeeRow>()
   const hours = Array.from({ length: 24 }, (_, hour): HourRow => ({ hour, ...zeroSums(COUNTED_TURNOVER) }))
@@ -89,6 +89,12 @@ function* buildBreakdown(state: State, filters: ReportFilters) {
   const discounts = new Map<string, DiscountRow>()
   const refunds: RefundReportRow[] = []
   const lines = createLineLists(state)
+  const services = createServiceSums(state, scope)
+  /** Receipts that other sections of the report read too. */
+  const listedReceipts: ReceiptRow[] = []
+  const listReceipt = (row: ReceiptRow) => {
+    if (row.tip || hasVoidOrComp(row) || hasLosses(row)) listedReceipts.push(row)
+  }
 
   function getEmployeeRow(staffId: string): EmployeeRow {
     return getOrCreate(employees, staffId, () => ({
@@ -122,8 +128,10 @@ function* buildBreakdown(state: State, filters: ReportFilters) {
     }
   }
 
-  for (const { sale: storedSale, at, stamp } of scope.documents()) {
+  for (const document of scope.documents(listReceipt)) {
     yield
+    const { sale: storedSale, at, stamp } = document
+    services.addReceipt(document)
     const sale = effectiveSale(state, storedSale)
     const figures = receiptFigures(sale)
     const { sign } = figures
@@ -141,8 +149,12 @@ function* buildBreakdown(state: State, filters: ReportFilters) {
   const orderTypes = orderTypeRows(state, types)
   const menus = lines.menus()
   const takers = lines.takers()
-  const tips = windowTips(state, scope)
-  const { selection } = scope
+  const tips = windowTips(
+    state,
+    scope,
+    listedReceipts.filter((row) => row.tip),
+  )
+  const selection: Selection = { ...scope, receipts: listedReceipts }
   const { storeId = null, from = null, to = null } = filters
   const labor = laborReport(state, { storeId, from, to, revenue: totals.netSales })
   const staffLabel = ({ staffName, staffId }: DiscountRow) => staffName ?? staffId
@@ -155,7 +167,7 @@ function* buildBreakdown(state: State, filters: ReportFilters) {
     employees: [...employees.values()].sort(byNet),
     ...(takers && { takers }),
     hours,
-    ...(hasServices(state) && { services: serviceRows(state, scope) }),
+    ...(hasServices(state) && { services: services.rows() }),
     categories: lines.categories(),
     refunds: newestFirst(refunds),
     discounts: [...discounts.values()].sort(

@@ -105,7 +105,7 @@ function kitchenVoidLines(row: VoidRow): ControlRow[] {
   }))
 }
 
-const hasVoidOrComp = (row: ReceiptRow) =>
+export const hasVoidOrComp = (row: ReceiptRow) =>
   isVoid(row) || isReceiptComp(row) || (row.type === 'SALE' && row.lines.some((line) => line.discountDetail?.comp))
 
 /** Voided and comped lines of the selected rows, newest first. Voided sales have no comps. */

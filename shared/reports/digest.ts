@@ -9,7 +9,7 @@ import { firstNaming, rowById } from '../core/row-index.ts'
 import { findById, isActive, roundQuantity } from '../core/validate.ts'
 import { prepaidDigest } from '../prepaid/summaries.ts'
 import type { ReportFilters } from '../receipts/filters.ts'
-import { readReportScope } from '../receipts/scope.ts'
+import { reportScope } from '../receipts/scope.ts'
 import { writtenAt } from '../receipts/written.ts'
 import type { Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
@@ -171,8 +171,7 @@ function* unsoldFavorites(state: State, store: Store, filters: ReportFilters) {
   const soldQuantities = new Map<string, number>()
   const addSold = (key: string, quantity: number) =>
     soldQuantities.set(key, roundQuantity((soldQuantities.get(key) ?? 0) + quantity))
-  const scope = yield* readReportScope(state, filters)
-  for (const { sale } of scope.documents()) {
+  for (const { sale } of reportScope(state, filters).documents()) {
     yield
     const sign = sale.type === 'REFUND' ? -1 : 1
     for (const { itemId, variantId, quantity } of sale.lines) {

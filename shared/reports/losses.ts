@@ -25,7 +25,7 @@ interface LossRow extends Omit<ControlRow, 'kind' | 'type' | 'saleId' | 'ticketN
   cost: number
 }
 
-const hasLosses = (row: ReceiptRow): row is RefundRow =>
+export const hasLosses = (row: ReceiptRow): row is RefundRow =>
   row.type === 'REFUND' && row.lines.some((line) => line.restocked === false) && !isCancelled(row)
 
 function lossRows(state: State, row: RefundRow): LossRow[] {

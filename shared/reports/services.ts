@@ -3,7 +3,7 @@ import { getOrCreate } from '../core/groups.ts'
 import { storedAmount, zeroSums } from '../receipts/amounts.ts'
 import { isValueOnly } from '../receipts/figures.ts'
 import type { ReportFilters } from '../receipts/filters.ts'
-import { type ReportScope, reportScope } from '../receipts/scope.ts'
+import { type ReportDocument, type ReportScope, reportScope } from '../receipts/scope.ts'
 import type { Service, Store } from '../schemas/stores.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
@@ -26,11 +26,13 @@ function isInService({ from, to }: Service, minute: number): boolean {
 
 export const hasServices = (state: Pick<State, 'stores'>) => state.stores.some((store: Store) => store.services?.length)
 
-export function serviceRows(state: State, scope: ReportScope): ServiceRow[] {
+/** Adds up the sales of each service. */
+export function createServiceSums(state: State, scope: ReportScope) {
   const services = new Map(state.stores.map((store) => [store.id, store.services ?? []]))
   const rows = new Map<string, ServiceRow>()
-  for (const { sale, day, stamp } of scope.documents()) {
-    if (isValueOnly(sale)) continue
+
+  function addReceipt({ sale, day, stamp }: ReportDocument): void {
+    if (isValueOnly(sale)) return
     const storeId = sale.storeId ?? MAIN_STORE
     const minute = scope.minuteOf(stamp)
     const service = services.get(storeId)?.find((candidate) => isInService(candidate, minute))
@@ -41,11 +43,15 @@ export function serviceRows(state: State, scope: ReportScope): ServiceRow[] {
     if (sign > 0) row.transactions += 1
     addTurnover(row, storedAmount(sale.total, 'sale.total'), sign)
   }
+
   const sortKey = ({ day, storeId, serviceId }: ServiceRow) => [day, storeId, serviceId].join('\n')
-  return [...rows.values()].sort((a, b) => (sortKey(a) < sortKey(b) ? -1 : 1))
+  return { addReceipt, rows: () => [...rows.values()].sort((a, b) => (sortKey(a) < sortKey(b) ? -1 : 1)) }
 }
 
 /** @public */
 export function serviceBreakdown(state: State, filters: ReportFilters = {}): ServiceRow[] {
-  return serviceRows(state, reportScope(state, filters))
+  const scope = reportScope(state, filters)
+  const services = createServiceSums(state, scope)
+  for (const document of scope.documents()) services.addReceipt(document)
+  return services.rows()
 }

@@ -27,8 +27,8 @@ import {
 import type { ReportFilters } from '../receipts/filters.ts'
 import { applyCurrentNames, type CurrentMethod, currentMethod } from '../receipts/names.ts'
 import { effectiveSale } from '../receipts/records.ts'
-import type { EffectiveSale, RefundRow } from '../receipts/rows.ts'
-import { type ReportScope, readReportScope } from '../receipts/scope.ts'
+import type { EffectiveSale, ReceiptRow, RefundRow } from '../receipts/rows.ts'
+import { type ReportScope, reportScope } from '../receipts/scope.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import { runHooks } from '../schemas/hooks.ts'
 import type { State } from '../state/model.ts'
@@ -165,12 +165,19 @@ const marginPercent = (margin: number, netSales: number) =>
   netSales ? Math.round((margin / netSales) * 10_000) / 100 || 0 : 0
 
 function* buildSummary(state: State, filters: ReportFilters) {
-  const scope = yield* readReportScope(state, filters)
+  const scope = reportScope(state, filters)
   const totals = zeroSums(WINDOW_SUMS)
   const lists = createLists()
   const prepaidSection: { prepaid?: PrepaidTotals } = {}
+  const tippedReceipts: ReceiptRow[] = []
 
-  for (const { sale: storedSale, day } of scope.documents()) {
+  function readReceipt(row: ReceiptRow): void {
+    if (row.tip) tippedReceipts.push(row)
+    if (isVoid(row) && scope.isSelected(row))
+      addSums(totals, { voids: storedAmount(row.total, 'sale.total'), voidTransactions: 1 })
+  }
+
+  for (const { sale: storedSale, day } of scope.documents(readReceipt)) {
     yield
     const sale = effectiveSale(state, storedSale)
     const figures = receiptFigures(sale)
@@ -196,13 +203,10 @@ function* buildSummary(state: State, filters: ReportFilters) {
     countReceipt(totals, figures)
     for (const line of sale.lines) addItem(lists.items, line, sign)
   }
-  for (const row of scope.receiptsWith(isVoid)) {
-    addSums(totals, { voids: storedAmount(row.total, 'sale.total'), voidTransactions: 1 })
-  }
 
   const { netSales, totalSales, cost, transactions } = totals
   const margin = netSales - cost
-  const tips = windowTips(state, scope)
+  const tips = windowTips(state, scope, tippedReceipts)
   applyCurrentNames(lists.methods, state.paymentMethods)
   applyCurrentNames(lists.items, state.items)
   return {

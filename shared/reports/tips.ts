@@ -1,4 +1,5 @@
 import { safeAdd } from '../receipts/amounts.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { ReportScope } from '../receipts/scope.ts'
 import { type TipSummary, tipMovements, tipSummary } from '../sale/tip-movements.ts'
 import type { State } from '../state/model.ts'
@@ -8,13 +9,10 @@ export interface WindowTips extends TipSummary {
   byDay: Array<{ date: string; amount: number }>
 }
 
-/** Tips of the days that a report covers. Null if there are none. */
-export function windowTips(state: State, scope: ReportScope): WindowTips | null {
+/** Tips of the days that a report covers: those on receipts, and later ones. Null if there are none. */
+export function windowTips(state: State, scope: ReportScope, receipts: readonly ReceiptRow[]): WindowTips | null {
   const laterTips = (state.tips ?? []).filter((row) => scope.isInWindow(row.at, row.storeId))
-  const movements = tipMovements(
-    scope.receiptsWith((row) => Boolean(row.tip)),
-    laterTips,
-  )
+  const movements = tipMovements(receipts.filter(scope.isSelected), laterTips)
   if (!movements.length) return null
   const days = new Map<string, number>()
   for (const { at, storeId, amount } of movements) {
