@@ -1,11 +1,12 @@
 import { isDay, shiftDay } from '../../shared/core/business-day.ts'
 import { findById } from '../../shared/core/validate.ts'
+import { commissionSteps } from '../../shared/plugins/team/commissions.ts'
 import { hideFromDevices, hidePoolsFromDevices } from '../../shared/plugins/team/device-projection.ts'
 import { hideLaborCosts } from '../../shared/plugins/team/labor.ts'
 import { payrollCsv } from '../../shared/plugins/team/pool-files.ts'
-import { readDailyAmounts } from '../../shared/plugins/team/service-pool.ts'
+import { poolFromFilters, readDailyAmounts } from '../../shared/plugins/team/service-pool.ts'
 import { dayStartMs } from '../../shared/plugins/team/wita.ts'
-import { runHooks } from '../../shared/schemas/hooks.ts'
+import { pluginActive } from '../../shared/schemas/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse, STAFF_DEVICES } from '../call.ts'
@@ -13,20 +14,23 @@ import type { Shop } from '../shop.ts'
 import { runInSteps } from '../steps.ts'
 import { inStores, readableStoreIds } from '../views.ts'
 import { isOwner } from './access/sessions.ts'
-import type { ReportQuery, Reports } from './reports.ts'
+import { type ReportQuery, type Reports, reportInSteps } from './reports.ts'
 
 /** Reports on the team's work and pay over the whole history, and who may see them. */
 
 /** The figures come from the plugin, if it is on. They need years of receipts, which devices don't hold. */
 export function teamReports(shop: Pick<Shop, 'state'>): Reports {
-  const sectionReport = (kind: string) => (query: ReportQuery) => {
-    const context = { storeId: query.storeId ?? null, kind: 'report', filters: { ...query, kind } }
-    return runHooks('report.section', shop.state, {}, context)
+  const isOn = (storeId: string | undefined) => Boolean(storeId) && pluginActive(shop.state, 'team', storeId)
+
+  async function commissions({ storeId = '', from = '', to = '' }: ReportQuery) {
+    if (!isOn(storeId) || !from || !to) return {}
+    return { commissions: await reportInSteps(shop, (state) => commissionSteps(state, storeId, from, to)) }
   }
-  /** Reads the history once, in steps between other requests. */
-  async function poolReport(query: ReportQuery) {
+  async function servicePool(query: ReportQuery) {
+    if (!isOn(query.storeId)) return {}
+    // Reads the history once, in steps between other requests.
     await runInSteps(readDailyAmounts(shop.state))
-    return sectionReport('service-pool')(query)
+    return { servicePool: poolFromFilters(shop.state, query) }
   }
   /** Shares come from the pool, tips from the receipts of its period. */
   function payroll({ id, storeId }: ReportQuery) {
@@ -37,8 +41,8 @@ export function teamReports(shop: Pick<Shop, 'state'>): Reports {
   }
 
   return {
-    commissions: sectionReport('commissions'),
-    'service-pool': poolReport,
+    commissions,
+    'service-pool': servicePool,
     'pool-payroll': payroll,
   }
 }

@@ -96,5 +96,5 @@ test.each<[range: object, ids: string[]]>([
     row('everywhere', '2026-05-01T04:00:00.000Z'),
     row('undated', undefined),
   ]
-  expect(Array.from(salesInRange(sales, range), ({ id }) => id)).toEqual(ids)
+  expect(salesInRange(sales, range).map(({ id }) => id)).toEqual(ids)
 })

@@ -90,10 +90,7 @@ interface ReceiptRange {
  * Receipts from the day `from` to the day `to`. Both are calendar days in Bali, whatever time zone and day start a shop
  * has.
  */
-export function* salesInRange(
-  sales: readonly ReceiptRow[],
-  { from, to, storeId }: ReceiptRange,
-): Generator<ReceiptRow> {
+function* eachSaleInRange(sales: readonly ReceiptRow[], { from, to, storeId }: ReceiptRange): Generator<ReceiptRow> {
   const window = (day: string) => (isDay(day) ? dayWindow(day) : fail('INVALID_FILTER', 'from and to must be days'))
   const start = from ? window(from).start : null
   const end = to ? window(to).end : null
@@ -108,6 +105,11 @@ export function* salesInRange(
     if (Number.isNaN(stamp) ? start === null : isInRange) yield row
   }
 }
+
+/** @public */
+export const salesInRange = (...scope: Parameters<typeof eachSaleInRange>): ReceiptRow[] => [
+  ...eachSaleInRange(...scope),
+]
 
 interface SalesExportOptions {
   /** All known receipts, to find later refunds of the exported ones. */
@@ -279,7 +281,7 @@ export function shopExportSteps(state: State, range: ReceiptRange): Generator<vo
     rowById(rows, id)?.name ?? id ?? ''
   const nameLookups = { store: createNameLookup(state.stores), customer: createNameLookup(state.customers) }
   const { sales, paymentCorrections: corrections = [] } = state
-  return exportSteps(salesInRange(sales, range), { allSales: sales, corrections, state, ...nameLookups })
+  return exportSteps(eachSaleInRange(sales, range), { allSales: sales, corrections, state, ...nameLookups })
 }
 
 interface LinesExportOptions {

@@ -1,4 +1,5 @@
 import { compareStrings, getOrCreate } from '../../core/groups.ts'
+import { runToEnd, type StepsResult } from '../../core/incremental-sum.ts'
 import { roundMoney } from '../../core/money.ts'
 import { rowById } from '../../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, localDay, parseInstant } from '../../core/time.ts'
@@ -6,7 +7,7 @@ import { findById, roundQuantity } from '../../core/validate.ts'
 import { fingerprint } from '../../documents/fingerprint.ts'
 import { isCancelled } from '../../receipts/figures.ts'
 import type { ReceiptRow, RefundLine, SaleRow } from '../../receipts/rows.ts'
-import { receiptsBetween, utcDaysAround } from '../../receipts/scope.ts'
+import { eachReceiptBetween, utcDaysAround } from '../../receipts/scope.ts'
 import { RECEIPT_TYPES, writtenAt } from '../../receipts/written.ts'
 import type { State } from '../../state/model.ts'
 import { pickRule, type RuleVersion, ruleVersions } from './commission-rules.ts'
@@ -64,7 +65,8 @@ type CommissionLine = Partial<Pick<RefundLine, 'lineId' | 'taxable' | 'taxInclus
 
 const roundOrZero = (value: number | undefined) => Math.round(value ?? 0)
 
-export function computeCommissions(state: State, storeId: string | null, from: string, to: string) {
+/** Yields after each receipt. */
+export function* commissionSteps(state: State, storeId: string | null, from: string, to: string) {
   const versions = ruleVersions(state)
   const toLocalDay = dayFormatter(state)
   const salesByRule = new Map<string, RuleSales>()
@@ -102,7 +104,8 @@ export function computeCommissions(state: State, storeId: string | null, from: s
     }
   }
 
-  for (const row of versions.length ? receiptsBetween(state, ...utcDaysAround(from, to)) : []) {
+  for (const row of versions.length ? eachReceiptBetween(state, ...utcDaysAround(from, to)) : []) {
+    yield
     if ((storeId && row.storeId !== storeId) || isCancelled(row) || !RECEIPT_TYPES.includes(row.type)) continue
     const day = toLocalDay(writtenAt(row))
     if (day && day >= from && day <= to) addReceipt(row)
@@ -118,7 +121,10 @@ export function computeCommissions(state: State, storeId: string | null, from: s
   return { ...preview, fingerprint: fingerprint(JSON.stringify(preview)) }
 }
 
-export type CommissionPreview = ReturnType<typeof computeCommissions>
+export type CommissionPreview = StepsResult<typeof commissionSteps>
+
+export const computeCommissions = (...scope: Parameters<typeof commissionSteps>): CommissionPreview =>
+  runToEnd(commissionSteps(...scope))
 
 export const zeroCommission = (staffId: string): StaffCommission => {
   return { staffId, base: 0, sold: 0, returns: 0, commission: 0, lines: 0, rules: [] }
