@@ -188,8 +188,7 @@ export function nextHubCommand(
   handedIds: Iterable<string> = [],
   missed: readonly ClientCommand[] = [],
 ): ClientCommand | undefined {
-  const { peers = [], tried = [] } = relay
-  const knownIds = new Set([...peers.map(({ id }) => id), ...tried, ...handedIds])
+  const knownIds = new Set([...(relay.tried ?? []), ...handedIds])
   return [...missed, ...outbox].find(({ id, type }) => isRelayed(type) && !knownIds.has(id))
 }
 

@@ -157,7 +157,14 @@ async function threeTills(isPlain = false) {
   expect(await opened.owner('POST /api/relay/designate', { hubDeviceId: 'bar' })).toMatchObject([200, { ok: true }])
   for (const { relay } of tills) await relay.start()
   await waitUntilIdle(...tills)
-  return { ...opened, tills, bar }
+  /** Makes this till the hub. */
+  async function lead({ id }: Till): Promise<void> {
+    await opened.owner('POST /api/relay/designate', { hubDeviceId: id })
+    for (const { relay } of tills) await relay.stop()
+    for (const { relay } of tills) await relay.start()
+    for (let turn = 0; turn < 3; turn++) await waitUntilIdle(...tills)
+  }
+  return { ...opened, tills, bar, lead }
 }
 
 test('without the internet, tills of one room serve the same tables, and the server takes all of it in the evening', async () => {
@@ -689,14 +696,8 @@ test.each([true, false])(
 )
 
 test('a phone shows no table that was paid, though it hears of its order again when the relay changes back', async () => {
-  const { owner, tills } = await threeTills()
+  const { lead, tills } = await threeTills()
   const [bar, phone, garden] = tills
-  const lead = async ({ id }: Till) => {
-    await owner('POST /api/relay/designate', { hubDeviceId: id })
-    for (const { relay } of tills) await relay.stop()
-    for (const { relay } of tills) await relay.start()
-    for (let turn = 0; turn < 3; turn++) await waitUntilIdle(...tills)
-  }
   await phone.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
   await waitUntilIdle(...tills)
   await lead(garden)
@@ -711,6 +712,21 @@ test('a phone shows no table that was paid, though it hears of its order again w
   const principal = { ...envelope.principal, profile: 'waiter' }
   await phone.restartWith({ ...envelope, principal, state: { ...envelope.state, audit: [] } } as Envelope)
   await lead(bar)
+  expect(tills.map((till) => till.tables())).toEqual([[], [], []])
+})
+
+test('the next relay till hears of a payment that the former one took while nobody heard it', async () => {
+  const { lead, tills } = await threeTills()
+  const [bar, , garden] = tills
+  await garden.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await waitUntilIdle(...tills)
+  bar.app.network.off = true
+  const { version, lines } = rowOf(bar, 't1') ?? {}
+  const payments = [{ methodId: 'cash', amount: 100_000 }]
+  const sale = { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, payments }
+  expect(await bar.perform('sale.complete', sale)).toBe('done')
+  bar.app.network.off = false
+  await lead(garden)
   expect(tills.map((till) => till.tables())).toEqual([[], [], []])
 })
 

@@ -61,7 +61,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   const pendingIds = new Set<string>()
   let relay: AttachedRelay | null = null
   let handover: Promise<void> | null = null
-  /** Commands that the hub has, even if this device no longer keeps its entries. */
+  /** Commands that the current hub has. Another one may never have heard of them. */
   const handedIds = new Set<string>()
   /** When both the hub and the server were last reachable. */
   let lastTogetherAt = deps.now()
@@ -262,6 +262,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
 
   /** Called before this till joins the room. */
   async function recoverCommands(): Promise<void> {
+    handedIds.clear()
     const recover = (envelope: Envelope) => withLostCommands(envelope, apply, isPending)
     const envelope = realEnvelope()
     if (envelope && recover(envelope) !== envelope) await updateReal(recover)
@@ -278,6 +279,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   const relayPosition = (position: Position) => updateReal((latest) => withLayer(latest, { ...position }))
   /** Starts at the beginning of a new log. The entries stay. */
   async function resetPeers(): Promise<void> {
+    handedIds.clear()
     // Phones don't hold the shop's log, so they can't tell that tables in the hub's log were paid since.
     needsResync ||= realEnvelope()?.principal?.profile !== undefined
     await updateReal((latest) => withLayer(latest, { lastLseq: 0 }))
