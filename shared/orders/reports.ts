@@ -1,10 +1,11 @@
 import { compareStrings, groupBy } from '../core/groups.ts'
+import { runToEnd } from '../core/incremental-sum.ts'
 import { sum } from '../core/money.ts'
 import { rowsWith } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
 import type { PaymentRow } from '../sale/rows.ts'
 import type { State } from '../state/model.ts'
-import { deposits, type HeldDeposit } from '../value/deposits.ts'
+import { depositSteps, type HeldDeposit } from '../value/deposits.ts'
 import { findEngagement, isClosed } from '../value/orders.ts'
 import type { Deposit, DepositRefund } from '../value/rows.ts'
 import { KEPT_SYSTEM } from './kept-deposit.ts'
@@ -38,11 +39,13 @@ function heldRow(state: State, group: [HeldDeposit, ...HeldDeposit[]], at: strin
 
 export type HeldRow = ReturnType<typeof heldRow>
 
-export function depositsHeldReport(
+/** Yields after each deposit. */
+export function* depositsHeldSteps(
   state: State,
   { at = new Date().toISOString(), storeId = null }: { at?: string; storeId?: string | null } = {},
 ) {
-  const heldDeposits = deposits(state).filter((row) => row.remaining > 0 && (!storeId || row.storeId === storeId))
+  const allDeposits = yield* depositSteps(state)
+  const heldDeposits = allDeposits.filter((row) => row.remaining > 0 && (!storeId || row.storeId === storeId))
   const groups = groupBy(heldDeposits, ({ id, engagementId }) => (engagementId ? `order ${engagementId}` : id))
   const rows = [...groups.values()]
     .map((group) => heldRow(state, group, at))
@@ -55,6 +58,9 @@ export function depositsHeldReport(
     over30: rows.filter(({ ageDays }) => ageDays > OLD_DEPOSIT_DAYS).length,
   }
 }
+
+export const depositsHeldReport = (...scope: Parameters<typeof depositsHeldSteps>) =>
+  runToEnd(depositsHeldSteps(...scope))
 
 function amountsByMethod(pieces: ReadonlyArray<{ payments: ReadonlyArray<Partial<PaymentRow>> }>) {
   const payments = pieces.flatMap((piece) => piece.payments)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { runToEnd } from '../core/incremental-sum.ts'
 import { shiftReport } from '../reports/shift.ts'
 import type { State } from '../state/model.ts'
 import { command, NOON, openShift, run } from '../testing/shop.ts'
@@ -6,7 +7,7 @@ import { balancePayment, GIFT, giftCardLine, passLine, refundLines, sell, studio
 import { prepaidCsv } from './csv.ts'
 import { cardLookup } from './lookup.ts'
 import { prepaidReport } from './report.ts'
-import { prepaidDigest } from './summaries.ts'
+import { prepaidDigestSteps } from './summaries.ts'
 
 const state = run(
   studio({ shifts: [openShift('one')] }),
@@ -48,10 +49,10 @@ test('a shift and a day tell what they sold ahead, but for what was voided', () 
   const voided = run(empty, sell(['pass'], 95_000, { id: 's' }), refundLines('s', [[1, 1]], { void: true }))
   expect(shiftReport(voided, 'one').prepaid).toBeUndefined()
   const day = { storeId: 'main', start: Date.parse('2026-03-02'), end: Date.parse('2026-03-03') }
-  expect(prepaidDigest(state, day)).toEqual({ sold: 385_000, used: 39_500, expiring: [] })
+  expect(runToEnd(prepaidDigestSteps(state, day))).toEqual({ sold: 385_000, used: 39_500, expiring: [] })
   const topUp = { customerId: 'sari', amount: 200_000, payments: [{ methodId: 'cash', amount: 200_000 }] }
   const toppedUp = run(empty, command('prepaid.issue', topUp))
-  expect(prepaidDigest(toppedUp, day)).toEqual({ sold: 200_000, used: 0, expiring: [] })
+  expect(runToEnd(prepaidDigestSteps(toppedUp, day))).toEqual({ sold: 200_000, used: 0, expiring: [] })
 })
 
 test('whoever holds a card learns what is left on it, and nobody its holder', () => {

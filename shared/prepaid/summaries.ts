@@ -1,10 +1,10 @@
 import { sum } from '../core/money.ts'
-import { rowsBetween, rowsWith } from '../core/row-index.ts'
+import { eachBetween, rowsBetween, rowsWith } from '../core/row-index.ts'
 import { DAY_MS } from '../core/time.ts'
 import { effectivePayments } from '../receipts/records.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
-import { prepaidLots } from '../value/lots.ts'
+import { prepaidLotSteps } from '../value/lots.ts'
 import { accountLabel, expiringLots, type UpcomingLot } from './report.ts'
 
 /** Prepaid value that was sold and used, per shift and per day. */
@@ -73,13 +73,15 @@ export interface PrepaidDay {
 
 const SOON_MS = 7 * DAY_MS
 
-export function prepaidDigest(
+/** Yields after each receipt and lot. */
+export function* prepaidDigestSteps(
   state: State,
   { storeId, start, end }: { storeId: string; start: number; end: number },
-): PrepaidDay | null {
+): Generator<void, PrepaidDay | null> {
   const [from, to] = [start, end].map((instant) => new Date(instant).toISOString())
   let [sold, used] = [0, 0]
-  for (const row of rowsBetween(state.sales, 'at', from ?? '', to)) {
+  for (const row of eachBetween(state.sales, 'at', from ?? '', to)) {
+    yield
     if (row.storeId !== storeId || !(row.valueTotal || row.payments?.some(({ type }) => type === 'prepaid'))) continue
     const sign = row.type === 'SALE' ? 1 : -1
     sold += sign * (row.valueTotal ?? 0)
@@ -89,7 +91,8 @@ export function prepaidDigest(
   for (const row of rowsBetween(state.valueReceipts, 'at', from ?? '', to)) {
     if (row.type === 'PREPAID_ISSUE' && row.storeId === storeId) sold += row.amount
   }
-  const lots = prepaidLots(state, { at: new Date(end).toISOString() }).filter((lot) => lot.storeId === storeId)
+  const allLots = yield* prepaidLotSteps(state, { at: new Date(end).toISOString() })
+  const lots = allLots.filter((lot) => lot.storeId === storeId)
   const accountName = (account: string) => accountLabel(state, account)
   const upcomingLots = expiringLots(lots, new Date(end + SOON_MS).toISOString(), accountName)
   const expiring = upcomingLots.map(({ lotId: _lotId, ...row }) => row)

@@ -1,5 +1,5 @@
 import type { DayWindow } from '../core/business-day.ts'
-import { depositsHeldReport, OLD_DEPOSIT_DAYS } from '../orders/reports.ts'
+import { depositsHeldSteps, OLD_DEPOSIT_DAYS } from '../orders/reports.ts'
 import type { Engagement } from '../orders/rows.ts'
 import type { State } from '../state/model.ts'
 import { isClosed, openEngagements } from '../value/orders.ts'
@@ -7,7 +7,8 @@ import { isClosed, openEngagements } from '../value/orders.ts'
 export type OrderRow = Pick<Engagement, 'id' | 'kind' | 'customerName' | 'dueAt' | 'total' | 'status'>
 
 /** Orders due the next day, overdue orders and old deposits; null if there are none. */
-export function ordersOfDay(state: State, storeId: string, { end, next }: { end: string; next: DayWindow }) {
+export function* ordersOfDay(state: State, storeId: string, { end, next }: { end: string; next: DayWindow }) {
+  const heldDeposits = state.valueReceipts ? (yield* depositsHeldSteps(state, { at: end, storeId })).rows : []
   const openOrders = openEngagements(state)
     .filter((engagement) => !isClosed(engagement) && engagement.storeId === storeId && engagement.dueAt)
     .map(({ id, kind, customerName = '', dueAt, total, status }): OrderRow => {
@@ -18,7 +19,7 @@ export function ordersOfDay(state: State, storeId: string, { end, next }: { end:
   const orders = {
     tomorrow: openOrders.filter((row) => dueTime(row) >= next.start && dueTime(row) < next.end),
     overdue: openOrders.filter((row) => dueTime(row) < Date.parse(end)),
-    heldOver30: (state.valueReceipts ? depositsHeldReport(state, { at: end, storeId }).rows : [])
+    heldOver30: heldDeposits
       .filter(({ ageDays }) => ageDays > OLD_DEPOSIT_DAYS)
       .map(({ engagementId, customerName, held, ageDays }) => ({ engagementId, customerName, held, ageDays })),
   }

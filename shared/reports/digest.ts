@@ -7,7 +7,7 @@ import { omitEmpty, pick } from '../core/json.ts'
 import { sum } from '../core/money.ts'
 import { firstNaming, rowById } from '../core/row-index.ts'
 import { findById, isActive, roundQuantity } from '../core/validate.ts'
-import { prepaidDigest } from '../prepaid/summaries.ts'
+import { prepaidDigestSteps } from '../prepaid/summaries.ts'
 import type { ReportFilters } from '../receipts/filters.ts'
 import { reportScope } from '../receipts/scope.ts'
 import { writtenAt } from '../receipts/written.ts'
@@ -74,17 +74,13 @@ type DayFigures = StepsResult<typeof dayFigures>
 function* weekdayComparisons(state: State, store: Store, calendar: Calendar, day: string) {
   const hasSalesBefore = (end: number) =>
     firstNaming(state.sales, storeIn, store.id, (row) => row.type === 'SALE' && Date.parse(row.at) < end) !== undefined
-  const figures: DayFigures[] = []
-  for (const days of COMPARED_DAYS_BACK) {
-    const pastDay = shiftDay(day, -days)
-    // If the store had opened by the day before, later days need no search among all its sales.
-    if (figures.length || hasSalesBefore(calendar.window(pastDay).end))
-      figures.push(yield* dayFigures(state, calendar, pastDay))
-  }
+  const pastDays: DayFigures[] = []
+  for (const days of COMPARED_DAYS_BACK) pastDays.push(yield* dayFigures(state, calendar, shiftDay(day, -days)))
+  const firstDay = pastDays.findIndex((row) => row.receipts || hasSalesBefore(calendar.window(row.day).end))
+  const figures = firstDay < 0 ? [] : pastDays.slice(firstDay)
   const average = (key: 'net' | 'receipts') => sum(figures, (row) => row[key]) / figures.length
-  const lastWeek = shiftDay(day, -DAYS_PER_WEEK)
   return {
-    lastWeek: figures.find((row) => row.day === lastWeek) ?? (yield* dayFigures(state, calendar, lastWeek)),
+    lastWeek: pastDays.at(-1) as DayFigures,
     average: figures.length
       ? { net: Math.round(average('net')), receipts: Math.round(average('receipts') * 10) / 10, days: figures.length }
       : null,
@@ -226,8 +222,8 @@ function* storeDigest(state: State, store: Store, options: DigestOptions) {
   const fiscal = fiscalReminder(state, store.id, day, options.closedMonths)
   const incidents = incidentCounts(options.incidents)
   const sections = pluginDigestSections(state, store.id, day)
-  const orders = ordersOfDay(state, store.id, { end, next: window(shiftDay(day, 1)) })
-  const prepaid = prepaidDigest(state, { storeId: store.id, start: today.start, end: today.end })
+  const orders = yield* ordersOfDay(state, store.id, { end, next: window(shiftDay(day, 1)) })
+  const prepaid = yield* prepaidDigestSteps(state, { storeId: store.id, start: today.start, end: today.end })
   const comparisons = yield* weekdayComparisons(state, store, calendar, day)
   const weekBreakdown = yield* breakdownSteps(state, week)
 

@@ -1,5 +1,6 @@
 import { fail } from '../core/errors.ts'
 import { compareStrings } from '../core/groups.ts'
+import { runToEnd } from '../core/incremental-sum.ts'
 import { prorate, sum } from '../core/money.ts'
 import { rowById, rowsNaming, rowsWith } from '../core/row-index.ts'
 import { assertId } from '../core/validate.ts'
@@ -45,13 +46,24 @@ export function findDeposit(state: State, id: unknown): HeldDeposit | null {
   return row?.type === 'DEPOSIT' ? { ...row, remaining: remainingOf(state, row) } : null
 }
 
-export function deposits(state: State, { customerId }: { customerId?: string } = {}): HeldDeposit[] {
+/** Yields after each deposit. */
+export function* depositSteps(
+  state: State,
+  { customerId }: { customerId?: string } = {},
+): Generator<void, HeldDeposit[]> {
   const rows =
     customerId === undefined
       ? rowsWith(state.valueReceipts, 'type', 'DEPOSIT')
       : rowsWith(state.valueReceipts as readonly Deposit[], 'customerId', customerId)
-  return rows.flatMap((row) => (row.type === 'DEPOSIT' ? { ...row, remaining: remainingOf(state, row) } : []))
+  const held: HeldDeposit[] = []
+  for (const row of rows) {
+    if (row.type === 'DEPOSIT') held.push({ ...row, remaining: remainingOf(state, row) })
+    yield
+  }
+  return held
 }
+
+export const deposits = (...search: Parameters<typeof depositSteps>) => runToEnd(depositSteps(...search))
 
 export const depositRemaining = (state: State, id: string): number => findDeposit(state, id)?.remaining ?? 0
 
