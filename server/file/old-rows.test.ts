@@ -5,7 +5,7 @@ import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { receivablesAnswer } from '../../shared/accounts/statement.ts'
+import { receivablesReport } from '../../shared/accounts/statement.ts'
 import { runToEnd } from '../../shared/core/incremental-sum.ts'
 import { longListParts } from '../../shared/core/long-list.ts'
 import { eachBetween } from '../../shared/core/row-index.ts'
@@ -74,7 +74,7 @@ function allReports(state: State, now: number) {
     demand: demandReport(state, { storeId: 'main', at }),
     digest: computeDigest(state, { storeId: 'main', day: day(80), rejected: [], closedMonths: [] }),
     tax: fiscalRecap(state, { storeId: 'main', month: day(80).slice(0, 7) }),
-    owed: receivablesAnswer(state, { at }),
+    owed: receivablesReport(state, { at }),
     prepaid: prepaidReport(state, { at }),
     found: ['1', '12', ...state.customers.map(({ name }) => name), 'villa', 'nobody'].map((text) =>
       searchSales(state, text),

@@ -1,7 +1,7 @@
 import { carriedDues } from '../../shared/accounts/carried-dues.ts'
 import { deviceAccounts } from '../../shared/accounts/pockets.ts'
 import type { CarriedDue } from '../../shared/accounts/rows.ts'
-import { entriesCsv, receivablesAnswer } from '../../shared/accounts/statement.ts'
+import { entriesCsv, receivablesAnswerSteps } from '../../shared/accounts/statement.ts'
 import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
 import { rowById } from '../../shared/core/row-index.ts'
 import { withValueOfShops } from '../../shared/prepaid/window.ts'
@@ -13,7 +13,7 @@ import { countUndoneMoves, receivableBalances } from '../../shared/value/ledger.
 import { createMemo, createSelections } from '../selections.ts'
 import type { Shop } from '../shop.ts'
 import { inStores } from '../views.ts'
-import type { Reports } from './reports.ts'
+import { type Reports, reportInSteps } from './reports.ts'
 
 const limitToStores = (state: State, storeIds: readonly string[]): State =>
   withValueOfShops(state, storeIds, inStores(state, storeIds))
@@ -98,7 +98,7 @@ export function createAccountsView() {
 /** Reports on receivables over the whole history. */
 export const receivableReports = (shop: Pick<Shop, 'state'>): Reports => ({
   receivables: (query, storeIds) =>
-    receivablesAnswer(storeIds ? limitToStores(shop.state, storeIds) : shop.state, query),
+    reportInSteps(shop, (state) => receivablesAnswerSteps(storeIds ? limitToStores(state, storeIds) : state, query)),
   'account-entries': ({ accountId = '' }, storeIds) => ({
     content: BYTE_ORDER_MARK + entriesCsv(storeIds ? limitToStores(shop.state, storeIds) : shop.state, accountId),
   }),

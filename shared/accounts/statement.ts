@@ -1,6 +1,7 @@
 import { escapeFormulas } from '../core/csv.ts'
 import { fail } from '../core/errors.ts'
 import { groupBy } from '../core/groups.ts'
+import { runToEnd } from '../core/incremental-sum.ts'
 import { sum } from '../core/money.ts'
 import { assertISODate } from '../core/validate.ts'
 import type { State } from '../state/model.ts'
@@ -16,7 +17,7 @@ import {
   emptyAgedBalance,
   oldestFirst,
 } from '../value/dues.ts'
-import { receivableMoves } from '../value/ledger.ts'
+import { receivableMoveSteps, receivableMoves } from '../value/ledger.ts'
 import { accountPockets, type GroupBalance, groupBalance, type Pockets } from './pockets.ts'
 import type { AccountKind, MoveDescription, ReceivableMove } from './rows.ts'
 
@@ -168,11 +169,9 @@ export interface ReceivablesFilters {
 
 const AGES = [...AGE_BUCKETS, 'total'] as const
 
-const movesByAccount = (state: State) => groupBy(receivableMoves(state), ({ accountId }) => accountId)
-
 /** Includes every account that was opened or ever charged. */
 export function accountSummaries(state: State, at: string) {
-  const accounts = movesByAccount(state)
+  const accounts = groupBy(receivableMoves(state), ({ accountId }) => accountId)
   const opened = (state.accounts ?? []).filter((row) => row.kind !== 'customer').map((row) => row.id)
   const ids = new Set([...opened, ...accounts.keys()])
   return [...ids].flatMap((id) => {
@@ -194,25 +193,26 @@ export interface StatementAnswer {
 }
 
 /** Returns the statement of one account if `accountId` is given, else the report of all. */
-export function receivablesAnswer(
+export function* receivablesAnswerSteps(
   state: State,
   { accountId, from, to, ...filters }: ReceivablesFilters & { accountId?: string; from?: string; to?: string },
-): ReceivablesReport | StatementAnswer {
-  if (!accountId) return receivablesReport(state, filters)
+): Generator<void, ReceivablesReport | StatementAnswer> {
+  if (!accountId) return yield* receivablesSteps(state, filters)
   const at = filters.at ? assertISODate(filters.at, 'filters.at') : new Date().toISOString()
   const statement = accountStatement(state, accountId, { from: from ?? null, to: to ?? at, at })
   return { kind: 'receivables', at, statement }
 }
 
-/** Ages the debts of all accounts, the most overdue first. */
-export function receivablesReport(state: State, filters: ReceivablesFilters = {}): ReceivablesReport {
+/** Ages the debts of all accounts, the most overdue first. Yields after each receipt and each account. */
+export function* receivablesSteps(state: State, filters: ReceivablesFilters = {}): Generator<void, ReceivablesReport> {
   const at = filters.at ? assertISODate(filters.at, 'filters.at') : new Date().toISOString()
   const { storeId = null, accountKind, overdue } = filters
-  const accounts = movesByAccount(state)
+  const accounts = groupBy(yield* receivableMoveSteps(state), ({ accountId }) => accountId)
   const balances = new Map([...accounts].map(([id, moves]) => [id, sum(moves, (move) => move.amount)]))
   const totals = { ...emptyAgedBalance(), credit: 0 }
   const rows: ReceivableRow[] = []
   for (const [accountId, moves] of accounts) {
+    yield
     const account = findAccount(state, accountId)
     const kind = account?.kind ?? 'customer'
     if (storeId && account?.storeIds.length && !account.storeIds.includes(storeId)) continue
@@ -241,6 +241,9 @@ export function receivablesReport(state: State, filters: ReceivablesFilters = {}
     b.over90 - a.over90 || b.d90 - a.d90 || b.total - a.total || a.label.localeCompare(b.label)
   return { kind: 'receivables', at, storeId, totals, rows: rows.sort(compareLateness) }
 }
+
+export const receivablesReport = (...report: Parameters<typeof receivablesSteps>) =>
+  runToEnd(receivablesSteps(...report))
 
 const NEEDS_QUOTES = /[",\n\r;]|^\s*[=+\-@]|^\t/
 const WHOLE_NUMBER = /^-?\d+$/

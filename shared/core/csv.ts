@@ -41,6 +41,9 @@ export function csvCell(value: Cell): string {
   return typeof value === 'number' && Number.isFinite(value) ? String(value) : quoteCell(value)
 }
 
+/** A row after the first one, for tables that are written row by row. */
+export const csvLine = (row: readonly Cell[]): string => `\r\n${row.map(csvCell).join(',')}`
+
 const joinRows = (rows: Rows, cell: (value: Cell) => string) =>
   BYTE_ORDER_MARK + rows.map((row) => row.map(cell).join(',')).join('\r\n')
 

@@ -21,6 +21,8 @@ export type Names<T> = (row: T) => readonly string[]
 
 /** Indexes of each list, by their key. */
 const indexes = new WeakMap<Rows, Map<IndexKey, Index>>()
+/** The growing list that each frozen copy was made of. */
+const sources = new WeakMap<Rows, Rows>()
 
 function valueIn(row: object | undefined, key: IndexKey): unknown {
   if (!row) return undefined
@@ -55,6 +57,9 @@ function indexFor(rows: Rows, key: IndexKey): Index {
     else if (value !== undefined && value !== null) addPlace(index, value, place)
   }
   indexes.set(rows, indexesByKey.set(key, index))
+  const source = sources.get(rows)
+  const sourceIndexes = (source && indexes.get(source)) ?? new Map<IndexKey, Index>()
+  if (source && !sourceIndexes.has(key)) indexes.set(source, sourceIndexes.set(key, index))
   return index
 }
 
@@ -80,6 +85,16 @@ export function copyRows<T extends object>(rows: readonly T[]): T[] {
   copy.length = rows.length
   const indexesByKey = indexes.get(rows)
   if (indexesByKey) indexes.set(copy, new Map(indexesByKey))
+  return copy
+}
+
+/**
+ * Copies a list that only grows, as it is now. Indexes that are built for the copy also serve later ones: each report
+ * makes a copy.
+ */
+export function freezeRows<T extends object>(rows: readonly T[]): T[] {
+  const copy = copyRows(rows)
+  sources.set(longListParts(copy)?.recent ?? copy, longListParts(rows)?.recent ?? rows)
   return copy
 }
 
@@ -163,6 +178,7 @@ const lastFirstPlace = new WeakMap<PastRows, { asked: string; place: number }>()
 
 /** Rows that came late stand after it, and no row before it is as new. */
 function firstPlaceSince(past: PastRows, timeMember: string, from: string): number {
+  if (!from) return 0
   const asked = `${timeMember} ${from.slice(0, 10)}`
   const previous = lastFirstPlace.get(past)
   if (previous?.asked === asked) return previous.place

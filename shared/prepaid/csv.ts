@@ -1,4 +1,4 @@
-import { toCSV } from '../core/csv.ts'
+import { csvLine, toCSV } from '../core/csv.ts'
 import { groupBy } from '../core/groups.ts'
 import { runToEnd } from '../core/incremental-sum.ts'
 import { sum } from '../core/money.ts'
@@ -27,9 +27,13 @@ type Cell = string | number
 
 /** Yields after each lot and each receipt that it reads. */
 export function* prepaidCsvSteps(state: State, options: CsvOptions): Generator<void, string> {
-  const header = options.moves ? PREPAID_MOVES_CSV_HEADER : PREPAID_LOTS_CSV_HEADER
-  // On a till, the id of a lot may contain an old code.
-  return toCSV([[...header], ...maskCards(yield* csvRowSteps(state, options))])
+  const lines = [toCSV([options.moves ? PREPAID_MOVES_CSV_HEADER : PREPAID_LOTS_CSV_HEADER])]
+  for (const row of yield* csvRowSteps(state, options)) {
+    yield
+    // On a till, the id of a lot may contain an old code.
+    lines.push(csvLine(maskCards(row)))
+  }
+  return lines.join('')
 }
 
 export const prepaidCsv = (state: State, options: CsvOptions) => runToEnd(prepaidCsvSteps(state, options))

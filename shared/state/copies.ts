@@ -1,5 +1,5 @@
 import { clone } from '../core/json.ts'
-import { copyRows, shrinkRows } from '../core/row-index.ts'
+import { copyRows, freezeRows, shrinkRows } from '../core/row-index.ts'
 import { isPlainObject } from '../core/validate.ts'
 import { collectionNames } from './collections.ts'
 import type { State } from './model.ts'
@@ -46,8 +46,8 @@ export function inPlaceCopy(state: State, sharedLists: readonly string[] = []): 
  * are changed in place need a copy.
  */
 export function frozenState(state: State): State {
-  const shared = Object.entries(state).filter(([name]) => APPEND_ONLY.includes(name))
-  return { ...state, ...workingCopy(Object.fromEntries(shared) as unknown as State) }
+  const shared = Object.entries(state).filter(([name, rows]) => APPEND_ONLY.includes(name) && Array.isArray(rows))
+  return { ...state, ...Object.fromEntries(shared.map(([name, rows]) => [name, freezeRows(rows as object[])])) }
 }
 
 const replayedStates = new WeakSet<State>()

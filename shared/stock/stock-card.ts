@@ -1,4 +1,4 @@
-import { csvCell, toCSV } from '../core/csv.ts'
+import { csvLine, toCSV } from '../core/csv.ts'
 import { runToEnd } from '../core/incremental-sum.ts'
 import { sum } from '../core/money.ts'
 import { eachSince, eachWithSince, rowById } from '../core/row-index.ts'
@@ -174,7 +174,7 @@ const ALL_ROWS = { limit: Number.POSITIVE_INFINITY, offset: 0 }
 /** The parts of the file with all movements, whatever the page. Yields after each movement that it reads. */
 export function* stockCsvSteps(state: State, filter: StockCardFilter): Generator<void, string[]> {
   // As text, since the rows of years would fill the memory.
-  const toLine = (row: StockMovement) => `\r\n${CSV_COLUMNS.map(([, cell]) => csvCell(cell(row, state))).join(',')}`
+  const toLine = (row: StockMovement) => csvLine(CSV_COLUMNS.map(([, cell]) => cell(row, state)))
   const { rows } = yield* cardSteps(state, filter, ALL_ROWS, toLine)
   return [toCSV([CSV_COLUMNS.map(([title]) => title)]), ...rows]
 }

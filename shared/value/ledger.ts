@@ -6,8 +6,9 @@ import type {
   ReceivableMove,
   SettlementRefund,
 } from '../accounts/rows.ts'
+import { runToEnd } from '../core/incremental-sum.ts'
 import { sum } from '../core/money.ts'
-import { type Names, rowById, rowsNaming, rowsWhere, rowsWith } from '../core/row-index.ts'
+import { eachWhere, type Names, rowById, rowsNaming, rowsWhere, rowsWith } from '../core/row-index.ts'
 import { valueById } from '../core/validate.ts'
 import { effectiveSale } from '../receipts/records.ts'
 import type { EffectiveSale, ReceiptRow, RefundRow } from '../receipts/rows.ts'
@@ -115,18 +116,24 @@ export const settlementRefundsInShift = (state: State, shiftId: string): Settlem
 
 const acceptAll = () => true
 
-/** Receipts that charge an account, originally or after a correction. */
-export function chargedReceipts(state: State, accountId: string | null = null): Iterable<ReceiptRow> {
+/** Receipts that charge an account, originally or after a correction. Each old one is read when it is reached. */
+export function* chargedReceipts(state: State, accountId: string | null = null): Generator<ReceiptRow> {
   const customerId = accountCustomerId(accountId)
   const stored =
     accountId === null
-      ? rowsWhere(state.sales, charged, acceptAll)
+      ? eachWhere(state.sales, charged, acceptAll)
       : rowsNaming(state.sales, chargedAccounts, accountId)
   const corrected = rowsWhere(state.paymentCorrections, chargedAfterwards, acceptAll)
   const reassigned = customerId === null ? [] : rowsWith(state.saleCustomers, 'to', customerId)
-  if (!corrected.length && !reassigned.length) return stored
-  const changedReceipts = [...corrected, ...reassigned].map(({ saleId }) => rowById(state.sales, saleId))
-  return new Set([...stored, ...changedReceipts.filter((row) => row !== undefined)])
+  const changedIds = new Set([...corrected, ...reassigned].map(({ saleId }) => saleId))
+  for (const row of stored) {
+    changedIds.delete(row.id)
+    yield row
+  }
+  for (const id of changedIds) {
+    const row = rowById(state.sales, id)
+    if (row) yield row
+  }
 }
 
 function earliestDueDate(sale: ChargedReceipt, accountId: string): string | null {
@@ -177,7 +184,7 @@ function uncorrectedMoves(row: ReceiptRow): readonly ReceivableMove[] {
   return moves
 }
 
-function saleMoves(state: State, accountId: string | null): ReceivableMove[] {
+function* saleMoveSteps(state: State, accountId: string | null): Generator<void, ReceivableMove[]> {
   const correctedIds = new Set(
     [...(state.paymentCorrections ?? []), ...(state.saleCustomers ?? [])].map((row) => row.saleId),
   )
@@ -186,6 +193,7 @@ function saleMoves(state: State, accountId: string | null): ReceivableMove[] {
     const moves = correctedIds.has(row.id) ? movesOfReceipt(effectiveSale(state, row)) : uncorrectedMoves(row)
     for (const move of moves)
       if (accountId === null || move.accountId === accountId) matching.push(withStayDueDate(state, move))
+    yield
   }
   return matching
 }
@@ -265,15 +273,18 @@ function carriedMoves(state: State, onlyAccountId: string | null): ReceivableMov
   })
 }
 
-/** All changes of debts, of one account if given. */
-export function receivableMoves(state: State, accountId: string | null = null): ReceivableMove[] {
+/** All changes of debts, of one account if given. Yields after each receipt. */
+export function* receivableMoveSteps(state: State, accountId: string | null = null): Generator<void, ReceivableMove[]> {
   return [
-    ...saleMoves(state, accountId),
+    ...(yield* saleMoveSteps(state, accountId)),
     ...pieceMoves(state, accountId),
     ...entryMoves(state, accountId),
     ...carriedMoves(state, accountId),
   ]
 }
+
+export const receivableMoves = (...search: Parameters<typeof receivableMoveSteps>) =>
+  runToEnd(receivableMoveSteps(...search))
 
 /** Balances of all accounts that were ever charged. */
 export function receivableBalances(state: State): Map<string, number> {
