@@ -1,4 +1,4 @@
-import { listWithPast, longListParts, recentRows } from '../../shared/core/long-list.ts'
+import { listWithPast, longListParts, type PastRows, recentRows } from '../../shared/core/long-list.ts'
 import type { OpaqueRow } from '../../shared/state/model.ts'
 import { addSums, assertCounted, countNewList, createListTriggers } from './counts.ts'
 import type { Lookup } from './looked-for.ts'
@@ -19,6 +19,9 @@ interface ListOptions {
   inTransaction: (work: () => void) => void
   startReading: () => void
 }
+
+/** A function of its own: a closure in `unloadOldRows` would keep the rows that leave memory. */
+const joinRows = (past: PastRows, recent: object[]): object[] => listWithPast(past, () => recent)
 
 /** Unloads only if at least this share of the rows in memory is old. */
 const MIN_OLD_SHARE = 1 / 8
@@ -93,7 +96,7 @@ export function openListTable(db: Database, { name, lookup, ...transactions }: L
     } while (rows.length)
     assertCounted(db, table, { rows: recent.length, sum }, oldCount)
     written = recent.slice()
-    return lookup && oldCount ? listWithPast(getOldRows(lookup).first(oldCount), () => recent) : recent
+    return lookup && oldCount ? joinRows(getOldRows(lookup).first(oldCount), recent) : recent
   }
 
   /** Writes changed rows. Must run in a transaction. */
@@ -134,7 +137,7 @@ export function openListTable(db: Database, { name, lookup, ...transactions }: L
     changedOldRows = new Map()
     const remaining = recent.slice(count)
     written = remaining.slice()
-    return listWithPast(rows.first(oldCount), () => remaining)
+    return joinRows(rows.first(oldCount), remaining)
   }
 
   return { read, write, unloadOldRows, updateIndex: (): Iterable<void> => oldRows?.updateIndex() ?? [] }

@@ -174,7 +174,7 @@ test('a receipt of months ago that was put right counts once, whoever asks first
   again.close()
 })
 
-test('a job that goes through years of rows holds few of them in memory', () => {
+test('rows that left memory don’t come back to stay, even within one long job', () => {
   setFlagsFromString('--expose-gc')
   const collectGarbage: () => void = runInNewContext('gc')
   const usedMegabytes = () => {
@@ -182,17 +182,16 @@ test('a job that goes through years of rows holds few of them in memory', () => 
     return process.memoryUsage().heapUsed / 1e6
   }
   const at = new Date(START).toISOString()
-  const audit = Array.from({ length: 5_000 }, (_, id) => ({ id: `${id}`, at, data: 'x'.repeat(10_000) }))
-  const state = { ...createState(), audit } as unknown as State
+  const addRow = (_: unknown, id: number) => ({ id: `${id}`, at, data: Buffer.alloc(10_000, 'x').toString() })
+  const createFullState = () => ({ ...createState(), audit: Array.from({ length: 2_500 }, addRow) }) as unknown as State
+  let state = createFullState()
   const store = openStore(path())
   store.setMemorySource(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
   store.append({ kind: 'shop', id: 'one' })
-  store.unloadOldRows(state, START + 80 * DAY_MS)
+  const full = usedMegabytes()
+  state = store.unloadOldRows(state, START + 80 * DAY_MS)
+  expect(full - usedMegabytes()).toBeGreaterThan(15)
+  for (let place = 0; place < state.audit.length; place++) expect(state.audit[place]?.id).toBe(`${place}`)
+  expect(full - usedMegabytes()).toBeGreaterThan(15)
   store.close()
-  const again = openStore(path())
-  const rows = again.read()?.memory.state.audit ?? []
-  const before = usedMegabytes()
-  for (let place = 0; place < audit.length; place++) expect(rows[place]?.id).toBe(`${place}`)
-  expect(usedMegabytes() - before).toBeLessThan(25)
-  again.close()
 })

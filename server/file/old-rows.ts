@@ -35,8 +35,10 @@ export function createOldRows(db: Database, list: Omit<OldListOptions, 'read'>) 
   function trackLiveRow(place: number, row: object): object {
     liveRows.set(place, new WeakRef(row))
     trackedCount += 1
-    if (liveRows.size > maxLiveRows) removeUnusedRows()
-    if (trackedCount % MAX_HELD_ROWS === 0) releaseRows()
+    if (trackedCount % MAX_HELD_ROWS === 0) {
+      if (liveRows.size > maxLiveRows) removeUnusedRows()
+      releaseRows()
+    }
     return row
   }
   const rowAt = (place: number): object => liveRows.get(place)?.deref() ?? trackLiveRow(place, readRow(place))
