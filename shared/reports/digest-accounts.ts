@@ -1,6 +1,6 @@
 import { accountPockets, pocketsSettled } from '../accounts/pockets.ts'
 import type { ReceivableMove } from '../accounts/rows.ts'
-import { overdueAmount, receivablesReport } from '../accounts/statement.ts'
+import { overdueAmount, receivablesSteps } from '../accounts/statement.ts'
 import { compareStrings, getOrCreate } from '../core/groups.ts'
 import { sum } from '../core/money.ts'
 import { rowById } from '../core/row-index.ts'
@@ -8,7 +8,7 @@ import { DAY_MS } from '../core/time.ts'
 import type { State } from '../state/model.ts'
 import { MAIN_STORE } from '../state/shops.ts'
 import { accountCustomerId, servesStore } from '../value/account.ts'
-import { receivableBalances, receivableMoves } from '../value/ledger.ts'
+import { receivableBalances, receivableMoveSteps } from '../value/ledger.ts'
 
 /** Tabs are listed from this age. */
 const AGEING_DAYS = 7
@@ -21,13 +21,14 @@ interface Charge {
 }
 
 /** Charges that are unpaid at `end`, by customer id. Payments settle the oldest charges first. */
-function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
+function* unpaidCharges(state: State, end: string): Generator<void, Map<string, Charge[]>> {
   const moveCustomerId = ({ accountId }: ReceivableMove) => accountCustomerId(accountId)
-  const moves = receivableMoves(state)
+  const moves = (yield* receivableMoveSteps(state))
     .filter((move) => move.kind !== 'carry' && moveCustomerId(move) !== null && move.at < end)
     .sort((a, b) => compareStrings(a.at, b.at))
   const chargesByCustomer = new Map<string, Charge[]>()
   for (const move of moves) {
+    yield
     const customerId = moveCustomerId(move) as string
     const charges = getOrCreate(chargesByCustomer, customerId, () => [])
     const { at, storeId, amount } = move
@@ -47,10 +48,11 @@ function unpaidCharges(state: State, end: string): Map<string, Charge[]> {
  * Fields of the digest for all accounts but customers' tabs: overdue balances, and guests who left without settling.
  * Empty fields are left out.
  */
-export function namedAccounts(state: State, storeId: string, end: string) {
+export function* namedAccounts(state: State, storeId: string, end: string) {
   if (!state.accounts) return {}
-  const overdue = receivablesReport(state, { at: end, storeId })
-    .rows.filter((row) => row.kind !== 'customer' && overdueAmount(row, row.balance) > 0)
+  const { rows } = yield* receivablesSteps(state, { at: end, storeId })
+  const overdue = rows
+    .filter((row) => row.kind !== 'customer' && overdueAmount(row, row.balance) > 0)
     .map((row) => {
       const { accountId, label, kind, balance, over90 } = row
       return { accountId, label, kind, amount: overdueAmount(row, balance), balance, over90 }
@@ -74,8 +76,8 @@ export function namedAccounts(state: State, storeId: string, end: string) {
  * Customers who have owed money for a week or more, and some of it to this shop. They are left out while no charge is
  * due. Balances include charges of other shops.
  */
-export function ageingTabs(state: State, storeId: string, end: number) {
-  const tabs = [...unpaidCharges(state, new Date(end).toISOString())].flatMap(([customerId, charges]) => {
+export function* ageingTabs(state: State, storeId: string, end: number) {
+  const tabs = [...(yield* unpaidCharges(state, new Date(end).toISOString()))].flatMap(([customerId, charges]) => {
     const [oldest] = charges
     if (!oldest || !charges.some((charge) => charge.storeId === storeId)) return []
     if (!charges.some(({ dueAt }) => Date.parse(dueAt) <= end)) return []

@@ -224,6 +224,8 @@ function* storeDigest(state: State, store: Store, options: DigestOptions) {
   const sections = pluginDigestSections(state, store.id, day)
   const orders = yield* ordersOfDay(state, store.id, { end, next: window(shiftDay(day, 1)) })
   const prepaid = yield* prepaidDigestSteps(state, { storeId: store.id, start: today.start, end: today.end })
+  const accounts = yield* ageingTabs(state, store.id, today.end)
+  const overdueAccounts = yield* namedAccounts(state, store.id, end)
   const comparisons = yield* weekdayComparisons(state, store, calendar, day)
   const weekBreakdown = yield* breakdownSteps(state, week)
 
@@ -268,7 +270,7 @@ function* storeDigest(state: State, store: Store, options: DigestOptions) {
       .sort((a, b) => compareStrings(a.openedAt, b.openedAt)),
     cashOuts: unjustifiedCashOuts(state, store, isInDay),
     openTickets: openTickets(state, store, end),
-    accounts: ageingTabs(state, store.id, today.end),
+    accounts,
     ...refusalSummary(state, options.rejected),
     lowStock: lowStock(state, store),
     approvals: {
@@ -296,7 +298,7 @@ function* storeDigest(state: State, store: Store, options: DigestOptions) {
       orderTypes: orderTypes.map((row) => pick(row, ['id', 'name', 'key', 'kind', 'tickets', 'total', 'commission'])),
     }),
     ...(losses.totals.count && { losses: losses.totals }),
-    ...namedAccounts(state, store.id, end),
+    ...overdueAccounts,
     ...omitEmpty({ orders, prepaid, integrations, fiscal, incidents }),
     ...(sections.length && { sections }),
     ...(replenish && (replenish.stockouts || replenish.latePurchases) && { replenish }),
