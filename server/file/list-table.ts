@@ -140,7 +140,7 @@ export function openListTable(db: Database, { name, lookup, ...transactions }: L
     return joinRows(rows.first(oldCount), remaining)
   }
 
-  return { read, write, unloadOldRows, updateIndex: (): Iterable<void> => oldRows?.updateIndex() ?? [] }
+  return { read, write, unloadOldRows, updateIndex: (): Iterable<void> => oldRows?.readAhead() ?? [] }
 }
 
 export type ListTable = ReturnType<typeof openListTable>

@@ -17,6 +17,8 @@ export interface Lookup {
   members: readonly string[]
   /** Functions by name. Their results are stored, and computed again if the version changes. */
   functions: Readonly<Record<string, readonly [key: IndexKey, version: number]>>
+  /** Functions of which each report needs all values. */
+  reported?: readonly IndexKey[]
 }
 
 /**
@@ -45,6 +47,7 @@ export const LOOKUPS = {
       moneyIn: [moneyIn, 2],
       textsIn: [textsIn, 1],
     },
+    reported: [utcDay],
   },
   audit: { at: 'at', members: ['id', 'refId'], functions: { approvalDay: [approvalDay, 1], sentFrom: [sentFrom, 1] } },
   stockMovements: { at: 'at', members: ['id', 'itemId', 'refId'], functions: { boughtItem: [boughtItem, 1] } },

@@ -87,7 +87,7 @@ export function createOldRows(db: Database, list: Omit<OldListOptions, 'read'>) 
       updateRow.run(...toStoredText(row), place)
       trackLiveRow(place, row)
     },
-    updateIndex: finder.updateIndex,
+    readAhead: finder.readAhead,
   }
 }
 

@@ -1,3 +1,4 @@
+import { getOrCreate } from '../../shared/core/groups.ts'
 import type { IndexKey, Places } from '../../shared/core/long-list.ts'
 import type { Lookup } from './looked-for.ts'
 import type { Database, Statement } from './shop-file.ts'
@@ -56,6 +57,14 @@ export function createRowFinder(
   )
   const selectValues = db.prepare(
     'select value, json_group_array(place) places from found where reading = ? and place < ? group by value',
+  )
+  // Skips from value to value. Plain SQL would read all their places.
+  const selectDistinct = db.prepare(
+    `with recursive distinctValues (value) as (
+       select min(value) from found where reading = ?1
+       union all select (select min(found.value) from found where reading = ?1 and found.value > distinctValues.value)
+       from distinctValues where distinctValues.value is not null)
+     select value from distinctValues where value is not null`,
   )
   const selectDays = db.prepare(
     `select json_group_array(place) places from
@@ -122,7 +131,33 @@ export function createRowFinder(
   }
 
   /** Results for reports, which ask for all values of a key repeatedly. */
-  const cachedValues = new Map<string, { length: number; values: ReadonlyMap<unknown, Places> }>()
+  const cachedValues = new Map<string, { length: number; values: Map<unknown, number[]> }>()
+
+  /** Reads the values that each report needs. In one go, a million places would stop all tills. */
+  function* readReportValues(): Generator<void> {
+    for (const indexKey of lookup.reported ?? []) {
+      const name = names.get(indexKey) ?? ''
+      const [keyId, length] = [storedKeyId(name), rowCount]
+      const placesByValue = new Map<unknown, number[]>()
+      for (const { value } of selectDistinct.all(keyId)) {
+        placesByValue.set(value, parsePlaces(selectPlaces.get(keyId, value, length)))
+        yield
+      }
+      if (length === rowCount) cachedValues.set(name, { length, values: placesByValue })
+    }
+  }
+
+  /** Rows that leave memory every few days would otherwise make the next report read all values again. */
+  function addToCache(rows: readonly IndexedRow[]): void {
+    for (const [indexKey, name] of names) {
+      const cached = cachedValues.get(name)
+      if (cached?.length !== rowCount) continue
+      for (const [index, row] of rows.entries())
+        for (const value of readValues(row, indexKey))
+          getOrCreate(cached.values, value, () => []).push(rowCount + index)
+      cached.length += rows.length
+    }
+  }
 
   function values(indexKey: IndexKey, length: number): ReadonlyMap<unknown, Places> {
     const name = names.get(indexKey)
@@ -175,6 +210,7 @@ export function createRowFinder(
     /** Indexes the next unloaded rows. Must run in a transaction. */
     add(rows: readonly IndexedRow[]): void {
       for (const [index, row] of rows.entries()) updatePlaces(addPlace, rowCount + index, row)
+      addToCache(rows)
       rowCount += rows.length
     },
     /** Must run in a transaction. */
@@ -184,6 +220,9 @@ export function createRowFinder(
       updatePlaces(removePlace, place, before)
       updatePlaces(addPlace, place, row)
     },
-    updateIndex,
+    *readAhead(): Generator<void> {
+      yield* updateIndex()
+      yield* readReportValues()
+    },
   }
 }
