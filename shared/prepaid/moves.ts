@@ -70,19 +70,23 @@ function pieceMoves(state: State): Move[] {
   ]
 }
 
-/** Yields after each receipt that it reads. `allLots` are those of all shops. */
+/** Yields after each lot and each receipt. `allLots` are those of all shops. */
 export function* prepaidMoveSteps(state: State, allLots: readonly PrepaidLot[]): Generator<void, LotMove[]> {
   const lots = new Map(allLots.map((lot) => [lot.lotId, lot]))
-  const moves = allLots.map(issueMove)
-  for (const row of eachWhere(state.sales, hasValue, Boolean)) {
-    moves.push(...movesOfReceipt(state, row))
+  const moves: LotMove[] = []
+  function add(move: Move): void {
+    const lot = lots.get(move.lotId)
+    if (!lot) return
+    moves.push({ ...move, storeId: move.storeId ?? lot.storeId ?? null, account: lot.account, type: lotKind(lot) })
+  }
+  for (const lot of allLots) {
+    add(issueMove(lot))
     yield
   }
-  return [...moves, ...pieceMoves(state)]
-    .flatMap((move): LotMove[] => {
-      const lot = lots.get(move.lotId)
-      if (!lot) return []
-      return [{ ...move, storeId: move.storeId ?? lot.storeId ?? null, account: lot.account, type: lotKind(lot) }]
-    })
-    .sort((a, b) => compareStrings(a.at, b.at))
+  for (const row of eachWhere(state.sales, hasValue, Boolean)) {
+    movesOfReceipt(state, row).forEach(add)
+    yield
+  }
+  pieceMoves(state).forEach(add)
+  return moves.sort((a, b) => compareStrings(a.at, b.at))
 }

@@ -123,8 +123,10 @@ export function* prepaidSteps(state: State, filters: PrepaidFilters = {}): Gener
   const lots = allLots.filter(isOfShop)
   const moves = yield* prepaidMoveSteps(state, allLots)
   const kinds = new Map<PrepaidKind, Figures>(PREPAID_KINDS.map((kind) => [kind, zeroSums(FIGURES)]))
+  yield
   for (const lot of lots) addLot(kinds.get(lotKind(lot)) as Figures, lot)
   for (const move of moves) {
+    yield
     const inPeriod = move.at <= at && (!from || move.at >= from) && (!to || move.at <= to)
     if (isOfShop(move) && inPeriod) addMove(kinds.get(move.type) as Figures, move)
   }
