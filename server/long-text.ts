@@ -33,6 +33,10 @@ export function* jsonParts(value: unknown): LongText {
   yield isList ? ']' : '}'
 }
 
+export function* mapParts(parts: LongText, change: (part: string) => string): LongText {
+  for (const part of parts) yield change(part)
+}
+
 /** Joins short parts, and answers other requests between long ones. */
 export async function* joinParts(parts: LongText): AsyncGenerator<string> {
   const pause = startSteps()

@@ -1,3 +1,4 @@
+import type { Answer } from './call.ts'
 import { isLongText } from './long-text.ts'
 import type { ShopServer } from './server.ts'
 
@@ -5,6 +6,8 @@ const NO_CONTENT = [204, 304]
 
 /** The start of links in mails. */
 const BASE_URL = 'http://shop'
+
+export const wholeText = ({ content }: Answer) => (isLongText(content) ? [...content].join('') : content)
 
 /** A `fetch` that calls a server in the same process. It keeps cookies like one browser. */
 export function serverFetch(server: () => Pick<ShopServer, 'handle'>, ip = ''): typeof globalThis.fetch {
@@ -22,8 +25,7 @@ export function serverFetch(server: () => Pick<ShopServer, 'handle'>, ip = ''): 
     })
     const { 'set-cookie': newCookie, ...visibleHeaders } = answer.headers ?? {}
     if (newCookie) cookie = newCookie.split(';')[0] ?? ''
-    const wholeContent = isLongText(answer.content) ? [...answer.content].join('') : answer.content
-    const content = NO_CONTENT.includes(answer.status) ? null : wholeContent
+    const content = NO_CONTENT.includes(answer.status) ? null : wholeText(answer)
     return new Response(content as BodyInit | null, { status: answer.status, headers: visibleHeaders })
   }
 }

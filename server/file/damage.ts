@@ -60,15 +60,24 @@ function* findChangedPhotos(db: Database): Search {
   }
 }
 
+/** Counted in one step. */
+const COUNTED_ROWS = 20_000
+
 /** Counting reads every row, and so finds unreadable ones. */
 function* findMissingReadings(db: Database): Search {
-  const countRows = db.prepare('select count(value) rows from found where reading = ?')
+  const rowsAfter = 'from found where (reading, value, place) > (?, ?, ?)'
+  const selectLast = db.prepare(
+    `select reading, value, place ${rowsAfter} order by reading, value, place limit 1 offset ${COUNTED_ROWS - 1}`,
+  )
   const stored = storedTally(db, 'found')
   let count = 0
-  for (const { key } of db.prepare('select key from readings').all()) {
-    count += countRows.get(key)?.rows
+  let last = { reading: -1, value: '', place: -1 }
+  for (let next = last; next; next = selectLast.get(last.reading, last.value, last.place)) {
+    if (next !== last) count += COUNTED_ROWS
+    last = next
     yield undefined
   }
+  count += db.prepare(`select count(value) rows ${rowsAfter}`).get(last.reading, last.value, last.place)?.rows
   if (stored && count !== stored.rows && stored.rows === storedTally(db, 'found')?.rows) yield ROWS_MISSING
 }
 

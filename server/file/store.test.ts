@@ -18,6 +18,7 @@ import { openShopFile } from '../opened-shop.ts'
 import { reportDamage } from '../running.ts'
 import type { ShopServer } from '../server.ts'
 import { photoId } from '../subjects/media.ts'
+import { wholeText } from '../test-fetch.ts'
 import { coffeeSale } from '../testing.ts'
 import { backUp } from './backup.ts'
 import { replaceFile } from './make-file.ts'
@@ -55,13 +56,13 @@ function start(days = 0, leaveOutDamaged = false) {
   open = [server]
   const ask = async (key: string, method: string, url: string, body?: object) => {
     const headers = { authorization: `Bearer ${key}` }
-    const { status, content } = await server.handle({
+    const answer = await server.handle({
       method,
       url,
       headers,
       ...(body && { body: JSON.stringify(body) }),
     })
-    return { status, ...JSON.parse(String(content)) }
+    return { status: answer.status, ...JSON.parse(String(wholeText(answer))) }
   }
   const send = (key: string, ...commands: object[]) =>
     ask(key, 'POST', '/api/commands', { commands, deviceId: 'till-1' })

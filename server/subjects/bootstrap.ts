@@ -1,6 +1,7 @@
 import { profileProjection } from '../../shared/access/device-profile.ts'
 import { withLedgerOfShops } from '../../shared/accounts/own-shops.ts'
 import { diffJson } from '../../shared/core/json-diff.ts'
+import { sum } from '../../shared/core/money.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { runHooks } from '../../shared/schemas/hooks.ts'
 import type { State } from '../../shared/state/model.ts'
@@ -8,6 +9,7 @@ import { MAIN_STORE } from '../../shared/state/shops.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, EVERY_DEVICE, jsonAnswer, type Routes } from '../call.ts'
 import { dropExpired } from '../expired.ts'
+import { jsonParts, type LongText, mapParts } from '../long-text.ts'
 import { createMemo } from '../selections.ts'
 import type { Shop } from '../shop.ts'
 import { programVersion } from '../versions.ts'
@@ -85,17 +87,20 @@ interface SavedView {
 }
 
 /** Splits long lists into lines of their own, which tills parse one by one. */
-function toPieces({ state, ...rest }: { state: State }): string {
-  const lines: string[] = []
-  const shortEntries = Object.entries(state).map(([list, rows]) => {
-    if (!Array.isArray(rows) || rows.length <= ROWS_PER_PIECE) return [list, rows]
-    for (let at = 0; at < rows.length; at += ROWS_PER_PIECE)
-      lines.push(JSON.stringify({ list, rows: rows.slice(at, at + ROWS_PER_PIECE) }))
-    return [list, []]
-  })
-  return [JSON.stringify({ ...rest, pieces: lines.length, state: Object.fromEntries(shortEntries) }), ...lines].join(
-    '\n',
+function* toPieces({ state, ...rest }: { state: State }): LongText {
+  const longLists = Object.entries(state).flatMap(([list, rows]) =>
+    Array.isArray(rows) && rows.length > ROWS_PER_PIECE ? [[list, rows] as const] : [],
   )
+  const pieces = sum(longLists, ([, rows]) => Math.ceil(rows.length / ROWS_PER_PIECE))
+  yield* jsonParts({
+    ...rest,
+    pieces,
+    state: { ...state, ...Object.fromEntries(longLists.map(([list]) => [list, []])) },
+  })
+  for (const [list, rows] of longLists) {
+    for (let at = 0; at < rows.length; at += ROWS_PER_PIECE)
+      yield `\n${JSON.stringify({ list, rows: rows.slice(at, at + ROWS_PER_PIECE) })}`
+  }
 }
 
 export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors: ChangeAuthors): Routes {
@@ -131,11 +136,11 @@ export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors:
       etag,
       ...(receiptPrefix && { receiptPrefix }),
     }
-    const body = base
-      ? JSON.stringify({ ...header, changes: diffJson(base, state) ?? { in: {} } })
-      : call.formats.includes('pieces')
-        ? toPieces({ ...header, state })
-        : JSON.stringify({ ...header, state })
+    const toParts = call.formats.includes('pieces') ? toPieces : jsonParts
+    const withReferences = (text: string) => withPhotoReferences(shop.photos, text, state.settings)
+    const content = base
+      ? withReferences(JSON.stringify({ ...header, changes: diffJson(base, state) ?? { in: {} } }))
+      : mapParts(toParts({ ...header, state }), withReferences)
     // A browser asks from its last answer, or again from the one before if that got lost.
     const others = earlier.filter((view) => view === known || view.token !== call.token)
     dropExpired(views, shop.now())
@@ -143,11 +148,7 @@ export function bootstrapRoutes(shop: Shop, windowOf: TillWindow, changeAuthors:
       saved: [{ tag: etag, token: call.token, state, changes: shop.changes }, ...others].slice(0, MAX_SAVED_VIEWS),
       expiresAt: shop.now() + VIEWS_MS,
     })
-    return {
-      status: 200,
-      content: withPhotoReferences(shop.photos, body, state.settings),
-      headers: { etag: `"${etag}"` },
-    }
+    return { status: 200, content, headers: { etag: `"${etag}"` } }
   }
 
   return { 'GET /api/bootstrap': [['owner', 'staff', ...EVERY_DEVICE], bootstrap] }

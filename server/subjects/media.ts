@@ -21,7 +21,8 @@ export const photoId = (bytes: Uint8Array) => createHash('sha256').update(bytes)
 
 const PHOTO_DATA_URL = /"data:(image\/(?:jpeg|png|webp));base64,([A-Za-z0-9+/]+={0,2})"/g
 
-export const hasPhotos = (text: string): boolean => text.includes('data:image/')
+/** Searches for what few texts have a part of: in 90 MB, each "d" counts. */
+export const hasPhotos = (text: string): boolean => text.includes(';base64,')
 
 /**
  * Stores the photos of a text and replaces them by references, to keep answers small. The logo stays, since receipts
