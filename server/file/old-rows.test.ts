@@ -6,9 +6,8 @@ import { runInNewContext } from 'node:vm'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { receivablesReport } from '../../shared/accounts/statement.ts'
-import { runToEnd } from '../../shared/core/incremental-sum.ts'
 import { longListParts } from '../../shared/core/long-list.ts'
-import { eachBetween } from '../../shared/core/row-index.ts'
+import { inListOrder } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { applyInPlace } from '../../shared/engine/apply.ts'
 import { fiscalRecap } from '../../shared/plugins/l10n_id/recap.ts'
@@ -16,7 +15,7 @@ import { prepaidReport } from '../../shared/prepaid/report.ts'
 import { salesBreakdown } from '../../shared/reports/breakdown.ts'
 import { computeDigest } from '../../shared/reports/digest.ts'
 import { report } from '../../shared/reports/summary.ts'
-import { createSaleFinder, findOldPlaces } from '../../shared/sale/find-sales.ts'
+import { createSaleFinder, findCandidates } from '../../shared/sale/find-sales.ts'
 import { createState } from '../../shared/setup/new-shop.ts'
 import type { Command } from '../../shared/state/command.ts'
 import { createAppendUndo, workingCopy } from '../../shared/state/copies.ts'
@@ -56,9 +55,11 @@ function stateOrRefusal(state: State, record: Command): State | string {
 
 /** Ids of the receipts that contain a text. Old ones are found by their indexes. */
 function searchSales(state: State, text: string): string[] {
-  const places = runToEnd(findOldPlaces(state, text))
+  const candidates = [...findCandidates(state, text)].filter((row) => row !== undefined)
   const findMatches = createSaleFinder(state, { storeId: 'main', role: 'owner', actorId: '', text })
-  return findMatches([...eachBetween(state.sales, 'at', '', '~', places)]).map(({ id }) => id)
+  return findMatches(longListParts(state.sales) ? inListOrder(state.sales, candidates) : state.sales).map(
+    ({ id }) => id,
+  )
 }
 
 /** All reports that people see. */

@@ -6,7 +6,7 @@ import { clockedDuringShift } from '../../shared/plugins/team/timesheet.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { refundOf } from '../../shared/receipts/written.ts'
 import { approvalPlace } from '../../shared/reports/approvals.ts'
-import { createSaleFinder, findOldPlaces } from '../../shared/sale/find-sales.ts'
+import { createSaleFinder, findCandidates } from '../../shared/sale/find-sales.ts'
 import { CUT_LISTS, rowsReferringTo } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import { withChargeSnapshots } from '../../shared/value/paid-charges.ts'
@@ -64,12 +64,14 @@ export function historyRoutes(shop: Shop): Routes {
       text,
       storeId: query.get('storeId') ?? '',
     })
-    const searching = findOldPlaces(state, text)
+    const searching = findCandidates(state, text)
+    const found: ReceiptRow[] = []
     let search = searching.next()
-    while (!search.done) {
+    for (; !search.done; search = searching.next()) {
+      if (search.value) found.push(...findMatches([search.value]))
       yield null
-      search = searching.next()
     }
+    if (search.value) return yield* newestFirst(found)
     const [last = '~'] = [query.get('to'), query.get('before')?.replace(' ', '~')].flatMap((end) => end ?? []).sort()
     const end = Math.min(shop.now(), Date.parse(last.split('~')[0] ?? '') || shop.now())
     let to = last
@@ -77,7 +79,7 @@ export function historyRoutes(shop: Shop): Routes {
       start = Math.max(0, start - span)
       const from = new Date(start).toISOString()
       const sales: ReceiptRow[] = []
-      for (const row of eachBetween(state.sales, 'at', from, to, search.value)) {
+      for (const row of eachBetween(state.sales, 'at', from, to)) {
         sales.push(row)
         yield null
       }

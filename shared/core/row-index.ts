@@ -356,21 +356,19 @@ function dayKey(member: string): (row: object) => string {
 
 /**
  * Rows from `from` up to `to`, which is excluded. Each old row is read when it is reached, so that years of them are
- * never in memory at once; with `oldPlaces`, only those.
+ * never in memory at once.
  */
 export function* eachBetween<T extends object>(
   rows: readonly T[] | undefined,
   member: MemberOf<T>,
   from: string,
   to = '~',
-  oldPlaces?: ReadonlySet<number>,
 ): Generator<T> {
   if (!rows) return
   const { past, recent = rows } = longListParts(rows) ?? {}
   const [first, last] = [from.slice(0, 10), to.slice(0, 10)]
   const isBetween = (row: T) => String(row[member]) >= from && String(row[member]) < to
   for (const place of past?.between(member, first, last) ?? []) {
-    if (oldPlaces && !oldPlaces.has(place)) continue
     const row = past?.at(place) as T
     if (isBetween(row)) yield row
   }

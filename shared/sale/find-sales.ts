@@ -1,5 +1,5 @@
 import { saleVisible } from '../access/visibility.ts'
-import { longListParts } from '../core/long-list.ts'
+import { longListParts, recentRows } from '../core/long-list.ts'
 import { createCustomerLookup } from '../customers/sale-customer.ts'
 import { paymentProofsOf } from '../payments/proof-history.ts'
 import { saleTime } from '../receipts/receipt-lists.ts'
@@ -78,7 +78,7 @@ export function textsIn(sale: ReceiptRow & { receiptNumber?: string }): readonly
  * Places of the old receipts that may contain a text, found without reading them. Undefined if there are many, or if no
  * text is searched.
  */
-export function* findOldPlaces(state: State, text: string): Generator<void, ReadonlySet<number> | undefined> {
+function* findOldPlaces(state: State, text: string): Generator<undefined, ReadonlySet<number> | undefined> {
   const { past } = longListParts(state.sales) ?? {}
   const searched = text.trim().toLowerCase()
   if (!past || !searched) return undefined
@@ -116,6 +116,18 @@ export function* findOldPlaces(state: State, text: string): Generator<void, Read
     yield
   }
   return places
+}
+
+/**
+ * Receipts that may contain a text, in any order, with an undefined after each step that finds none. Returns false if too
+ * many old ones do.
+ */
+export function* findCandidates(state: State, text: string): Generator<ReceiptRow | undefined, boolean> {
+  const places = yield* findOldPlaces(state, text)
+  if (!places) return false
+  for (const place of places) yield state.sales[place]
+  yield* recentRows(state.sales)
+  return true
 }
 
 /** Compares ISO times as strings, since parsing years of them is slow. */
