@@ -13,6 +13,13 @@ const MIN_SENT_LENGTH = 50_000
 
 /** The JSON text of a value. Long lists may be anywhere in it, except inside the rows of others. */
 export function* jsonParts(value: unknown): LongText {
+  // A file, such as a year for the tax office.
+  if (typeof value === 'string' && value.length > MIN_SENT_LENGTH) {
+    yield '"'
+    for (let start = 0; start < value.length; start += MIN_SENT_LENGTH)
+      yield JSON.stringify(value.slice(start, start + MIN_SENT_LENGTH)).slice(1, -1)
+    return yield '"'
+  }
   if (value === null || typeof value !== 'object') return yield JSON.stringify(value)
   const isList = Array.isArray(value)
   yield isList ? '[' : '{'

@@ -1,5 +1,6 @@
 import { manifest } from '../../../shared/plugins/l10n_id/manifest.ts'
 import { type Call, type Routes, refuse, trimmedText } from '../../call.ts'
+import { jsonParts } from '../../long-text.ts'
 import type { Shop } from '../../shop.ts'
 import { createTaxChain } from './tax-chain.ts'
 import { closeMonth, closingsOfStore } from './tax-closings.ts'
@@ -43,7 +44,7 @@ export function taxRoutes(shop: Shop): Routes {
     const storeId = call.query.get('storeId') ?? ''
     assertTaxed(shop, storeId)
     await shop.readAhead()
-    return figure({ query: call.query, storeId, redact: false })
+    return { status: 200, content: jsonParts(await figure({ query: call.query, storeId, redact: false })) }
   }
 
   function listClosedMonths({ query }: Call) {
