@@ -27,16 +27,25 @@ export function createOldRows(db: Database, list: Omit<OldListOptions, 'read'>) 
 
   /** Rules compare rows by identity, so a row that is still in use is returned again. */
   const liveRows = new Map<number, WeakRef<object>>()
-  let [trackedCount, maxLiveRows] = [0, MAX_HELD_ROWS]
+  let trackedCount = 0
+  let uncheckedRows = liveRows.entries()
+  /** Checks the next rows only. After a report on years of them, all at once would stop the tills for half a second. */
   function removeUnusedRows(): void {
-    for (const [place, row] of liveRows) if (!row.deref()) liveRows.delete(place)
-    maxLiveRows = Math.max(MAX_HELD_ROWS, 2 * liveRows.size)
+    for (let count = 0; count < 2 * MAX_HELD_ROWS; count++) {
+      const { value, done } = uncheckedRows.next()
+      if (done) {
+        uncheckedRows = liveRows.entries()
+        return
+      }
+      const [place, row] = value
+      if (!row.deref()) liveRows.delete(place)
+    }
   }
   function trackLiveRow(place: number, row: object): object {
     liveRows.set(place, new WeakRef(row))
     trackedCount += 1
     if (trackedCount % MAX_HELD_ROWS === 0) {
-      if (liveRows.size > maxLiveRows) removeUnusedRows()
+      removeUnusedRows()
       releaseRows()
     }
     return row
