@@ -1,3 +1,5 @@
+import { replaceRow, rowById } from '../shared/core/row-index.ts'
+import { emptyLongLists, type LongLists, longListOf } from './long-lists.ts'
 import type {
   Address,
   Device,
@@ -25,6 +27,7 @@ const emptyFacts = () => ({
   refusals: new Map<string, LoggedRefusal>(),
   /** Rows by id, by list name: see `defineList`. */
   lists: new Map<string, Map<string, object>>(),
+  longLists: emptyLongLists(),
 })
 
 type MutableFacts = ReturnType<typeof emptyFacts>
@@ -34,6 +37,13 @@ export type Facts = { readonly [Name in keyof MutableFacts]: ReadOnly<MutableFac
 function setOrDelete<T>(rows: Map<string, T>, id: string, row: T | null): void {
   if (row === null) rows.delete(id)
   else rows.set(id, row)
+}
+
+type IdRow = { id: string }
+function addOrReplace(rows: IdRow[], row: IdRow): void {
+  const previous = rowById(rows, row.id)
+  if (previous) replaceRow(rows, previous, row)
+  else rows.push(row)
 }
 
 /** Builds the facts from rows of the journal. Nothing else changes them. */
@@ -52,12 +62,20 @@ export function createFacts() {
     if (row.kind === 'twoFactor') setOrDelete(facts.twoFactors, row.staffId, row.twoFactor)
     if (row.kind === 'policy') facts.policy = row.policy
     if (row.kind === 'invitation') setOrDelete(facts.invitations, row.staffId, row.invitation)
-    if (row.kind === 'row') {
+    const longList = longListOf(row)
+    if (row.kind === 'row' && longList) addOrReplace(facts.longLists[longList] as unknown as IdRow[], row.row as IdRow)
+    else if (row.kind === 'row') {
       const list = facts.lists.get(row.list) ?? new Map<string, object>()
       facts.lists.set(row.list, list)
       setOrDelete(list, row.id, row.row)
     }
   }
 
-  return { current: facts as Facts, apply }
+  return {
+    current: facts as Facts,
+    apply,
+    setLongLists(lists: LongLists): void {
+      facts.longLists = lists
+    },
+  }
 }

@@ -3,7 +3,7 @@ import type { Shop } from './shop.ts'
 const listNames = new Set<string>()
 
 /**
- * Defines a list of rows by id that a subject keeps beside the shop's state, such as payment attempts. Changes go
+ * Defines a list of rows by id that a subject keeps beside the shop's state, such as menu imports. Changes go
  * through the journal. Call it at the top level of a module, once per name.
  */
 export function defineList<Row extends object>(name: string) {

@@ -110,6 +110,7 @@ export function openShop(options: ShopOptions): Shop {
   const facts = createFacts()
   const saved = store?.read()
   for (const row of saved?.facts ?? []) facts.apply(row)
+  if (saved) facts.setLongLists(saved.memory.longLists)
   let { state, changes, lastCommand } = saved?.memory ?? { state: firstState(), changes: 0, lastCommand: '' }
   const catalogues = createCatalogueVersions(state, saved?.memory.catalogues)
   /** Removes the rows that an unsaved command added to shared lists. */
@@ -191,7 +192,9 @@ export function openShop(options: ShopOptions): Shop {
     if (!store) return
     const lastChange = Date.parse(state.audit.at(-1)?.at ?? '') || 0
     discardUnsaved()
-    state = store.unloadOldRows(state, Math.min(lastChange, lastSaleTime({ state, now })))
+    const time = Math.min(lastChange, lastSaleTime({ state, now }))
+    state = store.unloadOldRows(state, time)
+    facts.setLongLists(store.unloadOldRows(facts.current.longLists, time))
   }
 
   /**
@@ -227,7 +230,8 @@ export function openShop(options: ShopOptions): Shop {
   store?.setMemorySource(() => {
     // Unsaved commands don't belong to the shop.
     discardUnsaved()
-    return { state, changes, lastCommand, catalogues: catalogues.rows }
+    const { longLists } = facts.current
+    return { state, longLists, changes, lastCommand, catalogues: catalogues.rows }
   })
   if (!saved)
     readJournal(options.source ?? { name: 'the journal', rows: options.journal?.rows ?? [] }, options.leaveOutDamaged)

@@ -3,6 +3,7 @@ import type { OpaqueRow } from '../../shared/state/model.ts'
 import { addSums, assertCounted, countNewList, createListTriggers } from './counts.ts'
 import type { Lookup } from './looked-for.ts'
 import { createOldRows, type OldRows } from './old-rows.ts'
+import { readTime } from './row-finder.ts'
 import {
   createListTable,
   type Database,
@@ -29,11 +30,11 @@ const MIN_OLD_SHARE = 1 / 8
 const BATCH_ROWS = 500
 
 /** A binary search, so the count may be off by a few if rows came late. */
-function countOlder(rows: readonly OpaqueRow[], timeMember: string, day: string): number {
+function countOlder(rows: readonly OpaqueRow[], lookup: Lookup, day: string): number {
   let [low, high] = [0, rows.length]
   while (low < high) {
     const middle = (low + high) >>> 1
-    if (String(rows[middle]?.[timeMember]) < day) low = middle + 1
+    if ((readTime(rows[middle] as OpaqueRow, lookup) || '~') < day) low = middle + 1
     else high = middle
   }
   return low
@@ -125,7 +126,7 @@ export function openListTable(db: Database, { name, lookup, ...transactions }: L
    */
   function unloadOldRows(list: readonly unknown[], day: string, minRows: number): unknown[] | undefined {
     const recent = recentRows(list as readonly OpaqueRow[])
-    const count = lookup ? countOlder(recent, lookup.at, day) : 0
+    const count = lookup ? countOlder(recent, lookup, day) : 0
     if (!lookup || count < minRows || count < recent.length * MIN_OLD_SHARE) return undefined
     const rows = getOldRows(lookup)
     transactions.inTransaction(() => {

@@ -46,6 +46,7 @@ const ROWS: Record<string, object[]> = {
   ],
   stockMovements: ['purchase_receipt', 'purchase', 'reception', 'sale'].map((type) => ({ type, itemId: type })),
   kitchenOrders: [{ left: [{ to: 'table' }, { saleId: 'paid' }] }, {}],
+  paymentExceptions: [{}, { resolved: {} }],
 }
 
 /** Expected values by function and version. */
@@ -71,6 +72,7 @@ const EXPECTED_VALUES: Record<string, string[][]> = {
   'boughtItem 1': [['purchase_receipt'], ['purchase'], ['reception'], []],
   'wentTo 1': [['table'], []],
   'soldWith 1': [['paid'], []],
+  'isUnsettled 1': [['true'], []],
 }
 
 test('a function that finds something else in old rows has another number', () => {

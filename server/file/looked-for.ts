@@ -9,10 +9,11 @@ import { ingredientsIn, orderTypeIn, storeIn, unitsIn } from '../../shared/state
 import { boughtItem } from '../../shared/stock/purchase-movements.ts'
 import { charged, chargedAccounts } from '../../shared/value/charged-accounts.ts'
 import { creditedAccounts, givesCredit, hasValue, namedValue } from '../../shared/value/value-index.ts'
+import { isUnsettled, type LongLists } from '../long-lists.ts'
 
 /** Members and functions by which old rows are found. */
 export interface Lookup {
-  /** The member with the row's time. */
+  /** The member with the row's time, as a text or in milliseconds. */
   at: string
   members: readonly string[]
   /** Functions by name. Their results are stored, and computed again if the version changes. */
@@ -60,4 +61,6 @@ export const LOOKUPS = {
     members: ['id', 'ticketId', 'saleId'],
     functions: { wentTo: [wentTo, 1], soldWith: [soldWith, 1] },
   },
-} satisfies { [Name in keyof State]?: Lookup }
+  paymentAttempts: { at: 'startedAt', members: ['id', 'saleId', 'shiftId', 'refundOf'], functions: {} },
+  paymentExceptions: { at: 'at', members: ['id', 'attemptId'], functions: { isUnsettled: [isUnsettled, 1] } },
+} satisfies { [Name in keyof (State & LongLists)]?: Lookup }

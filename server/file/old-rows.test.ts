@@ -27,6 +27,7 @@ import { busyShop, dice, nextCommand } from '../../shared/testing/random-day.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import { nextStep, type Till } from '../../shared/testing/table-day.ts'
 import { accountBalance } from '../../shared/value/ledger.ts'
+import { emptyLongLists } from '../long-lists.ts'
 import { createWindow } from '../window.ts'
 import { openStore } from './store.ts'
 
@@ -92,7 +93,7 @@ test.each([3, 15])('a shop whose old rows left its memory does and tells what it
   let state = workingCopy(memory)
   let now = START
   const store = openStore(path())
-  store.setMemorySource(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
+  store.setMemorySource(() => ({ state, longLists: emptyLongLists(), catalogues: [], changes: 0, lastCommand: '' }))
   const till: Till = { deviceId: 'till-ana', actor: 'ana', drawer: NO_DRAWER, seen: memory }
 
   function applyToBoth(record: Command): void {
@@ -164,7 +165,7 @@ test('a receipt of months ago that was put right counts once, whoever asks first
     state = applyInPlace(state, coffee(`sale-${sale}`, [pay('cash', 25_000)], START + sale * 600_000))
   }
   const store = openStore(path())
-  store.setMemorySource(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
+  store.setMemorySource(() => ({ state, longLists: emptyLongLists(), catalogues: [], changes: 0, lastCommand: '' }))
   store.append({ kind: 'shop', id: 'one' })
   store.unloadOldRows(state, START + 80 * DAY_MS, 1)
   store.close()
@@ -187,7 +188,7 @@ test('rows that left memory don’t come back to stay, even within one long job'
   const createFullState = () => ({ ...createState(), audit: Array.from({ length: 2_500 }, addRow) }) as unknown as State
   let state = createFullState()
   const store = openStore(path())
-  store.setMemorySource(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
+  store.setMemorySource(() => ({ state, longLists: emptyLongLists(), catalogues: [], changes: 0, lastCommand: '' }))
   store.append({ kind: 'shop', id: 'one' })
   const full = usedMegabytes()
   state = store.unloadOldRows(state, START + 80 * DAY_MS)

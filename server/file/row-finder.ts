@@ -22,6 +22,11 @@ export function readValues(row: IndexedRow, key: IndexKey): string[] {
 /** If more rows than this contain a text, searching the newest ones finds it soon. */
 const MAX_CONTAINING = 20_000
 
+export function readTime(row: IndexedRow, { at }: Lookup): string {
+  const time = row[at]
+  return typeof time === 'number' ? new Date(time).toISOString() : String(time ?? '')
+}
+
 const parsePlaces = (row: Record<string, unknown> | undefined): number[] => JSON.parse(String(row?.places))
 
 export interface OldListOptions {
@@ -41,7 +46,7 @@ export function createRowFinder(
   const names = new Map<IndexKey, string>([
     ...lookup.members.map((name) => [name, name] as const),
     ...Object.entries(lookup.functions).map(([name, [indexKey]]) => [indexKey, name] as const),
-    [(row: IndexedRow) => String(row[lookup.at] ?? '').slice(0, 10), DAY_KEY],
+    [(row: IndexedRow) => readTime(row, lookup).slice(0, 10), DAY_KEY],
   ])
   const versionOf = (name: string) => String(lookup.functions[name]?.[1] ?? MEMBER_VERSION)
 

@@ -32,7 +32,7 @@ const TABLES = `
  * The version of the file's format. Raise it only for a change that an earlier program couldn't read or would damage:
  * that program then refuses the file.
  */
-export const FILE_FORMAT = 1
+export const FILE_FORMAT = 2
 export const readFileFormat = (db: Database): number =>
   Number(db.prepare('pragma application_id').get()?.application_id)
 export const writeFileFormat = (db: Database): void => db.exec(`pragma application_id = ${FILE_FORMAT}`)

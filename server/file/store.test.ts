@@ -14,6 +14,7 @@ import { DatabaseSync } from '@photostructure/sqlite'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON } from '../../shared/testing/shop.ts'
+import { emptyLongLists } from '../long-lists.ts'
 import { openShopFile } from '../opened-shop.ts'
 import { reportDamage } from '../running.ts'
 import type { ShopServer } from '../server.ts'
@@ -127,7 +128,7 @@ test('two tills at once are both told that the disk took nothing, though it had 
     },
   }
   const state = { sales: [{ id: 'one' }], shifts: [last] } as unknown as State
-  store.setMemorySource(() => ({ state, catalogues: [], changes: 0, lastCommand: '' }))
+  store.setMemorySource(() => ({ state, longLists: emptyLongLists(), catalogues: [], changes: 0, lastCommand: '' }))
   store.append({ kind: 'shop', id: 'one' })
   expect(store.flush).toThrow('No room')
   isFull = false

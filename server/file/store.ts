@@ -4,6 +4,8 @@ import { DAY_MS } from '../../shared/core/time.ts'
 import { CUT_LISTS, HISTORY_DAYS, type HistoryCut } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
 import type { CatalogueRow } from '../catalogues.ts'
+import { createFacts } from '../facts.ts'
+import { type LongLists, longListOf } from '../long-lists.ts'
 import type { Fact, JournalRow } from '../records.ts'
 import { startSteps } from '../steps.ts'
 import type { Photo, Photos } from '../subjects/media.ts'
@@ -11,7 +13,7 @@ import { programVersion } from '../versions.ts'
 import { copyUncopiedRows, packCopies } from './copies.ts'
 import { addRow, assertCounted, countAll, countedTables, createTriggers, hasCounts, NO_ROWS } from './counts.ts'
 import { assertIntegrity, findDamage } from './damage.ts'
-import { DamagedRowError, isDamageError, LEAVE_OUT_FLAG, OwnerError } from './file-errors.ts'
+import { DamagedRowError, isDamageError, LEAVE_OUT_FLAG, OwnerError, WriteError } from './file-errors.ts'
 import { type ListTable, openListTable } from './list-table.ts'
 import { type LockedDatabase, openLockedDatabase } from './locked-database.ts'
 import { LOOKUPS } from './looked-for.ts'
@@ -34,6 +36,7 @@ import {
 /** The shop after the last row of its journal. */
 interface Memory {
   state: State
+  longLists: LongLists
   catalogues: readonly CatalogueRow[]
   changes: number
   lastCommand: string
@@ -156,8 +159,9 @@ function createStore(path: string, { db, inTransaction, startReading, checkpoint
     savedMembers.set(name, value)
   }
 
-  function writeMemory({ state, catalogues, changes, lastCommand }: Memory): void {
+  function writeMemory({ state, longLists, catalogues, changes, lastCommand }: Memory): void {
     getListTable(CATALOGUES).write(catalogues)
+    for (const [name, rows] of Object.entries(longLists)) getListTable(name).write(rows)
     writeMember(COUNTERS, { changes, lastCommand })
     for (const [name, value] of Object.entries(state)) {
       if (Array.isArray(value)) getListTable(name).write(value)
@@ -168,7 +172,7 @@ function createStore(path: string, { db, inTransaction, startReading, checkpoint
   function writeRow(row: JournalRow): void {
     const text: StoredText = toStoredText(row)
     addLine.run(...text)
-    if (row.kind === 'command') return
+    if (row.kind === 'command' || longListOf(row)) return
     if (isRemoval(row)) deleteFact.run(factKey(row))
     else upsertFact.run(factKey(row), ...text)
   }
@@ -184,13 +188,18 @@ function createStore(path: string, { db, inTransaction, startReading, checkpoint
     pendingPhotos = new Map()
   }
 
-  /** Returns the state without old rows in memory. */
-  function unloadOldRows(state: State, now: number, minRows = MIN_UNLOADED_ROWS): State {
+  /** Returns the state, or the long lists beside it, without old rows in memory. */
+  function unloadOldRows<Lists extends State | LongLists>(
+    lists: Lists,
+    now: number,
+    minRows = MIN_UNLOADED_ROWS,
+  ): Lists {
     flush()
-    let next = state
+    let next = lists
     for (const name of GROWING_LISTS) {
       const day = new Date(now - daysInMemory(name) * DAY_MS).toISOString()
-      const list = state[name] && getListTable(name).unloadOldRows(state[name], day, minRows)
+      const rows = (lists as unknown as Partial<Record<string, unknown[]>>)[name]
+      const list = rows && getListTable(name).unloadOldRows(rows, day, minRows)
       if (list) next = { ...next, [name]: list }
     }
     packCopies(db, inTransaction)
@@ -206,22 +215,42 @@ function createStore(path: string, { db, inTransaction, startReading, checkpoint
     return rows
   }
 
+  /** Reads the latest fact of each subject. Earlier versions of this program kept the long lists among them. */
+  function readFacts(): Fact[] {
+    const facts = readTable('facts').map((stored): Fact => JSON.parse(verifiedText(stored, 'facts')))
+    const moved = facts.filter(longListOf)
+    if (!moved.length) return facts
+    const { current, apply } = createFacts()
+    for (const row of moved) apply(row)
+    inTransaction(() => {
+      for (const [name, rows] of Object.entries(current.longLists)) getListTable(name).write(rows)
+      for (const row of moved) deleteFact.run(factKey(row))
+    })
+    return facts.filter((row) => !longListOf(row))
+  }
+
   function readShop() {
     for (const stored of readTable('state')) savedMembers.set(stored.name, JSON.parse(verifiedText(stored, 'state')))
     const last = db.prepare('select row, sum from journal order by line desc limit 1').get()
     const { [COUNTERS]: counters, ...state } = Object.fromEntries(savedMembers)
     if (!counters && last) throw new Error('it has a journal, and no shop')
     if (!counters) return undefined
+    const facts = readFacts()
     const names = selectNames(db, 'lists')
     if (countedTables(db).some(({ list }) => list && !names.includes(list)))
       throw new DamagedRowError('lists lacks one of them')
     for (const name of names) state[name] = getListTable(name).read()
-    const { [CATALOGUES]: catalogues, ...ownState } = state
+    const { [CATALOGUES]: catalogues, paymentAttempts = [], paymentExceptions = [], ...ownState } = state
     const { changes, lastCommand } = counters as Memory
     return {
-      memory: { state: ownState as unknown as State, catalogues, changes, lastCommand } as Memory,
-      /** The latest fact of each subject. */
-      facts: readTable('facts').map((stored): Fact => JSON.parse(verifiedText(stored, 'facts'))),
+      memory: {
+        state: ownState as unknown as State,
+        longLists: { paymentAttempts, paymentExceptions },
+        catalogues,
+        changes,
+        lastCommand,
+      } as Memory,
+      facts,
     }
   }
 
@@ -238,7 +267,7 @@ function createStore(path: string, { db, inTransaction, startReading, checkpoint
       try {
         return readShop()
       } catch (error) {
-        throw damagedFileError(path, error)
+        throw error instanceof WriteError ? error : damagedFileError(path, error)
       }
     },
     /** Sets where `flush` reads the current shop from. */

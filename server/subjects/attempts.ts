@@ -1,4 +1,5 @@
 import { omitEmpty } from '../../shared/core/json.ts'
+import { recentRows } from '../../shared/core/long-list.ts'
 import { sum } from '../../shared/core/money.ts'
 import { firstNaming, rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
@@ -12,29 +13,20 @@ import {
   nextState,
 } from '../../shared/payments/attempts.ts'
 import { moneyIn } from '../../shared/payments/received-money.ts'
-import type { AttemptStart, PaymentAttempt } from '../../shared/payments/rows.ts'
+import type { AttemptStart } from '../../shared/payments/rows.ts'
 import { isPspMethod } from '../../shared/plugins/psp/engine.ts'
 import { paymentProvider } from '../../shared/schemas/hooks.ts'
 import type { PaymentMethod } from '../../shared/schemas/payment-methods.ts'
 import { storeIdOf } from '../../shared/state/shops.ts'
-import { type PaidOrder, paidOrder } from '../../shared/tickets/paid-order.ts'
+import { paidOrder } from '../../shared/tickets/paid-order.ts'
 import { refuse } from '../call.ts'
-import { defineList } from '../lists.ts'
+import type { StoredAttempt } from '../long-lists.ts'
 import type { Notice, Provider } from '../provider.ts'
 import type { Shop } from '../shop.ts'
 import { createPaymentExceptions, isAboutPayment } from './payment-exceptions.ts'
 import { assertTableFree, currentTableId, isBillClosed } from './table-charges.ts'
 
 /** Payment attempts at the provider. Only the provider's word counts as payment, and each payment counts once. */
-
-export type StoredAttempt = PaymentAttempt &
-  Omit<AttemptStart, 'kind'> &
-  PaidOrder & {
-    startedAt: number
-    endedAt?: number
-    /** When a till last asked about this attempt, saved at most every `HEARD_INTERVAL_MS`. */
-    heardAt?: number
-  }
 
 /** A till's request, with its proof of who sent it. */
 type SignedStart = ReturnType<typeof assertStartBody> & { staffId?: string; grant?: string }
@@ -58,11 +50,10 @@ const NO_PROVIDER: Provider = {
   codeOf: refuseUnconnected,
 }
 
-const storedAttempts = defineList<StoredAttempt>('payment-attempts')
-
 export function createAttempts(shop: Shop) {
   const provider = shop.services?.provider(shop) ?? NO_PROVIDER
-  const attempts = storedAttempts(shop)
+  const findAttempt = (id: string) => rowById(shop.longLists.paymentAttempts, id)
+  const saveAttempt = (row: StoredAttempt) => shop.record({ kind: 'row', list: 'payment-attempts', id: row.id, row })
   const exceptions = createPaymentExceptions(shop)
 
   /**
@@ -74,7 +65,9 @@ export function createAttempts(shop: Shop) {
     const otherReceipts = [valueReceipts, accountPayments].map((rows) =>
       rowById<{ id: string; payments?: readonly object[] }>(rows, saleId),
     )
-    const receipt = firstNaming(sales, moneyIn, id) ?? otherReceipts.find((row) => hasAttempt(row, id))
+    // Most were used in the last days, and each search among older receipts is a query.
+    const sale = firstNaming(recentRows(sales), moneyIn, id) ?? firstNaming(sales, moneyIn, id)
+    const receipt = sale ?? otherReceipts.find((row) => hasAttempt(row, id))
     if (receipt) return receipt.id
     // A share has the id of its attempt, even if the money came before its order had an id.
     const share = rowById(ticketPayments, id)
@@ -96,7 +89,7 @@ export function createAttempts(shop: Shop) {
 
   /** The id of the last refund, if the whole payment was refunded. */
   const findFullRefund = ({ id, amount }: StoredAttempt) =>
-    refundedAmount(id) === amount ? attempts.all().findLast(({ refundOf }) => refundOf === id)?.id : undefined
+    refundedAmount(id) === amount ? refundsOf(id).at(-1)?.id : undefined
 
   /** Adds what the money was used for, so that tills don't use it again. */
   function withOutcome(attempt: StoredAttempt): StoredAttempt {
@@ -131,7 +124,7 @@ export function createAttempts(shop: Shop) {
       state,
       ...omitEmpty({ code, providerRef, endedAt: isTerminal(state) && shop.now() }),
     }
-    attempts.put(next.id, next)
+    saveAttempt(next)
     const reason = exception ?? (state === 'succeeded' && unclaimedReason(next))
     if (reason) exceptions.add(reason, next)
     return next
@@ -151,7 +144,9 @@ export function createAttempts(shop: Shop) {
     return method
   }
 
-  const isRecent = ({ startedAt }: StoredAttempt) => shop.now() - startedAt <= MAX_PAYMENT_MS
+  /** Attempts that may still be paid, or whose money was received in the last days. */
+  const recentAttempts = (): StoredAttempt[] =>
+    recentRows(shop.longLists.paymentAttempts).filter(({ startedAt }) => shop.now() - startedAt <= MAX_PAYMENT_MS)
 
   /**
    * Asks the provider, and cancels an attempt that no till has asked about lately, so that others can go on. Returns
@@ -164,7 +159,7 @@ export function createAttempts(shop: Shop) {
 
   /** The money has come, and nothing uses it yet. */
   function isUnclaimed({ id }: Pick<StoredAttempt, 'id'>): boolean {
-    const attempt = attempts.get(id)
+    const attempt = findAttempt(id)
     return attempt?.state === 'succeeded' && !findAllocation(attempt) && !findResolution(attempt) && !refundedAmount(id)
   }
 
@@ -181,9 +176,8 @@ export function createAttempts(shop: Shop) {
    * cashier knows.
    */
   function assertNonePending({ knows, ...body }: AttemptStart): void {
-    const isSameSale = (row: StoredAttempt) =>
-      isOpen(row.state) && row.saleId !== undefined && row.saleId === body.saleId
-    if (attempts.all().some((row) => isSameSale(row) && isOpen(askProvider(row).state))) {
+    const ofSameSale = body.saleId ? rowsWith(shop.longLists.paymentAttempts, 'saleId', body.saleId) : []
+    if (ofSameSale.some((row) => isOpen(row.state) && isOpen(askProvider(row).state))) {
       refuse(409, 'PAYMENT_ATTEMPT_PENDING', 'A previous payment is still waiting for the provider')
     }
     /**
@@ -194,18 +188,18 @@ export function createAttempts(shop: Shop) {
       if (!knows?.includes(row.id)) return false
       return isOpen(row.state) ? !checkCharged(tryCancel(row.id)) : true
     }
-    const otherAttempts = attempts.all().filter((row) => isRecent(row) && !cancelKnownAttempt(row))
+    const otherAttempts = recentAttempts().filter((row) => !cancelKnownAttempt(row))
     assertTableFree(shop, body, otherAttempts, checkCharged)
   }
 
+  const refundsOf = (id: string) => rowsWith(shop.longLists.paymentAttempts, 'refundOf', id)
+
   /** The sum that the provider has already refunded of a payment. */
-  const refundedAmount = (id: string): number => {
-    const refunds = attempts.all().filter((row) => row.refundOf === id && row.state === 'succeeded')
-    return sum(refunds, ({ amount }) => amount)
-  }
+  const refundedAmount = (id: string): number =>
+    sum(refundsOf(id), ({ state, amount }) => (state === 'succeeded' ? amount : 0))
 
   const requireConfirmedPayment = (id: string): StoredAttempt => {
-    const paid = attempts.get(id)
+    const paid = findAttempt(id)
     const isPaid = paid?.kind === 'payment' && paid.state === 'succeeded'
     return isPaid ? paid : refuse(409, 'PAYMENT_NOT_CONFIRMED', 'That payment is not confirmed')
   }
@@ -227,7 +221,7 @@ export function createAttempts(shop: Shop) {
   /** Idempotent: the same id never charges twice. */
   function start(request: unknown, validMinutes = 0): StoredAttempt {
     const { staffId: _staff, grant: _grant, ...body } = assertStartBody(request) as SignedStart
-    const existing = attempts.get(body.id)
+    const existing = findAttempt(body.id)
     if (existing) {
       const isSame = existing.amount === body.amount && existing.methodId === body.methodId
       if (!isSame || subjectId(existing) !== subjectId(body)) {
@@ -249,7 +243,7 @@ export function createAttempts(shop: Shop) {
       ...paidOrder(shop.state, body.ticketId, new Date(shop.now()).toISOString()),
     }
     // Saved before the provider is called, so that no request is forgotten.
-    attempts.put(attempt.id, attempt)
+    saveAttempt(attempt)
     const kind = body.kind === 'refund' ? 'refund' : isPspMethod(method) ? 'qris' : 'terminal'
     const expiry = validMinutes && { expiresAt: shop.now() + validMinutes * MINUTE_MS }
     provider.start({ id: body.id, kind, amount: body.amount, ...expiry })
@@ -258,19 +252,19 @@ export function createAttempts(shop: Shop) {
 
   /** True for an unused payment that was refunded completely, and for its refund. */
   function isFullyRefunded({ id, refundOf = id }: StoredAttempt): boolean {
-    const paid = attempts.get(refundOf)
+    const paid = findAttempt(refundOf)
     return paid !== undefined && !findAllocation(paid) && refundedAmount(paid.id) === paid.amount
   }
 
   const requireAttempt = (id: string): StoredAttempt =>
-    attempts.get(id) ?? refuse(404, 'NOT_FOUND', 'The server has no such payment')
+    findAttempt(id) ?? refuse(404, 'NOT_FOUND', 'The server has no such payment')
 
   /** Within `minAgeMs` the provider's notice may still come, so it isn't asked. */
   function poll(id: string, minAgeMs = 0): StoredAttempt {
     const saved = requireAttempt(id)
     const isNoted = isTerminal(saved.state) || shop.now() - (saved.heardAt ?? saved.startedAt) < HEARD_INTERVAL_MS
     const attempt = isNoted ? saved : { ...saved, heardAt: shop.now() }
-    if (!isNoted) attempts.put(id, attempt)
+    if (!isNoted) saveAttempt(attempt)
     return withOutcome(shop.now() - attempt.startedAt >= minAgeMs ? askProvider(attempt) : attempt)
   }
 
@@ -297,7 +291,7 @@ export function createAttempts(shop: Shop) {
 
   /** Applies the provider's notice, which may come late, twice or never. */
   function receiveNotice({ status, ...proof }: Notice): void {
-    const attempt = attempts.get(proof.reference)
+    const attempt = findAttempt(proof.reference)
     if (!attempt) return
     const reference = proof.providerRef
     if (correlate(attempt, proof).length) {
@@ -307,8 +301,8 @@ export function createAttempts(shop: Shop) {
 
   return {
     provider,
-    all: attempts.all,
-    get: attempts.get,
+    findAttempt,
+    recentAttempts,
     requireAttempt,
     start,
     poll,
@@ -317,7 +311,6 @@ export function createAttempts(shop: Shop) {
     askProvider,
     tryCancel,
     findAllocation,
-    isRecent,
     isUnclaimed,
     isTableClosed,
     isFullyRefunded,

@@ -4,8 +4,9 @@ import type { PaymentInput } from '../../shared/sale/rows.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { storeIdOf } from '../../shared/state/shops.ts'
 import { refuse } from '../call.ts'
+import type { StoredAttempt } from '../long-lists.ts'
 import type { Shop } from '../shop.ts'
-import { createAttempts, hasAttempt, type StoredAttempt } from './attempts.ts'
+import { createAttempts, hasAttempt } from './attempts.ts'
 import { createPaymentExceptions } from './payment-exceptions.ts'
 import { currentTableId, isSettledShare } from './table-charges.ts'
 
@@ -53,7 +54,7 @@ export function createProviderPayments(shop: Shop) {
 
   function assertPayment(command: ClientCommand, row: PaymentInput): void {
     const refuseMismatch = () => refuse(409, 'PAYMENT_ATTEMPT_MISMATCH', 'This payment does not match the sale')
-    const known = attempts.get(String(row.attemptId)) ?? refuseMismatch()
+    const known = attempts.findAttempt(String(row.attemptId)) ?? refuseMismatch()
     const attempt = attempts.askProvider(known)
     if (attempt.state !== 'succeeded') refuse(409, 'PAYMENT_NOT_CONFIRMED', 'The provider has not confirmed it yet')
     const allocation = attempts.findAllocation(attempt)
@@ -77,7 +78,7 @@ export function createProviderPayments(shop: Shop) {
   /** Lists money that was taken for a refused command. */
   function reportUnclaimed(command: ClientCommand): void {
     for (const { attemptId } of paymentsWithAttempt(command)) {
-      const attempt = attempts.get(String(attemptId))
+      const attempt = attempts.findAttempt(String(attemptId))
       if (!attempt || !attempts.isUnclaimed(attempt)) continue
       const code = attempt.kind === 'refund' ? 'REFUND_WITHOUT_RECEIPT' : 'COMMAND_REFUSED_AFTER_PAYMENT'
       createPaymentExceptions(shop).add(code, attempt)

@@ -1,20 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { omitEmpty } from '../../shared/core/json.ts'
+import { rowById, rowsWhere, rowsWith } from '../../shared/core/row-index.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { PaymentException, SimilarSlip } from '../../shared/payments/rows.ts'
-import { defineList } from '../lists.ts'
+import { isUnsettled, type StoredException } from '../long-lists.ts'
 import type { Shop } from '../shop.ts'
 
 /** Money that no receipt counts. All tills and the office share this list, so an entry is settled once. */
-
-interface Resolution {
-  resolution: string
-  note: string
-  by: string
-  at: string
-}
-
-type StoredException = PaymentException & { at: string; resolved?: Resolution }
 
 /** Details of a payment, for people to recognise it. */
 interface PaymentSummary {
@@ -42,13 +34,11 @@ export const isAboutPayment = (code: string): boolean => !OTHER_MONEY_CODES.incl
 export const cashierName = ({ state }: Pick<Shop, 'state'>, { shiftId }: Pick<PaymentSummary, 'shiftId'>) =>
   findById(state.staff, findById(state.shifts, shiftId)?.staffId)?.name
 
-const storedExceptions = defineList<StoredException>('payment-exceptions')
-
 export function createPaymentExceptions(shop: Shop) {
-  const list = storedExceptions(shop)
+  const put = (row: StoredException) => shop.record({ kind: 'row', list: 'payment-exceptions', id: row.id, row })
   const now = () => new Date(shop.now()).toISOString()
 
-  const findByPayment = (id: string) => list.all().filter(({ attemptId }) => attemptId === id)
+  const findByPayment = (id: string) => rowsWith(shop.longLists.paymentExceptions, 'attemptId', id)
 
   /**
    * Adds one entry per sum of money, however often it is reported. If its table is paid another way later, the entry's
@@ -59,12 +49,11 @@ export function createPaymentExceptions(shop: Shop) {
     const isSameEntry = (row: StoredException) =>
       isAboutPayment(code) ? isAboutPayment(row.code) : row.code === code && row.detail?.reference === detail?.reference
     const existing = findByPayment(attemptId).find(isSameEntry)
-    if (existing && code === 'SETTLED_OTHERWISE' && !existing.resolved) list.put(existing.id, { ...existing, code })
+    if (existing && code === 'SETTLED_OTHERWISE' && !existing.resolved) put({ ...existing, code })
     if (existing) return
     const by = cashierName(shop, payment)
-    const id = randomUUID()
-    list.put(id, {
-      id,
+    put({
+      id: randomUUID(),
       code,
       attemptId,
       attempt: { methodId, amount },
@@ -75,9 +64,10 @@ export function createPaymentExceptions(shop: Shop) {
   }
 
   function settle(id: string, resolution: string, by = 'server', note = ''): void {
-    const row = list.get(id)
-    if (row) list.put(id, { ...row, resolved: { resolution, note, by, at: now() } })
+    const row = rowById(shop.longLists.paymentExceptions, id)
+    if (row) put({ ...row, resolved: { resolution, note, by, at: now() } })
   }
 
-  return { findByPayment, add, settle, openEntries: () => list.all().filter(({ resolved }) => !resolved) }
+  const openEntries = () => rowsWhere(shop.longLists.paymentExceptions, isUnsettled, Boolean)
+  return { findByPayment, add, settle, openEntries }
 }

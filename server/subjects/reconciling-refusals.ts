@@ -19,6 +19,9 @@ import { createPaymentExceptions } from './payment-exceptions.ts'
 /** Most refused commands are sent again within seconds. Other tills see only older ones. */
 const RETRY_MS = 10_000
 
+/** Refused commands whose money is settled: each question would otherwise look for them among years of rows. */
+const closedRefusals = new WeakSet<LoggedRefusal>()
+
 export function createRefusedMoney(shop: Shop) {
   const exceptions = createPaymentExceptions(shop)
   const findPayout = (id: string) => rowsWith(shop.state.cashMovements, 'moneyId', id).at(-1)
@@ -53,12 +56,13 @@ export function createRefusedMoney(shop: Shop) {
   }
   const all = () => [...shop.refusals.values()].map(withOutcome)
 
-  /** True if the money still has to be settled. Cheap checks come first, since there may be years of refusals. */
-  const isOpen = (row: LoggedRefusal): boolean =>
-    row.money !== undefined &&
-    !shop.accepted.has(row.commandId) &&
-    shop.now() - Date.parse(row.rejectedAt) > RETRY_MS &&
-    !withOutcome(row).settled
+  /** True if the money still has to be settled. */
+  function isOpen(row: LoggedRefusal): boolean {
+    if (!row.money || closedRefusals.has(row) || shop.now() - Date.parse(row.rejectedAt) <= RETRY_MS) return false
+    const isClosed = withOutcome(row).settled || shop.accepted.has(row.commandId)
+    if (isClosed) closedRefusals.add(row)
+    return !isClosed
+  }
 
   function toException(row: LoggedRefusal): PaymentException {
     const { commandId: id, type, code, storeId, at, cash, money } = row

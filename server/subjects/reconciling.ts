@@ -9,8 +9,9 @@ import { owedShareId } from '../../shared/tickets/payments.ts'
 import type { TicketPart } from '../../shared/tickets/rows.ts'
 import type { TableMoney } from '../../shared/wire/table-money.ts'
 import { refuse } from '../call.ts'
+import type { StoredAttempt } from '../long-lists.ts'
 import type { Shop } from '../shop.ts'
-import { createAttempts, type StoredAttempt } from './attempts.ts'
+import { createAttempts } from './attempts.ts'
 import { cashierName, createPaymentExceptions, isAboutPayment } from './payment-exceptions.ts'
 import { currentTableId } from './table-charges.ts'
 
@@ -30,10 +31,9 @@ export function createReconciliation(shop: Shop) {
    * exceed its sales.
    */
   function reportUnclaimedOfShift(shiftId: unknown): void {
-    const isOfShift = (row: { shiftId?: string | null }) => row.shiftId === shiftId
-    const payments = attempts.all().filter((row) => row.kind === 'payment' && isOfShift(row))
-    for (const row of payments.filter((payment) => attempts.isUnclaimed(attempts.askProvider(payment))))
-      exceptions.add('WITHOUT_SALE', row)
+    for (const row of rowsWith(shop.longLists.paymentAttempts, 'shiftId', String(shiftId))) {
+      if (row.kind === 'payment' && attempts.isUnclaimed(attempts.askProvider(row))) exceptions.add('WITHOUT_SALE', row)
+    }
   }
 
   /**
@@ -41,8 +41,8 @@ export function createReconciliation(shop: Shop) {
    * settle at once, while the guests are still here.
    */
   function cancelPaymentsOfClosedOrders(): void {
-    for (const attempt of attempts.all()) {
-      if (attempt.kind !== 'payment' || !attempts.isRecent(attempt) || !attempts.isTableClosed(attempt)) continue
+    for (const attempt of attempts.recentAttempts()) {
+      if (attempt.kind !== 'payment' || !attempts.isTableClosed(attempt)) continue
       if (isOpen(attempt.state)) attempts.tryCancel(attempt.id)
       if (attempts.isUnclaimed(attempt)) exceptions.add('SETTLED_OTHERWISE', attempt)
     }
@@ -92,10 +92,8 @@ export function createReconciliation(shop: Shop) {
   ]
 
   function attemptsAtTables(): StoredAttempt[] {
-    const isForOpenTable = (attempt: StoredAttempt) =>
-      attempt.kind === 'payment' && attempts.isRecent(attempt) && !attempts.isTableClosed(attempt)
-    return attempts.all().filter((attempt) => {
-      if (!attempt.ticketId || !isForOpenTable(attempt)) return false
+    return attempts.recentAttempts().filter((attempt) => {
+      if (!attempt.ticketId || attempt.kind !== 'payment' || attempts.isTableClosed(attempt)) return false
       return isOpen(attempts.askProvider(attempt).state) || attempts.isUnclaimed(attempt)
     })
   }
@@ -129,7 +127,7 @@ export function createReconciliation(shop: Shop) {
 
   /** The entry with its remaining amount, or how it was settled. */
   function currentEntry(row: PaymentException): PaymentException | 'allocated' | 'refunded' {
-    const attempt = attempts.get(row.attemptId ?? '')
+    const attempt = attempts.findAttempt(row.attemptId ?? '')
     if (!isAboutPayment(row.code)) return row
     if (attempt)
       return attempts.findAllocation(attempt) ? 'allocated' : attempts.isFullyRefunded(attempt) ? 'refunded' : row
@@ -141,7 +139,7 @@ export function createReconciliation(shop: Shop) {
 
   /** The money to settle. Asks the provider first, adds what is new, and settles what receipts use by now. */
   function openEntries(): PaymentException[] {
-    for (const attempt of attempts.all()) if (attempts.isRecent(attempt)) reportUnused(attempt)
+    for (const attempt of attempts.recentAttempts()) reportUnused(attempt)
     return exceptions.openEntries().flatMap((row) => {
       const current = currentEntry(row)
       if (typeof current !== 'string') return current
