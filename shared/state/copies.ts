@@ -7,11 +7,15 @@ import type { State } from './model.ts'
 /** Collections whose rows are never edited once written. */
 export const HISTORY_COLLECTIONS: readonly string[] = collectionNames('history')
 
+/** Has an entry for each item and shop. Commands replace it, and never edit it. */
+const SHARED_MEMBER = 'stockCosts' satisfies keyof State
+
 function copyState(state: State, isShared: (name: string) => boolean): State {
   if (!isPlainObject(state)) return clone(state)
   const copy: Record<string, unknown> = {}
   for (const [name, member] of Object.entries(state)) {
-    copy[name] = Array.isArray(member) && isShared(name) ? copyRows<object>(member) : clone(member)
+    if (name === SHARED_MEMBER) copy[name] = member
+    else copy[name] = Array.isArray(member) && isShared(name) ? copyRows<object>(member) : clone(member)
   }
   return copy as State
 }

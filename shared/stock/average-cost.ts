@@ -43,7 +43,10 @@ export function recordedCost(state: State, itemId: string, storeId: string, vari
   return valueById(valueById(valueById(state.stockCosts, itemId), storeId), costSlot(variantId)) ?? null
 }
 
-/** Creates `stockCosts` with the first cost, so that shops without costs store nothing. */
+/**
+ * Creates `stockCosts` with the first cost, so that shops without costs store nothing. Replaces what it changes, since
+ * copies of the state share it.
+ */
 export function recordCost(
   state: State,
   itemId: string,
@@ -51,10 +54,9 @@ export function recordCost(
   variantId: string | null,
   unitCost: number,
 ): void {
-  state.stockCosts ??= {}
-  const stores = valueById(state.stockCosts, itemId) ?? {}
-  state.stockCosts[itemId] = stores
-  stores[storeId] = { ...valueById(stores, storeId), [costSlot(variantId)]: unitCost }
+  const stores = valueById(state.stockCosts, itemId)
+  const slots = { ...valueById(stores, storeId), [costSlot(variantId)]: unitCost }
+  state.stockCosts = { ...state.stockCosts, [itemId]: { ...stores, [storeId]: slots } }
 }
 
 /** Cost in the catalogue: the variant's own, else that of the item. */
