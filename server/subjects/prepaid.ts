@@ -13,7 +13,7 @@ import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import { hasValue } from '../../shared/value/value-index.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
-import { createMemo } from '../selections.ts'
+import { createMemo, createReuse } from '../selections.ts'
 import type { Shop } from '../shop.ts'
 import { nowByWork } from '../trusted-time.ts'
 import { type Reports, reportInSteps } from './reports.ts'
@@ -34,7 +34,7 @@ export function recordExpired(shop: Shop): void {
 
 /** Adds the prepaid value of older receipts to a device's view. Computed again only after a change. */
 export function createPrepaidView(shop: Pick<Shop, 'state'>) {
-  const remember = createMemo()
+  const [remember, reuse] = [createMemo(), createReuse()]
 
   return function withPrepaid(view: State, principal: Principal, storeIds: readonly string[] | null): State {
     const { state } = shop
@@ -43,9 +43,12 @@ export function createPrepaidView(shop: Pick<Shop, 'state'>) {
     const [isDevice, from] = [principal.kind === 'device', String(view.history?.from ?? '')]
     const receiptCount = countWhere(state.sales, hasValue, Boolean)
     const sources = [valueReceipts.length, receiptCount, paymentCorrections.length, from]
-    const window = remember([isDevice, ...(storeIds ?? ['all'])].join('.'), sources, () =>
-      prepaidWindow(state, view, { from, compact: isDevice }),
-    )
+    const key = [isDevice, view.history?.days, ...(storeIds ?? ['all'])].join('.')
+    const window = remember(key, sources, () => {
+      const next = prepaidWindow(state, view, { from, compact: isDevice, usedIn: view })
+      // What older receipts took mostly stays as it is.
+      return next && { ...next, carry: reuse(key, next.carry) }
+    })
     return window ? withPrepaidWindow(view, window) : view
   }
 }

@@ -1,5 +1,6 @@
 import { type IsOwn, withLedgerOfShops } from '../accounts/own-shops.ts'
 import { rowById, rowsWhere } from '../core/row-index.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { accountCode, CARD_PIECES, isCardCode, isCardRef, usedCardMark } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
@@ -17,6 +18,8 @@ interface WindowOptions {
   from: string
   /** For tills, which only need the balances of old cards. */
   compact?: boolean
+  /** A view of the state with the sums of all receipts that it lacks. */
+  usedIn?: State
 }
 
 export interface PrepaidWindow {
@@ -31,6 +34,9 @@ const CHANGES: readonly string[] = ['PREPAID_ADJUST', 'PREPAID_EXPIRE']
 const RADIX = 36
 
 const opensLot = ({ type }: ValueReceipt) => CARD_PIECES.includes(type) || type === 'DEPOSIT_REFUND' || null
+
+/** True for receipts that were paid or refunded by prepaid value. */
+const usesValue = ({ payments }: ReceiptRow) => payments?.some(({ account }) => account) || null
 
 const hasPrepaid = (state: State): boolean =>
   rowsWhere(state.valueReceipts, opensLot, Boolean).length > 0 ||
@@ -62,10 +68,10 @@ function lotCarry(shopLot: PrepaidLot, deviceLot: PrepaidLot): LotCarry | null {
 export function prepaidWindow(
   state: State,
   windowed: State,
-  { from, compact = false }: WindowOptions,
+  { from, compact = false, usedIn = state }: WindowOptions,
 ): PrepaidWindow | null {
   if (!hasPrepaid(state)) return null
-  const lots = new Map(prepaidLots(state).map((lot) => [lot.lotId, lot]))
+  const lots = new Map(prepaidLots(state, { usedIn }).map((lot) => [lot.lotId, lot]))
   const isLeftOut = (row: ValueReceipt) => {
     if (!compact || row.at >= from) return false
     if (CHANGES.includes(row.type)) return true
@@ -76,29 +82,32 @@ export function prepaidWindow(
   const deviceLots = new Map(prepaidLots({ ...windowed, valueReceipts, history }).map((lot) => [lot.lotId, lot]))
 
   const paidAccounts = new Set(
-    windowed.sales.flatMap(({ payments = [] }) => payments.flatMap(({ account }) => account ?? [])),
+    rowsWhere(windowed.sales, usesValue, Boolean).flatMap(({ payments }) =>
+      payments.flatMap(({ account }) => account ?? []),
+    ),
   )
   const cards: CompactLot[] = []
   const usedMarks = new Set<string>()
-  const carry: Record<string, LotCarry> = {}
+  // All deposits are sent; what older receipts took from them is in their carry.
+  const carry = new Map(
+    Object.entries(windowed.history?.prepaidCarry ?? {}).filter(
+      ([id]) => rowById(windowed.valueReceipts, id)?.type === 'DEPOSIT',
+    ),
+  )
   for (const [lotId, lot] of lots) {
     const deviceLot = deviceLots.get(lotId)
     const change = deviceLot && lotCarry(lot, deviceLot)
-    if (change) carry[lotId] = change
+    if (change) carry.set(lotId, change)
     if (deviceLot) continue
     const code = accountCode(lot.account)
     if (lot.remaining > 0 || (lot.remainingUnits ?? 0) > 0 || paidAccounts.has(lot.account) || isCardCode(code))
       cards.push(compactRow(lot))
     else if (code) usedMarks.add(usedCardMark(code))
   }
-  // All deposits are sent; what older receipts took from them is in their carry.
-  const depositCarry = Object.entries(windowed.history?.prepaidCarry ?? {}).filter(
-    ([id]) => rowById(valueReceipts, id)?.type === 'DEPOSIT',
-  )
   return {
     valueReceipts,
     cards,
-    carry: { ...Object.fromEntries(depositCarry), ...carry },
+    carry: Object.fromEntries(carry),
     usedCards: [...usedMarks].join(''),
   }
 }

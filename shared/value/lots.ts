@@ -128,24 +128,35 @@ function withRemaining(state: State, lot: OpenedLot, at: string | undefined): Pr
 
 const endTime = ({ expiresAt }: PrepaidLot) => (expiresAt === null ? Number.POSITIVE_INFINITY : Date.parse(expiresAt))
 
-/** The first to expire is used first, then the oldest. */
-function compareUsageOrder(a: PrepaidLot, b: PrepaidLot): number {
-  const [first, second] = [endTime(a), endTime(b)]
-  if (first !== second) return first < second ? -1 : 1
-  return compareStrings(a.at, b.at) || compareStrings(a.lotId, b.lotId)
+/** Sorts lots by their use: the first to expire, then the oldest. */
+function inUsageOrder(lots: readonly PrepaidLot[]): PrepaidLot[] {
+  // Parsed once for each lot, since a shop has thousands.
+  const lotsWithEnd = lots.map((lot) => ({ lot, end: endTime(lot) }))
+  lotsWithEnd.sort((a, b) => {
+    if (a.end !== b.end) return a.end < b.end ? -1 : 1
+    return compareStrings(a.lot.at, b.lot.at) || compareStrings(a.lot.lotId, b.lot.lotId)
+  })
+  return lotsWithEnd.map(({ lot }) => lot)
+}
+
+interface LotSearch {
+  account?: string
+  at?: string
+  /** Tells what was used of each lot, if `state` has years of receipts to read: its view with their sums. */
+  usedIn?: State
 }
 
 /** Yields after each lot. */
 export function* prepaidLotSteps(
   state: State,
-  { account, at }: { account?: string; at?: string } = {},
+  { account, at, usedIn = state }: LotSearch = {},
 ): Generator<void, PrepaidLot[]> {
   const lots: PrepaidLot[] = []
   for (const lot of openedLots(state, account)) {
-    lots.push(withRemaining(state, lot, at))
+    lots.push(withRemaining(usedIn, lot, at))
     yield
   }
-  return lots.sort(compareUsageOrder)
+  return inUsageOrder(lots)
 }
 
 export const prepaidLots = (...search: Parameters<typeof prepaidLotSteps>) => runToEnd(prepaidLotSteps(...search))
