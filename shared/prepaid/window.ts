@@ -1,11 +1,10 @@
 import { type IsOwn, withLedgerOfShops } from '../accounts/own-shops.ts'
 import { rowById, rowsWhere } from '../core/row-index.ts'
-import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { accountCode, CARD_PIECES, isCardCode, isCardRef, usedCardMark } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
 import type { CompactLot, LotCarry, PrepaidLot, ValueReceipt } from '../value/rows.ts'
-import { givesCredit } from '../value/value-index.ts'
+import { givesCredit, hasValue } from '../value/value-index.ts'
 
 /**
  * Prepaid value for devices that get the last weeks only: each lot must have the same balance as on the shop server. An
@@ -34,9 +33,6 @@ const CHANGES: readonly string[] = ['PREPAID_ADJUST', 'PREPAID_EXPIRE']
 const RADIX = 36
 
 const opensLot = ({ type }: ValueReceipt) => CARD_PIECES.includes(type) || type === 'DEPOSIT_REFUND' || null
-
-/** True for receipts that were paid or refunded by prepaid value. */
-const usesValue = ({ payments }: ReceiptRow) => payments?.some(({ account }) => account) || null
 
 const hasPrepaid = (state: State): boolean =>
   rowsWhere(state.valueReceipts, opensLot, Boolean).length > 0 ||
@@ -82,7 +78,7 @@ export function prepaidWindow(
   const deviceLots = new Map(prepaidLots({ ...windowed, valueReceipts, history }).map((lot) => [lot.lotId, lot]))
 
   const paidAccounts = new Set(
-    rowsWhere(windowed.sales, usesValue, Boolean).flatMap(({ payments }) =>
+    rowsWhere(windowed.sales, hasValue, Boolean).flatMap(({ payments }) =>
       payments.flatMap(({ account }) => account ?? []),
     ),
   )
