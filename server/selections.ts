@@ -51,14 +51,14 @@ export function createSelections() {
   }
 }
 
-/** Computes a value again only if one of its sources is another object than before. */
+/** Computes a value again only if one of its sources is another object than before. `compute` gets the last value. */
 export function createMemo() {
   const saved = new Map<string, { sources: readonly unknown[]; value: unknown }>()
 
-  return function remember<T>(name: string, sources: readonly unknown[], compute: () => T): T {
+  return function remember<T>(name: string, sources: readonly unknown[], compute: (last?: T) => T): T {
     const last = saved.get(name)
     if (last?.sources.every((source, place) => source === sources[place])) return last.value as T
-    const value = compute()
+    const value = compute(last?.value as T | undefined)
     saved.set(name, { sources, value })
     return value
   }

@@ -1,21 +1,16 @@
 import { createHmac } from 'node:crypto'
-import { rowById } from '../shared/core/row-index.ts'
 import { findById } from '../shared/core/validate.ts'
-import { approvalPlace } from '../shared/reports/approvals.ts'
 import type { Staff } from '../shared/schemas/people.ts'
 import { dashboardShops } from '../shared/schemas/role-rights.ts'
-import { listsWhere } from '../shared/state/lists.ts'
 import type { State } from '../shared/state/model.ts'
 import { MAIN_STORE, receiptShop } from '../shared/state/shops.ts'
-import { limitStockToShops } from '../shared/stock/limit-to-shops.ts'
-import { findAccount } from '../shared/value/account.ts'
 import type { Principal } from '../shared/wire/principal.ts'
 import { serverKey } from './secrets.ts'
 import type { Shop } from './shop.ts'
 
 /** Which data of the shop each caller may see. */
 
-interface StoreRow {
+export interface StoreRow {
   storeId?: string | null
   saleId?: string
   originalSaleId?: string
@@ -36,26 +31,6 @@ export function inStores(state: State, storeIds: readonly string[] | null): (row
   return ({ storeId, saleId, originalSaleId }) =>
     isIncluded(storeId ?? receiptShop(state, saleId)) ||
     (originalSaleId ? isIncluded(receiptShop(state, originalSaleId)) : false)
-}
-
-/** Removes other shops' books from a view of the state. */
-export function withStoreBooks(fullState: State, view: State, storeIds: readonly string[]): State {
-  const isIncluded = inStores(fullState, storeIds)
-  const books = Object.fromEntries(
-    listsWhere('books', 'ofShop').flatMap((name) => {
-      const rows = view[name as keyof State]
-      return Array.isArray(rows) ? [[name, rows.filter((row) => isIncluded(row as StoreRow))]] : []
-    }),
-  )
-  const audit = view.audit.filter((row) => {
-    const storeId = rowById(fullState.sales, row.refId)?.storeId ?? approvalPlace(fullState, row)?.storeId
-    return !storeId || storeIds.includes(storeId)
-  })
-  // Guests' addresses. A statement belongs to the shops of its account.
-  const receiptRequests = view.receiptRequests.filter((row) =>
-    row.saleId ? isIncluded(row) : findAccount(view, row.accountId),
-  )
-  return limitStockToShops({ ...view, ...books, audit, receiptRequests }, storeIds)
 }
 
 /**

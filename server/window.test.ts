@@ -66,7 +66,7 @@ test.each([0, 1])('a till that holds a week works out what the whole shop does (
     expect(till.sales.length).toBeLessThan(shop.state.sales.length / 5)
     expect(tillFigures(till, shop.clock, till)).toEqual(tillFigures(shop.state, shop.clock, till))
     // During the first short download, only figures on the sales of goods may be missing.
-    const first = windowNow(null, 1)
+    const first = windowNow(1)
     const { demand, dormant, orders, ...known } = tillFigures(shop.state, shop.clock, first)
     expect(tillFigures(first, shop.clock, first)).toMatchObject(known)
   }

@@ -2,29 +2,22 @@ import { firstReceiptAt } from '../shared/cash/expected.ts'
 import { dayWindow, shiftDay } from '../shared/core/business-day.ts'
 import { rowById, rowsBetween } from '../shared/core/row-index.ts'
 import { DAY_MS, localDay } from '../shared/core/time.ts'
-import { valueById } from '../shared/core/validate.ts'
-import { createCustomerLookup } from '../shared/customers/sale-customer.ts'
-import { addStats, type CustomerStats, customerStats } from '../shared/customers/search.ts'
-import { signedTotal } from '../shared/receipts/receipt-lists.ts'
 import type { ReceiptRow } from '../shared/receipts/rows.ts'
 import { voidOf } from '../shared/receipts/written.ts'
 import { CUT_LISTS, HISTORY_DAYS, TIMESHEET_DAYS, WHOLE_LISTS } from '../shared/state/lists.ts'
-import type { HistoryWindow, OpaqueRow, State } from '../shared/state/model.ts'
+import type { OpaqueRow, State } from '../shared/state/model.ts'
 import type { SerialSummary } from '../shared/stock/document-rows.ts'
 import { compedGoods, withMovement } from '../shared/stock/past-stock.ts'
 import type { PastSlot, StockMovement } from '../shared/stock/rows.ts'
 import { serialSummary } from '../shared/stock/serials.ts'
-import { accountCustomerId } from '../shared/value/account.ts'
-import { receivableMoves } from '../shared/value/ledger.ts'
-import { addToCarry, receiptValueMoves } from '../shared/value/receipt-moves.ts'
 import { LOOKUPS } from './file/looked-for.ts'
 import type { SavedFigures } from './file/store.ts'
 import { selectHeldRows, type WindowBounds } from './held-rows.ts'
+import { addAmounts, addGoods, emptyReceiptTotals, type ReceiptTotals } from './receipt-totals.ts'
 import { createReuse, createSelections, type Select } from './selections.ts'
 import type { Shop } from './shop.ts'
 import { startSteps } from './steps.ts'
 import { lastSaleTime } from './trusted-time.ts'
-import { inStores } from './views.ts'
 
 /**
  * The part of the shop that a till holds: rows that it works with, and sums of all older ones. Indexes make this as
@@ -59,82 +52,7 @@ const MIN_DAYS: Readonly<Record<string, number>> = { audit: 2 }
 
 // ---------- sums ----------
 
-type Lists = Record<string, string[]>
-
-function addUnique(lists: Lists, key: string, value: string | null | undefined): void {
-  const list = valueById(lists, key) ?? []
-  lists[key] = list
-  if (value && !list.includes(value)) list.push(value)
-}
-
-/** Sums and ids that the rules need of older receipts. */
-const emptyReceiptTotals = () => ({
-  count: 0,
-  accountCarry: {} as Record<string, number>,
-  bought: {} as Record<string, CustomerStats>,
-  valueCarry: {} as NonNullable<HistoryWindow['valueCarry']>,
-  prepaidCarry: {} as NonNullable<HistoryWindow['prepaidCarry']>,
-  ingredients: {} as Lists,
-  units: {} as Lists,
-  receiptNumbers: {} as Record<string, number>,
-})
-type ReceiptTotals = ReturnType<typeof emptyReceiptTotals>
-
-/** Copies for tills' answers. They share one until the sums change, so that the next answer need not compare it. */
-const sharedCopies = new WeakMap<ReceiptTotals, ReceiptTotals>()
-
-function sharedCopy(past: ReceiptTotals): ReceiptTotals {
-  const copy = sharedCopies.get(past) ?? structuredClone(past)
-  sharedCopies.set(past, copy)
-  return copy
-}
-
-/** Adds what receipts moved on accounts and prepaid lots. `sign` is -1 to take it back. */
-function addMoney(past: ReceiptTotals, state: State, sales: ReceiptRow[], sign = 1): void {
-  sharedCopies.delete(past)
-  for (const [id, stats] of customerStats(sales, signedTotal, createCustomerLookup(state))) {
-    past.bought[id] = addStats(valueById(past.bought, id), stats, sign)
-  }
-  for (const { id, amount = 0, units } of sales.flatMap((row) => receiptValueMoves(state, row))) {
-    const move = { amount: sign * amount, ...(units !== undefined && { units: sign * units }) }
-    past.prepaidCarry[id] = addToCarry(valueById(past.prepaidCarry, id), move)
-  }
-  const books = { accountPayments: [], valueReceipts: [], valueEntries: [] }
-  // `history` has sums of earlier receipts, which are already counted.
-  const { history: _history, ...ownState } = state
-  for (const move of receivableMoves({ ...ownState, ...books, sales })) {
-    const amount = sign * move.amount
-    const customerId = accountCustomerId(move.accountId)
-    if (customerId) past.accountCarry[customerId] = (valueById(past.accountCarry, customerId) ?? 0) + amount
-    else {
-      const { receivable = 0 } = valueById(past.valueCarry, move.accountId) ?? {}
-      past.valueCarry[move.accountId] = { receivable: receivable + amount }
-    }
-  }
-}
-
-function addReceipts(past: ReceiptTotals, state: State, sales: ReceiptRow[]): void {
-  if (!sales.length) return
-  past.count += sales.length
-  for (const row of sales) {
-    for (const line of row.lines) {
-      if (line.unitId) addUnique(past.units, line.itemId, line.unitId)
-      for (const part of line.stockComponents ?? []) addUnique(past.ingredients, part.itemId, part.variantId)
-    }
-    const [prefix = '', rank] = row.type === 'SALE' && !row.archived ? (row.number?.split('-') ?? []) : []
-    if (rank) past.receiptNumbers[prefix] = Math.max(valueById(past.receiptNumbers, prefix) ?? 0, Number(rank))
-  }
-  addMoney(past, state, sales)
-}
-
-function withReceipts(totals: ReceiptTotals, state: State, sales: ReceiptRow[]): ReceiptTotals {
-  if (!sales.length) return totals
-  const next = structuredClone(totals)
-  addReceipts(next, state, sales)
-  return next
-}
-
-/** Tills' answers share a record too, until a movement is added. */
+/** Tills' answers share a record, until a movement is added. */
 const stockRecords = new WeakMap<Past['stock'], Record<string, PastSlot[]>>()
 
 function sharedRecord(stock: Past['stock']): Record<string, PastSlot[]> {
@@ -144,7 +62,7 @@ function sharedRecord(stock: Past['stock']): Record<string, PastSlot[]> {
 }
 
 function addMovements(stock: Past['stock'], state: State, rows: readonly StockMovement[]): void {
-  stockRecords.delete(stock)
+  if (rows.length) stockRecords.delete(stock)
   for (const row of rows) stock.set(row.itemId, withMovement(state, stock.get(row.itemId) ?? [], row))
 }
 
@@ -176,6 +94,11 @@ function droppedSerials(state: State, recent: State): SerialSummary[] {
   const heldSerials = new Set(recent.serials)
   const serials = state.serials?.filter((unit) => !heldSerials.has(unit)) ?? []
   return serials.length ? serialSummary({ ...state, serials }) : (state.history?.serials ?? [])
+}
+
+function addReceipts(totals: ReceiptTotals, state: State, sales: readonly ReceiptRow[]): void {
+  addGoods(totals, sales)
+  addAmounts(totals, state, sales, 1)
 }
 
 /** Sums of all rows before the window, and how far each list was read. */
@@ -249,8 +172,8 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
     for (const { id } of state.sales.slice(read.sales)) ids.delete(id)
     const sales = [...ids].flatMap((id) => rowById(state.sales, id) ?? []).filter(({ at }) => at < from.sales)
     if (sales.length) {
-      addMoney(receipts, { ...state, ...earlier }, sales, -1)
-      addMoney(receipts, state, sales)
+      addAmounts(receipts, { ...state, ...earlier }, sales, -1)
+      addAmounts(receipts, state, sales, 1)
     }
     read.paymentCorrections = paymentCorrections.length
     read.saleCustomers = saleCustomers.length
@@ -282,10 +205,10 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
   }
 
   /**
-   * The state that a till gets. With `storeIds`, only receipts of these shops are included. With fewer `days`, lists
-   * that grow with receipts are shortened too, and other cut lists go back `TIMESHEET_DAYS` at most.
+   * The state that a till gets. With fewer `days`, lists that grow with receipts are shortened too, and other cut lists
+   * go back `TIMESHEET_DAYS` at most.
    */
-  function windowOf(storeIds: readonly string[] | null = null, days = shop.historyDays): State {
+  function windowOf(days = shop.historyDays): State {
     const isStartup = days < shop.historyDays
     const startFrom = (now: number) => (count: number) =>
       windowStart(now, isStartup ? Math.min(count, TIMESHEET_DAYS) : count)
@@ -328,19 +251,14 @@ export function createWindow(shop: Pick<Shop, 'state' | 'historyDays' | 'now'>, 
     }
     applyCorrections()
     for (const _step of addPast(past, state, { sales: usualFrom, stockMovements: usualStockFrom }));
-    let receipts = withReceipts(sharedCopy(past.receipts), state, rowsBetween(state.sales, 'at', usualFrom, from))
+    const receipts = { ...past.receipts }
+    addReceipts(receipts, state, rowsBetween(state.sales, 'at', usualFrom, from))
+    const { count, ...carried } = receipts
     let { stock } = past
     if (stockFrom > usualStockFrom) {
       stock = new Map(stock)
       addMovements(stock, state, rowsBetween(state.stockMovements, 'at', usualStockFrom, stockFrom))
     }
-    if (storeIds) {
-      const isIncluded = inStores(state, storeIds)
-      const otherSales = recent.sales.filter((row) => !isIncluded(row))
-      receipts = withReceipts(receipts, state, otherSales)
-      recent.sales = recent.sales.filter(isIncluded)
-    }
-    const { count, ...carried } = receipts
     recent.history = {
       from,
       days,

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { EngineError } from '../../shared/core/errors.ts'
+import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
-import { busyShop, dice, nextCommand } from '../../shared/testing/random-day.ts'
+import { busyShop, type Dice, dice, nextCommand } from '../../shared/testing/random-day.ts'
+import { command } from '../../shared/testing/shop.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { createTestShop } from '../testing.ts'
 import { createWindow } from '../window.ts'
@@ -18,6 +20,47 @@ function sortLists(value: unknown): unknown {
 }
 
 const asSent = (view: State) => ({ ...JSON.parse(JSON.stringify(view)), history: sortLists(view.history) })
+
+const TILLS = ['main', 'annex'].map((storeId) => ({ storeId, shiftId: `shift-${storeId}` }))
+
+/** Changes of debts, held money and customers, and approvals whose shop follows from other rows. */
+function nextChange(state: State, draw: Dice, at: string): Command {
+  const till = draw.pick(TILLS)
+  const customerId = draw.pick(['budi', 'citra'])
+  const change = (type: string, data: object, more = {}) =>
+    command(type, data as never, { at, deviceId: `till-${till.storeId}`, ...more })
+  const cash = (amount: number) => [{ methodId: 'cash', amount }]
+  const sold = draw.pick(state.sales)
+  const lines = [{ id: 1, itemId: 'cake', quantity: 1 }]
+  const ticket = state.tickets[0]
+  const deposit = draw.pick(state.valueReceipts?.filter((row) => row.type === 'DEPOSIT') ?? [])
+  const approval = { staffId: 'mia', actions: ['void'] }
+  const cake = { ...till, customerId, lines: [{ itemId: 'cake', quantity: 1 }] }
+  return draw.pick([
+    () => change('deposit.take', { ...till, customerId, amount: 30_000, payments: cash(30_000) }),
+    () =>
+      change('sale.complete', {
+        ...cake,
+        customerId: deposit?.customerId,
+        payments: [{ methodId: 'value:deposit', amount: 5_000, depositId: deposit?.id }, ...cash(100_000)],
+      }),
+    () => change('prepaid.issue', { ...till, customerId, amount: 50_000, payments: cash(50_000) }),
+    () =>
+      change('sale.complete', { ...cake, payments: [{ methodId: 'value:prepaid', amount: 5_000 }, ...cash(100_000)] }),
+    () => change('account.settle', { ...till, customerId, amount: 9_000, payments: cash(9_000) }),
+    () => change('sale.setCustomer', { saleId: sold.id, customerId }),
+    () =>
+      change('sale.repay', { saleId: sold.id, reason: 'Wrong', payments: [{ methodId: 'tab', amount: sold.total }] }),
+    () =>
+      change('ticket.save', { id: at, name: 'Table', storeId: till.storeId, lines }, { approval, deviceId: 'phone' }),
+    () =>
+      change('ticket.delete', {
+        id: ticket?.id,
+        expectedRevision: ticket?.revision,
+        voidReason: { reasonId: null, reason: 'Left', note: '' },
+      }),
+  ])()
+}
 
 const CALLERS: readonly Principal[] = [
   { kind: 'device', deviceId: 'till-1', storeId: 'main' },
@@ -38,13 +81,14 @@ test.each([1, 2])('what was taken over from the last answers is what a new serve
     // Some commands arrive days late.
     const at = new Date(clock.now - (draw.chance(0.05) ? draw.below(40) * 24 * STEP_MS : 0)).toISOString()
     try {
-      shop().record({ kind: 'command', command: nextCommand(shop().state, draw, at) })
+      const next = shop().state.sales.length && draw.chance(0.3) ? nextChange : nextCommand
+      shop().record({ kind: 'command', command: next(shop().state, draw, at) })
     } catch (error) {
       if (!(error instanceof EngineError)) throw error
     }
     const caller = CALLERS[step % CALLERS.length] as Principal
     const view = viewFor(caller, 30)
-    if (step % 61 === 0) expect(asSent(view)).toEqual(asSent(createAnswers()(caller, 30)))
+    if (step % 7 === 0) expect(asSent(view)).toEqual(asSent(createAnswers()(caller, 30)))
   }
   expect(shop().state.sales.length).toBeGreaterThan(100)
 })

@@ -1,5 +1,4 @@
 import { profileProjection } from '../../shared/access/device-profile.ts'
-import { withLedgerOfShops } from '../../shared/accounts/own-shops.ts'
 import { diffJson } from '../../shared/core/json-diff.ts'
 import { sum } from '../../shared/core/money.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
@@ -12,8 +11,9 @@ import { dropExpired } from '../expired.ts'
 import { jsonParts, type LongText, mapParts } from '../long-text.ts'
 import { createMemo } from '../selections.ts'
 import type { Shop } from '../shop.ts'
+import { createStoreBooks } from '../store-books.ts'
 import { programVersion } from '../versions.ts'
-import { createPinMask, inStores, readableStoreIds, withStoreBooks } from '../views.ts'
+import { createPinMask, readableStoreIds } from '../views.ts'
 import { startupDays, type TillWindow, windowEnd, windowStart } from '../window.ts'
 import type { ChangeAuthors } from './change-authors.ts'
 import { foundCustomers } from './customer-search.ts'
@@ -29,16 +29,21 @@ import { withoutEarnings } from './team.ts'
 export function createView(shop: Shop, windowOf: TillWindow) {
   const maskPin = createPinMask(shop)
   const remember = createMemo()
+  const limitToStores = createStoreBooks(shop)
   const readDues = createDuesReader(shop)
   const withAccounts = createAccountsView()
   const withPrepaid = createPrepaidView(shop)
   const withNumbers = createNumbersView(shop)
 
-  /** What all tills hold, made once after each change. */
+  /** The rows of all shops that devices hold, selected once after each change. */
+  function rowsOfShop(days: number): State {
+    return remember(`rows ${days}`, [shop.version, windowStart(windowEnd(shop, days), days)], () => windowOf(days))
+  }
+
+  /** What all tills hold. */
   function viewOfShop(principal: Principal, days: number) {
-    const sources = [shop.version, windowStart(windowEnd(shop, days), days)]
-    return remember(`${principal.kind === 'device'} ${days}`, sources, () => {
-      const rowsView = windowOf(null, days)
+    const rowsView = rowsOfShop(days)
+    return remember(`${principal.kind === 'device'} ${days}`, [rowsView], () => {
       const { carryDues, balances } = readDues(rowsView)
       const duesView = { ...rowsView, history: { ...rowsView.history, carryDues } }
       return { view: withNumbers(withPrepaid(duesView, principal, null), null), balances }
@@ -47,11 +52,9 @@ export function createView(shop: Shop, windowOf: TillWindow) {
 
   /** The books of some shops. */
   function viewOfStores(principal: Principal, storeIds: readonly string[], days: number): State {
-    const { state } = shop
-    const rowsView = windowOf(storeIds, days)
-    const ledgerView = withLedgerOfShops(state, rowsView, storeIds, inStores(state, storeIds))
-    const booksView = withStoreBooks(state, withPrepaid(ledgerView, principal, storeIds), storeIds)
-    return withNumbers(booksView, storeIds)
+    const rowsView = rowsOfShop(days)
+    const booksView = limitToStores(rowsView, storeIds, readDues(rowsView))
+    return withNumbers(withPrepaid(booksView, principal, storeIds), storeIds)
   }
 
   return function viewFor(principal: Principal, days: number): State {

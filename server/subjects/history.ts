@@ -5,7 +5,7 @@ import { customerReceipts } from '../../shared/customers/sale-customer.ts'
 import { clockedDuringShift } from '../../shared/plugins/team/timesheet.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import { refundOf } from '../../shared/receipts/written.ts'
-import { approvalPlace } from '../../shared/reports/approvals.ts'
+import { createApprovalPlaces } from '../../shared/reports/approvals.ts'
 import { createSaleFinder, findCandidates } from '../../shared/sale/find-sales.ts'
 import { CUT_LISTS, rowsReferringTo } from '../../shared/state/lists.ts'
 import type { OpaqueRow, State } from '../../shared/state/model.ts'
@@ -114,7 +114,8 @@ export function historyRoutes(shop: Shop): Routes {
   function rowsDuringShift(state: State, shift: Shift, list: string): readonly object[] {
     if (list === 'audit') {
       const done = rowsBetween(state.audit, 'at', shift.openedAt, shift.closedAt)
-      return done.filter((row) => approvalPlace(state, row)?.shiftId === shift.id)
+      const placeOf = createApprovalPlaces(state)
+      return done.filter((row) => placeOf(row)?.shiftId === shift.id)
     }
     if (list !== 'timeEntries') return []
     const clocked = clockedDuringShift(state, shift, shop.now())

@@ -1,6 +1,5 @@
 import { carriedDues } from '../../shared/accounts/carried-dues.ts'
 import { deviceAccounts } from '../../shared/accounts/pockets.ts'
-import type { CarriedDue } from '../../shared/accounts/rows.ts'
 import { entriesCsv, receivablesAnswerSteps } from '../../shared/accounts/statement.ts'
 import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
 import { rowById } from '../../shared/core/row-index.ts'
@@ -9,7 +8,7 @@ import type { HistoryWindow, State } from '../../shared/state/model.ts'
 import { accountCustomerId, customerAccountId } from '../../shared/value/account.ts'
 import { charged } from '../../shared/value/charged-accounts.ts'
 import { accountTitle } from '../../shared/value/describe-move.ts'
-import { countUndoneMoves, receivableBalances } from '../../shared/value/ledger.ts'
+import { receivableMoves } from '../../shared/value/ledger.ts'
 import { createMemo, createSelections } from '../selections.ts'
 import type { Shop } from '../shop.ts'
 import { inStores } from '../views.ts'
@@ -19,33 +18,22 @@ const limitToStores = (state: State, storeIds: readonly string[]): State =>
   withValueOfShops(state, storeIds, inStores(state, storeIds))
 
 /**
- * Finds the unpaid receipts that a device doesn't hold, with their due dates, and the balances of all accounts. Computed
- * again for an account only if its old balance changed or a payment was undone.
+ * Finds the unpaid receipts that a device doesn't hold, with their due dates, and the balances of all accounts. `basis`
+ * has all that the dues of an account depend on: they are read again only if it changes.
  */
 export function createDuesReader(shop: Pick<Shop, 'state'>) {
   const [select, remember] = [createSelections(), createMemo()]
-  const savedDues = new Map<string, { basis: string; dues: CarriedDue[] }>()
 
-  /** The due date depends on the guest's departure. */
-  const departureOf = (id: string) => {
-    const row = rowById(shop.state.accounts, id)
-    return row && 'to' in row ? row.to : ''
-  }
-
-  function findDues(view: State, balances: ReadonlyMap<string, number>): NonNullable<HistoryWindow['carryDues']> {
-    const { history: { from, days, accountCarry = {}, valueCarry = {} } = {}, ...books } = view
+  function findDues(view: State, balances: ReadonlyMap<string, number>, basis: ReadonlyMap<string, string>) {
+    const { history: { days, accountCarry = {}, valueCarry = {} } = {}, ...books } = view
     const carried = [
       ...Object.entries(accountCarry).map(([id, amount]) => [customerAccountId(id), amount] as const),
       ...Object.entries(valueCarry).map(([id, { receivable = 0 }]) => [id, receivable] as const),
     ]
-    const undoneMovesKey = countUndoneMoves(view)
     const carryDues: NonNullable<HistoryWindow['carryDues']> = {}
     for (const [id, amount] of carried) {
       if (!amount || (balances.get(id) ?? 0) <= 0) continue
-      const [name, basis] = [`${days} ${id}`, `${from} ${amount} ${undoneMovesKey} ${departureOf(id)}`]
-      const saved = savedDues.get(name)
-      const dues = saved?.basis === basis ? saved.dues : carriedDues(shop.state, books, id)
-      savedDues.set(name, { basis, dues })
+      const dues = remember(`${days} ${id}`, [basis.get(id)], () => carriedDues(shop.state, books, id))
       if (dues.length) carryDues[id] = dues
     }
     return carryDues
@@ -59,11 +47,21 @@ export function createDuesReader(shop: Pick<Shop, 'state'>) {
     const books = [accounts, accountPayments, valueReceipts, valueEntries, accountCarry, valueCarry]
     const changes = [view.paymentCorrections, view.saleCustomers]
     return remember(`${days}`, [from, chargedSales, ...books, ...changes], () => {
-      const balances = receivableBalances(view)
-      return { balances, carryDues: findDues(view, balances) }
+      const balances = new Map<string, number>()
+      const basis = new Map<string, string>()
+      for (const { accountId, id, amount, dueAt } of receivableMoves(view)) {
+        const account = rowById(accounts, accountId)
+        // Charges of a stay fall due when the guest leaves.
+        const departure = account && 'to' in account ? account.to : ''
+        balances.set(accountId, (balances.get(accountId) ?? 0) + amount)
+        basis.set(accountId, `${basis.get(accountId) ?? departure} ${id} ${amount} ${dueAt}`)
+      }
+      return { balances, basis, carryDues: findDues(view, balances, basis) }
     })
   }
 }
+
+export type AccountDues = ReturnType<ReturnType<typeof createDuesReader>>
 
 /** Adds the accounts that a till works with, and the names of others that its rows mention. */
 export function createAccountsView() {

@@ -1,11 +1,13 @@
+import { eachWhere, rowById } from '../core/row-index.ts'
 import { findById, valueById } from '../core/validate.ts'
 import type { HistoryWindow, State } from '../state/model.ts'
 import { accountCustomerId, servesStore } from '../value/account.ts'
-import { depositRemaining, deposits } from '../value/deposits.ts'
 import { receivableBalances } from '../value/ledger.ts'
-import { addToCarry } from '../value/receipt-moves.ts'
+import { addToCarry, receiptValueMoves } from '../value/receipt-moves.ts'
 import type { ValueReceipt } from '../value/rows.ts'
+import { hasValue } from '../value/value-index.ts'
 import { carriedDues } from './carried-dues.ts'
+import type { CarriedDue } from './rows.ts'
 
 /** True for rows of the shops that a member of staff may see. */
 export type IsOwn = (row: { storeId?: string | null }) => boolean
@@ -27,9 +29,15 @@ function ownValueTest(isOwn: IsOwn, state: State): (row: ValueReceipt) => boolea
 
 /**
  * Limits accounts and held money to some shops. A customer's debt counts in every shop: of the records of other shops,
- * only balances and due dates are left.
+ * only balances and due dates are left. `readDues` may return the dues that it got for an account before.
  */
-export function withLedgerOfShops(fullState: State, state: State, shops: readonly string[], isOwn: IsOwn): State {
+export function withLedgerOfShops(
+  fullState: State,
+  state: State,
+  shops: readonly string[],
+  isOwn: IsOwn,
+  readDues = (_accountId: string, findDues: () => CarriedDue[]) => findDues(),
+): State {
   const { sales, accountPayments, valueEntries, valueReceipts } = state
   const isOwnValue = ownValueTest(isOwn, state)
   const ownRows = {
@@ -59,14 +67,20 @@ export function withLedgerOfShops(fullState: State, state: State, shops: readonl
     if (!hidden || !(customerId || findById(accounts, id))) continue
     if (customerId) accountCarry[customerId] = hidden
     else valueCarry[id] = { receivable: hidden }
-    const dues = carriedDues(fullState, withoutHistory, id)
     // Charges of other shops keep only their amount and dates.
-    if (dues.length)
-      carryDues[id] = dues.map((due) => (isOwn(due) ? due : { at: due.at, dueAt: due.dueAt, amount: due.amount }))
+    const dues = readDues(id, () =>
+      carriedDues(fullState, withoutHistory, id).map((due) =>
+        isOwn(due) ? due : { at: due.at, dueAt: due.dueAt, amount: due.amount },
+      ),
+    )
+    if (dues.length) carryDues[id] = dues
   }
-  for (const { id, remaining } of deposits(visible)) {
-    const spentElsewhere = depositRemaining(fullState, id) - remaining
-    if (spentElsewhere) prepaidCarry[id] = addToCarry(valueById(prepaidCarry, id), { amount: spentElsewhere })
+  for (const receipt of eachWhere(sales, hasValue, Boolean)) {
+    if (isOwn(receipt)) continue
+    for (const { id, amount } of receiptValueMoves(state, receipt)) {
+      const isDeposit = rowById(ownRows.valueReceipts, id)?.type === 'DEPOSIT'
+      if (isDeposit) prepaidCarry[id] = addToCarry(valueById(prepaidCarry, id), { amount })
+    }
   }
   return visible
 }

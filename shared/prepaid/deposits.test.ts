@@ -2,7 +2,7 @@ import { describe, expect, it, test } from 'vitest'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
 import { command, openShift, refusal, run, shop } from '../testing/shop.ts'
-import { depositRemaining, heldDeposits } from '../value/deposits.ts'
+import { findDeposit, heldDeposits } from '../value/deposits.ts'
 import { accountBalance } from '../value/ledger.ts'
 import type { DepositRefund } from '../value/rows.ts'
 
@@ -29,7 +29,7 @@ const sale = (quantity: number, payments: Array<[depositId: string, amount: numb
 const refund = (quantity: number, more: Command['data'] = {}) =>
   command('sale.refund', { saleId: 's', lines: [{ lineId: 1, quantity }], reason: 'Cold', ...more })
 const lastPayments = ({ sales }: State) => sales.at(-1)?.payments
-const holds = (shopState: State, ...ids: string[]) => ids.map((id) => depositRemaining(shopState, id))
+const holds = (shopState: State, ...ids: string[]) => ids.map((id) => findDeposit(shopState, id)?.remaining ?? 0)
 
 test('a deposit is taken once, with change on cash, and given back once', () => {
   const held = run(state, take('d', 75_000, { payments: cash(100_000) }))

@@ -91,7 +91,7 @@ function approvalReason(
   return { reasonId: (detail ?? row)?.reasonId ?? null, reason: detail?.name ?? row?.reason ?? '' }
 }
 
-function approvalRow(state: State, row: ApprovedAuditRow, findShift = createShiftFinder(state)) {
+function approvalRow(state: State, row: ApprovedAuditRow, findShift: ReturnType<typeof createShiftFinder>) {
   const { approval, refId, actor } = row
   // The `refId` of a refund may be its sale's id; the refund itself has the command's.
   const receipt = rowById(state.sales, row.id) ?? rowById(state.sales, refId)
@@ -135,9 +135,13 @@ function approvalRow(state: State, row: ApprovedAuditRow, findShift = createShif
 /** An operation that a manager approved with their PIN. */
 export type ApprovalRow = ReturnType<typeof approvalRow>
 
-/** Shop and shift of an approved operation; null if the audit row has no approval. */
-export const approvalPlace = (state: State, row: AuditRow): Pick<ApprovalRow, 'storeId' | 'shiftId'> | null =>
-  row.approval ? approvalRow(state, row as ApprovedAuditRow) : null
+type ApprovalPlace = Pick<ApprovalRow, 'storeId' | 'shiftId'>
+
+/** Returns a function that finds shop and shift of an approved operation; null if the audit row has no approval. */
+export function createApprovalPlaces(state: State): (row: AuditRow) => ApprovalPlace | null {
+  const findShift = createShiftFinder(state)
+  return (row) => (row.approval ? approvalRow(state, row as ApprovedAuditRow, findShift) : null)
+}
 
 export function approvalSummary(state: State, { isNearbyDay, isSelected }: Omit<Selection, 'receipts'>) {
   const findShift = createShiftFinder(state)

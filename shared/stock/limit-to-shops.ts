@@ -1,11 +1,14 @@
 import { findById } from '../core/validate.ts'
-import type { State } from '../state/model.ts'
+import type { HistoryWindow, State } from '../state/model.ts'
 
 const STORE_KEYS = ['storeId', 'fromStoreId', 'toStoreId', 'sourceStoreId', 'destinationStoreId']
 
-/** Returns the state for staff of these shops, who may not see what others paid their suppliers. */
-export function limitStockToShops(state: State, shops: readonly string[]): State {
-  const { stockCosts = {} } = state
+/**
+ * Documents, costs and sums of older movements for staff of these shops, who may not see what others paid their
+ * suppliers.
+ */
+export function limitStockToShops(state: State, shops: readonly string[]) {
+  const { stockCosts = {}, history } = state
   /** Goods that move between two shops concern both of them. */
   const concernsShops = (row: object) =>
     Object.entries(row).some(([name, id]) => STORE_KEYS.includes(name) && shops.includes(id))
@@ -13,15 +16,12 @@ export function limitStockToShops(state: State, shops: readonly string[]): State
   const isVisibleTransfer = (id: string) => findById(staffTransfers, id) !== undefined
   const costsOfShops = (costs: Readonly<Record<string, Record<string, number>>>) =>
     Object.fromEntries(Object.entries(costs).filter(([storeId]) => shops.includes(storeId)))
-  const { history } = state
   const pastSlots = Object.entries(history?.stock ?? {}).map(([itemId, slots]) => [
     itemId,
     slots.filter(({ storeId }) => shops.includes(storeId)),
   ])
   return {
-    ...state,
-    ...(history?.stock && { history: { ...history, stock: Object.fromEntries(pastSlots) } }),
-    stockMovements: state.stockMovements.filter(({ storeId }) => shops.includes(storeId)),
+    ...(history?.stock && { pastStock: Object.fromEntries(pastSlots) as NonNullable<HistoryWindow['stock']> }),
     documents: state.documents.filter(concernsShops),
     staffTransfers,
     staffDocuments: state.staffDocuments.filter(

@@ -65,8 +65,6 @@ export function* depositSteps(
 
 export const deposits = (...search: Parameters<typeof depositSteps>) => runToEnd(depositSteps(...search))
 
-export const depositRemaining = (state: State, id: string): number => findDeposit(state, id)?.remaining ?? 0
-
 /** Total of a customer's deposits. Overdrawn ones count as 0. */
 export const heldDeposits = (state: State, customerId: string): number =>
   sum(deposits(state, { customerId }), ({ remaining }) => Math.max(0, remaining))

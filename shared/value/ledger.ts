@@ -92,10 +92,6 @@ export function settlementPieces(state: Pick<State, 'accountPayments' | 'valueRe
 export const settlementRefunds = ({ valueReceipts }: Pick<State, 'valueReceipts'>): SettlementRefund[] =>
   rowsWith(valueReceipts, 'type', 'SETTLEMENT_REFUND') as SettlementRefund[]
 
-/** A number that changes whenever a payment or transfer is reversed: settled charges may then be open again. */
-export const countUndoneMoves = (state: Pick<State, 'valueReceipts' | 'valueEntries'>): number =>
-  settlementRefunds(state).length + (state.valueEntries ?? []).filter((row) => row.undoes !== undefined).length
-
 export function settlementById(
   state: Pick<State, 'accountPayments' | 'valueReceipts'>,
   id: unknown,
@@ -185,12 +181,10 @@ function uncorrectedMoves(row: ReceiptRow): readonly ReceivableMove[] {
 }
 
 function* saleMoveSteps(state: State, accountId: string | null): Generator<void, ReceivableMove[]> {
-  const correctedIds = new Set(
-    [...(state.paymentCorrections ?? []), ...(state.saleCustomers ?? [])].map((row) => row.saleId),
-  )
   const matching: ReceivableMove[] = []
   for (const row of chargedReceipts(state, accountId)) {
-    const moves = correctedIds.has(row.id) ? movesOfReceipt(effectiveSale(state, row)) : uncorrectedMoves(row)
+    const sale = effectiveSale(state, row)
+    const moves = sale === row ? uncorrectedMoves(row) : movesOfReceipt(sale)
     for (const move of moves)
       if (accountId === null || move.accountId === accountId) matching.push(withStayDueDate(state, move))
     yield
