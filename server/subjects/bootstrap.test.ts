@@ -4,6 +4,9 @@ import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { busyShop, type Dice, dice, nextCommand } from '../../shared/testing/random-day.ts'
 import { command } from '../../shared/testing/shop.ts'
+import { customerAccountId } from '../../shared/value/account.ts'
+import { receivableBalance } from '../../shared/value/ledger.ts'
+import { prepaidBalance } from '../../shared/value/lots.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { createTestShop } from '../testing.ts'
 import { createWindow } from '../window.ts'
@@ -34,6 +37,7 @@ function nextChange(state: State, draw: Dice, at: string): Command {
   const lines = [{ id: 1, itemId: 'cake', quantity: 1 }]
   const ticket = state.tickets[0]
   const deposit = draw.pick(state.valueReceipts?.filter((row) => row.type === 'DEPOSIT') ?? [])
+  const lot = state.valueReceipts?.findLast((row) => row.type === 'PREPAID_ISSUE' && row.account === 'cust:budi')
   const approval = { staffId: 'mia', actions: ['void'] }
   const cake = { ...till, customerId, lines: [{ itemId: 'cake', quantity: 1 }] }
   return draw.pick([
@@ -47,6 +51,7 @@ function nextChange(state: State, draw: Dice, at: string): Command {
     () => change('prepaid.issue', { ...till, customerId, amount: 50_000, payments: cash(50_000) }),
     () =>
       change('sale.complete', { ...cake, payments: [{ methodId: 'value:prepaid', amount: 5_000 }, ...cash(100_000)] }),
+    () => change('prepaid.adjust', { customerId: 'budi', lotId: lot?.id, amount: -1_000, reason: 'Typing error' }),
     () => change('account.settle', { ...till, customerId, amount: 9_000, payments: cash(9_000) }),
     () => change('sale.setCustomer', { saleId: sold.id, customerId }),
     () =>
@@ -61,6 +66,13 @@ function nextChange(state: State, draw: Dice, at: string): Command {
       }),
   ])()
 }
+
+/** Members of one shop also know what customers owe and hold in all shops. */
+const balancesOf = (state: State, at: string) =>
+  ['budi', 'citra'].map((id) => {
+    const account = customerAccountId(id)
+    return [receivableBalance(state, account), prepaidBalance(state, account, at)]
+  })
 
 const CALLERS: readonly Principal[] = [
   { kind: 'device', deviceId: 'till-1', storeId: 'main' },
@@ -88,7 +100,9 @@ test.each([1, 2])('what was taken over from the last answers is what a new serve
     }
     const caller = CALLERS[step % CALLERS.length] as Principal
     const view = viewFor(caller, 30)
-    if (step % 7 === 0) expect(asSent(view)).toEqual(asSent(createAnswers()(caller, 30)))
+    if (step % 13 !== 0) continue
+    expect(asSent(view)).toEqual(asSent(createAnswers()(caller, 30)))
+    expect(balancesOf(view, at)).toEqual(balancesOf(shop().state, at))
   }
   expect(shop().state.sales.length).toBeGreaterThan(100)
 })

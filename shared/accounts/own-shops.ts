@@ -1,4 +1,4 @@
-import { eachWhere, rowById } from '../core/row-index.ts'
+import { eachWhere } from '../core/row-index.ts'
 import { findById, valueById } from '../core/validate.ts'
 import type { HistoryWindow, State } from '../state/model.ts'
 import { accountCustomerId, servesStore } from '../value/account.ts'
@@ -77,10 +77,8 @@ export function withLedgerOfShops(
   }
   for (const receipt of eachWhere(sales, hasValue, Boolean)) {
     if (isOwn(receipt)) continue
-    for (const { id, amount } of receiptValueMoves(state, receipt)) {
-      const isDeposit = rowById(ownRows.valueReceipts, id)?.type === 'DEPOSIT'
-      if (isDeposit) prepaidCarry[id] = addToCarry(valueById(prepaidCarry, id), { amount })
-    }
+    for (const move of receiptValueMoves(state, receipt))
+      prepaidCarry[move.id] = addToCarry(valueById(prepaidCarry, move.id), move)
   }
   return visible
 }
