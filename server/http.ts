@@ -1,12 +1,13 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { PassThrough, Readable, type Transform } from 'node:stream'
+import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, createBrotliCompress, createGzip, gzip } from 'node:zlib'
 import { resolveShortCut } from '../shared/wire/short-cuts.ts'
 import { requestSource } from './address.ts'
 import { type Answer, isAnswer, jsonAnswer, RefusalError, refuse } from './call.ts'
-import { isLongText, joinParts, type LongText } from './long-text.ts'
+import { isLongText, joinParts } from './long-text.ts'
 import type { ServerCall, ShopServer } from './server.ts'
 
 /** Connects the shop server to HTTP. */
@@ -84,24 +85,18 @@ function findEncoding({ headers }: IncomingMessage): Encoding | undefined {
 
 /**
  * Compresses long texts if the caller can read that: a month of receipts shrinks to a thirtieth in a tenth of a second.
+ * What is written in parts becomes one content with a length: a proxy could pass on half of a file as if it were all.
  */
-async function compressContent(content: string | Buffer, request: IncomingMessage) {
-  const encoding = findEncoding(request)
-  if (typeof content !== 'string' || content.length < MIN_COMPRESSED_LENGTH || !encoding) return { content }
-  return { content: await encoding.encode(content), encodingHeader: { 'content-encoding': encoding.name } }
-}
-
-/** Sends a text while it is written. */
-async function sendLongText(
-  parts: LongText,
-  { status, headers }: Answer,
-  request: IncomingMessage,
-  response: ServerResponse,
-): Promise<void> {
+async function compressContent(content: Answer['content'], request: IncomingMessage) {
   const encoding = findEncoding(request)
   const encodingHeader = encoding && { 'content-encoding': encoding.name }
-  response.writeHead(status, { ...DEFAULT_HEADERS, ...headers, ...encodingHeader })
-  await pipeline(Readable.from(joinParts(parts)), encoding?.createEncoder() ?? new PassThrough(), response)
+  if (isLongText(content)) {
+    const encoder = encoding?.createEncoder() ?? new PassThrough()
+    const [bytes] = await Promise.all([buffer(encoder), pipeline(Readable.from(joinParts(content)), encoder)])
+    return { content: bytes, encodingHeader }
+  }
+  if (typeof content !== 'string' || content.length < MIN_COMPRESSED_LENGTH || !encoding) return { content }
+  return { content: await encoding.encode(content), encodingHeader }
 }
 
 /** Waits until the caller has sent the rest: if the connection closed earlier, the answer would be lost. */
@@ -119,7 +114,6 @@ const drainRequest = (request: IncomingMessage): Promise<void> =>
 export function createCallHandler(server: ShopServer, publicUrl: URL | null) {
   async function answerCall(request: IncomingMessage, response: ServerResponse, url: string) {
     const reply = await respond(server, request, url, publicUrl)
-    if (isLongText(reply.content)) return sendLongText(reply.content, reply, request, response)
     const { content, encodingHeader } = await compressContent(reply.content, request)
     const headers = { ...DEFAULT_HEADERS, ...reply.headers, ...encodingHeader }
     const lengthHeader = { 'content-length': Buffer.byteLength(content) }
