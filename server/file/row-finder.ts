@@ -13,6 +13,10 @@ export type IndexedRow = Record<string, unknown>
 const DAY_KEY = 'day'
 /** Members never change their meaning, so they need no version. */
 const MEMBER_VERSION = 'member'
+/** Stored until all old rows are indexed, so that a start after a power cut begins again. */
+const UNFINISHED_VERSION = ''
+const ROWS_PER_STEP = 200
+const REMOVED_PER_STEP = 2_000
 
 export function readValues(row: IndexedRow, key: IndexKey): string[] {
   const value = typeof key === 'string' ? row[key] : key(row as never)
@@ -71,6 +75,10 @@ export function createRowFinder(
        from distinctValues where distinctValues.value is not null)
      select value from distinctValues where value is not null`,
   )
+  const removeValues = db.prepare(
+    `delete from found where (reading, value, place) in
+     (select reading, value, place from found where reading = ? limit ${REMOVED_PER_STEP})`,
+  )
   const selectDays = db.prepare(
     `select json_group_array(place) places from
      (select distinct place from found where reading = ? and value between ? and ? and place < ? order by place)`,
@@ -96,42 +104,43 @@ export function createRowFinder(
       if (indexedName === name && version === versionOf(name)) outdated.delete(indexKey)
   }
 
-  /** Rows that were replaced while the index is brought up to date. */
-  const replacedPlaces = new Set<number>()
+  /** The next old row to read for the outdated keys. */
+  let nextPlace = 0
 
-  /** Reads all old rows again if a function is new or changed, and yields after each row. */
-  function* updateIndex(): Generator<void> {
-    const outdatedKeys = [...outdated]
-    if (!outdatedKeys.length) return
-    let found: Array<readonly [name: string, value: string, place: number]> = []
-    function readPlace(place: number): void {
+  /** Removes some of what the outdated keys found before. Returns false if nothing was left. */
+  function removeOutdated(): boolean {
+    let removedCount = 0
+    inTransaction(() => {
+      for (const name of outdated.values()) {
+        const { key } = upsertKey.get(list, name, UNFINISHED_VERSION) as { key: number }
+        storedKeyIds.set(name, key)
+        removedCount ||= Number(removeValues.run(key).changes)
+      }
+    })
+    return removedCount > 0
+  }
+
+  /** Takes the next step to index all old rows by the outdated keys. */
+  function continueIndex(): void {
+    if (nextPlace === 0 && removeOutdated()) return
+    const found: Array<readonly [name: string, value: string, place: number]> = []
+    const end = Math.min(nextPlace + ROWS_PER_STEP, rowCount)
+    for (let place = nextPlace; place < end; place++) {
       const row = read(place)
-      for (const [indexKey, name] of outdatedKeys)
+      for (const [indexKey, name] of outdated)
         for (const value of readValues(row, indexKey)) found.push([name, value, place])
     }
-    replacedPlaces.clear()
-    for (let place = 0; place < rowCount; place++) {
-      readPlace(place)
-      yield
-    }
-    if (replacedPlaces.size) found = found.filter(([, , place]) => !replacedPlaces.has(place))
-    replacedPlaces.forEach(readPlace)
-    // A query that needed the values may have finished this meanwhile.
-    if (!outdatedKeys.every(([indexKey]) => outdated.has(indexKey))) return
     inTransaction(() => {
-      for (const [, name] of outdatedKeys) {
-        const { key } = upsertKey.get(list, name, versionOf(name)) as { key: number }
-        db.prepare('delete from found where reading = ?').run(key)
-        storedKeyIds.set(name, key)
-      }
       for (const [name, value, place] of found) addPlace.run(storedKeyIds.get(name), value, place)
+      if (end === rowCount) for (const name of outdated.values()) upsertKey.get(list, name, versionOf(name))
     })
-    outdated.clear()
+    nextPlace = end
+    if (end === rowCount) outdated.clear()
   }
 
   /** An index key's id in the table `found`. Brings the index up to date first, if it lacks this key. */
   function storedKeyId(name: string): number {
-    if ([...outdated.values()].includes(name)) for (const _step of updateIndex());
+    while ([...outdated.values()].includes(name)) continueIndex()
     return storedKeyIds.get(name) as number
   }
 
@@ -187,8 +196,9 @@ export function createRowFinder(
 
   function updatePlaces(statement: Statement, place: number, row: IndexedRow): void {
     for (const [indexKey, name] of names) {
-      if (outdated.has(indexKey)) continue
-      for (const value of readValues(row, indexKey)) statement.run(storedKeyId(name), value, place)
+      const keyId = storedKeyIds.get(name)
+      if (keyId === undefined) continue
+      for (const value of readValues(row, indexKey)) statement.run(keyId, value, place)
     }
   }
 
@@ -221,12 +231,14 @@ export function createRowFinder(
     /** Must run in a transaction. */
     replace(place: number, before: IndexedRow, row: IndexedRow): void {
       cachedValues.clear()
-      if (outdated.size) replacedPlaces.add(place)
       updatePlaces(removePlace, place, before)
       updatePlaces(addPlace, place, row)
     },
     *readAhead(): Generator<void> {
-      yield* updateIndex()
+      while (outdated.size) {
+        continueIndex()
+        yield
+      }
       yield* readReportValues()
     },
   }
