@@ -8,7 +8,7 @@ import { limitStockToShops } from '../shared/stock/limit-to-shops.ts'
 import { findAccount } from '../shared/value/account.ts'
 import { hasValue } from '../shared/value/value-index.ts'
 import { addGoods, addPurchases, emptyReceiptTotals, type ReceiptTotals } from './receipt-totals.ts'
-import { createMemo, createSelections } from './selections.ts'
+import { createMemo, createReuse, createSelections } from './selections.ts'
 import type { Shop } from './shop.ts'
 import type { AccountDues } from './subjects/receivables.ts'
 import { inStores, type StoreRow } from './views.ts'
@@ -17,6 +17,7 @@ const BOOKS = listsWhere('books', 'ofShop') as ReadonlyArray<keyof State>
 /** Sums that a device also needs of the receipts that it lacks. Those of debts are computed apart. */
 const TOTALS = ['bought', 'units', 'ingredients', 'receiptNumbers'] as const
 const LEDGER_LISTS = ['accounts', 'accountPayments', 'valueEntries', 'valueReceipts'] as const
+const LEDGER_FIGURES = ['accountCarry', 'valueCarry', 'carryDues', 'prepaidCarry'] as const
 /** Rows of these lists tell where something was approved. */
 const APPROVED_LISTS = [
   ...['tickets', 'shifts', 'voids', 'ticketPayments', 'cashMovements', 'drawerOpenings'],
@@ -35,7 +36,7 @@ interface OtherReceipts {
  * each change, so only what changed is looked at.
  */
 export function createStoreBooks(shop: Pick<Shop, 'state'>) {
-  const [select, remember] = [createSelections(), createMemo()]
+  const [select, remember, reuse] = [createSelections(), createMemo(), createReuse()]
 
   /** Sums of all receipts that the view lacks: the older ones, and those of other shops. */
   function readTotals(key: string, { history, saleCustomers }: State, otherSales: State['sales']) {
@@ -64,11 +65,11 @@ export function createStoreBooks(shop: Pick<Shop, 'state'>) {
       const ownView = withLedgerOfShops(shop.state, view, storeIds, inStores(shop.state, storeIds), (id, findDues) =>
         remember(`dues ${key} ${id}`, [basis.get(id)], findDues),
       )
-      const { accountCarry, valueCarry, carryDues, prepaidCarry } = ownView.history ?? {}
-      return {
-        lists: Object.fromEntries(LEDGER_LISTS.flatMap((name) => (ownView[name] ? [[name, ownView[name]]] : []))),
-        figures: { accountCarry, valueCarry, carryDues, prepaidCarry } as State['history'],
-      }
+      // Debts change more often than prepaid value, and the other way round.
+      const reuseAll = <T extends object>(members: T): T =>
+        Object.fromEntries(Object.entries(members).map(([name, value]) => [name, reuse(`${name} ${key}`, value)])) as T
+      const lists = Object.fromEntries(LEDGER_LISTS.flatMap((name) => (ownView[name] ? [[name, ownView[name]]] : [])))
+      return { lists: reuseAll(lists), figures: reuseAll(pick(ownView.history ?? {}, LEDGER_FIGURES)) }
     })
   }
 

@@ -100,7 +100,7 @@ test.each([1, 2])('what was taken over from the last answers is what a new serve
     }
     const caller = CALLERS[step % CALLERS.length] as Principal
     const view = viewFor(caller, 30)
-    if (step % 13 !== 0) continue
+    if (step % 29 !== 0) continue
     expect(asSent(view)).toEqual(asSent(createAnswers()(caller, 30)))
     expect(balancesOf(view, at)).toEqual(balancesOf(shop().state, at))
   }

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { EngineError } from '../../shared/core/errors.ts'
-import { countWhere } from '../../shared/core/row-index.ts'
 import { localDay } from '../../shared/core/time.ts'
 import { prepaidCsvSteps } from '../../shared/prepaid/csv.ts'
 import { valueExpireCommand } from '../../shared/prepaid/expire.ts'
@@ -13,7 +12,7 @@ import { shopTimeZone } from '../../shared/state/time-zone.ts'
 import { hasValue } from '../../shared/value/value-index.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
-import { createMemo, createReuse } from '../selections.ts'
+import { createMemo, createReuse, createSelections } from '../selections.ts'
 import type { Shop } from '../shop.ts'
 import { nowByWork } from '../trusted-time.ts'
 import { type Reports, reportInSteps } from './reports.ts'
@@ -34,16 +33,24 @@ export function recordExpired(shop: Shop): void {
 
 /** Adds the prepaid value of older receipts to a device's view. Computed again only after a change. */
 export function createPrepaidView(shop: Pick<Shop, 'state'>) {
-  const [remember, reuse] = [createMemo(), createReuse()]
+  const [select, remember, reuse] = [createSelections(), createMemo(), createReuse()]
 
   return function withPrepaid(view: State, principal: Principal, storeIds: readonly string[] | null): State {
     const { state } = shop
-    const { settings, valueReceipts = [], paymentCorrections = [] } = state
-    if (!settings.prepaid?.enabled && !valueReceipts.length) return view
-    const [isDevice, from] = [principal.kind === 'device', String(view.history?.from ?? '')]
-    const receiptCount = countWhere(state.sales, hasValue, Boolean)
-    const sources = [valueReceipts.length, receiptCount, paymentCorrections.length, from]
-    const key = [isDevice, view.history?.days, ...(storeIds ?? ['all'])].join('.')
+    if (!state.settings.prepaid?.enabled && !state.valueReceipts?.length) return view
+    const { sales, valueReceipts, paymentCorrections, history = {} } = view
+    const [isDevice, from] = [principal.kind === 'device', String(history.from ?? '')]
+    const key = [isDevice, history.days, ...(storeIds ?? ['all'])].join('.')
+    const valueSales = select(key, sales, from, (row) => hasValue(row) !== null)
+    // Cards of other shops are listed too.
+    const sources = [
+      from,
+      valueSales,
+      valueReceipts,
+      state.valueReceipts?.length,
+      paymentCorrections,
+      history.prepaidCarry,
+    ]
     const window = remember(key, sources, () => {
       const next = prepaidWindow(state, view, { from, compact: isDevice, usedIn: view })
       // What older receipts took mostly stays as it is.

@@ -313,18 +313,6 @@ export function* eachWhere<T extends object, Value>(
   for (const place of placesWhere(rows, key, accepts)) yield rows[place] as T
 }
 
-/** Counts rows without reading old ones. */
-export function countWhere<T extends object, Value>(
-  rows: readonly T[],
-  key: (row: T) => Value | null,
-  accepts: (value: Value) => boolean,
-): number {
-  const { past, recent = rows } = longListParts(rows) ?? {}
-  let count = placesWhere(recent as T[], key, accepts).length
-  for (const [value, places] of past?.values(key) ?? []) if (accepts(value as Value)) count += places.length
-  return count
-}
-
 export function rowsWhere<T extends object, Value>(
   rows: readonly T[] | undefined,
   key: (row: T) => Value | null,
