@@ -229,12 +229,13 @@ export function createRefusedSender(
       // Money that arrived without an open shift belongs to none.
       ...(takenMoney.shiftId && { came: paymentRows, cameIn: takenMoney.shiftId }),
       word: t('payBack.word', { name: staffName(state, row.command.actor), what: slip }),
-      // Checked again, since the money may now pay for later dishes of the table.
+      // Checked again, since the money may now pay for later dishes of the table. The server is asked first: until it
+      // answers, this till may send the refused command again.
       isOwed: async () =>
-        findRefusal(id)?.resolution === undefined &&
+        !(await isSettledElsewhere(id)) &&
         findRefusal(id) !== undefined &&
-        !payoutsFor(client.state, id).length &&
-        !(await isSettledElsewhere(id)),
+        findRefusal(id)?.resolution === undefined &&
+        !payoutsFor(client.state, id).length,
       // Refused by this till, not by the server.
       isOnlyKnownHere: () => findRefusal(id)?.status === null,
       async afterPayout() {

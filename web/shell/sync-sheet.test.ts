@@ -297,6 +297,14 @@ test('of a slip that counts elsewhere for less, the rest can go back, with the c
   expect(await till.shown.isOwed?.()).toBe(false)
 })
 
+test('money isn’t handed out if this till sends its payment again while the server is asked', async () => {
+  const { actions, client, shown } = sheetOver({ rejected: [refusal('TICKET_OVERPAID')] })
+  actions['sync-money-cash']?.({ dataset: { id: 'r1' } } as unknown as HTMLElement)
+  const isOwed = shown.isOwed?.()
+  client.envelope = { ...client.envelope, rejected: [] }
+  expect(await isOwed).toBe(false)
+})
+
 test('other tills hear at once of money that went back: they would give it back too', async () => {
   const { actions, sent } = sheetOver({ rejected: [refusal('TICKET_CLOSED')] })
   await actions['sync-money-resolve']?.({ dataset: { id: 'r1', how: 'returned' } } as unknown as HTMLElement)
