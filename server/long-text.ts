@@ -5,8 +5,8 @@ import { startSteps } from './steps.ts'
 /** The parts of a text. */
 export type LongText = Generator<string>
 
-export const isLongText = (content: string | Buffer | LongText): content is LongText =>
-  typeof content !== 'string' && !Buffer.isBuffer(content)
+export const isLongText = (content: string | Uint8Array | LongText): content is LongText =>
+  typeof content === 'object' && 'next' in content
 
 const ROWS_PER_PART = 100
 const MIN_SENT_LENGTH = 50_000
