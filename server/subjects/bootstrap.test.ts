@@ -106,3 +106,24 @@ test.each([1, 2])('what was taken over from the last answers is what a new serve
   }
   expect(shop().state.sales.length).toBeGreaterThan(100)
 })
+
+test('a new debt isn’t taken for an old one of the same amount, which was refunded', () => {
+  const { shop, clock } = createTestShop(busyShop('standard'))
+  const viewFor = createView(shop(), createWindow(shop()))
+  const sell = (id: string, methodId: string) =>
+    command('sale.complete', {
+      id,
+      customerId: 'budi',
+      lines: [{ itemId: 'water', quantity: 1 }],
+      payments: [{ methodId, amount: 3_526 }],
+    })
+  const refund = command('sale.refund', { saleId: 'old', lines: [{ lineId: 1, quantity: 1 }], reason: 'Warm' })
+  const oldDebts = [sell('old', 'tab'), refund, sell('new', 'tab')].map((change, index) => {
+    for (const record of [change, sell(`paid-${index}`, 'card')]) {
+      shop().record({ kind: 'command', command: { ...record, at: new Date(clock.now).toISOString() } })
+      clock.now += 40 * 86_400_000
+    }
+    return viewFor({ kind: 'owner' }, 30).history?.carryDues?.['cust:budi']?.map(({ saleId }) => saleId)
+  })
+  expect(oldDebts).toEqual([['old'], undefined, ['new']])
+})

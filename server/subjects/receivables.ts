@@ -51,10 +51,10 @@ export function createDuesReader(shop: Pick<Shop, 'state'>) {
       const basis = new Map<string, string>()
       for (const { accountId, id, amount, dueAt } of receivableMoves(view)) {
         const account = rowById(accounts, accountId)
-        // Charges of a stay fall due when the guest leaves.
-        const departure = account && 'to' in account ? account.to : ''
+        // Charges of a stay fall due when the guest leaves. On another day, the same sum may be of other old receipts.
+        const terms = `${account && 'to' in account ? account.to : ''} ${from}`
         balances.set(accountId, (balances.get(accountId) ?? 0) + amount)
-        basis.set(accountId, `${basis.get(accountId) ?? departure} ${id} ${amount} ${dueAt}`)
+        basis.set(accountId, `${basis.get(accountId) ?? terms} ${id} ${amount} ${dueAt}`)
       }
       return { balances, basis, carryDues: findDues(view, balances, basis) }
     })
