@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { cardLookup } from '../../shared/prepaid/lookup.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, NOON } from '../../shared/testing/shop.ts'
-import { balancePayment, GIFT, giftCardLine, STUDIO, sell } from '../../shared/testing/studio.ts'
+import { balancePayment, GIFT, giftCardLine, refundLines, STUDIO, sell } from '../../shared/testing/studio.ts'
+import { prepaidBalance } from '../../shared/value/lots.ts'
 import { openTill } from '../testing.ts'
 import { recordExpired } from './prepaid.ts'
 
@@ -48,4 +49,17 @@ test('of a card that was sold long ago a till holds what is left, and the office
     [35_000, 0, 1],
     [35_000, 1, 1],
   ])
+})
+
+test('a till gets store credit from a refund that arrived weeks late', async () => {
+  const { till, owner, clock } = await openTill(STUDIO)
+  const old = { at: new Date(clock.now - 40 * 86_400_000).toISOString() }
+  const refund = { ...refundLines('old', [[1, 1]], { payments: [balancePayment(15_000)] }), ...old }
+  const balances: number[] = []
+  for (const records of [[sell(['tea'], 15_000), sell(['tea'], 15_000, { id: 'old', ...old })], [refund]]) {
+    await owner('POST /api/commands', { commands: records })
+    const { state } = (await till('GET /api/bootstrap'))[1] as { state: State }
+    balances.push(prepaidBalance(state, 'cust:sari', NOON))
+  }
+  expect(balances).toEqual([0, 15_000])
 })

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { EngineError } from '../../shared/core/errors.ts'
+import { recentRows } from '../../shared/core/long-list.ts'
 import { localDay } from '../../shared/core/time.ts'
 import { prepaidCsvSteps } from '../../shared/prepaid/csv.ts'
 import { valueExpireCommand } from '../../shared/prepaid/expire.ts'
@@ -38,10 +39,11 @@ export function createPrepaidView(shop: Pick<Shop, 'state'>) {
   return function withPrepaid(view: State, principal: Principal, storeIds: readonly string[] | null): State {
     const { state } = shop
     if (!state.settings.prepaid?.enabled && !state.valueReceipts?.length) return view
-    const { sales, valueReceipts, paymentCorrections, history = {} } = view
+    const { valueReceipts, paymentCorrections, history = {} } = view
     const [isDevice, from] = [principal.kind === 'device', String(history.from ?? '')]
     const key = [isDevice, history.days, ...(storeIds ?? ['all'])].join('.')
-    const valueSales = select(key, sales, from, (row) => hasValue(row) !== null)
+    // The view lacks refunds that arrived weeks late, and may have given credit.
+    const valueSales = select('value', recentRows(state.sales), '', (row) => hasValue(row) !== null)
     // Cards of other shops are listed too.
     const sources = [
       from,
