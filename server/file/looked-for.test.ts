@@ -13,7 +13,9 @@ const ROWS: Record<string, object[]> = {
       lines: [
         { itemId: 'tea', unitId: 'pot', stockComponents: [{ itemId: 'leaves' }, { itemId: 'milk', variantId: 'oat' }] },
       ],
-      payments: [{ type: 'transfer', amount: 1, attemptId: 'asked', proof: { label: 'Table 4', tags: ['birthday'] } }],
+      payments: [
+        { type: 'transfer', amount: 1, attemptId: 'asked', proof: { label: 'Déjeuner É', tags: ['birthday'] } },
+      ],
     },
     {
       type: 'SALE',
@@ -66,7 +68,7 @@ const EXPECTED_VALUES: Record<string, string[][]> = {
   'unitsIn 1': [['tea pot'], [], [], []],
   'unproven 1': [['true'], [], [], []],
   'moneyIn 2': [['asked'], [], [], []],
-  'textsIn 1': [['Table 4', 'birthday'], ['villa'], [], []],
+  'textsIn 2': [['déjeuner é birthday'], ['villa'], [], []],
   'approvalDay 1': [['2026-03-02'], [''], []],
   'sentFrom 1': [['bar'], [], []],
   'boughtItem 1': [['purchase_receipt'], ['purchase'], ['reception'], []],

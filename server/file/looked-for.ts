@@ -46,7 +46,7 @@ export const LOOKUPS = {
       unitsIn: [unitsIn, 1],
       unproven: [unproven, 1],
       moneyIn: [moneyIn, 2],
-      textsIn: [textsIn, 1],
+      textsIn: [textsIn, 2],
     },
     reported: [utcDay],
   },

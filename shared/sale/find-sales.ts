@@ -62,16 +62,15 @@ function searchTextReader(state: State): (sale: ReceiptRow) => string {
 
 /**
  * Texts by which a receipt is found, beside its number, its id and its customer. Accounts are there by their id, since
- * they may be renamed.
+ * they may be renamed. In lower case, since the shop's database ignores the case of A to Z only.
  */
 export function textsIn(sale: ReceiptRow & { receiptNumber?: string }): readonly string[] {
   const texts = (sale.payments ?? []).flatMap(({ accountId, accountName, proof }) => [
     accountId,
     accountName,
-    proof?.label,
-    ...(proof?.tags ?? []),
+    proof && [proof.label ?? '', ...(proof.tags ?? [])].join(' '),
   ])
-  return [...new Set([sale.receiptNumber, ...texts].flatMap((text) => text || []))]
+  return [...new Set([sale.receiptNumber, ...texts].flatMap((text) => text?.toLowerCase() || []))]
 }
 
 /**
@@ -98,11 +97,11 @@ function* findOldPlaces(state: State, text: string): Generator<undefined, Readon
     if (!contains(name)) continue
     customerIds.add(id)
     addPlaces(past.find('customerId', id))
-    addPlaces(past.find(textsIn, customerAccountId(id)))
+    addPlaces(past.find(textsIn, customerAccountId(id).toLowerCase()))
     yield
   }
   for (const { id } of state.accounts ?? []) {
-    if (contains(accountTitle(state, id))) addPlaces(past.find(textsIn, id))
+    if (contains(accountTitle(state, id))) addPlaces(past.find(textsIn, id.toLowerCase()))
     yield
   }
   // What was changed later isn't on the receipt.
