@@ -1,6 +1,7 @@
 import { statfsSync, statSync } from 'node:fs'
 import { deflateSync, inflateSync } from 'node:zlib'
 import { type CountedTable, countedTables } from './counts.ts'
+import { DamagedRowError } from './file-errors.ts'
 import type { Database } from './shop-file.ts'
 
 /**
@@ -63,12 +64,19 @@ export function* copyUncopiedRows(db: Database, inTransaction: RunTransaction): 
   }
 }
 
+function unpackCopies(packed: Uint8Array): Copy[] {
+  try {
+    return JSON.parse(String(inflateSync(packed)))
+  } catch (error) {
+    throw new DamagedRowError(`packs: ${(error as Error).message}`)
+  }
+}
+
 /** Yields the copies of a table in the order of writing. The last one of each row counts. */
 export function* readCopies(db: Database, table: string): Generator<Copy> {
   const selectPack = db.prepare('select rows from packs where id = ?')
   for (const { id } of db.prepare('select id from packs order by id').all()) {
-    const rows = JSON.parse(String(inflateSync(selectPack.get(id)?.rows))) as Copy[]
-    yield* rows.filter(([name]) => name === table)
+    yield* unpackCopies(selectPack.get(id)?.rows).filter(([name]) => name === table)
   }
   for (const row of db.prepare('select * from copies where name = ? order by id').iterate(table)) yield toCopy(row)
 }

@@ -250,6 +250,18 @@ test.each([
   }
 })
 
+test('a shop that lost a row, and what was noted a second time, is made anew from its journal', async () => {
+  const key = await trade()
+  for (const server of open) server.close()
+  flipDigit('list_sales')
+  const file = new DatabaseSync(path)
+  file.exec('insert into packs values (1, zeroblob(9))')
+  file.close()
+  const { reported, pull } = start(0, true)
+  expect(String(reported)).toContain('from its journal')
+  expect((await pull(key)).sales.map(({ total }) => total)).toEqual([25_000, 25_000])
+})
+
 test('a write that a disk lost is noticed, whichever it was, and nothing of it stays lost', async () => {
   const key = await trade()
   start().server.close()
