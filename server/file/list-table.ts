@@ -46,11 +46,13 @@ function countOlder(rows: readonly OpaqueRow[], lookup: Lookup, day: string): nu
  */
 export function openListTable(db: Database, { name, lookup, ...transactions }: ListOptions) {
   const table = listTableName(name)
-  createListTable(db, name)
   const stored = db.prepare('select old from lists where name = ?').get(name) as { old: number } | undefined
   if (!stored) {
-    db.prepare('insert into lists (name) values (?)').run(name)
-    countNewList(db, name)
+    transactions.inTransaction(() => {
+      createListTable(db, name)
+      db.prepare('insert into lists (name) values (?)').run(name)
+      countNewList(db, name)
+    })
   }
 
   /** Creates the triggers that count changes. Call `startWriting` before any write. */
