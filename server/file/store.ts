@@ -118,7 +118,6 @@ function createStore(path: string, { db, inTransaction, startReading, checkpoint
     assertIntegrity(db)
     if (!hasCounts(db)) inTransaction(() => countAll(db))
     createTriggers(db)
-    if (readFileFormat(db) < FILE_FORMAT) inTransaction(() => writeFileFormat(db))
   } catch (error) {
     const { cause = error } = error as Error
     throw isDamageError(cause) ? damagedFileError(path, cause) : error
@@ -223,6 +222,8 @@ function createStore(path: string, { db, inTransaction, startReading, checkpoint
     const { current, apply } = createFacts()
     for (const row of moved) apply(row)
     inTransaction(() => {
+      // Not before: if the disk is full, the earlier version can still open the file.
+      writeFileFormat(db)
       for (const [name, rows] of Object.entries(current.longLists)) getListTable(name).write(rows)
       for (const row of moved) deleteFact.run(factKey(row))
     })
@@ -265,7 +266,9 @@ function createStore(path: string, { db, inTransaction, startReading, checkpoint
     /** Undefined for a new shop. */
     read() {
       try {
-        return readShop()
+        const shop = readShop()
+        if (readFileFormat(db) < FILE_FORMAT) inTransaction(() => writeFileFormat(db))
+        return shop
       } catch (error) {
         throw error instanceof WriteError ? error : damagedFileError(path, error)
       }

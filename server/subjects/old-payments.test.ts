@@ -7,7 +7,7 @@ import { EXTERNAL_SERVICES } from '../../dev/outside/external-services.ts'
 import { longListParts } from '../../shared/core/long-list.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { command, item, NOON } from '../../shared/testing/shop.ts'
-import { toStoredText } from '../file/shop-file.ts'
+import { readFileFormat, toStoredText } from '../file/shop-file.ts'
 import { openShopFile } from '../opened-shop.ts'
 import { coffeeSale } from '../testing.ts'
 
@@ -81,6 +81,13 @@ test('payments of months ago leave memory, and are found by their notices, refun
   server.shop.journal.flush()
   server.close()
   writeEarlierFormat(path)
+
+  const file = new DatabaseSync(path)
+  file.exec("create trigger full before delete on facts begin select raise(abort, 'disk is full'); end")
+  expect(open).toThrow('disk is full')
+  expect(readFileFormat(file)).toBe(1)
+  file.exec('drop trigger full')
+  file.close()
 
   server = open()
   expect(inMemory()).toEqual([OLD_PAYMENTS + 2, OLD_PAYMENTS + 1])
