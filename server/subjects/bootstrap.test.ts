@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { EngineError } from '../../shared/core/errors.ts'
+import { applyDiff, diffJson } from '../../shared/core/json-diff.ts'
 import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { busyShop, type Dice, dice, nextCommand } from '../../shared/testing/random-day.ts'
@@ -81,13 +82,15 @@ const CALLERS: readonly Principal[] = [
   { kind: 'staff', staffId: 'mia' },
 ]
 
-test.each([1, 2])('what was taken over from the last answers is what a new server sends (%i)', (seed) => {
+test.each([1, 2])('changes since the last answer lead to what a new server sends (%i)', (seed) => {
   const draw = dice(seed)
   const mia = { id: 'mia', name: 'Mia', role: 'manager', storeIds: ['annex'], active: true }
   const start = busyShop(seed % 2 ? 'average' : 'standard')
   const { shop, clock } = createTestShop({ ...start, staff: [...start.staff, mia] })
   const createAnswers = () => createView(shop(), createWindow(shop()))
   const viewFor = createAnswers()
+  /** What the server keeps of each caller's last answer, and what the caller made of it. */
+  const lastAnswers = new Map<Principal, { view: State; held: State }>()
   for (let step = 0; step < (DAYS * 86_400_000) / STEP_MS; step++) {
     clock.now += STEP_MS
     // Some commands arrive days late.
@@ -101,8 +104,12 @@ test.each([1, 2])('what was taken over from the last answers is what a new serve
     const caller = CALLERS[step % CALLERS.length] as Principal
     const view = viewFor(caller, 30)
     if (step % 29 !== 0) continue
-    expect(asSent(view)).toEqual(asSent(createAnswers()(caller, 30)))
-    expect(balancesOf(view, at)).toEqual(balancesOf(shop().state, at))
+    const last = lastAnswers.get(caller)
+    const changes = JSON.stringify(diffJson(last?.view, view) ?? { in: {} })
+    const held = applyDiff(last?.held, JSON.parse(changes)) as State
+    lastAnswers.set(caller, { view, held })
+    expect(asSent(held)).toEqual(asSent(createAnswers()(caller, 30)))
+    expect(balancesOf(held, at)).toEqual(balancesOf(shop().state, at))
   }
   expect(shop().state.sales.length).toBeGreaterThan(100)
 })
