@@ -1,6 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { PassThrough, Readable, type Transform } from 'node:stream'
-import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, createBrotliCompress, createGzip, gzip } from 'node:zlib'
@@ -92,8 +91,8 @@ async function compressContent(content: Answer['content'], request: IncomingMess
   const encodingHeader = encoding && { 'content-encoding': encoding.name }
   if (isLongText(content)) {
     const encoder = encoding?.createEncoder() ?? new PassThrough()
-    const [bytes] = await Promise.all([buffer(encoder), pipeline(Readable.from(joinParts(content)), encoder)])
-    return { content: bytes, encodingHeader }
+    const [parts] = await Promise.all([encoder.toArray(), pipeline(Readable.from(joinParts(content)), encoder)])
+    return { content: Buffer.concat(parts), encodingHeader }
   }
   if (typeof content !== 'string' || content.length < MIN_COMPRESSED_LENGTH || !encoding) return { content }
   return { content: await encoding.encode(content), encodingHeader }
