@@ -194,7 +194,8 @@ export function openShop(options: ShopOptions): Shop {
     discardUnsaved()
     const time = Math.min(lastChange, lastSaleTime({ state, now }))
     state = store.unloadOldRows(state, time)
-    facts.setLongLists(store.unloadOldRows(facts.current.longLists, time))
+    // Payments have the time of this server's clock, which may be years behind that of the sales.
+    facts.setLongLists(store.unloadOldRows(facts.current.longLists, Math.min(time, now())))
   }
 
   /**

@@ -78,7 +78,11 @@ test('payments of months ago leave memory, and are found by their notices, refun
     server.shop.record({ kind: 'row', list: 'payment-attempts', id, row: attempt })
     server.shop.record({ kind: 'row', list: 'payment-exceptions', id, row: exception })
   }
-  server.shop.journal.flush()
+  // The server's clock is a year behind that of its tills.
+  const nextYear = new Date(now + 365 * DAY_MS).toISOString()
+  await send(...Array.from({ length: 10 }, () => coffeeSale({ actor: 'owner', at: nextYear })))
+  server.tidy()
+  expect(inMemory()).toEqual([OLD_PAYMENTS + 2, OLD_PAYMENTS + 1])
   server.close()
   writeEarlierFormat(path)
 
