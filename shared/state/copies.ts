@@ -7,7 +7,7 @@ import type { State } from './model.ts'
 /** Collections whose rows are never edited once written. */
 export const HISTORY_COLLECTIONS: readonly string[] = collectionNames('history')
 
-/** Has an entry for each item and shop. Commands replace it, and never edit it. */
+/** Has an entry for each item and shop. The first change of a command copies it. */
 const SHARED_MEMBER = 'stockCosts' satisfies keyof State
 
 function copyState(state: State, isShared: (name: string) => boolean): State {

@@ -44,9 +44,12 @@ export function recordedCost(state: State, itemId: string, storeId: string, vari
 }
 
 /**
- * Creates `stockCosts` with the first cost, so that shops without costs store nothing. Replaces what it changes, since
- * copies of the state share it.
+ * States that have copied `stockCosts`, which they share with earlier ones until then. A copy for each line of a delivery
+ * would take seconds.
  */
+const statesWithOwnCosts = new WeakSet<State>()
+
+/** Creates `stockCosts` with the first cost, so that shops without costs store nothing. */
 export function recordCost(
   state: State,
   itemId: string,
@@ -54,9 +57,12 @@ export function recordCost(
   variantId: string | null,
   unitCost: number,
 ): void {
-  const stores = valueById(state.stockCosts, itemId)
+  const costs = (statesWithOwnCosts.has(state) && state.stockCosts) || { ...state.stockCosts }
+  const stores = valueById(costs, itemId)
   const slots = { ...valueById(stores, storeId), [costSlot(variantId)]: unitCost }
-  state.stockCosts = { ...state.stockCosts, [itemId]: { ...stores, [storeId]: slots } }
+  costs[itemId] = { ...stores, [storeId]: slots }
+  state.stockCosts = costs
+  statesWithOwnCosts.add(state)
 }
 
 /** Cost in the catalogue: the variant's own, else that of the item. */
