@@ -10,6 +10,7 @@ import { prepaidWindow, withPrepaidWindow } from '../../shared/prepaid/window.ts
 import type { State } from '../../shared/state/model.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import { shopTimeZone } from '../../shared/state/time-zone.ts'
+import { prepaidLots } from '../../shared/value/lots.ts'
 import { hasValue } from '../../shared/value/value-index.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
@@ -41,7 +42,8 @@ export function createPrepaidView(shop: Pick<Shop, 'state'>) {
     if (!state.settings.prepaid?.enabled && !state.valueReceipts?.length) return view
     const { valueReceipts, paymentCorrections, history = {} } = view
     const [isDevice, from] = [principal.kind === 'device', String(history.from ?? '')]
-    const key = [isDevice, history.days, ...(storeIds ?? ['all'])].join('.')
+    const shops = [history.days, ...(storeIds ?? ['all'])].join('.')
+    const key = `${isDevice} ${shops}`
     // The view lacks refunds that arrived weeks late, and may have given credit.
     const valueSales = select('value', recentRows(state.sales), '', (row) => hasValue(row) !== null)
     // Cards of other shops are listed too.
@@ -54,7 +56,9 @@ export function createPrepaidView(shop: Pick<Shop, 'state'>) {
       history.prepaidCarry,
     ]
     const window = remember(key, sources, () => {
-      const next = prepaidWindow(state, view, { from, compact: isDevice, usedIn: view })
+      // Tills and the office share them.
+      const lots = remember(`lots ${shops}`, sources, () => prepaidLots(state, { usedIn: view }))
+      const next = prepaidWindow(state, view, { from, compact: isDevice, lots })
       // What older receipts took mostly stays as it is.
       return next && { ...next, carry: reuse(key, next.carry) }
     })

@@ -318,7 +318,7 @@ export function rowsWhere<T extends object, Value>(
   key: (row: T) => Value | null,
   accepts: (value: Value) => boolean,
 ): T[] {
-  return rows ? [...eachWhere(rows, key, accepts)] : []
+  return rows ? placesWhere(rows, key, accepts).map((place) => rows[place] as T) : []
 }
 
 /** Answered from the index, without reading old rows. */

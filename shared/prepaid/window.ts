@@ -17,8 +17,8 @@ interface WindowOptions {
   from: string
   /** For tills, which only need the balances of old cards. */
   compact?: boolean
-  /** A view of the state with the sums of all receipts that it lacks. */
-  usedIn?: State
+  /** All lots of the shop, if they are known already. */
+  lots?: readonly PrepaidLot[]
 }
 
 export interface PrepaidWindow {
@@ -64,10 +64,10 @@ function lotCarry(shopLot: PrepaidLot, deviceLot: PrepaidLot): LotCarry | null {
 export function prepaidWindow(
   state: State,
   windowed: State,
-  { from, compact = false, usedIn = state }: WindowOptions,
+  { from, compact = false, lots: knownLots }: WindowOptions,
 ): PrepaidWindow | null {
   if (!hasPrepaid(state)) return null
-  const lots = new Map(prepaidLots(state, { usedIn }).map((lot) => [lot.lotId, lot]))
+  const lots = new Map((knownLots ?? prepaidLots(state)).map((lot) => [lot.lotId, lot]))
   const isLeftOut = (row: ValueReceipt) => {
     if (!compact || row.at >= from) return false
     if (CHANGES.includes(row.type)) return true
