@@ -1,7 +1,7 @@
 import { withLedgerOfShops } from '../shared/accounts/own-shops.ts'
 import { pick } from '../shared/core/json.ts'
 import { rowById } from '../shared/core/row-index.ts'
-import { createApprovalPlaces } from '../shared/reports/approvals.ts'
+import { APPROVED_LISTS, createApprovalPlaces } from '../shared/reports/approvals.ts'
 import { listsWhere } from '../shared/state/lists.ts'
 import type { State } from '../shared/state/model.ts'
 import { limitStockToShops } from '../shared/stock/limit-to-shops.ts'
@@ -18,12 +18,6 @@ const BOOKS = listsWhere('books', 'ofShop') as ReadonlyArray<keyof State>
 const TOTALS = ['bought', 'units', 'ingredients', 'receiptNumbers'] as const
 const LEDGER_LISTS = ['accounts', 'accountPayments', 'valueEntries', 'valueReceipts'] as const
 const LEDGER_FIGURES = ['accountCarry', 'valueCarry', 'carryDues', 'prepaidCarry'] as const
-/** Rows of these lists tell where something was approved. */
-const APPROVED_LISTS = [
-  ...['tickets', 'shifts', 'voids', 'ticketPayments', 'cashMovements', 'drawerOpenings'],
-  ...['paymentCorrections', 'valueReceipts', 'engagements', 'engagementArchive'],
-] as ReadonlyArray<keyof State>
-
 interface OtherReceipts {
   /** The older sums, and what else `totals` depend on. */
   basis: readonly unknown[]

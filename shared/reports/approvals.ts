@@ -13,6 +13,20 @@ import type { Selection } from './groups.ts'
 import { compareLabels } from './order-types.ts'
 import { staffNameOf } from './people.ts'
 
+/** Lists whose rows tell where something was approved. What this file reads to find the place belongs here. */
+export const APPROVED_LISTS = [
+  'tickets',
+  'shifts',
+  'voids',
+  'ticketPayments',
+  'cashMovements',
+  'drawerOpenings',
+  'paymentCorrections',
+  'valueReceipts',
+  'engagements',
+  'engagementArchive',
+] as const satisfies ReadonlyArray<keyof State>
+
 type ApprovedAuditRow = AuditRow & Required<Pick<AuditRow, 'approval'>>
 
 /**
