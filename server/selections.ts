@@ -12,7 +12,7 @@ interface Selection {
 }
 
 function hasOnlyGrown({ source, recent }: Selection, rows: readonly object[]): boolean {
-  // Rows of lists that grow in place are never edited.
+  // A list that grows in place keeps its rows. Only the last ones may be taken back, with a refused command.
   if (recent === rows && source.length > 0) return source.at(-1) === rows[source.length - 1]
   for (let place = 0; place < source.length; place++) if (source[place] !== rows[place]) return false
   return true

@@ -59,7 +59,7 @@ export function createStoreBooks(shop: Pick<Shop, 'state'>) {
       const ownView = withLedgerOfShops(shop.state, view, storeIds, inStores(shop.state, storeIds), (id, findDues) =>
         remember(`dues ${key} ${id}`, [basis.get(id)], findDues),
       )
-      // Debts change more often than prepaid value, and the other way round.
+      // Most changes concern debts or prepaid value, and seldom both.
       const reuseAll = <T extends object>(members: T): T =>
         Object.fromEntries(Object.entries(members).map(([name, value]) => [name, reuse(`${name} ${key}`, value)])) as T
       const lists = Object.fromEntries(LEDGER_LISTS.flatMap((name) => (ownView[name] ? [[name, ownView[name]]] : [])))

@@ -4,7 +4,7 @@ import { FileReplacedError, WriteError } from './file-errors.ts'
 import { acquireLock, realFilePath, timestampedPath, watchFile } from './file-place.ts'
 import { closeDatabase, createPrivateFile, type Database, openDatabase } from './shop-file.ts'
 
-/** Saves the open shop if its file was replaced or removed. Returns a message for the owner. */
+/** Saves the open shop, whose file was replaced or removed. Returns a message for the owner. */
 function saveMovedShop(db: Database, path: string): string {
   const savedPath = timestampedPath(path)
   createPrivateFile(savedPath)

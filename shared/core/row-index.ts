@@ -187,7 +187,10 @@ function firstPlaceSince(past: PastRows, timeMember: string, from: string): numb
   return place
 }
 
-/** Rows no older than `from`, in list order. Each old row is read when it is reached. */
+/**
+ * Rows no older than `from`, in list order. Each old row is read when it is reached. For years of rows, since
+ * `eachBetween` first looks up the places of all of them.
+ */
 export function* eachSince<T extends object>(rows: readonly T[], member: MemberOf<T>, from: string): Generator<T> {
   const { past, recent = rows } = longListParts(rows) ?? {}
   const isSince = (row: T) => String(row[member]) >= from
