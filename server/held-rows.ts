@@ -53,6 +53,6 @@ export function selectHeldRows(
     return older.length ? inListOrder(rows, [...older, ...recent.filter(isKept)]) : recent.filter(isKept)
   }
   // Rows that arrive from now on arrive after newer ones.
-  const isHeld = (row: OpaqueRow) => isKept(row) || (isHeldByArrival === true && isOlder(row))
+  const isHeld = (row: OpaqueRow) => (isHeldByArrival ? !isLeftOut?.(row) : isKept(row))
   return select(key, rows, [bounds, ...referredRows.map(({ id }) => id)].join(' '), isHeld, selectAll)
 }

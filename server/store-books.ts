@@ -1,5 +1,5 @@
 import { withLedgerOfShops } from '../shared/accounts/own-shops.ts'
-import { pick } from '../shared/core/json.ts'
+import { omitEmpty, pick } from '../shared/core/json.ts'
 import { rowById } from '../shared/core/row-index.ts'
 import { APPROVED_LISTS, createApprovalPlaces } from '../shared/reports/approvals.ts'
 import { listsWhere } from '../shared/state/lists.ts'
@@ -62,8 +62,10 @@ export function createStoreBooks(shop: Pick<Shop, 'state'>) {
       // Most changes concern debts or prepaid value, and seldom both.
       const reuseAll = <T extends object>(members: T): T =>
         Object.fromEntries(Object.entries(members).map(([name, value]) => [name, reuse(`${name} ${key}`, value)])) as T
-      const lists = Object.fromEntries(LEDGER_LISTS.flatMap((name) => (ownView[name] ? [[name, ownView[name]]] : [])))
-      return { lists: reuseAll(lists), figures: reuseAll(pick(ownView.history ?? {}, LEDGER_FIGURES)) }
+      return {
+        lists: reuseAll(omitEmpty(pick(ownView, LEDGER_LISTS))),
+        figures: reuseAll(pick(ownView.history ?? {}, LEDGER_FIGURES)),
+      }
     })
   }
 
