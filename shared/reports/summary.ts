@@ -1,8 +1,8 @@
-import { type ReceivablesFilters, type ReceivablesReport, receivablesReport } from '../accounts/statement.ts'
+import { type ReceivablesFilters, type ReceivablesReport, receivablesSteps } from '../accounts/statement.ts'
 import { fail } from '../core/errors.ts'
 import { getOrCreate } from '../core/groups.ts'
-import { runToEnd } from '../core/incremental-sum.ts'
-import { type PrepaidReport, prepaidReport } from '../prepaid/report.ts'
+import { runToEnd, type StepsResult } from '../core/incremental-sum.ts'
+import { type PrepaidReport, prepaidSteps } from '../prepaid/report.ts'
 import {
   addQuantity,
   addSums,
@@ -231,7 +231,7 @@ function* buildSummary(state: State, filters: ReportFilters) {
   }
 }
 
-type Summary = ReturnType<typeof buildSummary> extends Generator<unknown, infer Result> ? Result : never
+type Summary = StepsResult<typeof buildSummary>
 export type SummaryReport = Summary & WithComparison<Summary>
 
 type FiltersOfKind<Kind> = ReportFilters & { kind: Kind; at?: string }
@@ -250,8 +250,8 @@ export function report(state: State, filters: ReportFilters = {}): SummaryReport
 /** Yields after each receipt that it adds. */
 export function reportSteps(state: State, filters: ReportFilters) {
   return buildWithComparison<SummaryReport | ReceivablesReport | PrepaidReport>(filters, function* (reportFilters) {
-    if (reportFilters.kind === 'receivables') return receivablesReport(state, reportFilters as ReceivablesFilters)
-    if (reportFilters.kind === 'prepaid') return prepaidReport(state, reportFilters)
+    if (reportFilters.kind === 'receivables') return yield* receivablesSteps(state, reportFilters as ReceivablesFilters)
+    if (reportFilters.kind === 'prepaid') return yield* prepaidSteps(state, reportFilters)
     const summary = yield* buildSummary(state, reportFilters)
     return runHooks('report.section', state, summary, {
       storeId: summary.storeId,
