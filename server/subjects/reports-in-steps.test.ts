@@ -95,3 +95,19 @@ test.each(READ_IN_STEPS)('a change that arrives while %s is read is in none of i
   expect(await asked).toEqual(before)
   expect(await readReport()).not.toEqual(before)
 })
+
+test.each(['summary', 'breakdown', 'sales-rows'])(
+  'tills are answered while %s of a new shop is looked for among the receipts of others',
+  async (kind) => {
+    const stores = ['main', 'annex'].map((id) => ({ id, name: id, active: true }))
+    const { owner, push, grant } = await openTill({ stores })
+    await push(coffeeSale({ grant }), coffeeSale({ grant }))
+    const answers: string[] = []
+    const asked = owner(`GET /api/reports?kind=${kind}&storeId=annex`).then(() => answers.push('report'))
+    await setImmediate()
+    await push(coffeeSale({ grant }))
+    answers.push('sale')
+    await asked
+    expect(answers).toEqual(['sale', 'report'])
+  },
+)

@@ -133,21 +133,27 @@ export function reportScope(state: State, filters: ReportFilters = {}) {
     return isWithin(businessDay(stamp, store), stamp)
   }
 
+  /** Returns null for receipts that count in no figure: those of other shops or days, and voided or cancelled ones. */
+  function toDocument(sale: ReceiptRow): ReportDocument | null {
+    if (isCancelled(sale) || isVoid(sale) || voided.has(sale.id) || !isOfStore(sale)) return null
+    // A receipt of an unknown type would be missing from every figure.
+    if (!RECEIPT_TYPES.includes(sale.type)) fail('INVALID_REPORT_TYPE', 'Unknown financial document type')
+    const at = writtenAt(sale)
+    const stamp = parseStamp(at)
+    const day = businessDay(stamp, sale.storeId)
+    return isWithin(day, stamp) ? { sale, day, at, stamp } : null
+  }
+
   /**
-   * Sales and refunds, without voided and cancelled ones. Each is read when it is reached, so that years of them are never
-   * in memory at once. `onReceipt` is called with all receipts near the window.
+   * Sales and refunds, and null for each other receipt near the window: a new shop has few among those of years, and the
+   * caller pauses in between. Each is read when it is reached, so that years of them are never in memory at once.
+   * `onReceipt` is called with all receipts near the window.
    */
-  function* documents(onReceipt?: (row: ReceiptRow) => void): Generator<ReportDocument> {
+  function* documents(onReceipt?: (row: ReceiptRow) => void): Generator<ReportDocument | null> {
     for (const place of places) {
       const sale = state.sales[place] as ReceiptRow
       onReceipt?.(sale)
-      if (isCancelled(sale) || isVoid(sale) || voided.has(sale.id) || !isOfStore(sale)) continue
-      // A receipt of an unknown type would be missing from every figure.
-      if (!RECEIPT_TYPES.includes(sale.type)) fail('INVALID_REPORT_TYPE', 'Unknown financial document type')
-      const at = writtenAt(sale)
-      const stamp = parseStamp(at)
-      const day = businessDay(stamp, sale.storeId)
-      if (isWithin(day, stamp)) yield { sale, day, at, stamp }
+      yield toDocument(sale)
     }
   }
 

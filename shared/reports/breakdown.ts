@@ -130,6 +130,7 @@ function* buildBreakdown(state: State, filters: ReportFilters) {
 
   for (const document of scope.documents(listReceipt)) {
     yield
+    if (!document) continue
     const { sale: storedSale, at, stamp } = document
     services.addReceipt(document)
     const sale = effectiveSale(state, storedSale)
@@ -187,7 +188,7 @@ function* buildBreakdown(state: State, filters: ReportFilters) {
 /** The owner's detailed figures over the same window as the summary report. */
 export const salesBreakdown = (state: State, filters: ReportFilters = {}) => runToEnd(breakdownSteps(state, filters))
 
-/** Yields after each receipt that it adds. */
+/** Yields after each receipt that it reads. */
 export function breakdownSteps(state: State, filters: ReportFilters) {
   return buildWithComparison(filters, function* (reportFilters) {
     const breakdown = yield* buildBreakdown(state, reportFilters)

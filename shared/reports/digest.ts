@@ -167,8 +167,10 @@ function* unsoldFavorites(state: State, store: Store, filters: ReportFilters) {
   const soldQuantities = new Map<string, number>()
   const addSold = (key: string, quantity: number) =>
     soldQuantities.set(key, roundQuantity((soldQuantities.get(key) ?? 0) + quantity))
-  for (const { sale } of reportScope(state, filters).documents()) {
+  for (const document of reportScope(state, filters).documents()) {
     yield
+    if (!document) continue
+    const { sale } = document
     const sign = sale.type === 'REFUND' ? -1 : 1
     for (const { itemId, variantId, quantity } of sale.lines) {
       addSold(itemId, sign * quantity)

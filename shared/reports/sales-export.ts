@@ -87,10 +87,13 @@ interface ReceiptRange {
 }
 
 /**
- * Receipts from the day `from` to the day `to`. Both are calendar days in Bali, whatever time zone and day start a shop
- * has.
+ * Receipts from the day `from` to the day `to`, and null for each other one that it reads. Both are calendar days in Bali,
+ * whatever time zone and day start a shop has.
  */
-function* eachSaleInRange(sales: readonly ReceiptRow[], { from, to, storeId }: ReceiptRange): Generator<ReceiptRow> {
+function* eachSaleInRange(
+  sales: readonly ReceiptRow[],
+  { from, to, storeId }: ReceiptRange,
+): Generator<ReceiptRow | null> {
   const window = (day: string) => (isDay(day) ? dayWindow(day) : fail('INVALID_FILTER', 'from and to must be days'))
   const start = from ? window(from).start : null
   const end = to ? window(to).end : null
@@ -99,17 +102,16 @@ function* eachSaleInRange(sales: readonly ReceiptRow[], { from, to, storeId }: R
     dayInUtc((end ?? Number.POSITIVE_INFINITY) + DAY_MS),
   ] as const
   for (const row of eachReceiptBetween({ sales: sales as ReceiptRow[] }, ...nearbyDays)) {
-    if (storeId && row.storeId && row.storeId !== storeId) continue
     const stamp = Date.parse(receiptTime(row) ?? (row as LegacyDates).date ?? '')
     const isInRange = (start === null || stamp >= start) && (end === null || stamp < end)
-    if (Number.isNaN(stamp) ? start === null : isInRange) yield row
+    const isOfShop = !storeId || !row.storeId || row.storeId === storeId
+    yield isOfShop && (Number.isNaN(stamp) ? start === null : isInRange) ? row : null
   }
 }
 
 /** @public */
-export const salesInRange = (...scope: Parameters<typeof eachSaleInRange>): ReceiptRow[] => [
-  ...eachSaleInRange(...scope),
-]
+export const salesInRange = (...scope: Parameters<typeof eachSaleInRange>): ReceiptRow[] =>
+  [...eachSaleInRange(...scope)].filter((row) => row !== null)
 
 interface SalesExportOptions {
   /** All known receipts, to find later refunds of the exported ones. */
@@ -186,9 +188,9 @@ function baseCells(
 const externalRef = (row: ReceiptRow) => (row.type === 'SALE' ? (row.externalRef ?? '') : '')
 const providerPayments = (row: ReceiptRow) => row.payments.filter((payment) => payment.attemptId)
 
-/** Rows of the receipts CSV: a header, then one for each receipt. Yields after each of them. */
+/** Rows of the receipts CSV: a header, then one for each receipt. Yields after each one that it reads. */
 function* exportSteps(
-  sales: Iterable<ReceiptRow>,
+  sales: Iterable<ReceiptRow | null>,
   options: SalesExportOptions & Required<Pick<SalesExportOptions, 'allSales'>>,
 ): Generator<void, CellRow[]> {
   const { allSales, corrections = [], state = null } = options
@@ -253,10 +255,11 @@ function* exportSteps(
   const usedGroups = new Set<(typeof columnGroups)[number]>()
   const receipts: CellRow[][] = []
   for (const row of sales) {
+    yield
+    if (!row) continue
     for (const group of columnGroups) if (!usedGroups.has(group) && group.needs(row)) usedGroups.add(group)
     const cells = baseCells(row, correctedReceipt(row), refundedAmount(row), options)
     receipts.push([cells, ...columnGroups.map((group) => group.cells(row))])
-    yield
   }
   const isUsed = [true, ...columnGroups.map((group) => usedGroups.has(group))]
   const columns = [SALES_EXPORT_HEADER, ...columnGroups.map((group) => group.columns)]

@@ -52,6 +52,6 @@ export function createServiceSums(state: State, scope: ReportScope) {
 export function serviceBreakdown(state: State, filters: ReportFilters = {}): ServiceRow[] {
   const scope = reportScope(state, filters)
   const services = createServiceSums(state, scope)
-  for (const document of scope.documents()) services.addReceipt(document)
+  for (const document of scope.documents()) if (document) services.addReceipt(document)
   return services.rows()
 }

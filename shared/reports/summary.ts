@@ -177,8 +177,10 @@ function* buildSummary(state: State, filters: ReportFilters) {
       addSums(totals, { voids: storedAmount(row.total, 'sale.total'), voidTransactions: 1 })
   }
 
-  for (const { sale: storedSale, day } of scope.documents(readReceipt)) {
+  for (const document of scope.documents(readReceipt)) {
     yield
+    if (!document) continue
+    const { sale: storedSale, day } = document
     const sale = effectiveSale(state, storedSale)
     const figures = receiptFigures(sale)
     assertTaxes(figures)
@@ -247,7 +249,7 @@ export function report(state: State, filters: ReportFilters = {}): SummaryReport
   return runToEnd(reportSteps(state, filters))
 }
 
-/** Yields after each receipt that it adds. */
+/** Yields after each receipt that it reads. */
 export function reportSteps(state: State, filters: ReportFilters) {
   return buildWithComparison<SummaryReport | ReceivablesReport | PrepaidReport>(filters, function* (reportFilters) {
     if (reportFilters.kind === 'receivables') return yield* receivablesSteps(state, reportFilters as ReceivablesFilters)
