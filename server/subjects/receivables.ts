@@ -2,20 +2,42 @@ import { carriedDues } from '../../shared/accounts/carried-dues.ts'
 import { deviceAccounts } from '../../shared/accounts/pockets.ts'
 import { entriesCsv, receivablesAnswerSteps } from '../../shared/accounts/statement.ts'
 import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
-import { rowById } from '../../shared/core/row-index.ts'
+import { eachWhere, firstNaming, rowById } from '../../shared/core/row-index.ts'
 import { withValueOfShops } from '../../shared/prepaid/window.ts'
+import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { HistoryWindow, State } from '../../shared/state/model.ts'
+import { storeIn } from '../../shared/state/references.ts'
 import { accountCustomerId, customerAccountId } from '../../shared/value/account.ts'
 import { charged } from '../../shared/value/charged-accounts.ts'
 import { accountTitle } from '../../shared/value/describe-move.ts'
-import { receivableMoves } from '../../shared/value/ledger.ts'
+import { byTime } from '../../shared/value/dues.ts'
+import { chargedReceipts, receivableMoves } from '../../shared/value/ledger.ts'
+import { hasValue } from '../../shared/value/value-index.ts'
 import { createMemo, createSelections } from '../selections.ts'
 import type { Shop } from '../shop.ts'
 import { inStores } from '../views.ts'
-import { type Reports, reportInSteps } from './reports.ts'
+import { type ReadableStores, type Reports, reportInSteps } from './reports.ts'
 
-const limitToStores = (state: State, storeIds: readonly string[]): State =>
-  withValueOfShops(state, storeIds, inStores(state, storeIds))
+/**
+ * Limits accounts to the shops that the caller may see. Of the receipts, only those that changed a debt or prepaid value
+ * are read, since the others are years of rows. Yields after each one.
+ */
+function* limitToStores(state: State, storeIds: ReadableStores): Generator<void, State> {
+  if (!storeIds) return state
+  // What other shops did to an account is dated by the first receipt.
+  const firstReceipts = storeIds.flatMap((id) => firstNaming(state.sales, storeIn, id) ?? [])
+  const receipts = new Set<ReceiptRow>(firstReceipts.sort(byTime))
+  for (const rows of [chargedReceipts(state), eachWhere(state.sales, hasValue, Boolean)]) {
+    for (const row of rows) {
+      receipts.add(row)
+      // Statements describe a refund by its sale.
+      const sale = row.type === 'REFUND' && rowById(state.sales, row.originalSaleId)
+      if (sale) receipts.add(sale)
+      yield
+    }
+  }
+  return withValueOfShops({ ...state, sales: [...receipts] }, storeIds, inStores(state, storeIds))
+}
 
 /**
  * Finds the unpaid receipts that a device doesn't hold, with their due dates, and the balances of all accounts. `basis`
@@ -96,8 +118,11 @@ export function createAccountsView() {
 /** Reports on receivables over the whole history. */
 export const receivableReports = (shop: Pick<Shop, 'state'>): Reports => ({
   receivables: (query, storeIds) =>
-    reportInSteps(shop, (state) => receivablesAnswerSteps(storeIds ? limitToStores(state, storeIds) : state, query)),
-  'account-entries': ({ accountId = '' }, storeIds) => ({
-    content: BYTE_ORDER_MARK + entriesCsv(storeIds ? limitToStores(shop.state, storeIds) : shop.state, accountId),
-  }),
+    reportInSteps(shop, function* (state) {
+      return yield* receivablesAnswerSteps(yield* limitToStores(state, storeIds), query)
+    }),
+  'account-entries': ({ accountId = '' }, storeIds) =>
+    reportInSteps(shop, function* (state) {
+      return { content: BYTE_ORDER_MARK + entriesCsv(yield* limitToStores(state, storeIds), accountId) }
+    }),
 })

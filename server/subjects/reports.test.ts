@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { command, item } from '../../shared/testing/shop.ts'
 import type { Client } from '../../web/client/client.ts'
 import { createFleetPanel } from '../../web/device/fleet/fleet-panel.ts'
-import { coffeeSale, openTill, PIN } from '../testing.ts'
+import { coffeeSale, openOffice, openTill, PIN } from '../testing.ts'
 
 const DAY = 'storeId=main&from=2026-03-02&to=2026-03-02'
 
@@ -101,4 +101,13 @@ test('after an update, whoever asks for figures of years waits for them, and no 
   read()
   await Promise.all(asked)
   expect(told).toEqual(['till 200', 'owner 200', 'owner 200'])
+})
+
+test('a manager of one shop reads debts, and the server doesn’t go through all paid receipts for it', async () => {
+  const { mia, till, grant, shop } = await openOffice()
+  await till('POST /api/commands', { commands: [coffeeSale({ grant })], deviceId: 'till-1' })
+  const [paid] = shop().state.sales
+  Object.defineProperty(paid, 'originalSaleId', { get: () => expect.fail('A paid receipt was read') })
+  for (const kind of ['receivables', 'account-entries&accountId=cust:budi'])
+    expect(await mia(`GET /api/reports?kind=${kind}&storeId=beach`)).toMatchObject([200, {}])
 })
