@@ -40,9 +40,13 @@ export function openServer(file: string, http: EventEmitter | null, services: Ex
   const tidy = reportingErrors(server.tidy)
   const repeat = (work: () => void, everyMs: number) => setInterval(work, everyMs).unref()
   const readAhead = async () => {
-    await server.shop.readAhead()
-    await server.renewFigures()
-    await reportDamage(server.shop)
+    try {
+      await server.shop.readAhead()
+      await server.renewFigures()
+    } finally {
+      // Both fail at a damaged row. This tells how to repair it.
+      await reportDamage(server.shop)
+    }
   }
   readAhead().catch(server.shop.report)
   // Reads `server.shop` at each run, since the server reopens its file after a failure.

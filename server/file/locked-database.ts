@@ -43,7 +43,12 @@ export function openLockedDatabase(name: string) {
 
   let isReading = false
   function endReading(): void {
-    if (isReading && db.isOpen && db.isTransaction) db.exec('commit')
+    try {
+      if (isReading && db.isOpen && db.isTransaction) db.exec('commit')
+    } catch {
+      // After a damaged page was read, SQLite reports it here once more. Whoever read it knows already.
+      if (db.isTransaction) db.exec('rollback')
+    }
     isReading = false
   }
 

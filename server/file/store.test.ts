@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events'
 import {
   copyFileSync,
   mkdtempSync,
@@ -11,12 +12,13 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { EXTERNAL_SERVICES } from '../../dev/outside/external-services.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, item, NOON } from '../../shared/testing/shop.ts'
 import { emptyLongLists } from '../long-lists.ts'
 import { openShopFile } from '../opened-shop.ts'
-import { reportDamage } from '../running.ts'
+import { openServer, reportDamage } from '../running.ts'
 import type { ShopServer } from '../server.ts'
 import { photoId } from '../subjects/media.ts'
 import { wholeText } from '../test-fetch.ts'
@@ -24,7 +26,7 @@ import { coffeeSale } from '../testing.ts'
 import { backUp } from './backup.ts'
 import { replaceFile } from './make-file.ts'
 import { requestRevocation } from './revoke.ts'
-import { readFileFormat } from './shop-file.ts'
+import { readFileFormat, toStoredText } from './shop-file.ts'
 import { openStore } from './store.ts'
 
 const DAY = 86_400_000
@@ -214,11 +216,14 @@ test('a file without the log that belongs to it opens as no older shop, and as n
 })
 
 /** Simulated disk faults: a lost page, and a changed digit. */
-function losePage(table: string): void {
+function losePage(table: string, { isFirstLeaf = false } = {}): void {
   const file = new DatabaseSync(path)
-  const { page } = file.prepare('select rootpage page from sqlite_schema where name = ?').get(table)
+  const { page: root } = file.prepare('select rootpage page from sqlite_schema where name = ?').get(table)
   file.close()
-  writeFileSync(path, readFileSync(path).fill(7, (page - 1) * PAGE, page * PAGE))
+  const bytes = readFileSync(path)
+  const rootPage = bytes.subarray((root - 1) * PAGE)
+  const page = isFirstLeaf ? rootPage.readUInt32BE(rootPage.readUInt16BE(12)) : root
+  writeFileSync(path, bytes.fill(7, (page - 1) * PAGE, page * PAGE))
 }
 function flipDigit(table: string): void {
   const file = new DatabaseSync(path)
@@ -321,6 +326,36 @@ test('an old receipt that the disk changed is told as that, and nothing is refus
   const refund = command('sale.refund', { saleId: 'c1', reason: 'Cold' }, { actor: 'owner' })
   expect(await send(key, refund)).toMatchObject(damaged)
   expect(server.shop.refusals.size).toBe(0)
+})
+
+test('a shop whose disk lost a page of old receipts stays open after an update, and says how to repair it', async () => {
+  const key = await trade()
+  await start().send(key, ...Array.from({ length: 30 }, () => sale()))
+  for (const server of open) server.close()
+  let file = new DatabaseSync(path)
+  file.exec(`update lists set old = 32 where name = 'sales';
+    update tallies set old = 32, past = sum, sum = 0 where name = 'list_sales'`)
+  file.close()
+  const { server: earlier } = start()
+  await earlier.shop.readAhead()
+  earlier.tidy()
+  earlier.close()
+  file = new DatabaseSync(path)
+  const figures = { ...JSON.parse(file.prepare('select row from figures').get().row), by: 'an earlier version' }
+  file.prepare('update figures set row = ?, sum = ?').run(...toStoredText(figures))
+  file.exec("update readings set version = 'earlier' where name = 'textsIn'")
+  file.close()
+  losePage('list_sales', { isFirstLeaf: true })
+
+  const printed = vi.spyOn(console, 'error').mockReturnValue()
+  onTestFinished(() => printed.mockRestore())
+  const http = new EventEmitter()
+  const server = openServer(path, http, EXTERNAL_SERVICES)
+  onTestFinished(() => void http.emit('close'))
+  await expect.poll(() => String(printed.mock.calls)).toContain('repair it: npm start')
+  const body = JSON.stringify({ commands: [sale()], deviceId: 'till-1' })
+  const request = { method: 'POST', url: '/api/commands', headers: { authorization: `Bearer ${key}` }, body }
+  expect(await server.handle(request)).toMatchObject({ status: 200 })
 })
 
 test('a copy is made while the shop sells, never in the place of another file, and is all there is once put back', async () => {
