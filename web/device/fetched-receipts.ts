@@ -72,7 +72,7 @@ function carryWithout(state: State, added: readonly ReceiptRow[]): CarriedFigure
   // The balances of the state include the credit from these refunds, less what was spent since.
   for (const { newLot } of added.flatMap((row) => (row.type === 'REFUND' ? row.payments : []))) {
     if (!newLot) continue
-    const remaining = newLot.amount + sum(valueMovesOf(books, newLot.lotId), (move) => move.amount)
+    const remaining = newLot.amount + sum(valueMovesOf(state, newLot.lotId), (move) => move.amount)
     prepaidCarry[newLot.lotId] = addToCarry(valueById(prepaidCarry, newLot.lotId), { amount: -remaining })
   }
   const bought = { ...state.history?.bought }

@@ -11,6 +11,7 @@ import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { command, openShift } from '../../shared/testing/shop.ts'
 import { accountBalance, receivableBalance } from '../../shared/value/ledger.ts'
+import { prepaidBalance } from '../../shared/value/lots.ts'
 import { createPageMemory } from '../client/page-memory.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { keepFetched } from '../device/fetched-receipts.ts'
@@ -226,6 +227,20 @@ test('an old receipt keeps its earlier corrections, and the queue makes a new on
   const paymentCorrections = [45, 0].map((days) => ({ id: `day-${days}`, saleId: 'day-50', at: agoDays(days) }))
   const kept = keepFetched(state, { ...state, paymentCorrections } as unknown as State).paymentCorrections
   expect(kept?.map(({ id }) => id)).toEqual(['day-45'])
+})
+
+test('store credit that was spent isn’t there again once somebody reads the old receipts', async () => {
+  const credit = { payments: [{ methodId: 'value:prepaid', amount: 25_000 }] }
+  const lines = [{ itemId: 'coffee', quantity: 1 }]
+  const { client, older } = await office([
+    commandAt(46, 'settings.update', { prepaid: { enabled: true } }),
+    commandAt(45, 'sale.refund', { saleId: 'day-50', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold', ...credit }),
+    commandAt(35, 'sale.complete', { id: 'day-35', lines, customerId: 'budi', ...credit }),
+  ])
+  for (const id of ['day-35', 'day-50']) {
+    await older.ensureSale(id)
+    expect(prepaidBalance(client.state, 'cust:budi', agoDays(0))).toBe(0)
+  }
 })
 
 test('a shift that began before the window gets all its receipts', async () => {
