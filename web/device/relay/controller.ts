@@ -336,6 +336,9 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     return cloudOk ? 'cloud' : 'alone'
   }
 
+  /** True if another till receives commands of this one directly. Without power in the room, the hub is alone. */
+  const isHeard = (): boolean => (hub ? hub.peers().length > 0 : client?.status() === 'relay')
+
   async function submit(command: ClientCommand): Promise<Verdict> {
     if (hub) return hub.submit(command, await sign(commandText(command)), deviceId())
     if (client) return client.submit(command)
@@ -386,6 +389,7 @@ export function createLocalRelay(deps: LocalRelayDeps) {
     stop,
     event,
     mode,
+    isHeard,
     submit,
     resync: () => void (client?.status() === 'relay' && client.resync()),
     designate,

@@ -595,6 +595,8 @@ test('a relay till that nobody hears still serves the tables that others wrote d
   for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
   await waitUntilIdle(...tills)
   expect(tills.map(({ relay }) => relay.mode())).toEqual(['relay', 'alone', 'alone'])
+  // Otherwise it would tell its waiter that the kitchen has the order.
+  expect(bar.syncer.inRoom()).toBe(false)
   expect(await change(bar, 't1', [dish('a'), dish('b')])).toBe('done')
   bar.app.network.off = false
   for (let turn = 0; turn < 3; turn++) await waitUntilIdle(...tills)

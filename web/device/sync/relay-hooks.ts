@@ -27,6 +27,8 @@ import { type EnqueueOptions, prepareCommand, withQueuedCommand } from './enqueu
 
 interface AttachedRelay {
   mode(): RelayMode
+  /** True if other tills receive commands directly, with or without the internet. */
+  isHeard(): boolean
   /** Resolves once the hub has accepted the command. */
   submit(command: ClientCommand): Promise<Verdict>
   /** Requests the hub's tables. */
@@ -382,7 +384,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
         relay = controller
       },
       /** True if other tills receive commands directly, with or without the internet. */
-      inRoom: () => mode() === 'relay',
+      inRoom: () => realEnvelope() !== null && relay?.isHeard() === true,
       validate,
       recoverCommands,
       ingest,
