@@ -10,7 +10,7 @@ import { accessSpec } from '../../../shared/state/command-table.ts'
 import type { State } from '../../../shared/state/model.ts'
 import { command } from '../../../shared/testing/shop.ts'
 import { isOwnCommand, OWN_CARRIED } from '../../../shared/wire/own-words.ts'
-import type { Envelope } from '../envelope.ts'
+import type { Envelope, TakenEntry } from '../envelope.ts'
 import { createMemoryStorage } from '../store/memory-storage.ts'
 import { UNSEEN } from '../sync/fake-window.ts'
 import { createSync } from '../sync/sync.ts'
@@ -619,6 +619,63 @@ test('a relay till that was switched off before it stored a payment of another t
   await bar.restartWith(before)
   await waitUntilIdle(...tills)
   expect(tills.map((till) => till.tables())).toEqual([[], [], []])
+})
+
+test('a till that closed a shift without the internet does not show tables that are paid in it as open', async () => {
+  const { room, shop, tills } = await threeTills()
+  const [, floor, garden] = tills
+  await floor.perform('shift.open', { id: 's1', storeId: 'main', staffId: 'ana', startingCash: 0 })
+  await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  for (const till of tills) await till.sync()
+  room.online = false
+  shop.clock.now += 60_000
+  expect(await garden.perform('shift.close', { id: 's1', actualCash: 0 })).toBe('done')
+  const { version, lines } = rowOf(floor, 't1') ?? {}
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  const sale = { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, shiftId: 's1', payments }
+  expect(await floor.perform('sale.complete', sale)).toBe('done')
+  await expect.poll(() => tills.map((till) => till.tables())).toEqual([[], [], []])
+})
+
+test('a till that comes back in an outage shows no table that was paid before another till became the relay', async () => {
+  const { owner, room, shop, tills } = await threeTills()
+  const [bar, floor, garden] = tills
+  await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  for (const till of tills) await till.sync()
+  for (const { relay } of tills) await relay.stop()
+  const { version, lines } = rowOf(floor, 't1') ?? {}
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  await floor.perform('sale.complete', { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, payments })
+  for (const till of [floor, garden]) await till.sync()
+  await owner('POST /api/relay/designate', { hubDeviceId: 'garden' })
+  for (const { relay } of [garden, floor]) await relay.start()
+  await bar.relay.refreshRoster()
+  room.online = false
+  shop.clock.now += 60_000
+  expect(bar.tables()).toHaveLength(1)
+  await bar.relay.start()
+  await waitUntilIdle(...tills)
+  await expect.poll(bar.tables).toEqual([])
+})
+
+test('a till that took tables from a relay till which still lacked a payment hears of it later', async () => {
+  const { room, shop, tills } = await threeTills()
+  const [, floor, garden] = tills
+  await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  for (const till of tills) await till.sync()
+  const { tickets, kitchenOrders } = garden.screen.envelope.state
+  const { version, lines } = rowOf(floor, 't1') ?? {}
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  await floor.perform('sale.complete', { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, payments })
+  await waitUntilIdle(...tills)
+  const entry = garden.screen.envelope.relay?.peers?.at(-1) as TakenEntry
+  for (const till of [...tills, ...tills]) await till.sync()
+  room.online = false
+  shop.clock.now += 60_000
+  await garden.syncer.ingestSnapshot({ storeId: 'main', tickets, kitchenOrders })
+  expect(garden.tables()).toHaveLength(1)
+  await garden.syncer.ingest(entry)
+  await expect.poll(garden.tables).toEqual([])
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import { findById } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
 import { KITCHEN_COMMANDS } from '../../../shared/tickets/table-work.ts'
 import { isTransient } from '../../../shared/wire/transient-commands.ts'
@@ -86,6 +87,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     return envelope?.state && !envelope.demo ? envelope : null
   }
   const mode = (): RelayMode => (realEnvelope() && relay?.mode()) || 'off'
+  /** Without the server, only the hub's tables tell what this till has missed. */
+  const isOutdated = () => Date.parse(deps.now()) - Date.parse(realEnvelope()?.lastSync ?? '') > MAX_RETRY_MS
 
   /** Throws if practice has begun since. */
   const updateReal = (next: (envelope: Envelope) => Envelope): Promise<void> =>
@@ -255,12 +258,26 @@ export function createRelayHooks(deps: RelayHooksDeps) {
 
   const isPending = (id: string) => pendingIds.has(id)
 
-  /** Applies entries of the hub. With `position`, also saves how far this till is in its log. */
-  const ingest = (entries: TakenEntry | readonly TakenEntry[], position?: Position): Promise<void> =>
-    updateReal((latest) => {
-      const next = withEntries(latest, [entries].flat() as TakenEntry[], apply, isPending)
+  /**
+   * Applies entries of the hub. With `position`, also saves how far this till is in its log. If one has no effect here,
+   * such as a payment in a shift that this till has closed, the hub's tables replace those here. Otherwise guests would
+   * be asked again for what they paid, until the server is back.
+   */
+  async function ingest(entries: TakenEntry | readonly TakenEntry[], position?: Position): Promise<void> {
+    const list = [entries].flat() as TakenEntry[]
+    let hasMissed = false
+    await updateReal((latest) => {
+      const next = withEntries(latest, list, apply, isPending)
+      const { missed = 0, peers } = next.relay ?? {}
+      // Entries that the server had before are left out, but tables that came from the hub since may lack them.
+      const isLeftOut = latest.pullTag === null && list.some(({ id }) => !findById(peers, id))
+      hasMissed = isLeftOut || missed > (latest.relay?.missed ?? 0)
       return position ? withLayer(next, { ...position }) : next
     })
+    if (!hasMissed || !isOutdated()) return
+    needsResync = true
+    void flushRelay()
+  }
 
   /** Called before this till joins the room. */
   async function recoverCommands(): Promise<void> {
@@ -282,8 +299,9 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   /** Starts at the beginning of a new log. The entries stay. */
   async function resetPeers(): Promise<void> {
     handedIds.clear()
-    // Phones don't hold the shop's log, so they can't tell that tables in the hub's log were paid since.
-    needsResync ||= realEnvelope()?.principal?.profile !== undefined
+    // A new log doesn't tell what happened before. Phones don't hold the shop's log, so they can't tell that tables in
+    // the hub's log were paid since.
+    needsResync ||= isOutdated() || realEnvelope()?.principal?.profile !== undefined
     await updateReal((latest) => withLayer(latest, { lastLseq: 0 }))
   }
 
