@@ -88,3 +88,16 @@ test('a refused sale whose money went back is not sent again, though another rel
   }
   expect([queueWith([]), queueWith([{ id: sale.id, command: sale }])]).toEqual([[sale], []])
 })
+
+test('a table that was paid in a new shift stays paid while both wait for another till', () => {
+  const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
+  const pulled = applyCommand(shop(), command('ticket.save', { id: 't1', lines }))
+  const shift = command('shift.open', { id: 's1', staffId: 'ana', startingCash: 0 }) as ClientCommand
+  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  const sale = command('sale.complete', { lines, ticketId: 't1', shiftId: 's1', payments }) as ClientCommand
+  const { id, deviceId, at } = sale
+  const peers = [{ lseq: 1, id, from: deviceId, at, cmd: sale, sig: '' }]
+  const till = { deviceId, state: pulled, outbox: [shift, sale], relay: { peers } }
+  const { state, conflicts } = rebase(till as unknown as Envelope, pulled, undefined, applyCommand)
+  expect([state.tickets, state.shifts.length, conflicts]).toEqual([[], 1, []])
+})

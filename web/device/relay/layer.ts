@@ -36,10 +36,10 @@ export const isBroughtAgain = ({ putBack, relay }: Envelope, id: string): boolea
 type Rows = Array<{ id: string }>
 
 /**
- * Applies another till's command. Only that till knows its shift and new customers, so they are added while the command
- * runs. The next pull brings the real rows.
+ * Applies a command of the room. Its shift and new customers are still missing here if it is another till's, or if they
+ * wait in this till's queue, so they are added while the command runs. The next pull brings the real rows.
  */
-function applyForPeer(apply: Apply, state: State, cmd: ClientCommand, snapshot?: Parameters<Apply>[2]): State {
+function applyFromRoom(apply: Apply, state: State, cmd: ClientCommand, snapshot?: Parameters<Apply>[2]): State {
   const { data, actor, deviceId, at } = cmd
   const storeId = data.storeId ?? MAIN_STORE
   const placeholders = {
@@ -82,8 +82,8 @@ const atLocalPrice =
  */
 export function applyFromAnyTill(envelope: Envelope, state: State, cmd: ClientCommand, apply: Apply): State {
   const snapshot = envelope.catalogSnapshots?.[cmd.catalogVersion ?? '']
-  if (cmd.deviceId === envelope.deviceId) return apply(state, cmd, snapshot)
-  return applyForPeer(snapshot || !cmd.catalogVersion ? apply : atLocalPrice(apply), state, cmd, snapshot)
+  const hasKnownPrices = snapshot || !cmd.catalogVersion || cmd.deviceId === envelope.deviceId
+  return applyFromRoom(hasKnownPrices ? apply : atLocalPrice(apply), state, cmd, snapshot)
 }
 
 /** True for a sale of another till with a catalogue that this one lacks. */
