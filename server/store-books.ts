@@ -6,6 +6,7 @@ import { listsWhere } from '../shared/state/lists.ts'
 import type { State } from '../shared/state/model.ts'
 import { limitStockToShops } from '../shared/stock/limit-to-shops.ts'
 import { findAccount } from '../shared/value/account.ts'
+import { carryOfOthers } from '../shared/value/receipt-moves.ts'
 import { hasValue } from '../shared/value/value-index.ts'
 import { addGoods, addPurchases, emptyReceiptTotals, type ReceiptTotals } from './receipt-totals.ts'
 import { createMemo, createReuse, createSelections } from './selections.ts'
@@ -17,7 +18,7 @@ const BOOKS = listsWhere('books', 'ofShop') as ReadonlyArray<keyof State>
 /** Sums that a device also needs of the receipts that it lacks. Those of debts are computed apart. */
 const TOTALS = ['bought', 'units', 'ingredients', 'receiptNumbers'] as const
 const LEDGER_LISTS = ['accounts', 'accountPayments', 'valueEntries', 'valueReceipts'] as const
-const LEDGER_FIGURES = ['accountCarry', 'valueCarry', 'carryDues', 'prepaidCarry'] as const
+const LEDGER_FIGURES = ['accountCarry', 'valueCarry', 'carryDues'] as const
 interface OtherReceipts {
   /** The older sums, and what else `totals` depend on. */
   basis: readonly unknown[]
@@ -50,16 +51,13 @@ export function createStoreBooks(shop: Pick<Shop, 'state'>) {
     return pick(totals, TOTALS)
   }
 
-  /** Nearly all sales change no debt and no deposit. After others, only the accounts that changed are read again. */
+  /** Nearly all sales change no debt. After others, only the accounts that changed are read again. */
   function readLedger(key: string, view: State, storeIds: readonly string[], { basis }: AccountDues) {
-    const valueSales = select(`value ${key}`, view.sales, '', (row) => hasValue(row) !== null)
-    const { accounts, valueReceipts, paymentCorrections, engagements, engagementArchive, history } = view
-    const held = [valueSales, valueReceipts, paymentCorrections, engagements, engagementArchive, history?.prepaidCarry]
-    return remember(`ledger ${key}`, [basis, accounts, ...held], () => {
+    const { accounts, valueReceipts, engagements, engagementArchive } = view
+    return remember(`ledger ${key}`, [basis, accounts, valueReceipts, engagements, engagementArchive], () => {
       const ownView = withLedgerOfShops(shop.state, view, storeIds, inStores(shop.state, storeIds), (id, findDues) =>
         remember(`dues ${key} ${id}`, [basis.get(id)], findDues),
       )
-      // Most changes concern debts or prepaid value, and seldom both.
       const reuseAll = <T extends object>(members: T): T =>
         Object.fromEntries(Object.entries(members).map(([name, value]) => [name, reuse(`${name} ${key}`, value)])) as T
       return {
@@ -67,6 +65,13 @@ export function createStoreBooks(shop: Pick<Shop, 'state'>) {
         figures: reuseAll(pick(ownView.history ?? {}, LEDGER_FIGURES)),
       }
     })
+  }
+
+  /** What receipts of other shops took from deposits and prepaid value. */
+  function readPrepaidCarry(key: string, view: State, isOwn: (row: StoreRow) => boolean) {
+    const valueSales = select(`value ${key}`, view.sales, '', (row) => hasValue(row) !== null)
+    const sources = [valueSales, view.paymentCorrections, view.history?.prepaidCarry]
+    return remember(`prepaid ${key}`, sources, () => reuse(`prepaid ${key}`, carryOfOthers(view, isOwn)))
   }
 
   /** Approvals name no shop. It follows from other rows, which may still change. */
@@ -117,6 +122,7 @@ export function createStoreBooks(shop: Pick<Shop, 'state'>) {
         ...history,
         ...readTotals(key, view, otherSales),
         ...figures,
+        prepaidCarry: readPrepaidCarry(key, view, isOwn),
         ...(pastStock && { stock: pastStock }),
         partial: history.partial || otherSales.length > 0,
       },

@@ -1,17 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { EngineError } from '../../shared/core/errors.ts'
-import { recentRows } from '../../shared/core/long-list.ts'
+import { rowsWhere } from '../../shared/core/row-index.ts'
 import { localDay } from '../../shared/core/time.ts'
 import { prepaidCsvSteps } from '../../shared/prepaid/csv.ts'
 import { valueExpireCommand } from '../../shared/prepaid/expire.ts'
 import { cardLookup } from '../../shared/prepaid/lookup.ts'
 import { prepaidSteps } from '../../shared/prepaid/report.ts'
-import { prepaidWindow, withPrepaidWindow } from '../../shared/prepaid/window.ts'
+import { prepaidCards, prepaidRows, withPrepaidWindow } from '../../shared/prepaid/window.ts'
 import type { State } from '../../shared/state/model.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import { shopTimeZone } from '../../shared/state/time-zone.ts'
-import { prepaidLots } from '../../shared/value/lots.ts'
-import { hasValue } from '../../shared/value/value-index.ts'
+import { givesCredit, hasValue } from '../../shared/value/value-index.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
 import { type Call, type Routes, refuse } from '../call.ts'
 import { createMemo, createReuse, createSelections } from '../selections.ts'
@@ -40,29 +39,23 @@ export function createPrepaidView(shop: Pick<Shop, 'state'>) {
   return function withPrepaid(view: State, principal: Principal, storeIds: readonly string[] | null): State {
     const { state } = shop
     if (!state.settings.prepaid?.enabled && !state.valueReceipts?.length) return view
-    const { valueReceipts, paymentCorrections, history = {} } = view
+    const { valueReceipts, paymentCorrections, sales, history = {} } = view
     const [isDevice, from] = [principal.kind === 'device', String(history.from ?? '')]
-    const shops = [history.days, ...(storeIds ?? ['all'])].join('.')
-    const key = `${isDevice} ${shops}`
-    // The view lacks refunds that arrived weeks late, and may have given credit.
-    const valueSales = select('value', recentRows(state.sales), '', (row) => hasValue(row) !== null)
-    // Cards of other shops are listed too.
-    const sources = [
-      from,
-      valueSales,
-      valueReceipts,
-      state.valueReceipts?.length,
-      paymentCorrections,
-      history.prepaidCarry,
-    ]
-    const window = remember(key, sources, () => {
-      // Tills and the office share them.
-      const lots = remember(`lots ${shops}`, sources, () => prepaidLots(state, { usedIn: view }))
-      const next = prepaidWindow(state, view, { from, compact: isDevice, lots })
+    const key = [isDevice, history.days, ...(storeIds ?? ['all'])].join('.')
+    const findCredits = () => rowsWhere(state.sales, givesCredit, Boolean)
+    // The view lacks refunds of other shops, and those that arrived weeks late.
+    const credits = select('credits', state.sales, '', (row) => givesCredit(row) !== null, findCredits)
+    const sources = [from, valueReceipts, state.valueReceipts?.length, credits, history.prepaidCarry]
+    const rows = remember(`rows ${key}`, sources, () => {
+      const next = prepaidRows({ ...state, sales: credits }, view, { from, compact: isDevice })
       // What older receipts took mostly stays as it is.
       return next && { ...next, carry: reuse(key, next.carry) }
     })
-    return window ? withPrepaidWindow(view, window) : view
+    if (!rows) return view
+    const valueSales = select(`value ${key}`, sales, from, (row) => hasValue(row) !== null)
+    const cardSources = [rows, valueSales, paymentCorrections]
+    const cards = remember(`cards ${key}`, cardSources, () => prepaidCards(view, rows.otherLots))
+    return withPrepaidWindow(view, { ...rows, ...cards })
   }
 }
 

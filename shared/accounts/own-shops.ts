@@ -1,11 +1,8 @@
-import { eachWhere } from '../core/row-index.ts'
-import { findById, valueById } from '../core/validate.ts'
+import { findById } from '../core/validate.ts'
 import type { HistoryWindow, State } from '../state/model.ts'
 import { accountCustomerId, servesStore } from '../value/account.ts'
 import { receivableBalances } from '../value/ledger.ts'
-import { addToCarry, receiptValueMoves } from '../value/receipt-moves.ts'
 import type { ValueReceipt } from '../value/rows.ts'
-import { hasValue } from '../value/value-index.ts'
 import { carriedDues } from './carried-dues.ts'
 import type { CarriedDue } from './rows.ts'
 
@@ -52,12 +49,11 @@ export function withLedgerOfShops(
   const accountCarry: NonNullable<HistoryWindow['accountCarry']> = {}
   const valueCarry: NonNullable<HistoryWindow['valueCarry']> = {}
   const carryDues: NonNullable<HistoryWindow['carryDues']> = {}
-  const prepaidCarry = { ...state.history?.prepaidCarry }
   const visible = {
     ...state,
     ...ownRows,
     ...(accounts && { accounts }),
-    history: { ...state.history, accountCarry, valueCarry, carryDues, prepaidCarry },
+    history: { ...state.history, accountCarry, valueCarry, carryDues },
   }
   const visibleBalances = receivableBalances(visible)
   const { history: _figures, ...withoutHistory } = visible
@@ -74,11 +70,6 @@ export function withLedgerOfShops(
       ),
     )
     if (dues.length) carryDues[id] = dues
-  }
-  for (const receipt of eachWhere(sales, hasValue, Boolean)) {
-    if (isOwn(receipt)) continue
-    for (const move of receiptValueMoves(state, receipt))
-      prepaidCarry[move.id] = addToCarry(valueById(prepaidCarry, move.id), move)
   }
   return visible
 }

@@ -1,8 +1,12 @@
 import { type IsOwn, withLedgerOfShops } from '../accounts/own-shops.ts'
+import { groupBy } from '../core/groups.ts'
 import { rowById, rowsWhere } from '../core/row-index.ts'
+import { valueById } from '../core/validate.ts'
+import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { accountCode, CARD_PIECES, isCardCode, isCardRef, usedCardMark } from '../value/cards.ts'
-import { prepaidLots } from '../value/lots.ts'
+import { type OpenedLot, openedLots, prepaidLots } from '../value/lots.ts'
+import { addToCarry, carryOfOthers } from '../value/receipt-moves.ts'
 import type { CompactLot, LotCarry, PrepaidLot, ValueReceipt } from '../value/rows.ts'
 import { givesCredit, hasValue } from '../value/value-index.ts'
 
@@ -17,8 +21,6 @@ interface WindowOptions {
   from: string
   /** For tills, which only need the balances of old cards. */
   compact?: boolean
-  /** All lots of the shop, if they are known already. */
-  lots?: readonly PrepaidLot[]
 }
 
 export interface PrepaidWindow {
@@ -51,32 +53,42 @@ function compactRow({ account, remaining, expiresAt, remainingUnits, unitValue, 
   return Object.keys(extra).length ? [text, extra] : text
 }
 
-/** The changes of a lot that the device's rows lack. Null if there are none. */
-function lotCarry(shopLot: PrepaidLot, deviceLot: PrepaidLot): LotCarry | null {
-  const amount = shopLot.remaining - deviceLot.remaining
-  const units = (shopLot.remainingUnits ?? 0) - (deviceLot.remainingUnits ?? 0)
-  const hasNewExpiry = shopLot.expiresAt !== deviceLot.expiresAt
-  if (!amount && !units && !hasNewExpiry) return null
-  return { ...(amount && { amount }), ...(units && { units }), ...(hasNewExpiry && { expiresAt: shopLot.expiresAt }) }
+/** What an adjustment or an expiry changed, by lot. */
+function lotChanges(row: ValueReceipt): Array<readonly [lotId: string, change: LotCarry]> {
+  if (row.type === 'PREPAID_ADJUST') return [[row.lotId, row]]
+  if (row.type !== 'PREPAID_EXPIRE') return []
+  return row.lots.map(({ lotId, amount, units = 0 }) => [lotId, { amount: -amount, units: -units }])
 }
 
-/** `windowed` is the state for the device, with its receipts already selected. Null if no value was ever sold. */
-export function prepaidWindow(
-  state: State,
-  windowed: State,
-  { from, compact = false, lots: knownLots }: WindowOptions,
-): PrepaidWindow | null {
+/**
+ * Selects the rows of prepaid value that a device gets. `carry` sums up what other rows changed of their lots, and
+ * `otherLots` are those without a row. `windowed` is the state for the device: its receipts are already selected, and
+ * its `prepaidCarry` sums up the others. Null if no value was ever sold.
+ */
+export function prepaidRows(state: State, windowed: State, { from, compact = false }: WindowOptions) {
   if (!hasPrepaid(state)) return null
-  const lots = new Map((knownLots ?? prepaidLots(state)).map((lot) => [lot.lotId, lot]))
   const isLeftOut = (row: ValueReceipt) => {
     if (!compact || row.at >= from) return false
     if (CHANGES.includes(row.type)) return true
-    return CARD_PIECES.includes(row.type) && accountCode(lots.get(row.id)?.account) !== null
+    return CARD_PIECES.includes(row.type) && 'account' in row && accountCode(row.account) !== null
   }
   const valueReceipts = (windowed.valueReceipts ?? []).filter((row) => !isLeftOut(row))
-  const { cards: _cards, prepaidCarry: _carry, ...history } = windowed.history ?? {}
-  const deviceLots = new Map(prepaidLots({ ...windowed, valueReceipts, history }).map((lot) => [lot.lotId, lot]))
+  const heldLots = new Set(openedLots({ ...windowed, valueReceipts, history: {} }).map(({ lotId }) => lotId))
+  const deposits = valueReceipts.flatMap(({ type, id }) => (type === 'DEPOSIT' ? id : []))
+  const heldIds = new Set(valueReceipts.map(({ id }) => id))
+  const otherRows = (state.valueReceipts ?? []).filter(({ id }) => !heldIds.has(id))
+  const changes = groupBy(otherRows.flatMap(lotChanges), ([lotId]) => lotId)
+  const carry: Record<string, LotCarry> = {}
+  for (const id of [...deposits, ...heldLots]) {
+    const receiptsSum = valueById(windowed.history?.prepaidCarry, id) ?? {}
+    const total = (changes.get(id) ?? []).reduce((sum, [, change]) => addToCarry(sum, change), receiptsSum)
+    if (Object.keys(total).length) carry[id] = total
+  }
+  return { valueReceipts, carry, otherLots: openedLots(state).filter(({ lotId }) => !heldLots.has(lotId)) }
+}
 
+/** Sums up what is left of the lots that a device has no rows of. */
+export function prepaidCards(windowed: State, otherLots: readonly OpenedLot[]) {
   const paidAccounts = new Set(
     rowsWhere(windowed.sales, hasValue, Boolean).flatMap(({ payments }) =>
       payments.flatMap(({ account }) => account ?? []),
@@ -84,28 +96,24 @@ export function prepaidWindow(
   )
   const cards: CompactLot[] = []
   const usedMarks = new Set<string>()
-  // All deposits are sent; what older receipts took from them is in their carry.
-  const carry = new Map(
-    Object.entries(windowed.history?.prepaidCarry ?? {}).filter(
-      ([id]) => rowById(windowed.valueReceipts, id)?.type === 'DEPOSIT',
-    ),
-  )
-  for (const [lotId, lot] of lots) {
-    const deviceLot = deviceLots.get(lotId)
-    const change = deviceLot && lotCarry(lot, deviceLot)
-    if (change) carry.set(lotId, change)
-    if (deviceLot) continue
+  for (const lot of prepaidLots(windowed, { opened: otherLots })) {
     const code = accountCode(lot.account)
     if (lot.remaining > 0 || (lot.remainingUnits ?? 0) > 0 || paidAccounts.has(lot.account) || isCardCode(code))
       cards.push(compactRow(lot))
     else if (code) usedMarks.add(usedCardMark(code))
   }
-  return {
-    valueReceipts,
-    cards,
-    carry: Object.fromEntries(carry),
-    usedCards: [...usedMarks].join(''),
-  }
+  return { cards, usedCards: [...usedMarks].join('') }
+}
+
+/** `windowed` is the state for the device, with its receipts already selected. Null if no value was ever sold. */
+export function prepaidWindow(state: State, windowed: State, options: WindowOptions): PrepaidWindow | null {
+  const isHeld = ({ id }: ReceiptRow) => rowById(windowed.sales, id) !== undefined
+  const { prepaidCarry = carryOfOthers(state, isHeld) } = windowed.history ?? {}
+  const history = { ...windowed.history, prepaidCarry }
+  const rows = prepaidRows(state, { ...windowed, history }, options)
+  if (!rows) return null
+  const { otherLots, ...kept } = rows
+  return { ...kept, ...prepaidCards({ ...state, sales: windowed.sales, history }, otherLots) }
 }
 
 /** Adds prepaid value to `view`, the state of a device. */
@@ -119,7 +127,8 @@ export function withPrepaidWindow(view: State, { valueReceipts, cards, carry, us
 
 /** Keeps the rows of some shops only. What the other rows did to accounts, deposits and cards is kept as figures. */
 export function withValueOfShops(state: State, shops: readonly string[], isOwn: IsOwn): State {
-  const visible = withLedgerOfShops(state, state, shops, isOwn)
+  const { history, ...books } = withLedgerOfShops(state, state, shops, isOwn)
+  const visible = { ...books, history: { ...history, prepaidCarry: carryOfOthers(state, isOwn) } }
   const value = prepaidWindow(state, visible, { from: '' })
   return value ? withPrepaidWindow(visible, value) : visible
 }

@@ -24,7 +24,7 @@ export const PREPAID_KINDS = ['stored', 'units', 'giftcard', 'credit'] as const 
 >
 export type PrepaidKind = (typeof PREPAID_KINDS)[number]
 
-type OpenedLot = Omit<PrepaidLot, 'remaining' | 'remainingUnits' | 'expired'>
+export type OpenedLot = Omit<PrepaidLot, 'remaining' | 'remainingUnits' | 'expired'>
 
 /** Returns null if the row opens no lot. */
 function pieceLot(row: ValueReceipt): OpenedLot | null {
@@ -74,7 +74,8 @@ const openedAccounts = (row: ValueReceipt): readonly string[] => {
 }
 const opensLot = (row: ValueReceipt) => openedAccounts(row).length > 0 || null
 
-function openedLots(state: State, account: string | undefined): OpenedLot[] {
+/** Lots with their initial value. */
+export function openedLots(state: State, account?: string): OpenedLot[] {
   const isAll = account === undefined
   const pieces = isAll
     ? rowsWhere(state.valueReceipts, opensLot, Boolean)
@@ -142,18 +143,18 @@ function inUsageOrder(lots: readonly PrepaidLot[]): PrepaidLot[] {
 interface LotSearch {
   account?: string
   at?: string
-  /** Tells what was used of each lot, if `state` has years of receipts to read: its view with their sums. */
-  usedIn?: State
+  /** By default the lots that the state has rows of. */
+  opened?: readonly OpenedLot[]
 }
 
 /** Yields after each lot. */
 export function* prepaidLotSteps(
   state: State,
-  { account, at, usedIn = state }: LotSearch = {},
+  { account, at, opened = openedLots(state, account) }: LotSearch = {},
 ): Generator<void, PrepaidLot[]> {
   const lots: PrepaidLot[] = []
-  for (const lot of openedLots(state, account)) {
-    lots.push(withRemaining(usedIn, lot, at))
+  for (const lot of opened) {
+    lots.push(withRemaining(state, lot, at))
     yield
   }
   return inUsageOrder(lots)

@@ -1,10 +1,10 @@
-import { rowsNaming } from '../core/row-index.ts'
+import { eachWhere, rowsNaming } from '../core/row-index.ts'
 import { valueById } from '../core/validate.ts'
 import { effectivePayments } from '../receipts/records.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import type { LotCarry } from './rows.ts'
-import { namedValue, paymentMoves, type ValueMove } from './value-index.ts'
+import { hasValue, namedValue, paymentMoves, type ValueMove } from './value-index.ts'
 
 /** Changes of deposits and lots by a receipt, after corrections of its payments. */
 export function receiptValueMoves(state: Pick<State, 'paymentCorrections'>, row: ReceiptRow): ValueMove[] {
@@ -24,10 +24,22 @@ export function receiptValueMoves(state: Pick<State, 'paymentCorrections'>, row:
   return [...moves, ...returned]
 }
 
-/** Adds a move to the sum for receipts that aren't on a device. */
-export function addToCarry(carry: LotCarry = {}, { amount, units }: LotCarry): LotCarry {
-  const uses = (carry.units ?? 0) + (units ?? 0)
-  return { ...carry, amount: (carry.amount ?? 0) + (amount ?? 0), ...((carry.units || units) && { units: uses }) }
+/** Adds a change to the sum for rows that aren't on a device. */
+export function addToCarry(carry: LotCarry = {}, change: LotCarry): LotCarry {
+  const amount = (carry.amount ?? 0) + (change.amount ?? 0)
+  const units = (carry.units ?? 0) + (change.units ?? 0)
+  const { expiresAt = carry.expiresAt } = change
+  return { ...(amount && { amount }), ...(units && { units }), ...(expiresAt !== undefined && { expiresAt }) }
+}
+
+/** Sums up what the receipts changed that a device doesn't have. */
+export function carryOfOthers(state: State, isHeld: (row: ReceiptRow) => boolean): Record<string, LotCarry> {
+  const carry = { ...state.history?.prepaidCarry }
+  for (const row of eachWhere(state.sales, hasValue, Boolean)) {
+    if (isHeld(row)) continue
+    for (const move of receiptValueMoves(state, row)) carry[move.id] = addToCarry(valueById(carry, move.id), move)
+  }
+  return carry
 }
 
 /** All changes of a deposit or lot by receipts, including those that aren't on this device. */
