@@ -89,7 +89,15 @@ test.each([0, 1])('a till that holds a week works out what the whole shop does (
   send(50, 'document.save', links)
   send(49, 'deposit.take', { ...till, id: odd, amount: 2_000_000, payments })
   const fromDeposit = [{ methodId: 'value:deposit', amount: 1_000_000, depositId: odd }]
-  send(48, 'sale.complete', { ...till, id: 'kept', lines: [{ itemId: 'class', quantity: 1 }], payments: fromDeposit })
+  const lesson = { ...till, lines: [{ itemId: 'class', quantity: 1 }] }
+  send(48, 'sale.complete', { ...lesson, id: 'kept', payments: fromDeposit })
+  // Odd pays for Budi's lesson, and still owes his own.
+  const debt = { payments: [{ methodId: 'tab', amount: 1_000_000 }] }
+  send(47, 'sale.complete', { ...lesson, ...debt, customerId: 'budi' })
+  const transfer = { fromAccountId: 'cust:budi', toAccountId: `cust:${odd}`, amount: 1_000_000, reason: 'A gift' }
+  send(46, 'account.transfer', transfer)
+  send(45, 'sale.complete', { ...lesson, ...debt })
+  send(44, 'account.settle', { ...till, amount: 1_000_000, payments: [{ methodId: 'cash', amount: 1_000_000 }] })
   check()
 
   // Weeks later, a till sends a late sale, whose payment is then corrected.

@@ -1,16 +1,19 @@
 import { carriedDues } from '../../shared/accounts/carried-dues.ts'
 import { deviceAccounts } from '../../shared/accounts/pockets.ts'
+import type { CarriedDue, ReceivableMove } from '../../shared/accounts/rows.ts'
 import { entriesCsv, receivablesAnswerSteps } from '../../shared/accounts/statement.ts'
 import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
+import { groupBy } from '../../shared/core/groups.ts'
+import { sum } from '../../shared/core/money.ts'
 import { eachWhere, firstNaming, rowById } from '../../shared/core/row-index.ts'
 import { withValueOfShops } from '../../shared/prepaid/window.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { HistoryWindow, State } from '../../shared/state/model.ts'
 import { storeIn } from '../../shared/state/references.ts'
-import { accountCustomerId, customerAccountId } from '../../shared/value/account.ts'
+import { accountCustomerId } from '../../shared/value/account.ts'
 import { charged } from '../../shared/value/charged-accounts.ts'
 import { accountTitle } from '../../shared/value/describe-move.ts'
-import { byTime } from '../../shared/value/dues.ts'
+import { byTime, computeDues, type DueRow } from '../../shared/value/dues.ts'
 import { chargedReceipts, receivableMoves } from '../../shared/value/ledger.ts'
 import { hasValue } from '../../shared/value/value-index.ts'
 import { createMemo, createSelections } from '../selections.ts'
@@ -46,19 +49,10 @@ function* limitToStores(state: State, storeIds: ReadableStores): Generator<void,
 export function createDuesReader(shop: Pick<Shop, 'state'>) {
   const [select, remember] = [createSelections(), createMemo()]
 
-  function findDues(view: State, balances: ReadonlyMap<string, number>, basis: ReadonlyMap<string, string>) {
-    const { history: { days, accountCarry = {}, valueCarry = {} } = {}, ...books } = view
-    const carried = [
-      ...Object.entries(accountCarry).map(([id, amount]) => [customerAccountId(id), amount] as const),
-      ...Object.entries(valueCarry).map(([id, { receivable = 0 }]) => [id, receivable] as const),
-    ]
-    const carryDues: NonNullable<HistoryWindow['carryDues']> = {}
-    for (const [id, amount] of carried) {
-      if (!amount || (balances.get(id) ?? 0) <= 0) continue
-      const dues = remember(`${days} ${id}`, [basis.get(id)], () => carriedDues(shop.state, books, id))
-      if (dues.length) carryDues[id] = dues
-    }
-    return carryDues
+  function findDues({ history, ...books }: State, id: string, moves: readonly ReceivableMove[]): CarriedDue[] {
+    // Payments settle the oldest charges first. Most debts are of the last weeks, so years of receipts needn't be read.
+    const isOlderDue = ({ at, remaining }: DueRow) => remaining > 0 && at <= String(history?.from)
+    return computeDues(moves).rows.some(isOlderDue) ? carriedDues(shop.state, books, id) : []
   }
 
   return function readDues(view: State) {
@@ -71,14 +65,21 @@ export function createDuesReader(shop: Pick<Shop, 'state'>) {
     return remember(`${days}`, [from, chargedSales, ...books, ...changes], () => {
       const balances = new Map<string, number>()
       const basis = new Map<string, string>()
-      for (const { accountId, id, amount, dueAt } of receivableMoves(view)) {
+      const carryDues: NonNullable<HistoryWindow['carryDues']> = {}
+      for (const [accountId, moves] of groupBy(receivableMoves(view), (move) => move.accountId)) {
         const account = rowById(accounts, accountId)
         // Charges of a stay fall due when the guest leaves. On another day, the same sum may be of other old receipts.
         const terms = `${account && 'to' in account ? account.to : ''} ${from}`
-        balances.set(accountId, (balances.get(accountId) ?? 0) + amount)
-        basis.set(accountId, `${basis.get(accountId) ?? terms} ${id} ${amount} ${dueAt}`)
+        const key = [terms, ...moves.map(({ id, amount, dueAt }) => `${id} ${amount} ${dueAt}`)].join(' ')
+        basis.set(accountId, key)
+        balances.set(
+          accountId,
+          sum(moves, ({ amount }) => amount),
+        )
+        const dues = remember(`${days} ${accountId}`, [key], () => findDues(view, accountId, moves))
+        if (dues.length) carryDues[accountId] = dues
       }
-      return { balances, basis, carryDues: findDues(view, balances, basis) }
+      return { balances, basis, carryDues }
     })
   }
 }
