@@ -27,7 +27,7 @@ const SETTINGS = {
   ...STUDIO.settings,
   requireShift: false,
   orders: { enabled: true, policies: [{ ...DEFAULT_POLICY, id: 'free' }] },
-  plugins: { l10n_id: { enabled: true, config: {} } },
+  plugins: { l10n_id: { enabled: true, config: {} }, trade: { enabled: true } },
 } as unknown as State['settings']
 
 // As if each row took longer than a step, so that the server answers others between any two.
@@ -96,18 +96,27 @@ test.each(READ_IN_STEPS)('a change that arrives while %s is read is in none of i
   expect(await readReport()).not.toEqual(before)
 })
 
+/** Returns what is answered first: a report, or a sale that is sent after it was asked for. */
+async function answersDuring(query: string, settings?: State['settings']) {
+  const stores = ['main', 'annex'].map((id) => ({ id, name: id, active: true }))
+  const { owner, push, grant } = await openTill({ stores, ...(settings && { settings }) })
+  const byTransfer = { payments: [{ methodId: 'transfer', amount: 25_000 }] }
+  await push(coffeeSale({ grant }, byTransfer), coffeeSale({ grant }, byTransfer))
+  const answers: string[] = []
+  const asked = owner(`GET /api/reports?${query}`).then(() => answers.push('report'))
+  await setImmediate()
+  await push(coffeeSale({ grant }))
+  answers.push('sale')
+  await asked
+  return answers
+}
+
 test.each(['summary', 'breakdown', 'sales-rows'])(
   'tills are answered while %s of a new shop is looked for among the receipts of others',
-  async (kind) => {
-    const stores = ['main', 'annex'].map((id) => ({ id, name: id, active: true }))
-    const { owner, push, grant } = await openTill({ stores })
-    await push(coffeeSale({ grant }), coffeeSale({ grant }))
-    const answers: string[] = []
-    const asked = owner(`GET /api/reports?kind=${kind}&storeId=annex`).then(() => answers.push('report'))
-    await setImmediate()
-    await push(coffeeSale({ grant }))
-    answers.push('sale')
-    await asked
-    expect(answers).toEqual(['sale', 'report'])
-  },
+  async (kind) => expect(await answersDuring(`kind=${kind}&storeId=annex`)).toEqual(['sale', 'report']),
 )
+
+test('tills are answered while transfers without a photo are looked for in the receipts of years', async () => {
+  const quietDay = 'kind=summary&storeId=main&from=2026-02-01&to=2026-02-01'
+  expect(await answersDuring(quietDay, SETTINGS)).toEqual(['sale', 'report'])
+})

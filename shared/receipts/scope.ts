@@ -88,10 +88,6 @@ export function* eachReceiptBetween(state: Pick<State, 'sales'>, from: string, t
   }
 }
 
-export const receiptsBetween = (state: Pick<State, 'sales'>, from: string, to: string): ReceiptRow[] => [
-  ...eachReceiptBetween(state, from, to),
-]
-
 /** Bounds in UTC that include these days in every time zone. Unlimited where a day is empty. */
 export const utcDaysAround = (from: string, to: string) =>
   [previousDayInUtc(Date.parse(from) || -Infinity), dayInUtc((Date.parse(to) || Infinity) + 2 * DAY_MS)] as const

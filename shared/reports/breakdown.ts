@@ -10,7 +10,7 @@ import { effectiveSale } from '../receipts/records.ts'
 import type { EffectiveSale, ReceiptRow, RefundRow } from '../receipts/rows.ts'
 import { reportScope } from '../receipts/scope.ts'
 import { writtenAt } from '../receipts/written.ts'
-import { runHooks } from '../schemas/hooks.ts'
+import { runHookSteps } from '../schemas/hooks.ts'
 import type { State } from '../state/model.ts'
 import { approvalSummary } from './approvals.ts'
 import { cashOutSummary } from './cash-outs.ts'
@@ -192,7 +192,7 @@ export const salesBreakdown = (state: State, filters: ReportFilters = {}) => run
 export function breakdownSteps(state: State, filters: ReportFilters) {
   return buildWithComparison(filters, function* (reportFilters) {
     const breakdown = yield* buildBreakdown(state, reportFilters)
-    return runHooks('report.section', state, breakdown, {
+    return yield* runHookSteps('report.section', state, breakdown, {
       storeId: breakdown.storeId,
       kind: 'breakdown',
       filters: reportFilters,

@@ -30,7 +30,7 @@ import { effectiveSale } from '../receipts/records.ts'
 import type { EffectiveSale, ReceiptRow, RefundRow } from '../receipts/rows.ts'
 import { type ReportScope, reportScope } from '../receipts/scope.ts'
 import type { PaymentRow } from '../sale/rows.ts'
-import { runHooks } from '../schemas/hooks.ts'
+import { runHookSteps } from '../schemas/hooks.ts'
 import type { State } from '../state/model.ts'
 import { buildWithComparison, type WithComparison } from './compare.ts'
 import { averageOf } from './order-types.ts'
@@ -255,7 +255,7 @@ export function reportSteps(state: State, filters: ReportFilters) {
     if (reportFilters.kind === 'receivables') return yield* receivablesSteps(state, reportFilters as ReceivablesFilters)
     if (reportFilters.kind === 'prepaid') return yield* prepaidSteps(state, reportFilters)
     const summary = yield* buildSummary(state, reportFilters)
-    return runHooks('report.section', state, summary, {
+    return yield* runHookSteps('report.section', state, summary, {
       storeId: summary.storeId,
       kind: 'report',
       filters: reportFilters,

@@ -1,3 +1,4 @@
+import { runToEnd } from '../core/incremental-sum.ts'
 import { hasOwn, isPlainObject, type PlainObject, valueById } from '../core/validate.ts'
 import type { FieldTable, Rows } from './fields.ts'
 
@@ -153,24 +154,30 @@ export function pluginActive(state: Rows, id: string, storeId: string | null = n
   return isPlainObject(row) && typeof row.enabled === 'boolean' ? row.enabled : true
 }
 
+const isSteps = (result: unknown): result is Generator<void, unknown> =>
+  typeof (result as Partial<Generator> | null | undefined)?.next === 'function'
+
 /**
  * Runs a hook of all plugins that are on. Filters change the value one after another; otherwise it's returned
- * unchanged.
+ * unchanged. A filter that reads years of rows is a generator, and yields in between.
  */
-export function runHooks<T>(name: HookName, state: Rows, value: T, context: HookContext = {}): T {
+export function* runHookSteps<T>(name: HookName, state: Rows, value: T, context: HookContext = {}): Generator<void, T> {
   if (!installed.length) return value
   if (!hasOwn(HOOKS, name)) throw new Error(`Unknown hook: ${name}`)
   let current = value
   for (const plugin of installed) {
     const run = plugin.hooks[name]
     if (!run || !pluginActive(state, plugin.id, context.storeId ?? null)) continue
-    const result = run(current, { ...context, state, plugin: plugin.id })
+    const returned = run(current, { ...context, state, plugin: plugin.id })
+    const result = isSteps(returned) ? yield* returned : returned
     if (HOOKS[name] !== 'filter') continue
     if (result === undefined || result === null) throw new Error(`Plugin ${plugin.id}: filter ${name} returned nothing`)
     current = result as T
   }
   return current
 }
+
+export const runHooks = <T>(...call: Parameters<typeof runHookSteps<T>>): T => runToEnd(runHookSteps<T>(...call))
 
 export function itemKinds(): string[] {
   return [...CORE_ITEM_KINDS, ...installed.flatMap((plugin) => plugin.itemKinds)]

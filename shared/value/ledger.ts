@@ -280,14 +280,16 @@ export function* receivableMoveSteps(state: State, accountId: string | null = nu
 export const receivableMoves = (...search: Parameters<typeof receivableMoveSteps>) =>
   runToEnd(receivableMoveSteps(...search))
 
-/** Balances of all accounts that were ever charged. */
-export function receivableBalances(state: State): Map<string, number> {
+/** Balances of all accounts that were ever charged. Yields after each receipt. */
+export function* receivableBalanceSteps(state: State): Generator<void, Map<string, number>> {
   const balances = new Map<string, number>()
-  for (const { accountId, amount } of receivableMoves(state)) {
+  for (const { accountId, amount } of yield* receivableMoveSteps(state)) {
     balances.set(accountId, (balances.get(accountId) ?? 0) + amount)
   }
   return balances
 }
+
+export const receivableBalances = (state: State) => runToEnd(receivableBalanceSteps(state))
 
 /** Debt of an account. Negative for a credit. */
 export function receivableBalance(state: State, accountId: string): number {

@@ -1,8 +1,9 @@
 import type { OpenedAccount } from '../../accounts/rows.ts'
 import { isDay, shiftDay } from '../../core/business-day.ts'
 import { getOrCreate } from '../../core/groups.ts'
+import { runToEnd, type StepsResult } from '../../core/incremental-sum.ts'
 import { sum } from '../../core/money.ts'
-import { rowById, rowsWhere } from '../../core/row-index.ts'
+import { eachWhere, rowById } from '../../core/row-index.ts'
 import { DEFAULT_TIME_ZONE, localDay, parseInstant } from '../../core/time.ts'
 import { findById, roundQuantity } from '../../core/validate.ts'
 import { isUnprovenTransfer, paymentReviewRows } from '../../payments/review.ts'
@@ -10,15 +11,15 @@ import { unproven } from '../../payments/unproven-transfers.ts'
 import { netAmount, voidedSaleIds } from '../../receipts/figures.ts'
 import { currentDishNames } from '../../receipts/names.ts'
 import { effectiveSale } from '../../receipts/records.ts'
-import type { EffectiveSale, RefundRow } from '../../receipts/rows.ts'
-import { receiptsBetween, utcDaysAround } from '../../receipts/scope.ts'
+import type { EffectiveSale, ReceiptRow, RefundRow } from '../../receipts/rows.ts'
+import { eachReceiptBetween, utcDaysAround } from '../../receipts/scope.ts'
 import type { PaymentRow } from '../../sale/rows.ts'
 import type { Item } from '../../schemas/items.ts'
 import type { State } from '../../state/model.ts'
 import { MAIN_STORE } from '../../state/shops.ts'
 import { stockOf } from '../../stock/ledger.ts'
 import { customerAccountId } from '../../value/account.ts'
-import { receivableBalances, settlementPieces, settlementRefunds } from '../../value/ledger.ts'
+import { receivableBalanceSteps, receivableBalances, settlementPieces, settlementRefunds } from '../../value/ledger.ts'
 
 /**
  * Figures of a shop that sells on notas: sales, money received, and debts. Days are calendar days, since such a shop
@@ -89,10 +90,18 @@ function createScope({ storeId = null, from = '', to = '', timeZone = DEFAULT_TI
   return { toLocalDay, includes }
 }
 
-function salesIn(state: State, { from = '', to = '' }: TradeOptions, includes: (row: DatedRow) => boolean): Sale[] {
-  return receiptsBetween(state, ...utcDaysAround(from, to))
-    .filter(includes)
-    .map((sale) => effectiveSale(state, sale))
+/** Like all steps here, yields after each receipt: an owner may ask for years of them. */
+function* saleSteps(
+  state: State,
+  { from = '', to = '' }: TradeOptions,
+  includes: (row: DatedRow) => boolean,
+): Generator<void, Sale[]> {
+  const sales: Sale[] = []
+  for (const sale of eachReceiptBetween(state, ...utcDaysAround(from, to))) {
+    if (includes(sale)) sales.push(effectiveSale(state, sale))
+    yield
+  }
+  return sales
 }
 
 // ---------- by product and by customer ----------
@@ -106,7 +115,7 @@ function createProductRow(state: State, line: Sale['lines'][number]) {
   return { itemId, variantId, name, unit, quantity: 0, amount: 0, saleIds: new Set<string>() }
 }
 
-function productRows(state: State, sales: readonly Sale[]) {
+function* productSteps(state: State, sales: readonly Sale[]) {
   const rows = new Map<string, ReturnType<typeof createProductRow>>()
   for (const sale of sales) {
     const sign = refundSign(sale)
@@ -117,6 +126,7 @@ function productRows(state: State, sales: readonly Sale[]) {
       row.amount += sign * (line.total ?? 0)
       if (sign > 0) row.saleIds.add(sale.id)
     }
+    yield
   }
   return [...rows.values()]
     .map(({ saleIds, ...row }) => ({ ...row, notas: saleIds.size }))
@@ -126,7 +136,7 @@ function productRows(state: State, sales: readonly Sale[]) {
 type Balances = ReadonlyMap<string, number>
 const owedBy = (balances: Balances, customerId: string) => Math.max(0, balances.get(customerAccountId(customerId)) ?? 0)
 
-function buyerRows(state: State, sales: readonly Sale[], balances: Balances): TradeBuyer[] {
+function* buyerSteps(state: State, sales: readonly Sale[], balances: Balances): Generator<void, TradeBuyer[]> {
   const rows = new Map<string | null, TradeBuyer>()
   for (const sale of sales) {
     const id = sale.customerId || null
@@ -134,6 +144,7 @@ function buyerRows(state: State, sales: readonly Sale[], balances: Balances): Tr
     row.name ||= sale.customerName ?? ''
     row.amount += refundSign(sale) * (sale.total ?? 0)
     if (refundSign(sale) > 0) row.notas += 1
+    yield
   }
   for (const row of rows.values()) {
     if (!row.id) continue
@@ -143,27 +154,43 @@ function buyerRows(state: State, sales: readonly Sale[], balances: Balances): Tr
   return [...rows.values()].sort((a, b) => b.amount - a.amount)
 }
 
-/** Expects sales with their corrections (`effectiveSale`). */
-export function tradeSales(state: State, sales: readonly Sale[], balances = receivableBalances(state)) {
-  return { products: productRows(state, sales), buyers: buyerRows(state, sales, balances) }
+function* tradeSaleSteps(state: State, sales: readonly Sale[], balances: Balances) {
+  return { products: yield* productSteps(state, sales), buyers: yield* buyerSteps(state, sales, balances) }
 }
 
-export type TradeBreakdown = ReturnType<typeof tradeSales>
+/** Expects sales with their corrections (`effectiveSale`). @public */
+export const tradeSales = (state: State, sales: readonly Sale[]) =>
+  runToEnd(tradeSaleSteps(state, sales, receivableBalances(state)))
+
+export type TradeBreakdown = StepsResult<typeof tradeSaleSteps>
 export type TradeProduct = TradeBreakdown['products'][number]
 
-export function tradeBreakdown(state: State, options: TradeOptions = {}) {
-  return tradeSales(state, salesIn(state, options, createScope(options).includes))
+export function* tradeBreakdownSteps(state: State, options: TradeOptions = {}) {
+  const sales = yield* saleSteps(state, options, createScope(options).includes)
+  return yield* tradeSaleSteps(state, sales, yield* receivableBalanceSteps(state))
 }
+
+/** @public */
+export const tradeBreakdown = (...question: Parameters<typeof tradeBreakdownSteps>) =>
+  runToEnd(tradeBreakdownSteps(...question))
 
 // ---------- summary ----------
 
-function transfersWithoutProof(state: State, storeId: string) {
+function* unprovenTransferSteps(state: State, storeId: string) {
   const voided = voidedSaleIds(state)
   // Photos may have been added or removed since the sale, and payments corrected.
   const { paymentProofs = [], paymentCorrections = [] } = state
   const changedIds = new Set([...paymentProofs, ...paymentCorrections].map(({ saleId }) => saleId))
-  const unchanged = rowsWhere(state.sales, unproven, Boolean).filter(({ id }) => !changedIds.has(id))
-  const candidates = [...unchanged, ...Array.from(changedIds).flatMap((id) => rowById(state.sales, id) ?? [])]
+  const candidates: ReceiptRow[] = []
+  for (const sale of eachWhere(state.sales, unproven, Boolean)) {
+    if (!changedIds.has(sale.id)) candidates.push(sale)
+    yield
+  }
+  for (const id of changedIds) {
+    const sale = rowById(state.sales, id)
+    if (sale) candidates.push(sale)
+    yield
+  }
   const sales = candidates.filter(({ id }) => !voided.has(id))
   return paymentReviewRows({ ...state, sales }, { storeId }).filter(isUnprovenTransfer)
 }
@@ -182,12 +209,12 @@ export function findDebtors(state: State, balances: Balances = receivableBalance
 export const trackedItems = ({ items }: Pick<State, 'items'>): Item[] =>
   items.filter((item) => !item.deleted && item.active !== false && item.trackStock !== false)
 
-export function tradeSummary(state: State, options: TradeOptions = {}) {
+export function* tradeSummarySteps(state: State, options: TradeOptions = {}) {
   const { storeId = MAIN_STORE, from = '', to = '' } = options
   const { includes, toLocalDay } = createScope({ ...options, storeId })
   const stockStoreId = storeId ?? MAIN_STORE
-  const balances = receivableBalances(state)
-  const sales = salesIn(state, options, includes)
+  const balances = yield* receivableBalanceSteps(state)
+  const sales = yield* saleSteps(state, options, includes)
   // Each payment on an account is in one of these lists.
   const settlements = [
     ...(state.accountPayments ?? []),
@@ -200,6 +227,7 @@ export function tradeSummary(state: State, options: TradeOptions = {}) {
   let [revenue, net, cost, transactions] = [0, 0, 0, 0]
 
   for (const sale of sales) {
+    yield
     const sign = refundSign(sale)
     const total = sign * (sale.total ?? 0)
     revenue += total
@@ -212,6 +240,7 @@ export function tradeSummary(state: State, options: TradeOptions = {}) {
     if (sign > 0) day.notas += 1
   }
   for (const row of [...sales, ...settlements]) {
+    yield
     const day = days.get(toLocalDay(row))
     for (const { type, amount } of (row.payments ?? []) as readonly PaymentRow[]) {
       const group = type && GROUP_BY_PAYMENT_TYPE[type]
@@ -225,7 +254,7 @@ export function tradeSummary(state: State, options: TradeOptions = {}) {
   const payouts = state.cashMovements.filter((row) => row.type === 'out' && includes(row))
   const expenses = sum(payouts, ({ amount }) => amount)
   const customers = findDebtors(state, balances)
-  const missingProofs = transfersWithoutProof(state, stockStoreId)
+  const missingProofs = yield* unprovenTransferSteps(state, stockStoreId)
   const shopThreshold = Number(state.settings.lowStockThreshold) || 0
   return {
     revenue,
@@ -248,9 +277,12 @@ export function tradeSummary(state: State, options: TradeOptions = {}) {
     })),
     transactions,
     byDay,
-    ...tradeSales(state, sales, balances),
+    ...(yield* tradeSaleSteps(state, sales, balances)),
   }
 }
+
+export const tradeSummary = (...question: Parameters<typeof tradeSummarySteps>) =>
+  runToEnd(tradeSummarySteps(...question))
 
 export type TradeSummary = ReturnType<typeof tradeSummary>
 export type TradeDay = TradeSummary['byDay'][number]
