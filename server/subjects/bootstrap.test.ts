@@ -75,6 +75,8 @@ const balancesOf = (state: State, at: string) =>
     return [receivableBalance(state, account), prepaidBalance(state, account, at)]
   })
 
+const MIA = { id: 'mia', name: 'Mia', role: 'manager', storeIds: ['annex'], active: true }
+
 const CALLERS: readonly Principal[] = [
   { kind: 'device', deviceId: 'till-1', storeId: 'main' },
   { kind: 'device', deviceId: 'till-2', storeId: 'annex' },
@@ -84,9 +86,8 @@ const CALLERS: readonly Principal[] = [
 
 test.each([1, 2])('changes since the last answer lead to what a new server sends (%i)', (seed) => {
   const draw = dice(seed)
-  const mia = { id: 'mia', name: 'Mia', role: 'manager', storeIds: ['annex'], active: true }
   const start = busyShop(seed % 2 ? 'average' : 'standard')
-  const { shop, clock } = createTestShop({ ...start, staff: [...start.staff, mia] })
+  const { shop, clock } = createTestShop({ ...start, staff: [...start.staff, MIA] })
   const createAnswers = () => createView(shop(), createWindow(shop()))
   const viewFor = createAnswers()
   /** What the server keeps of each caller's last answer, and what the caller made of it. */
@@ -133,4 +134,24 @@ test('a new debt isn’t taken for an old one of the same amount, which was refu
     return viewFor({ kind: 'owner' }, 30).history?.carryDues?.['cust:budi']?.map(({ saleId }) => saleId)
   })
   expect(oldDebts).toEqual([['old'], undefined, ['new']])
+})
+
+test('if a shop changes its terms of payment, old charges to a room fall due by the new ones', () => {
+  const { shop, clock } = createTestShop({ ...busyShop('standard'), staff: [MIA] })
+  const viewFor = createView(shop(), createWindow(shop()))
+  const record = (type: string, data: object, more = {}) => {
+    const at = new Date(clock.now).toISOString()
+    shop().record({ kind: 'command', command: command(type, data as never, { at, ...more }) })
+  }
+  const sell = (payment: object) =>
+    record('sale.complete', { lines: [{ itemId: 'water', quantity: 1 }], payments: [{ ...payment, amount: 3_526 }] })
+  const to = new Date(clock.now + 60 * 86_400_000).toISOString()
+  record('account.open', { id: 'room', kind: 'folio', label: 'Room', to })
+  sell({ methodId: 'tab', accountId: 'room' })
+  clock.now += 40 * 86_400_000
+  sell({ methodId: 'card' })
+  const dueDates = () => CALLERS.map((caller) => viewFor(caller, 30).history?.carryDues?.room?.[0]?.dueAt)
+  expect(dueDates()).toEqual(CALLERS.map(() => to))
+  record('entity.upsert', { id: 'main', accountTermsDays: 7 }, { entity: 'stores' })
+  expect(dueDates()).toEqual(CALLERS.map(() => shop().state.sales[0]?.at))
 })

@@ -56,20 +56,22 @@ export function createDuesReader(shop: Pick<Shop, 'state'>) {
   }
 
   return function readDues(view: State) {
-    const { history = {}, sales, accounts, accountPayments, valueReceipts, valueEntries } = view
+    const { history = {}, sales, stores, accounts, accountPayments, valueReceipts, valueEntries } = view
     const { from, days, accountCarry, valueCarry } = history
     // Nearly all sales are paid at once, and change no debt.
     const chargedSales = select(`${days}`, sales, String(from), (row) => charged(row) !== null)
     const books = [accounts, accountPayments, valueReceipts, valueEntries, accountCarry, valueCarry]
     const changes = [view.paymentCorrections, view.saleCustomers]
-    return remember(`${days}`, [from, chargedSales, ...books, ...changes], () => {
+    return remember(`${days}`, [from, chargedSales, ...books, ...changes, stores], () => {
+      const shopTerms = stores.map((store) => [store.accountTermsDays, store.businessTermsDays]).join()
       const balances = new Map<string, number>()
       const basis = new Map<string, string>()
       const carryDues: NonNullable<HistoryWindow['carryDues']> = {}
       for (const [accountId, moves] of groupBy(receivableMoves(view), (move) => move.accountId)) {
         const account = rowById(accounts, accountId)
-        // Charges of a stay fall due when the guest leaves. On another day, the same sum may be of other old receipts.
-        const terms = `${account && 'to' in account ? account.to : ''} ${from}`
+        // Charges of a stay fall due when the guest leaves, or by the terms of the room or its shop. On another day, the same
+        // sum may be of other old receipts.
+        const terms = `${account && 'to' in account ? `${account.to} ${account.termsDays} ${shopTerms}` : ''} ${from}`
         const key = [terms, ...moves.map(({ id, amount, dueAt }) => `${id} ${amount} ${dueAt}`)].join(' ')
         basis.set(accountId, key)
         balances.set(
