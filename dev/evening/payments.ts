@@ -173,9 +173,11 @@ export function createPayments(house: House, cashier: TillUser & TableService) {
   async function payOut(table: string, button: string): Promise<void> {
     if (!(await tap(button))) return
     const refundAmount = Number(find('#modal-form [name="amount"]')?.value ?? 0)
+    const isBooked = await cashier.bookMoney()
+    // The till may have sent the refused payment again, which looks as if it had booked money.
+    if (readText('#modal-root').includes('Hand out nothing here')) return
     // Without an open shift, nothing is booked in a drawer.
-    if ((await cashier.bookMoney()) || readText('#toasts').includes('Cash movement recorded'))
-      cashier.recordCash(table, -refundAmount)
+    if (isBooked || readText('#toasts').includes('Cash movement recorded')) cashier.recordCash(table, -refundAmount)
     else log(`could not pay out: ${readText('#modal-root .modal')} ${readText('#toasts')}`)
   }
 
@@ -241,7 +243,7 @@ export function createPayments(house: House, cashier: TillUser & TableService) {
   async function finishBasket(draw: Dice): Promise<void> {
     await cashier.switchBack()
     if (await cashier.clearBasket()) return
-    await settleBill(cashier.getCurrentTable(), draw)
+    await settleBill(house.tables.get(page().client.page.saleId) ?? cashier.getCurrentTable(), draw)
   }
   /**
    * Confirms a sheet about money outside a sale, such as a deposit, a balance or a debt. With `sign` -1, the guest gets
