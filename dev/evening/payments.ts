@@ -162,8 +162,9 @@ export function createPayments(house: House, cashier: TillUser & TableService) {
   /** Chooses how the remaining guests pay their shares. */
   async function chooseOtherPayments(table: string, draw: Dice): Promise<void> {
     if (readAmount('.pay-left')) await tap('[data-action="add-payment"]')
-    for (const { id, isActive } of readPaymentRows().filter(isUnpaidMoney)) {
-      if (isActive) continue
+    for (const { id, method, isActive } of readPaymentRows().filter(isUnpaidMoney)) {
+      // A card whose slip is missing isn't chosen yet: the split gave it the method of the first guest.
+      if (isActive && method !== 'card') continue
       await tap(`[data-action="pay-row"][data-id="${id}"]`)
       await choosePayment(draw.pick(['cash', 'card']), table)
     }
