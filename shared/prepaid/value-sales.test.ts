@@ -170,6 +170,11 @@ describe('a gift card', () => {
     expect([balance(returned, card), balance(returned, `card:${OTHER_GIFT}`)]).toEqual([40_000, 60_000])
   })
 
+  it('gets its own back at a till that no longer holds it', () => {
+    const till = { ...run(sold, byCards), valueReceipts: [] }
+    expect(balance(run(till, refundLines('s', [[1, 1]])), card)).toBe(20_000)
+  })
+
   it('is made by a refund to nobody in particular', () => {
     const cash = run(state, sell(['class'], 50_000, { id: 's', customerId: null }))
     const voucher = balancePayment(50_000, { code: GIFT, issue: true })

@@ -204,7 +204,10 @@ export function returnPrepaid(
       Object.assign(row, { account, lots: [], newLot: { lotId, amount: row.amount } })
       continue
     }
-    if (code !== null && !cardExists(state, code)) fail('UNKNOWN_CARD', `no card with code ${maskCode(code)}`)
+    // Tills at third-party servers don't know old cards that are used up, but the sale shows that they exist.
+    const hasPaid = sale.payments.some((payment) => payment.account === account)
+    if (code !== null && !hasPaid && !cardExists(state, code))
+      fail('UNKNOWN_CARD', `no card with code ${maskCode(code)}`)
     const lots = returnToLots(uses, prepaidLots(state, { account, at }), row.amount, cards)
     const remaining = row.amount - sum(lots, ({ amount }) => amount)
     const overdraft = Math.min(remaining, Math.max(0, overdraftLeft(state, sale, 'prepaid', prepaidRows)))
