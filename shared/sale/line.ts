@@ -21,6 +21,7 @@ import type { Item, Variant } from '../schemas/items.ts'
 import { findUnit, type ItemUnit } from '../schemas/units.ts'
 import { itemHasVariants } from '../stock/ledger.ts'
 import { baseQuantity, unitCodes } from '../stock/units.ts'
+import { PUNCH_CARD_DISCOUNT } from '../value/payments.ts'
 import { redeemUnits } from '../value/punch-cards.ts'
 import { parseDiscount } from './discounts.ts'
 import { lineCost } from './line-cost.ts'
@@ -121,7 +122,7 @@ function punchCardReduction(context: PricingContext, { item, line, subtotal, pat
   const { state, valueAt, customerId, redeemedLots } = context
   const redeem = redeemUnits(state, item, line, { at: valueAt, path, customerId, used: redeemedLots })
   const amount = Math.max(0, subtotal - redeem.target)
-  const detail: DiscountDetail = { type: 'fixed', value: amount, amount, name: 'Carnet', redeem: true }
+  const detail: DiscountDetail = { type: 'fixed', value: amount, amount, name: PUNCH_CARD_DISCOUNT, redeem: true }
   return { detail: amount ? detail : null, redeem, promotion: 0, promotions: [] }
 }
 

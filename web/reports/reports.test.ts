@@ -41,6 +41,14 @@ test.each([
   expect(sum([...rows(data)], (row) => Number(column?.value(row)))).toBe(breakdown.totals.net)
 })
 
+test('the discount of a punch card has a name in the language of the screen', () => {
+  const row = { staffId: 'ayu', staffName: null, kind: 'line', reason: 'Carnet', count: 1, amount: 2_500 } as const
+  const column = reportTable('discounts')
+    .columns(labels)
+    .find(({ label }) => label === t('reports.col.reason'))
+  expect(column?.value(row)).toBe('Punch card')
+})
+
 function openPage(storeAllowed = (_id: string) => true) {
   const page = { ...createPageMemory(), view: 'reports' as const, activeStore: 'main' }
   const client = {
