@@ -127,7 +127,7 @@ test('on Friday the owner sees who is late, reminds them, and collects a part', 
   await sheet(page).getByRole('button', { name: 'Statement' }).click()
   await sheet(page).getByLabel('Period').selectOption({ index: 1 })
   await sheet(page)
-    .getByText(/Period: 1 \w+ \d{4} → \d\d \w+ \d{4}[\s\S]*400\.000/)
+    .getByText(/Period: 01 \w+ \d{4} → \d\d \w+ \d{4}[\s\S]*400\.000/)
     .waitFor()
 })
 

@@ -37,7 +37,7 @@ export const PAPER_TIME = {
   minute: '2-digit',
 } as const
 
-const PAPER_DAY = { day: 'numeric', month: 'short', year: 'numeric' } as const
+const PAPER_DAY = { day: '2-digit', month: 'short', year: 'numeric' } as const
 
 export const paperWords = <T extends PaperWords['t']>(language: Language, currency: string | undefined, t: T) => ({
   language,

@@ -16,8 +16,8 @@ import { headlineAmount } from '../ui/money-sheet.ts'
 
 /** Texts and fields that the account screens share. */
 
-const DAY: Intl.DateTimeFormatOptions = { weekday: 'short', day: 'numeric', month: 'short' }
-export const SHORT_DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
+const DAY: Intl.DateTimeFormatOptions = { weekday: 'short', day: '2-digit', month: 'short' }
+export const SHORT_DAY: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short' }
 
 type AccountReader = Pick<Client, 'state' | 'page' | 'now'>
 

@@ -41,7 +41,7 @@ const PROBLEM_FIELD: Readonly<Record<PromotionProblem, string>> = {
 
 type PromotionsClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'uid' | 'command' | 'roleId' | OpensSheets>
 
-const DATE_FORMAT = { day: 'numeric', month: 'short', year: 'numeric' } as const
+const DATE_FORMAT = { day: '2-digit', month: 'short', year: 'numeric' } as const
 const dayName = (day: number): string => formatDate(SUNDAY + day * DAY_MS, { weekday: 'short' })
 
 export function createPromotionsUI(client: PromotionsClient) {

@@ -36,8 +36,8 @@ test('a voucher tells what was paid and what is left, and carries the number tha
   const [job] = jobs
   expect(job?.payload.qr).toBe('X7K2PQ')
   expect(job?.payload.text.replaceAll('\u00a0', ' ')).toContain(`TOTAL: Rp 500.000
-Deposit of 3 Mar 2026 Rp 200.000
-Deposit of 3 Mar 2026 Rp 100.000
+Deposit of 03 Mar 2026 Rp 200.000
+Deposit of 03 Mar 2026 Rp 100.000
 Deposit received: Rp 300.000
 DEPOSIT — balance due Rp 200.000
 Refundable up to 0 h before pickup.

@@ -17,7 +17,7 @@ import { displayNumber, leftToPay, orderStatusLine } from './order-words.ts'
 
 const DUE_FORMAT: Intl.DateTimeFormatOptions = {
   weekday: 'short',
-  day: 'numeric',
+  day: '2-digit',
   month: 'short',
   hour: '2-digit',
   minute: '2-digit',

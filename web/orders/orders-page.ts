@@ -36,7 +36,7 @@ const ROW_SIZE = { height: 64 }
 const MIN_NUMBER_LENGTH = 3
 const MINUTE_MS = 60_000
 const HOUR: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
-const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
+const DAY: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short' }
 
 interface DueOrder {
   order: Engagement

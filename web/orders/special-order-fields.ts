@@ -28,7 +28,7 @@ function proposedQuantities(state: State, lines: readonly OrderLineInput[], stor
   return missing.some(Boolean) ? missing : lines.map(({ quantity = 0 }) => quantity)
 }
 
-const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short' }
+const DAY: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short' }
 
 /** The supplier or the other shop, and the day of the request. */
 function documentName(state: State, { id, type }: LinkedDocument): string {

@@ -13,6 +13,6 @@ export function lotName(lot: NamedLot): string {
   return lot.remainingUnits === undefined ? kind : `${kind} · ${t('prepaid.unitsLeft', { count: lot.remainingUnits })}`
 }
 
-const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'short', year: 'numeric' }
+const DAY: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short', year: 'numeric' }
 
 export const dayAndYear = (at: string | null): string => formatDate(at, DAY)

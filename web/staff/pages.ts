@@ -41,7 +41,7 @@ type StaffPage = (typeof STAFF_PAGES)[number]
 /** The tab with the documents that wait for a manager. */
 export const REVIEW_TAB = 'review'
 
-const DAY_FORMAT = { day: 'numeric', month: 'short' } as const
+const DAY_FORMAT = { day: '2-digit', month: 'short' } as const
 const DATE_TIME_FORMAT = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' } as const
 const STATUS_COLOURS: Readonly<Record<string, 'orange' | 'red'>> = {
   submitted: 'orange',

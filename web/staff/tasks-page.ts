@@ -23,7 +23,7 @@ import { taskTitle } from './words.ts'
 
 const PHOTO_PATTERN = /^(media:[0-9a-f]{64}|data:image\/(jpeg|png|webp);base64,[A-Za-z0-9+/]+={0,2})$/
 const TEAM_TAB = 'staff'
-const DAY_FORMAT = { day: 'numeric', month: 'short' } as const
+const DAY_FORMAT = { day: '2-digit', month: 'short' } as const
 
 type TasksClient = Pick<
   Client,
