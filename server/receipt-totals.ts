@@ -11,7 +11,8 @@ import { addToCarry, receiptValueMoves } from '../shared/value/receipt-moves.ts'
 
 /**
  * Sums and ids that the rules need of receipts that a device doesn't have. Answers hold on to them, so their records are
- * replaced and never edited. An unchanged record stays the same object.
+ * replaced and never edited. An unchanged record stays the same object. Name a new one in `TOTALS` of `store-books.ts`
+ * too, for managers of one shop.
  */
 export const emptyReceiptTotals = () => ({
   count: 0,
