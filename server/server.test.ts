@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import type { State } from '../shared/state/model.ts'
 import { command, item, NOON } from '../shared/testing/shop.ts'
+import { cardAccount, cardRef } from '../shared/value/cards.ts'
+import { prepaidBalance } from '../shared/value/lots.ts'
 import { readPull } from '../shared/wire/exchange.ts'
 import { memoryJournal } from './journal.ts'
 import type { JournalRow } from './records.ts'
@@ -421,4 +423,28 @@ test('news of other tills come as what changed, and a server that restarted tell
   await pull(null, till)
   const fourth = await pull(third)
   expect([fourth.whole, fourth.state.sales.length]).toEqual([true, 9])
+})
+
+test('a till learns what is left of an old gift card once another payment replaced it', async () => {
+  const { push, till, owner, grant, clock } = await openTill({
+    staff: [{ id: 'ana', name: 'Ana', role: 'manager', active: true }],
+  })
+  const code = cardRef('GIFTCARD1')
+  const inCash = { payments: [{ methodId: 'cash', amount: 25_000 }] }
+  const at = new Date(clock.now - 40 * 86_400_000).toISOString()
+  const commands = [
+    command('settings.update', { prepaid: { enabled: true } }, { at }),
+    command('prepaid.issue', { code, amount: 25_000, ...inCash }, { at }),
+  ]
+  expect(await owner('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
+  await push(coffeeSale({ grant }, { id: 's', payments: [{ methodId: 'value:prepaid', amount: 25_000, code }] }))
+  const known = async (tag = '') => {
+    const [, { etag, state }] = await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${tag}"` })
+    const balance = state && prepaidBalance(state as State, cardAccount(code), new Date(clock.now).toISOString())
+    return { etag: String(etag), balance }
+  }
+  const { etag, balance } = await known()
+  expect(balance).toBe(0)
+  await push(command('sale.repay', { saleId: 's', ...inCash, reason: 'Wrong button' }, { actor: 'ana', grant }))
+  expect((await known(etag)).balance).toBe(25_000)
 })

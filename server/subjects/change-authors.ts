@@ -23,6 +23,8 @@ const creditsAccount = ({ type, data: { payments } }: ClientCommand): boolean =>
 const isChangedByServer = (command: ClientCommand): boolean =>
   changesCatalog(command) ||
   creditsAccount(command) ||
+  // It may return money to an old card whose record the till doesn't have.
+  command.type === 'sale.repay' ||
   ['roles', 'staff'].includes(String(command.entity)) ||
   hasPhotos(JSON.stringify(command.data))
 
