@@ -12,7 +12,7 @@ const FILES = ['display.html', 'index.html', 'package-lock.json', 'scripts/build
 function sourceHash() {
   const hash = createHash('sha256').update(process.env.CLIENT_RELEASE ?? '')
   const names = FOLDERS.flatMap((folder) => readdirSync(folder, { recursive: true }).map((name) => `${folder}/${name}`))
-  const isSource = (name) => /\.\w+$/.test(name) && !name.endsWith('.test.ts')
+  const isSource = (name) => /\.\w+$/.test(name) && !/\/\.|\.test\.ts$/.test(name)
   for (const name of [...names.filter(isSource).sort(), ...FILES]) hash.update(name).update(readFileSync(name))
   return hash.digest('hex')
 }
