@@ -175,7 +175,7 @@ test('a shop whose file is taken away has it again; where another takes its plac
   renameSync(copy, path)
   expect([await sell(), await sell()]).toEqual([500, 200])
   expect((await pull(key)).sales).toHaveLength(3)
-  const [kept = ''] = /(?<=kept as )\S+db\S+Z/.exec(String(reported)) ?? []
+  const [kept = ''] = /(?<=kept as ).+db\S+Z/.exec(String(reported)) ?? []
   server.close()
   path = kept
   expect((await start().pull(key)).sales).toHaveLength(3)
