@@ -43,12 +43,8 @@ export function openLockedDatabase(name: string) {
 
   let isReading = false
   function endReading(): void {
-    try {
-      if (isReading && db.isOpen && db.isTransaction) db.exec('commit')
-    } catch {
-      // After a damaged page was read, SQLite reports it here once more. Whoever read it knows already.
-      if (db.isTransaction) db.exec('rollback')
-    }
+    // Nothing was written. After a damaged page was read, a commit would report it once more.
+    if (isReading && db.isOpen && db.isTransaction) db.exec('rollback')
     isReading = false
   }
 
