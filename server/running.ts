@@ -40,13 +40,10 @@ export function openServer(file: string, http: EventEmitter | null, services: Ex
   const tidy = reportingErrors(server.tidy)
   const repeat = (work: () => void, everyMs: number) => setInterval(work, everyMs).unref()
   const readAhead = async () => {
-    try {
-      await server.shop.readAhead()
-      await server.renewFigures()
-    } finally {
-      // Both fail at a damaged row. This tells how to repair it.
-      await reportDamage(server.shop)
-    }
+    await server.shop.readAhead()
+    await server.renewFigures().catch(server.shop.report)
+    // Last, since both of them fail at a damaged row, and this tells how to repair it.
+    await reportDamage(server.shop)
   }
   readAhead().catch(server.shop.report)
   // Reads `server.shop` at each run, since the server reopens its file after a failure.
