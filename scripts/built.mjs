@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 
 /** Builds the client and its server when their source has changed. */
@@ -12,7 +12,8 @@ const FILES = ['display.html', 'index.html', 'package-lock.json', 'scripts/build
 function sourceHash() {
   const hash = createHash('sha256').update(process.env.CLIENT_RELEASE ?? '')
   const names = FOLDERS.flatMap((folder) => readdirSync(folder, { recursive: true }).map((name) => `${folder}/${name}`))
-  const isSource = (name) => /\.\w+$/.test(name) && !/\/\.|\.test\.ts$/.test(name)
+  // Editors keep hidden files and folders beside the source, also links that lead nowhere.
+  const isSource = (name) => !/\/\.|\.test\.ts$/.test(name) && statSync(name).isFile()
   for (const name of [...names.filter(isSource).sort(), ...FILES]) hash.update(name).update(readFileSync(name))
   return hash.digest('hex')
 }

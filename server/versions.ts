@@ -16,7 +16,8 @@ function hashProgram(): string {
   )
   const hash = createHash('sha256')
   for (const name of files.sort()) {
-    if (name.endsWith('.ts') && !name.endsWith('.test.ts')) hash.update(readFileSync(name))
+    // Editors keep hidden links beside an open file, which lead nowhere.
+    if (name.endsWith('.ts') && !/\/\.|\.test\.ts$/.test(name)) hash.update(readFileSync(name))
   }
   return hash.digest('hex')
 }
