@@ -121,12 +121,12 @@ function* checkIntegrity(db: Database, table = ''): Search {
   }
 }
 
-/** Tables with a text key, whose index may be damaged too. */
-const NAMED_TABLES = ['state', 'facts', 'lists', 'readings']
+/** Small tables that every start reads. Most have a text key, whose index may be damaged too. */
+const START_TABLES = ['state', 'facts', 'lists', 'readings', 'figures']
 
 /** Throws if the file can be read but not safely written. */
 export function assertIntegrity(db: Database): void {
-  for (const table of NAMED_TABLES) for (const what of checkIntegrity(db, table)) throw new DamagedRowError(what)
+  for (const table of START_TABLES) for (const what of checkIntegrity(db, table)) throw new DamagedRowError(what)
 }
 
 /** Also checks the file's structure. That is a single long step, so no server may have the file open. */

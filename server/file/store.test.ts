@@ -237,9 +237,10 @@ test.each([
   ['a page of a list', losePage, 'list_shifts'],
   ['a digit in a list', flipDigit, 'list_sales'],
   ['the names of its lists', losePage, 'lists'],
+  ['the sums of old receipts', losePage, 'figures'],
 ])('a shop that lost %s has it noted a second time, or in its journal', async (_, damage, table) => {
   const key = await trade()
-  for (const message of ['The shop is whole', table === 'lists' ? 'The shop is whole' : 'from its journal']) {
+  for (const message of ['The shop is whole', table.startsWith('list_') ? 'from its journal' : 'The shop is whole']) {
     for (const server of open) server.close()
     damage(table)
     losePage('photos')
