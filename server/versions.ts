@@ -10,14 +10,16 @@ export function programVersion(): string {
   return savedHash
 }
 
-function hashProgram(): string {
-  const files = ['shared', 'server'].flatMap((folder) =>
+/** The source files of the server. Editors also keep hidden links there, which lead nowhere. */
+export function serverFiles(): string[] {
+  const names = ['shared', 'server'].flatMap((folder) =>
     readdirSync(folder, { recursive: true }).map((name) => join(folder, String(name))),
   )
+  return names.filter((name) => name.endsWith('.ts') && !/\/\.|\.test\.ts$/.test(name)).sort()
+}
+
+function hashProgram(): string {
   const hash = createHash('sha256')
-  for (const name of files.sort()) {
-    // Editors keep hidden links beside an open file, which lead nowhere.
-    if (name.endsWith('.ts') && !/\/\.|\.test\.ts$/.test(name)) hash.update(readFileSync(name))
-  }
+  for (const name of serverFiles()) hash.update(readFileSync(name))
   return hash.digest('hex')
 }

@@ -1,5 +1,6 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { serverFiles } from '../versions.ts'
 import { LOOKUPS, type Lookup } from './looked-for.ts'
 import { readValues } from './row-finder.ts'
 
@@ -93,14 +94,10 @@ test('a function that finds something else in old rows has another number', () =
 const LOOKUP_CALLS =
   /\b(?:rows\w+|firstNaming|newestWith|valuesOf|placesWhere)\(\s*(?:\w+\??\.)*(\w+)(?: as [^,]+)?,\s*'?(\w+)/g
 
-function readRules(): string[] {
-  const names = ['shared', 'server'].flatMap((folder) =>
-    readdirSync(folder, { recursive: true }).map((name) => `${folder}/${name}`),
-  )
-  return names
-    .filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts') && !name.includes('/testing'))
+const readRules = () =>
+  serverFiles()
+    .filter((name) => !name.includes('/testing'))
     .map((name) => readFileSync(name, 'utf8'))
-}
 
 test('whatever rules look for in lists of years is named, or each look would read all of them', () => {
   const lists: Readonly<Record<string, Lookup>> = LOOKUPS

@@ -42,7 +42,8 @@ function collectActions(node: unknown): string[] {
 
 export function buttonNames(): Set<string> {
   const web = new URL('..', import.meta.url)
-  const files = readdirSync(web, { recursive: true, encoding: 'utf8' }).filter((name) => /(?<!\.test)\.ts$/.test(name))
+  const names = readdirSync(web, { recursive: true, encoding: 'utf8' })
+  const files = names.filter((name) => name.endsWith('.ts') && !/(^|\/)\.|\.test\.ts$/.test(name))
   const trees = files.map((name) => parseSync(name, readFileSync(new URL(name, web), 'utf8')).program)
   return new Set(trees.flatMap(collectActions))
 }
