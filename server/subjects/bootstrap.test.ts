@@ -4,8 +4,9 @@ import { applyDiff, diffJson } from '../../shared/core/json-diff.ts'
 import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { busyShop, type Dice, dice, nextCommand } from '../../shared/testing/random-day.ts'
-import { command } from '../../shared/testing/shop.ts'
+import { command, item } from '../../shared/testing/shop.ts'
 import { customerAccountId } from '../../shared/value/account.ts'
+import { accountDuesOf, totalOwed } from '../../shared/value/dues.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
 import { prepaidBalance } from '../../shared/value/lots.ts'
 import type { Principal } from '../../shared/wire/principal.ts'
@@ -134,6 +135,29 @@ test('a new debt isn’t taken for an old one of the same amount, which was refu
     return viewFor({ kind: 'owner' }, 30).history?.carryDues?.['cust:budi']?.map(({ saleId }) => saleId)
   })
   expect(oldDebts).toEqual([['old'], undefined, ['new']])
+})
+
+test('what a customer owes is right if a till dated a refund back before its sale', () => {
+  const { shop, clock } = createTestShop({
+    ...busyShop('standard'),
+    items: [item('hat', 25_000, { categoryId: 'retail' })],
+  })
+  const record = (type: string, data: object, at = clock.now) =>
+    shop().record({ kind: 'command', command: command(type, data as never, { at: new Date(at).toISOString() }) })
+  const sell = (id: string, quantity: number) => {
+    const payments = [{ methodId: 'tab', amount: quantity * 25_000 }]
+    record('sale.complete', { id, customerId: 'budi', lines: [{ itemId: 'hat', quantity }], payments })
+  }
+  const refund = (saleId: string, quantity: number, at?: number) =>
+    record('sale.refund', { saleId, lines: [{ lineId: 1, quantity }], reason: 'Torn' }, at)
+  const start = clock.now
+  sell('old', 2)
+  clock.now += 40 * 86_400_000
+  sell('new', 4)
+  refund('new', 3, start)
+  refund('old', 1)
+  const view = createView(shop(), createWindow(shop()))({ kind: 'owner' }, 30)
+  expect(totalOwed(accountDuesOf(view, 'cust:budi'))).toBe(50_000)
 })
 
 test('if a shop changes its terms of payment, old charges to a room fall due by the new ones', () => {

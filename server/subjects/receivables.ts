@@ -51,8 +51,9 @@ export function createDuesReader(shop: Pick<Shop, 'state'>) {
 
   function findDues({ history, ...books }: State, id: string, moves: readonly ReceivableMove[]): CarriedDue[] {
     // Payments settle the oldest charges first. Most debts are of the last weeks, so years of receipts needn't be read.
-    const isOlderDue = ({ at, remaining }: DueRow) => remaining > 0 && at <= String(history?.from)
-    return computeDues(moves).rows.some(isOlderDue) ? carriedDues(shop.state, books, id) : []
+    // Below 0 is a refund without its charge, if another one was dated back before its sale.
+    const needsOlder = ({ at, remaining }: DueRow) => remaining < 0 || (remaining > 0 && at <= String(history?.from))
+    return computeDues(moves).rows.some(needsOlder) ? carriedDues(shop.state, books, id) : []
   }
 
   return function readDues(view: State) {
