@@ -6,7 +6,7 @@ import { BYTE_ORDER_MARK } from '../../shared/core/csv.ts'
 import { groupBy } from '../../shared/core/groups.ts'
 import { sum } from '../../shared/core/money.ts'
 import { eachWhere, firstNaming, rowById } from '../../shared/core/row-index.ts'
-import { withValueOfShops } from '../../shared/prepaid/window.ts'
+import { valueOfShopsSteps } from '../../shared/prepaid/window.ts'
 import type { ReceiptRow } from '../../shared/receipts/rows.ts'
 import type { HistoryWindow, State } from '../../shared/state/model.ts'
 import { storeIn } from '../../shared/state/references.ts'
@@ -39,7 +39,7 @@ function* limitToStores(state: State, storeIds: ReadableStores): Generator<void,
       yield
     }
   }
-  return withValueOfShops({ ...state, sales: [...receipts] }, storeIds, inStores(state, storeIds))
+  return yield* valueOfShopsSteps({ ...state, sales: [...receipts] }, storeIds, inStores(state, storeIds))
 }
 
 /**

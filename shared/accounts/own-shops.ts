@@ -1,7 +1,8 @@
+import { runToEnd } from '../core/incremental-sum.ts'
 import { findById } from '../core/validate.ts'
 import type { HistoryWindow, State } from '../state/model.ts'
 import { accountCustomerId, servesStore } from '../value/account.ts'
-import { receivableBalances } from '../value/ledger.ts'
+import { receivableBalanceSteps } from '../value/ledger.ts'
 import type { ValueReceipt } from '../value/rows.ts'
 import { carriedDues } from './carried-dues.ts'
 import type { CarriedDue } from './rows.ts'
@@ -26,15 +27,16 @@ function ownValueTest(isOwn: IsOwn, state: State): (row: ValueReceipt) => boolea
 
 /**
  * Limits accounts and held money to some shops. A customer's debt counts in every shop: of the records of other shops,
- * only balances and due dates are left. `readDues` may return the dues that it got for an account before.
+ * only balances and due dates are left. `readDues` may return the dues that it got for an account before. Yields after each
+ * receipt and account.
  */
-export function withLedgerOfShops(
+export function* ledgerOfShopsSteps(
   fullState: State,
   state: State,
   shops: readonly string[],
   isOwn: IsOwn,
   readDues = (_accountId: string, findDues: () => CarriedDue[]) => findDues(),
-): State {
+): Generator<void, State> {
   const { sales, accountPayments, valueEntries, valueReceipts } = state
   const isOwnValue = ownValueTest(isOwn, state)
   const ownRows = {
@@ -55,9 +57,10 @@ export function withLedgerOfShops(
     ...(accounts && { accounts }),
     history: { ...state.history, accountCarry, valueCarry, carryDues },
   }
-  const visibleBalances = receivableBalances(visible)
+  const visibleBalances = yield* receivableBalanceSteps(visible)
   const { history: _figures, ...withoutHistory } = visible
-  for (const [id, amount] of receivableBalances(state)) {
+  for (const [id, amount] of yield* receivableBalanceSteps(state)) {
+    yield
     const customerId = accountCustomerId(id)
     const hidden = amount - (visibleBalances.get(id) ?? 0)
     if (!hidden || !(customerId || findById(accounts, id))) continue
@@ -73,3 +76,6 @@ export function withLedgerOfShops(
   }
   return visible
 }
+
+export const withLedgerOfShops = (...search: Parameters<typeof ledgerOfShopsSteps>) =>
+  runToEnd(ledgerOfShopsSteps(...search))

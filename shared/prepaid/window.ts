@@ -1,4 +1,4 @@
-import { type IsOwn, withLedgerOfShops } from '../accounts/own-shops.ts'
+import { type IsOwn, ledgerOfShopsSteps } from '../accounts/own-shops.ts'
 import { groupBy } from '../core/groups.ts'
 import { rowById, rowsWhere } from '../core/row-index.ts'
 import { valueById } from '../core/validate.ts'
@@ -125,10 +125,14 @@ export function withPrepaidWindow(view: State, { valueReceipts, cards, carry, us
   }
 }
 
-/** Keeps the rows of some shops only. What the other rows did to accounts, deposits and cards is kept as figures. */
-export function withValueOfShops(state: State, shops: readonly string[], isOwn: IsOwn): State {
-  const { history, ...books } = withLedgerOfShops(state, state, shops, isOwn)
+/**
+ * Keeps the rows of some shops only. What the other rows did to accounts, deposits and cards is kept as figures. Yields
+ * after each receipt and account.
+ */
+export function* valueOfShopsSteps(state: State, shops: readonly string[], isOwn: IsOwn): Generator<void, State> {
+  const { history, ...books } = yield* ledgerOfShopsSteps(state, state, shops, isOwn)
   const visible = { ...books, history: { ...history, prepaidCarry: carryOfOthers(state, isOwn) } }
+  yield
   const value = prepaidWindow(state, visible, { from: '' })
   return value ? withPrepaidWindow(visible, value) : visible
 }
