@@ -1,5 +1,4 @@
 import { firstReceiptAt, hasAllReceipts } from '../../shared/cash/expected.ts'
-import { sum } from '../../shared/core/money.ts'
 import { rowById, rowsWith } from '../../shared/core/row-index.ts'
 import { DAY_MS } from '../../shared/core/time.ts'
 import { isPlainObject, valueById } from '../../shared/core/validate.ts'
@@ -11,7 +10,8 @@ import { CUT_LISTS, rowsReferringTo } from '../../shared/state/lists.ts'
 import type { HistoryWindow, OpaqueRow, State } from '../../shared/state/model.ts'
 import { accountCustomerId } from '../../shared/value/account.ts'
 import { receivableMoves } from '../../shared/value/ledger.ts'
-import { addToCarry, receiptValueMoves, valueMovesOf } from '../../shared/value/receipt-moves.ts'
+import { openedLots, prepaidLots } from '../../shared/value/lots.ts'
+import { addToCarry, receiptValueMoves } from '../../shared/value/receipt-moves.ts'
 
 /** A pull brings only the receipts of the last days. Older ones that were fetched separately are kept beside them. */
 
@@ -56,8 +56,8 @@ function carryWithout(state: State, added: readonly ReceiptRow[]): CarriedFigure
   const valueCarry = { ...state.history?.valueCarry }
   const { history: _carried, ...books } = state
   // Other rows are already in the state.
-  const emptyLists = { accountPayments: [], valueReceipts: [], valueEntries: [] }
-  for (const { accountId, amount } of receivableMoves({ ...books, ...emptyLists, sales: [...added] })) {
+  const addedBooks = { ...books, accountPayments: [], valueReceipts: [], valueEntries: [], sales: [...added] }
+  for (const { accountId, amount } of receivableMoves(addedBooks)) {
     const customerId = accountCustomerId(accountId)
     const account = valueById(valueCarry, accountId)
     const remaining = ((customerId ? valueById(accountCarry, customerId) : account?.receivable) ?? 0) - amount
@@ -69,11 +69,9 @@ function carryWithout(state: State, added: readonly ReceiptRow[]): CarriedFigure
   for (const { id, amount, units } of added.flatMap((row) => receiptValueMoves(state, row))) {
     prepaidCarry[id] = addToCarry(valueById(prepaidCarry, id), { amount: -amount, ...(units && { units: -units }) })
   }
-  // The balances of the state include the credit from these refunds, less what was spent since.
-  for (const { newLot } of added.flatMap((row) => (row.type === 'REFUND' ? row.payments : []))) {
-    if (!newLot) continue
-    const remaining = newLot.amount + sum(valueMovesOf(state, newLot.lotId), (move) => move.amount)
-    prepaidCarry[newLot.lotId] = addToCarry(valueById(prepaidCarry, newLot.lotId), { amount: -remaining })
+  // The balances of the state already include what is left of the credit from these refunds.
+  for (const { lotId, remaining } of prepaidLots(state, { opened: openedLots(addedBooks) })) {
+    prepaidCarry[lotId] = addToCarry(valueById(prepaidCarry, lotId), { amount: -remaining })
   }
   const bought = { ...state.history?.bought }
   for (const [id, stats] of customerStats(added, signedTotal, createCustomerLookup(state))) {

@@ -229,17 +229,19 @@ test('an old receipt keeps its earlier corrections, and the queue makes a new on
   expect(kept?.map(({ id }) => id)).toEqual(['day-45'])
 })
 
-test('store credit that was spent isn’t there again once somebody reads the old receipts', async () => {
+test('store credit stays the same once somebody reads the old receipts', async () => {
   const credit = { payments: [{ methodId: 'value:prepaid', amount: 25_000 }] }
   const lines = [{ itemId: 'coffee', quantity: 1 }]
+  const refund = { id: 'credit', saleId: 'day-50', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold', ...credit }
   const { client, older } = await office([
     commandAt(46, 'settings.update', { prepaid: { enabled: true } }),
-    commandAt(45, 'sale.refund', { saleId: 'day-50', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold', ...credit }),
+    commandAt(45, 'sale.refund', refund),
     commandAt(35, 'sale.complete', { id: 'day-35', lines, customerId: 'budi', ...credit }),
+    commandAt(5, 'prepaid.adjust', { customerId: 'budi', lotId: 'credit:1', amount: 2_000, reason: 'Sorry' }),
   ])
   for (const id of ['day-35', 'day-50']) {
     await older.ensureSale(id)
-    expect(prepaidBalance(client.state, 'cust:budi', agoDays(0))).toBe(0)
+    expect(prepaidBalance(client.state, 'cust:budi', agoDays(0))).toBe(2_000)
   }
 })
 
