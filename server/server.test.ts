@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import type { State } from '../shared/state/model.ts'
 import { command, item, NOON } from '../shared/testing/shop.ts'
+import { valueItem } from '../shared/testing/studio.ts'
 import { cardAccount, cardRef } from '../shared/value/cards.ts'
-import { prepaidBalance } from '../shared/value/lots.ts'
+import { prepaidBalance, unitsBalance } from '../shared/value/lots.ts'
 import { readPull } from '../shared/wire/exchange.ts'
 import { memoryJournal } from './journal.ts'
 import type { JournalRow } from './records.ts'
@@ -425,26 +426,43 @@ test('news of other tills come as what changed, and a server that restarted tell
   expect([fourth.whole, fourth.state.sales.length]).toEqual([true, 9])
 })
 
-test('a till learns what is left of an old gift card once another payment replaced it', async () => {
+test('a till learns what is left of old cards once they get back what they paid', async () => {
+  const targets = { itemIds: ['coffee'], categoryIds: [], tags: [] }
   const { push, till, owner, grant, clock } = await openTill({
     staff: [{ id: 'ana', name: 'Ana', role: 'manager', active: true }],
+    items: [item('coffee', 25_000), valueItem('voucher', 25_000, { type: 'units', units: 1, bearer: true, targets })],
   })
-  const code = cardRef('GIFTCARD1')
+  const [gift, voucher] = [cardRef('GIFTCARD1'), cardRef('VOUCHER1')]
   const inCash = { payments: [{ methodId: 'cash', amount: 25_000 }] }
   const at = new Date(clock.now - 40 * 86_400_000).toISOString()
   const commands = [
     command('settings.update', { prepaid: { enabled: true } }, { at }),
-    command('prepaid.issue', { code, amount: 25_000, ...inCash }, { at }),
+    command('prepaid.issue', { code: gift, amount: 25_000, ...inCash }, { at }),
+    command('sale.complete', { lines: [{ itemId: 'voucher', quantity: 1, code: voucher }], ...inCash }, { at }),
   ]
   expect(await owner('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
-  await push(coffeeSale({ grant }, { id: 's', payments: [{ methodId: 'value:prepaid', amount: 25_000, code }] }))
+  await push(
+    coffeeSale({ grant }, { id: 's', payments: [{ methodId: 'value:prepaid', amount: 25_000, code: gift }] }),
+    coffeeSale(
+      { grant },
+      { id: 'v', lines: [{ itemId: 'coffee', quantity: 1, redeem: { code: voucher } }], payments: [] },
+    ),
+  )
   const known = async (tag = '') => {
     const [, { etag, state }] = await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${tag}"` })
-    const balance = state && prepaidBalance(state as State, cardAccount(code), new Date(clock.now).toISOString())
-    return { etag: String(etag), balance }
+    const time = new Date(clock.now).toISOString()
+    const left = state && [
+      prepaidBalance(state as State, cardAccount(gift), time),
+      unitsBalance(state as State, cardAccount(voucher), time),
+    ]
+    return { etag: String(etag), left }
   }
-  const { etag, balance } = await known()
-  expect(balance).toBe(0)
+  const first = await known()
+  expect(first.left).toEqual([0, 0])
   await push(command('sale.repay', { saleId: 's', ...inCash, reason: 'Wrong button' }, { actor: 'ana', grant }))
-  expect((await known(etag)).balance).toBe(25_000)
+  const second = await known(first.etag)
+  expect(second.left).toEqual([25_000, 0])
+  const back = { saleId: 'v', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' }
+  await push(command('sale.refund', back, { actor: 'ana', grant }))
+  expect((await known(second.etag)).left).toEqual([25_000, 1])
 })

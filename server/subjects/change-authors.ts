@@ -1,4 +1,3 @@
-import { isPlainObject } from '../../shared/core/validate.ts'
 import type { ClientCommand } from '../../shared/state/command.ts'
 import { changesCatalog } from '../../shared/wire/catalogue-changes.ts'
 import type { Call } from '../call.ts'
@@ -12,9 +11,8 @@ import { hasPhotos } from './media.ts'
 const deviceToken = (shop: Shop, { principal, token }: Call): string | null =>
   principal.kind === 'device' || verifySecret(shop, token, ['session']) ? token : null
 
-/** True for a refund to an account: if that was closed, the till gets it again. */
-const creditsAccount = ({ type, data: { payments } }: ClientCommand): boolean =>
-  type === 'sale.refund' && Array.isArray(payments) && payments.some((row) => isPlainObject(row) && row.accountId)
+/** They may return money to a closed account or to an old card, whose records the till doesn't have. */
+const RETURNING_COMMANDS: readonly string[] = ['sale.refund', 'sale.repay']
 
 /**
  * True if a till gets back something else than it sent: photos become references, PIN hashes are removed, and the
@@ -22,9 +20,7 @@ const creditsAccount = ({ type, data: { payments } }: ClientCommand): boolean =>
  */
 const isChangedByServer = (command: ClientCommand): boolean =>
   changesCatalog(command) ||
-  creditsAccount(command) ||
-  // It may return money to an old card whose record the till doesn't have.
-  command.type === 'sale.repay' ||
+  RETURNING_COMMANDS.includes(command.type) ||
   ['roles', 'staff'].includes(String(command.entity)) ||
   hasPhotos(JSON.stringify(command.data))
 
