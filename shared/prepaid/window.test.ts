@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { mergeSales } from '../../web/device/fetched-receipts.ts'
 import type { State } from '../state/model.ts'
 import { prepaidMonths } from '../testing/prepaid-months.ts'
-import { run } from '../testing/shop.ts'
-import { balancePayment, refundLines, sell } from '../testing/studio.ts'
+import { command, run } from '../testing/shop.ts'
+import { balancePayment, refundLines, sell, studio } from '../testing/studio.ts'
 import { accountCode, cardExists, cardRef } from '../value/cards.ts'
 import { prepaidLots } from '../value/lots.ts'
 import { prepaidWindow } from './window.ts'
@@ -53,4 +53,21 @@ test.each([
       ),
     ),
   ).toEqual(balances(whole))
+})
+
+test('a lot whose own rows tell all about it gets no sum', () => {
+  const [old, from, recent] = ['2026-01-01T01:00:00.000Z', '2026-02-01T01:00:00.000Z', '2026-03-01T01:00:00.000Z']
+  const prolong = (expiresAt: string, at: string) =>
+    command('prepaid.adjust', { customerId: 'sari', lotId: 'lot', expiresAt, reason: 'Ill' }, { at })
+  const inCash = { customerId: 'sari', amount: 50_000, payments: [{ methodId: 'cash', amount: 50_000 }] }
+  const whole = run(
+    studio(),
+    command('prepaid.issue', { id: 'lot', ...inCash }, { at: old }),
+    // Deposits are no lots: their sums come with those of the receipts.
+    command('deposit.take', { id: 'deposit', ...inCash }, { at: old }),
+    sell(['class'], [{ methodId: 'value:deposit', amount: 50_000, depositId: 'deposit' }], { at: old }),
+    prolong('2026-06-01T00:00:00.000Z', old),
+    prolong('2026-07-01T00:00:00.000Z', recent),
+  )
+  expect(prepaidWindow(whole, { ...whole, sales: [] }, { from, compact: true })?.carry).toEqual({})
 })

@@ -1,12 +1,11 @@
 import { type IsOwn, ledgerOfShopsSteps } from '../accounts/own-shops.ts'
-import { groupBy } from '../core/groups.ts'
-import { rowById, rowsWhere } from '../core/row-index.ts'
-import { valueById } from '../core/validate.ts'
+import { omit } from '../core/json.ts'
+import { rowById, rowsWhere, rowsWith } from '../core/row-index.ts'
 import type { ReceiptRow } from '../receipts/rows.ts'
 import type { State } from '../state/model.ts'
 import { accountCode, CARD_PIECES, isCardCode, isCardRef, usedCardMark } from '../value/cards.ts'
 import { type OpenedLot, openedLots, prepaidLots } from '../value/lots.ts'
-import { addToCarry, carryOfOthers } from '../value/receipt-moves.ts'
+import { carryOfOthers } from '../value/receipt-moves.ts'
 import type { CompactLot, LotCarry, PrepaidLot, ValueReceipt } from '../value/rows.ts'
 import { givesCredit, hasValue } from '../value/value-index.ts'
 
@@ -53,11 +52,13 @@ function compactRow({ account, remaining, expiresAt, remainingUnits, unitValue, 
   return Object.keys(extra).length ? [text, extra] : text
 }
 
-/** What an adjustment or an expiry changed, by lot. */
-function lotChanges(row: ValueReceipt): Array<readonly [lotId: string, change: LotCarry]> {
-  if (row.type === 'PREPAID_ADJUST') return [[row.lotId, row]]
-  if (row.type !== 'PREPAID_EXPIRE') return []
-  return row.lots.map(({ lotId, amount, units = 0 }) => [lotId, { amount: -amount, units: -units }])
+/** The changes of a lot that the device's rows lack. Null if there are none. */
+function lotCarry(shopLot: PrepaidLot, deviceLot: PrepaidLot): LotCarry | null {
+  const amount = shopLot.remaining - deviceLot.remaining
+  const units = (shopLot.remainingUnits ?? 0) - (deviceLot.remainingUnits ?? 0)
+  const hasNewExpiry = shopLot.expiresAt !== deviceLot.expiresAt
+  if (!amount && !units && !hasNewExpiry) return null
+  return { ...(amount && { amount }), ...(units && { units }), ...(hasNewExpiry && { expiresAt: shopLot.expiresAt }) }
 }
 
 /**
@@ -68,23 +69,31 @@ function lotChanges(row: ValueReceipt): Array<readonly [lotId: string, change: L
 export function prepaidRows(state: State, windowed: State, { from, compact = false }: WindowOptions) {
   if (!hasPrepaid(state)) return null
   const isLeftOut = (row: ValueReceipt) => {
-    if (!compact || row.at >= from) return false
+    if (row.at >= from) return false
     if (CHANGES.includes(row.type)) return true
     return CARD_PIECES.includes(row.type) && 'account' in row && accountCode(row.account) !== null
   }
-  const valueReceipts = (windowed.valueReceipts ?? []).filter((row) => !isLeftOut(row))
-  const heldLots = new Set(openedLots({ ...windowed, valueReceipts, history: {} }).map(({ lotId }) => lotId))
-  const deposits = valueReceipts.flatMap(({ type, id }) => (type === 'DEPOSIT' ? id : []))
-  const heldIds = new Set(valueReceipts.map(({ id }) => id))
-  const otherRows = (state.valueReceipts ?? []).filter(({ id }) => !heldIds.has(id))
-  const changes = groupBy(otherRows.flatMap(lotChanges), ([lotId]) => lotId)
-  const carry: Record<string, LotCarry> = {}
-  for (const id of [...deposits, ...heldLots]) {
-    const receiptsSum = valueById(windowed.history?.prepaidCarry, id) ?? {}
-    const total = (changes.get(id) ?? []).reduce((sum, [, change]) => addToCarry(sum, change), receiptsSum)
-    if (Object.keys(total).length) carry[id] = total
+  const { valueReceipts: rows = [] } = windowed
+  const valueReceipts = compact ? rows.filter((row) => !isLeftOut(row)) : rows
+  const opened = openedLots({ ...windowed, valueReceipts, history: {} })
+  // All deposits are sent; what older receipts took from them is in their carry.
+  const carry = new Map(
+    Object.entries(windowed.history?.prepaidCarry ?? {}).filter(
+      ([id]) => rowById(windowed.valueReceipts, id)?.type === 'DEPOSIT',
+    ),
+  )
+  // Receipts of the device count on both sides. They are left out, so that new payments change nothing here.
+  const books = { ...windowed, sales: [] }
+  const deviceLots = new Map(
+    prepaidLots({ ...books, valueReceipts, history: {} }, { opened }).map((lot) => [lot.lotId, lot]),
+  )
+  for (const lot of prepaidLots({ ...books, valueReceipts: state.valueReceipts ?? [] }, { opened })) {
+    const deviceLot = deviceLots.get(lot.lotId)
+    const change = deviceLot && lotCarry(lot, deviceLot)
+    if (change) carry.set(lot.lotId, change)
   }
-  return { valueReceipts, carry, otherLots: openedLots(state).filter(({ lotId }) => !heldLots.has(lotId)) }
+  const otherLots = openedLots(state).filter(({ lotId }) => !deviceLots.has(lotId))
+  return { valueReceipts, carry: Object.fromEntries(carry), otherLots }
 }
 
 /** Sums up what is left of the lots that a device has no rows of. */
@@ -108,7 +117,9 @@ export function prepaidCards(windowed: State, otherLots: readonly OpenedLot[]) {
 /** `windowed` is the state for the device, with its receipts already selected. Null if no value was ever sold. */
 export function prepaidWindow(state: State, windowed: State, options: WindowOptions): PrepaidWindow | null {
   const isHeld = ({ id }: ReceiptRow) => rowById(windowed.sales, id) !== undefined
-  const { prepaidCarry = carryOfOthers(state, isHeld) } = windowed.history ?? {}
+  const depositIds = rowsWith(state.valueReceipts, 'type', 'DEPOSIT').map(({ id }) => id)
+  // Only callers that sum up deposits themselves get their sums.
+  const { prepaidCarry = omit(carryOfOthers(state, isHeld), depositIds) } = windowed.history ?? {}
   const history = { ...windowed.history, prepaidCarry }
   const rows = prepaidRows(state, { ...windowed, history }, options)
   if (!rows) return null

@@ -28,7 +28,7 @@ export function receiptValueMoves(state: Pick<State, 'paymentCorrections'>, row:
 export function addToCarry(carry: LotCarry = {}, change: LotCarry): LotCarry {
   const amount = (carry.amount ?? 0) + (change.amount ?? 0)
   const units = (carry.units ?? 0) + (change.units ?? 0)
-  const { expiresAt = carry.expiresAt } = change
+  const { expiresAt } = carry
   return { ...(amount && { amount }), ...(units && { units }), ...(expiresAt !== undefined && { expiresAt }) }
 }
 
