@@ -3,9 +3,6 @@
 export const DEPOSIT_METHOD_ID = 'value:deposit'
 export const PREPAID_METHOD_ID = 'value:prepaid'
 
-/** Name of the discount on a line that a punch card pays. Screens translate it. */
-export const PUNCH_CARD_DISCOUNT = 'Carnet'
-
 interface ValueMethod {
   id: string
   name: string

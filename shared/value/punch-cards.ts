@@ -16,6 +16,9 @@ import type { PrepaidLot } from './rows.ts'
  * added automatically.
  */
 
+/** The stored name of the discount on a line that a punch card pays. Screens translate it. */
+export const PUNCH_CARD_DISCOUNT = 'Carnet'
+
 const REDEEM_KEYS = ['accountId', 'code', 'lotId'] as const
 /** Fields that would change the price, which is set by the uses. */
 const PRICE_KEYS = ['discount', 'price', 'negotiatedPrice', 'choices', 'engagementLineId'] as const

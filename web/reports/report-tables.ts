@@ -13,7 +13,7 @@ import type { StockReport } from '../../shared/reports/stock-report.ts'
 import type { WindowTips } from '../../shared/reports/tips.ts'
 import { referenceOrShortId } from '../../shared/stock/purchase-orders.ts'
 import type { ValuedSlot } from '../../shared/stock/valuation.ts'
-import { PUNCH_CARD_DISCOUNT } from '../../shared/value/payments.ts'
+import { PUNCH_CARD_DISCOUNT } from '../../shared/value/punch-cards.ts'
 import { formatDate, formatMoney, formatNumber, signedMoney, type TextKey, t, tIf } from '../i18n.ts'
 import type { Column } from '../ui/column-table.ts'
 import { joinFacts } from '../ui/html.ts'
@@ -253,11 +253,11 @@ const TABLES: { readonly [Name in TableName]: ReportTable<Rows[Name]> } = {
     columns: ({ staff, reason }) => [
       text('reports.col.employee', (row) => staff(row.staffId, row.staffName)),
       text('reports.col.kind', (row) => t(`reports.kind.${row.kind}`)),
-      text('reports.col.reason', (row) =>
-        row.reason === PUNCH_CARD_DISCOUNT
-          ? t('prepaid.type.units')
-          : reason(row.reasonId, row.reason) || t('reports.manualReason'),
-      ),
+      text('reports.col.reason', (row) => {
+        // Promotions and the shop's own reasons may have the same name.
+        const isPunchCard = row.kind === 'line' && !row.reasonId && row.reason === PUNCH_CARD_DISCOUNT
+        return isPunchCard ? t('prepaid.type.units') : reason(row.reasonId, row.reason) || t('reports.manualReason')
+      }),
       count('reports.col.count', (row) => row.count),
       money('reports.col.amount', (row) => row.amount, MAIN),
     ],

@@ -41,12 +41,16 @@ test.each([
   expect(sum([...rows(data)], (row) => Number(column?.value(row)))).toBe(breakdown.totals.net)
 })
 
-test('the discount of a punch card has a name in the language of the screen', () => {
-  const row = { staffId: 'ayu', staffName: null, kind: 'line', reason: 'Carnet', count: 1, amount: 2_500 } as const
+test.each([
+  ['of a punch card has a name in the language of the screen', { kind: 'line' }, 'Punch card'],
+  ['for a reason of the shop keeps its name', { kind: 'line', reasonId: 'own' }, 'Carnet'],
+  ['of a promotion keeps its name', { kind: 'promotion' }, 'Carnet'],
+] as const)('the discount %s', (_title, grant, label) => {
+  const row = { staffId: 'ayu', staffName: null, reason: 'Carnet', count: 1, amount: 2_500, ...grant }
   const column = reportTable('discounts')
-    .columns(labels)
-    .find(({ label }) => label === t('reports.col.reason'))
-  expect(column?.value(row)).toBe('Punch card')
+    .columns({ ...labels, reason: (_id, text) => text ?? '' })
+    .find((candidate) => candidate.label === t('reports.col.reason'))
+  expect(column?.value(row)).toBe(label)
 })
 
 function openPage(storeAllowed = (_id: string) => true) {
