@@ -4,7 +4,7 @@ import * as words from '../shared/core/words.ts'
 import { FALLBACK_LANGUAGE, isLanguage, type Language, type TextParams } from '../shared/core/words.ts'
 import { DICTIONARIES, loadFirstTexts, loadTexts, type TextKey } from './locales/dictionaries.ts'
 
-export { LOCALES, readableDigits, signedMoney } from '../shared/core/words.ts'
+export { DAY_MONTH, DAY_MONTH_YEAR, LOCALES, readableDigits, signedMoney } from '../shared/core/words.ts'
 export { isLanguage, type Language, type TextKey, type TextParams }
 
 /** In the order of every language picker. */

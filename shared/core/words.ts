@@ -86,12 +86,10 @@ export function signedMoney(amount: number, money: (amount: number) => string): 
 export const formatNumber = (value: Amount, language: string): string =>
   readableDigits(numberFormat(language).format(Number(value || 0)))
 
-export const SHORT_DATE: Intl.DateTimeFormatOptions = {
-  day: '2-digit',
-  month: 'short',
-  hour: '2-digit',
-  minute: '2-digit',
-}
+/** Short dates have two digits, since many of them are side by side. */
+export const DAY_MONTH = { day: '2-digit', month: 'short' } as const
+export const DAY_MONTH_YEAR = { ...DAY_MONTH, year: 'numeric' } as const
+export const SHORT_DATE: Intl.DateTimeFormatOptions = { ...DAY_MONTH, hour: '2-digit', minute: '2-digit' }
 
 function dateFormat(language: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
   const key = `${language} ${options === SHORT_DATE ? '' : JSON.stringify(options)}`

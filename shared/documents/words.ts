@@ -1,7 +1,7 @@
 import { OWNER_KEYS } from '../access/owner-key.ts'
 import type { common } from '../core/common-texts.ts'
 import { findById } from '../core/validate.ts'
-import { formatDate, formatMoney, formatNumber, type Language, type TextParams } from '../core/words.ts'
+import { DAY_MONTH_YEAR, formatDate, formatMoney, formatNumber, type Language, type TextParams } from '../core/words.ts'
 import type { State } from '../state/model.ts'
 import type { paperTexts } from './paper-texts.ts'
 
@@ -29,22 +29,14 @@ export interface Paper {
 }
 
 /** With the year, since paper is kept for years. */
-export const PAPER_TIME = {
-  day: '2-digit',
-  month: 'short',
-  year: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
-} as const
-
-const PAPER_DAY = { day: '2-digit', month: 'short', year: 'numeric' } as const
+export const PAPER_TIME = { ...DAY_MONTH_YEAR, hour: '2-digit', minute: '2-digit' } as const
 
 export const paperWords = <T extends PaperWords['t']>(language: Language, currency: string | undefined, t: T) => ({
   language,
   t,
   money: (amount: number) => formatMoney(amount, currency, language),
   date: (instant: string | null | undefined) => formatDate(instant, PAPER_TIME, language),
-  day: (instant: string | null | undefined) => formatDate(instant, PAPER_DAY, language),
+  day: (instant: string | null | undefined) => formatDate(instant, DAY_MONTH_YEAR, language),
   number: (value: number) => formatNumber(value, language),
 })
 

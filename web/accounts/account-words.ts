@@ -9,19 +9,18 @@ import { accountTitle } from '../../shared/value/describe-move.ts'
 import { receivableBalance } from '../../shared/value/ledger.ts'
 import { stayIfAmbiguous } from '../../shared/value/stays.ts'
 import type { Client } from '../client/client.ts'
-import { formatDate, t } from '../i18n.ts'
+import { DAY_MONTH, formatDate, t } from '../i18n.ts'
 import { textField } from '../ui/fields.ts'
 import { type Content, html, joinFacts, type Markup } from '../ui/html.ts'
 import { headlineAmount } from '../ui/money-sheet.ts'
 
 /** Texts and fields that the account screens share. */
 
-const DAY: Intl.DateTimeFormatOptions = { weekday: 'short', day: '2-digit', month: 'short' }
-export const SHORT_DAY: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short' }
+const DAY = { weekday: 'short', ...DAY_MONTH } as const
 
 type AccountReader = Pick<Client, 'state' | 'page' | 'now'>
 
-export const dayAndMonth = (instant: string): string => formatDate(instant, SHORT_DAY)
+export const dayAndMonth = (instant: string): string => formatDate(instant, DAY_MONTH)
 
 /** In the singular. The filters have texts of their own. */
 export function kindName(kind: AccountKind): string {

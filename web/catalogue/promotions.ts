@@ -16,7 +16,7 @@ import type { Item } from '../../shared/schemas/items.ts'
 import { PROMOTION_TYPES, type Promotion, type PromotionType } from '../../shared/schemas/promotions.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import { finishSheet } from '../client/finish-sheet.ts'
-import { formatDate, t } from '../i18n.ts'
+import { DAY_MONTH_YEAR, formatDate, t } from '../i18n.ts'
 import { deleteButton, saveEntity } from '../shell/entities.ts'
 import { FieldError } from '../shell/form-check.ts'
 import { field, fieldGroup, tickChips } from '../ui/fields.ts'
@@ -41,7 +41,6 @@ const PROBLEM_FIELD: Readonly<Record<PromotionProblem, string>> = {
 
 type PromotionsClient = Pick<Client, 'state' | 'page' | 'money' | 'now' | 'uid' | 'command' | 'roleId' | OpensSheets>
 
-const DATE_FORMAT = { day: '2-digit', month: 'short', year: 'numeric' } as const
 const dayName = (day: number): string => formatDate(SUNDAY + day * DAY_MS, { weekday: 'short' })
 
 export function createPromotionsUI(client: PromotionsClient) {
@@ -55,7 +54,7 @@ export function createPromotionsUI(client: PromotionsClient) {
             .map(dayName)
             .join(' ')
     const hours = startTime === endTime ? t('promo.allDay') : `${startTime}–${endTime}`
-    const [from, to] = [startDate, endDate].map((day) => (day ? formatDate(day, DATE_FORMAT) : '…'))
+    const [from, to] = [startDate, endDate].map((day) => (day ? formatDate(day, DAY_MONTH_YEAR) : '…'))
     const season = startDate || endDate ? ` · ${from === to ? from : `${from} – ${to}`}` : ''
     return `${daysText} · ${hours}${season}`
   }

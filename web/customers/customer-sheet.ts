@@ -15,7 +15,7 @@ import { accountDuesOf, agedDues } from '../../shared/value/dues.ts'
 import { receivableBalance, receivableMoves, settlementById } from '../../shared/value/ledger.ts'
 import type { Client } from '../client/client.ts'
 import { watchPresses } from '../client/watch-presses.ts'
-import { formatDate, formatNumber, t } from '../i18n.ts'
+import { DAY_MONTH_YEAR, formatDate, formatNumber, t } from '../i18n.ts'
 import { type Content, classes, html, type Markup } from '../ui/html.ts'
 import { payIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, summaryRow } from '../ui/kit.ts'
@@ -100,7 +100,7 @@ export function createCustomerSheet(client: SheetClient, deps: CustomerDeps) {
       allMoves.length > 0 &&
       html`<section><h3>${t('account.movements')}</h3>${listGroup(moves.slice(0, MAX_ROWS).map(row))}${
         hasOlderMoves &&
-        html`<p class="muted">${t('customer.movesSince', { date: formatDate(since, { dateStyle: 'medium' }) })}</p>`
+        html`<p class="muted">${t('customer.movesSince', { date: formatDate(since, DAY_MONTH_YEAR) })}</p>`
       }</section>`
     )
   }

@@ -7,7 +7,7 @@ import { engagementHeld, isClosed, openEngagements } from '../../shared/value/or
 import type { ActionTable, Client } from '../client/client.ts'
 import { searchFor } from '../client/on-screen.ts'
 import { dayOf } from '../client/page-memory.ts'
-import { formatDate, getLanguage, t } from '../i18n.ts'
+import { DAY_MONTH, formatDate, getLanguage, t } from '../i18n.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { chips, dataAttr, ghost, listGroup, listRow, primary } from '../ui/kit.ts'
 import { live, longList, type Piece } from '../ui/live.ts'
@@ -36,7 +36,6 @@ const ROW_SIZE = { height: 64 }
 const MIN_NUMBER_LENGTH = 3
 const MINUTE_MS = 60_000
 const HOUR: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
-const DAY: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short' }
 
 interface DueOrder {
   order: Engagement
@@ -105,7 +104,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
   /** Begins with the hour, as kitchen slips do. The day is shown if the heading doesn't say it. */
   function orderRow({ order, bucket }: DueOrder, now: string): Markup {
     const { id, kind, customerName, dueAt } = order
-    const day = (bucket === 'overdue' || bucket === 'later') && formatDate(dueAt, DAY)
+    const day = (bucket === 'overdue' || bucket === 'later') && formatDate(dueAt, DAY_MONTH)
     const remaining = leftToPay(client.state, order)
     const details = [kind !== 'order' && t(`orders.kind.${kind}`), paidText(order)].filter(Boolean)
     return listRow({
@@ -181,7 +180,7 @@ export function createOrdersPage(client: OrdersPageClient, deps: OrdersPageDeps)
     const options = FILTERS.map((id) => ({ id, label: t(`orders.filter.${id}`), count: counts[id] }))
     const day = {
       id: 'day' as const,
-      label: formatDate(pickedDay, { day: '2-digit', month: 'short' }),
+      label: formatDate(pickedDay, DAY_MONTH),
       count: undefined,
     }
     const filters = chips({

@@ -5,7 +5,7 @@ import type { Engagement } from '../../shared/orders/rows.ts'
 import { documentsFor, type LinkedDocument } from '../../shared/orders/special-lines.ts'
 import type { State } from '../../shared/state/model.ts'
 import { availableStock } from '../../shared/stock/ledger.ts'
-import { formatDate, formatNumber, t } from '../i18n.ts'
+import { DAY_MONTH, formatDate, formatNumber, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
 import { html, type Markup } from '../ui/html.ts'
@@ -28,16 +28,14 @@ function proposedQuantities(state: State, lines: readonly OrderLineInput[], stor
   return missing.some(Boolean) ? missing : lines.map(({ quantity = 0 }) => quantity)
 }
 
-const DAY: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short' }
-
 /** The supplier or the other shop, and the day of the request. */
 function documentName(state: State, { id, type }: LinkedDocument): string {
   if (type === 'transfer_request') {
     const { sourceStoreName, createdAt } = findById(state.staffTransfers, id) ?? {}
-    return `${sourceStoreName} · ${formatDate(createdAt, DAY)}`
+    return `${sourceStoreName} · ${formatDate(createdAt, DAY_MONTH)}`
   }
   const { supplierId, createdAt } = rowById(state.documents, id) ?? {}
-  return `${findById(state.suppliers, supplierId)?.name ?? t('docType.purchase')} · ${formatDate(createdAt, DAY)}`
+  return `${findById(state.suppliers, supplierId)?.name ?? t('docType.purchase')} · ${formatDate(createdAt, DAY_MONTH)}`
 }
 
 export function specialOrderFields(

@@ -1,6 +1,6 @@
 import { lotKind } from '../../shared/value/lots.ts'
 import type { PrepaidLot } from '../../shared/value/rows.ts'
-import { formatDate, t } from '../i18n.ts'
+import { DAY_MONTH_YEAR, formatDate, t } from '../i18n.ts'
 
 /** Names for prepaid value. */
 
@@ -13,6 +13,4 @@ export function lotName(lot: NamedLot): string {
   return lot.remainingUnits === undefined ? kind : `${kind} · ${t('prepaid.unitsLeft', { count: lot.remainingUnits })}`
 }
 
-const DAY: Intl.DateTimeFormatOptions = { day: '2-digit', month: 'short', year: 'numeric' }
-
-export const dayAndYear = (at: string | null): string => formatDate(at, DAY)
+export const dayAndYear = (at: string | null): string => formatDate(at, DAY_MONTH_YEAR)

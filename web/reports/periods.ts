@@ -1,7 +1,7 @@
 import { businessDay, clockMinutes, shiftDay } from '../../shared/core/business-day.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { State } from '../../shared/state/model.ts'
-import { formatDate, type TextKey, TIME_ZONE, t } from '../i18n.ts'
+import { DAY_MONTH, formatDate, type TextKey, TIME_ZONE, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { type Content, factLine, html, joinFacts, type Markup } from '../ui/html.ts'
 import { ghost, segmented } from '../ui/kit.ts'
@@ -54,7 +54,7 @@ function findRange({ from, to }: Period, today: string): Range | null {
 }
 
 export const dayText = (day: string, options: Intl.DateTimeFormatOptions = {}): string =>
-  formatDate(day, { day: '2-digit', month: 'short', ...options })
+  formatDate(day, { ...DAY_MONTH, ...options })
 export const weekdayText = (day: string): string => formatDate(day, { weekday: 'short' })
 
 export const periodText = ({ from, to }: Period): string =>

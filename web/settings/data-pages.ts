@@ -4,7 +4,7 @@ import { heldDays } from '../../shared/state/lists.ts'
 import type { AuditRow } from '../../shared/state/model.ts'
 import type { Client } from '../client/client.ts'
 import { pendingCount } from '../device/sync/sync.ts'
-import { formatDate, formatNumber, t } from '../i18n.ts'
+import { DAY_MONTH_YEAR, formatDate, formatNumber, t } from '../i18n.ts'
 import { commandLabel, conflictRows } from '../shell/refused-row.ts'
 import { fieldGroup } from '../ui/fields.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
@@ -118,7 +118,7 @@ export function createDataPages(client: DataClient, deps: DataDeps) {
           cell: ({ deviceId }) => (deviceId && deviceId !== 'server' ? deviceLabel(deviceId) : '—'),
         },
       ]
-      const completeSinceRow = html`<tr><td colspan="${columns.length}" class="muted"><small>${t('settings.audit.since', { date: formatDate(completeSince, { dateStyle: 'medium' }) })}</small></td></tr>`
+      const completeSinceRow = html`<tr><td colspan="${columns.length}" class="muted"><small>${t('settings.audit.since', { date: formatDate(completeSince, DAY_MONTH_YEAR) })}</small></td></tr>`
       const rows =
         olderIndex < shownRows.length
           ? [...shownRows.slice(0, olderIndex), null, ...shownRows.slice(olderIndex)]

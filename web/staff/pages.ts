@@ -16,7 +16,7 @@ import {
 import type { CountSession, ExpectedDelivery, StaffDocument, StaffTransfer, Task } from '../../shared/staff/rows.ts'
 import { nameOfStore } from '../../shared/state/store-name.ts'
 import type { Client } from '../client/client.ts'
-import { formatDate, type TextKey, t } from '../i18n.ts'
+import { DAY_MONTH, formatDate, type TextKey, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import type { PageKey } from '../shell/page-list.ts'
 import { type Content, classes, html, joinFacts, type Markup } from '../ui/html.ts'
@@ -41,7 +41,6 @@ type StaffPage = (typeof STAFF_PAGES)[number]
 /** The tab with the documents that wait for a manager. */
 export const REVIEW_TAB = 'review'
 
-const DAY_FORMAT = { day: '2-digit', month: 'short' } as const
 const DATE_TIME_FORMAT = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' } as const
 const STATUS_COLOURS: Readonly<Record<string, 'orange' | 'red'>> = {
   submitted: 'orange',
@@ -95,7 +94,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     const isDue = dueDate && localDay(Date.parse(dueDate)) <= localDay(Date.parse(client.now()))
     const dueText =
       dueDate &&
-      html`<span class="${isDue && 'is-due'}">${t('staff.due', { date: formatDate(dueDate, DAY_FORMAT) })}</span>`
+      html`<span class="${isDue && 'is-due'}">${t('staff.due', { date: formatDate(dueDate, DAY_MONTH) })}</span>`
     return listRow({
       leading: uiIcon('task'),
       title: taskTitle(task),

@@ -7,7 +7,7 @@ import type { Task } from '../../shared/staff/rows.ts'
 import { assigneeOf } from '../../shared/staff/staff-documents.ts'
 import type { Client, OpensSheets } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
-import { formatDate, t } from '../i18n.ts'
+import { DAY_MONTH, formatDate, t } from '../i18n.ts'
 import { listEnd } from '../shell/list-end.ts'
 import { field } from '../ui/fields.ts'
 import { formText } from '../ui/forms.ts'
@@ -23,7 +23,6 @@ import { taskTitle } from './words.ts'
 
 const PHOTO_PATTERN = /^(media:[0-9a-f]{64}|data:image\/(jpeg|png|webp);base64,[A-Za-z0-9+/]+={0,2})$/
 const TEAM_TAB = 'staff'
-const DAY_FORMAT = { day: '2-digit', month: 'short' } as const
 
 type TasksClient = Pick<
   Client,
@@ -55,7 +54,7 @@ export function createTasksPage(client: TasksClient, { pickPhoto, team }: TasksD
     const completeButton = isFinished
       ? html`<span class="list-leading">${uiIcon('check')}</span>`
       : iconButton('task', `${t('tasks.complete')} · ${title}`, 'complete-task', { id })
-    const facts = [assigneeName, dueDate && formatDate(dueDate, DAY_FORMAT), description].filter(Boolean).join(' · ')
+    const facts = [assigneeName, dueDate && formatDate(dueDate, DAY_MONTH), description].filter(Boolean).join(' · ')
     const editButton =
       runsShop(client.role()) &&
       !isFinished &&

@@ -6,7 +6,7 @@ import { REPLENISH_DEFAULTS } from '../../shared/stock/replenish.ts'
 import type { Client } from '../client/client.ts'
 import { managedStores } from '../client/managed-stores.ts'
 import type { FieldListener } from '../client/screen.ts'
-import { formatDate, formatNumber, type TextKey, t } from '../i18n.ts'
+import { DAY_MONTH_YEAR, formatDate, formatNumber, type TextKey, t } from '../i18n.ts'
 import { field } from '../ui/fields.ts'
 import { html, type Markup } from '../ui/html.ts'
 import { uiIcon } from '../ui/icons.ts'
@@ -110,7 +110,7 @@ export function createRefillTab(
       lines.length > 0
         ? linesCard({
             title: t('rp.proposal', { source: storeName(report.sourceId) }),
-            help: t(basis, { since: formatDate(report.since, { dateStyle: 'medium' }) }),
+            help: t(basis, { since: formatDate(report.since, DAY_MONTH_YEAR) }),
             lines: lines.map(line),
           })
         : !missing && empty(t('rp.nothing'), '', { icon: 'check' }),

@@ -1,6 +1,6 @@
 import type { FiscalClass } from '../../../shared/plugins/l10n_id/recap.ts'
 import type { texts } from '../../../shared/plugins/l10n_id/texts.ts'
-import { formatDate, formatNumber, type TextParams, t } from '../../i18n.ts'
+import { DAY_MONTH_YEAR, formatDate, formatNumber, type TextParams, t } from '../../i18n.ts'
 import { type Content, html, type Markup } from '../../ui/html.ts'
 
 /** Texts and formats of the tax page. */
@@ -19,13 +19,7 @@ export const monthName = (month: string): string => formatDate(`${month}-15`, { 
 const DAY: Intl.DateTimeFormatOptions = { day: 'numeric', month: 'long', year: 'numeric' }
 export const dayName = (day: string): string => formatDate(day, DAY)
 
-const MOMENT: Intl.DateTimeFormatOptions = {
-  day: 'numeric',
-  month: 'short',
-  year: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
-}
+const MOMENT = { ...DAY_MONTH_YEAR, hour: '2-digit', minute: '2-digit' } as const
 export const formatMoment = (at: string | null | undefined): string => formatDate(at, MOMENT)
 
 export const taxClassName = (taxClass: FiscalClass): string =>

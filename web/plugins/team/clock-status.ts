@@ -8,7 +8,7 @@ import {
 } from '../../../shared/plugins/team/time-entries.ts'
 import { witaDay } from '../../../shared/plugins/team/wita.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { formatDate, t } from '../../i18n.ts'
+import { DAY_MONTH, formatDate, t } from '../../i18n.ts'
 import { attributes, type Markup } from '../../ui/html.ts'
 import type { IconName } from '../../ui/icons.ts'
 import type { Tone } from '../../ui/kit.ts'
@@ -39,7 +39,7 @@ export interface MemberStatus {
 export const timeText = (instant: string | number): string =>
   formatDate(instant, { hour: '2-digit', minute: '2-digit' })
 export const dayWithWeekday = (instant: string | number): string =>
-  formatDate(instant, { weekday: 'short', day: '2-digit', month: 'short' })
+  formatDate(instant, { weekday: 'short', ...DAY_MONTH })
 /** An instant by which to format a day: noon in Bali. */
 export const noon = (day: string): string => `${day}T12:00:00+08:00`
 

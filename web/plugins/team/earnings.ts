@@ -1,10 +1,10 @@
 import type { Client } from '../../client/client.ts'
-import { formatDate } from '../../i18n.ts'
+import { DAY_MONTH, formatDate } from '../../i18n.ts'
 import { noon } from './clock-status.ts'
 
 /** Shared by commissions and the service pool. */
 
-export const dayMonth = (day: string): string => formatDate(noon(day), { day: '2-digit', month: 'short' })
+export const dayMonth = (day: string): string => formatDate(noon(day), DAY_MONTH)
 export const shortPeriod = ({ from, to }: { from: string; to: string }): string => `${dayMonth(from)} – ${dayMonth(to)}`
 
 export const selectOptions = <const T extends string>(ids: readonly T[], name: (id: T) => string) =>

@@ -9,7 +9,7 @@ import { pluginActive } from '../../../shared/schemas/hooks.ts'
 import type { State } from '../../../shared/state/model.ts'
 import type { Client } from '../../client/client.ts'
 import type { Screen } from '../../client/screen.ts'
-import { formatDate, type TextKey, t } from '../../i18n.ts'
+import { DAY_MONTH, DAY_MONTH_YEAR, formatDate, type TextKey, t } from '../../i18n.ts'
 import { download } from '../../shell/files.ts'
 import { field } from '../../ui/fields.ts'
 import { classes, html, type Markup } from '../../ui/html.ts'
@@ -102,9 +102,8 @@ export function createTimeclockUI(client: Client, deps: PunchDeps) {
   function weekBar(): Markup {
     const stepButton = (days: number, icon: IconName, label: TextKey) =>
       html`<button type="button" class="icon-button" ${clockAction('week', { 'data-shift': days })} aria-label="${t(label)}">${uiIcon(icon)}</button>`
-    const short = { day: '2-digit', month: 'short' } as const
     const [start, end] = [noon(shownMonday()), noon(shiftDay(shownMonday(), 6))]
-    const range = `${formatDate(start, short)} – ${formatDate(end, { ...short, year: 'numeric' })}`
+    const range = `${formatDate(start, DAY_MONTH)} – ${formatDate(end, DAY_MONTH_YEAR)}`
     const people = client.state.staff.toSorted((a, b) => a.name.localeCompare(b.name))
     const options = [{ id: '', name: t('timeclock.allStaff') }, ...people]
     return html`<div class="week-bar">${stepButton(-7, 'chevron-back', 'timeclock.prevWeek')}<b class="amount">${range}</b>${stepButton(7, 'chevron', 'timeclock.nextWeek')}<button type="button" class="text-button small" ${clockAction('week', { 'data-shift': 0 })}>${t('timeclock.thisWeek')}</button>${

@@ -4,7 +4,7 @@ import { isClockOutForgotten, isNotVoided } from '../../../shared/plugins/team/t
 import { nameOfStaff, type SheetEntry, type SheetRow, type Timesheet } from '../../../shared/plugins/team/timesheet.ts'
 import { witaDay } from '../../../shared/plugins/team/wita.ts'
 import type { State } from '../../../shared/state/model.ts'
-import { formatDate, type TextKey, t } from '../../i18n.ts'
+import { DAY_MONTH, formatDate, type TextKey, t } from '../../i18n.ts'
 import { attributes, type Content, classes, html, type Markup } from '../../ui/html.ts'
 import { tag } from '../../ui/states.ts'
 import { actionsHeader } from '../../ui/tables.ts'
@@ -89,7 +89,7 @@ function clockOutCell(entry: SheetEntry, now: number): Content {
   const { clockOut, day } = entry
   if (!clockOut) return openEntryTag(isClockOutForgotten(entry, now))
   const [clockOutDay, time] = [witaDay(clockOut), timeText(clockOut)]
-  return clockOutDay === day ? time : `${formatDate(noon(clockOutDay), { day: '2-digit', month: 'short' })} ${time}`
+  return clockOutDay === day ? time : `${formatDate(noon(clockOutDay), DAY_MONTH)} ${time}`
 }
 
 const correctionTags = ({ source, corrected, corrections }: TimeEntry): Content[] => [
