@@ -622,23 +622,24 @@ test('a relay till that was switched off before it stored a payment of another t
 })
 
 test('a till that closed a shift without the internet does not show tables that are paid in it as open', async () => {
-  const { room, shop, tills } = await threeTills()
+  const { room, tills } = await threeTills()
   const [, floor, garden] = tills
   await floor.perform('shift.open', { id: 's1', storeId: 'main', staffId: 'ana', startingCash: 0 })
   await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
   for (const till of tills) await till.sync()
   room.online = false
-  shop.clock.now += 60_000
   expect(await garden.perform('shift.close', { id: 's1', actualCash: 0 })).toBe('done')
   const { version, lines } = rowOf(floor, 't1') ?? {}
   const payments = [{ methodId: 'cash', amount: 25_000 }]
   const sale = { storeId: 'main', lines, ticketId: 't1', expectedVersion: version, shiftId: 's1', payments }
   expect(await floor.perform('sale.complete', sale)).toBe('done')
+  await waitUntilIdle(...tills)
+  await garden.sync()
   await expect.poll(() => tills.map((till) => till.tables())).toEqual([[], [], []])
 })
 
 test('a till that comes back in an outage shows no table that was paid before another till became the relay', async () => {
-  const { owner, room, shop, tills } = await threeTills()
+  const { owner, room, tills } = await threeTills()
   const [bar, floor, garden] = tills
   await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
   for (const till of tills) await till.sync()
@@ -651,15 +652,15 @@ test('a till that comes back in an outage shows no table that was paid before an
   for (const { relay } of [garden, floor]) await relay.start()
   await bar.relay.refreshRoster()
   room.online = false
-  shop.clock.now += 60_000
   expect(bar.tables()).toHaveLength(1)
   await bar.relay.start()
   await waitUntilIdle(...tills)
+  await bar.sync()
   await expect.poll(bar.tables).toEqual([])
 })
 
 test('a till that took tables from a relay till which still lacked a payment hears of it later', async () => {
-  const { room, shop, tills } = await threeTills()
+  const { room, tills } = await threeTills()
   const [, floor, garden] = tills
   await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
   for (const till of tills) await till.sync()
@@ -671,11 +672,18 @@ test('a till that took tables from a relay till which still lacked a payment hea
   const entry = garden.screen.envelope.relay?.peers?.at(-1) as TakenEntry
   for (const till of [...tills, ...tills]) await till.sync()
   room.online = false
-  shop.clock.now += 60_000
   await garden.syncer.ingestSnapshot({ storeId: 'main', tickets, kitchenOrders })
   expect(garden.tables()).toHaveLength(1)
-  await garden.syncer.ingest(entry)
+  let requests = 0
+  const resync = () => {
+    requests += 1
+    garden.relay.resync()
+  }
+  garden.syncer.attachRelay({ ...garden.relay, resync })
+  for (let entries = 0; entries < 3; entries++) await garden.syncer.ingest(entry)
+  await garden.sync()
   await expect.poll(garden.tables).toEqual([])
+  expect(requests).toBe(1)
 })
 
 test.each([

@@ -80,6 +80,11 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   const isHubOutdated = () => wasHubAway && !isOnline
   /** The hub's tables differ from those here, since commands were made without it. */
   let needsResync = false
+  /**
+   * Entries of the hub had no effect here. If the server answers, its state corrects that, otherwise the hub's tables
+   * have to: guests would be asked again for what they paid.
+   */
+  let hasMissed = false
 
   /** Null during a demo or practice, of which nothing leaves the till. */
   const realEnvelope = (): Envelope | null => {
@@ -87,8 +92,6 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     return envelope?.state && !envelope.demo ? envelope : null
   }
   const mode = (): RelayMode => (realEnvelope() && relay?.mode()) || 'off'
-  /** Without the server, only the hub's tables tell what this till has missed. */
-  const isOutdated = () => Date.parse(deps.now()) - Date.parse(realEnvelope()?.lastSync ?? '') > MAX_RETRY_MS
 
   /** Throws if practice has begun since. */
   const updateReal = (next: (envelope: Envelope) => Envelope): Promise<void> =>
@@ -231,8 +234,10 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       // Commands queued from here on start another run.
       handover = null
     }
-    if (!needsResync || mode() !== 'relay') return
+    const isOutdated = needsResync || (hasMissed && !isOnline)
+    if (!isOutdated || mode() !== 'relay') return
     needsResync = false
+    hasMissed = false
     relay?.resync()
   }
 
@@ -258,26 +263,17 @@ export function createRelayHooks(deps: RelayHooksDeps) {
 
   const isPending = (id: string) => pendingIds.has(id)
 
-  /**
-   * Applies entries of the hub. With `position`, also saves how far this till is in its log. If one has no effect here,
-   * such as a payment in a shift that this till has closed, the hub's tables replace those here. Otherwise guests would
-   * be asked again for what they paid, until the server is back.
-   */
-  async function ingest(entries: TakenEntry | readonly TakenEntry[], position?: Position): Promise<void> {
-    const list = [entries].flat() as TakenEntry[]
-    let hasMissed = false
-    await updateReal((latest) => {
+  /** Applies entries of the hub. With `position`, also saves how far this till is in its log. */
+  const ingest = (entries: TakenEntry | readonly TakenEntry[], position?: Position): Promise<void> =>
+    updateReal((latest) => {
+      const list = [entries].flat() as TakenEntry[]
       const next = withEntries(latest, list, apply, isPending)
       const { missed = 0, peers } = next.relay ?? {}
       // Entries that the server had before are left out, but tables that came from the hub since may lack them.
       const isLeftOut = latest.pullTag === null && list.some(({ id }) => !findById(peers, id))
-      hasMissed = isLeftOut || missed > (latest.relay?.missed ?? 0)
+      hasMissed ||= isLeftOut || missed > (latest.relay?.missed ?? 0)
       return position ? withLayer(next, { ...position }) : next
     })
-    if (!hasMissed || !isOutdated()) return
-    needsResync = true
-    void flushRelay()
-  }
 
   /** Called before this till joins the room. */
   async function recoverCommands(): Promise<void> {
@@ -299,9 +295,10 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   /** Starts at the beginning of a new log. The entries stay. */
   async function resetPeers(): Promise<void> {
     handedIds.clear()
-    // A new log doesn't tell what happened before. Phones don't hold the shop's log, so they can't tell that tables in
-    // the hub's log were paid since.
-    needsResync ||= isOutdated() || realEnvelope()?.principal?.profile !== undefined
+    // A new log doesn't tell what happened before.
+    hasMissed = true
+    // Phones don't hold the shop's log, so they can't tell that tables in the hub's log were paid since.
+    needsResync ||= realEnvelope()?.principal?.profile !== undefined
     await updateReal((latest) => withLayer(latest, { lastLseq: 0 }))
   }
 
@@ -386,10 +383,10 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     /** Called after each request to the server, with whether it answered. */
     cloud(reached: boolean): void {
       relay?.cloud(reached)
-      const hasGoneOffline = isOnline && !reached
+      if (!reached && (isOnline || hasMissed)) void flushRelay()
       isOnline = reached
-      if (hasGoneOffline) void flushRelay()
       if (!reached) return
+      hasMissed = false
       wasHubAway = mode() === 'cloud'
       if (wasHubAway) return
       lastTogetherAt = deps.now()
