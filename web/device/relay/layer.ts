@@ -14,7 +14,7 @@ import { isTransient } from '../../../shared/wire/transient-commands.ts'
 import type { Apply } from '../engine-rules.ts'
 import type { AwaitedOrder, Envelope, RelayLayer, TakenEntry } from '../envelope.ts'
 import { RELAY_RETENTION, type RelaySnapshot } from './protocol.ts'
-import { isRelayed, touchedKeys } from './routing.ts'
+import { isRelayed, roomKeys, touchedKeys } from './routing.ts'
 
 /**
  * Applies the commands of other tills in the room here, until the server has them. An example:
@@ -163,19 +163,24 @@ export function withLostCommands(envelope: Envelope, apply: Apply, isUnderWay: (
 const sortById = (rows: Rows): Rows => [...rows].sort((a, b) => (a.id < b.id ? -1 : 1))
 
 /**
- * Replaces the tables by the hub's. Finished slips stay, since the hub doesn't send all of them. After a difference,
- * the next pull brings the whole state, as the hub may lack rows of the server.
+ * Replaces the tables by the hub's. Those that only this till knows stay: the hub refuses new ones with a dish that is
+ * switched off there. Finished slips stay, too, since the hub doesn't send all of them. After a difference, the next
+ * pull brings the whole state, as the hub may lack rows of the server.
  */
 export function withTables(envelope: Envelope, { storeId, tickets, kitchenOrders }: RelaySnapshot): Envelope {
   if (!storeId) return envelope
   const isOfStore = (row: { storeId?: string | null }) => (row.storeId ?? MAIN_STORE) === storeId
-  const { state } = envelope
-  const hubSlipIds = new Set(kitchenOrders.map(({ id }) => id))
-  const slips = state.kitchenOrders.filter((slip) => !hubSlipIds.has(slip.id) && (!isOfStore(slip) || slip.closedAt))
-  const tables = {
-    tickets: [...state.tickets.filter((ticket) => !isOfStore(ticket)), ...tickets],
-    kitchenOrders: [...slips, ...kitchenOrders],
-  }
+  const { state, deviceId } = envelope
+  const hubIds = new Set([...tickets, ...kitchenOrders].map(({ id }) => id))
+  const { isInRoom } = roomKeys(envelope, deviceId)
+  const isOnlyHere = (ticketId: unknown) => !isInRoom(`t:${ticketId}`)
+  const keptTickets = state.tickets.filter(
+    (ticket) => !hubIds.has(ticket.id) && (!isOfStore(ticket) || isOnlyHere(ticket.id)),
+  )
+  const keptSlips = state.kitchenOrders.filter(
+    (slip) => !hubIds.has(slip.id) && (!isOfStore(slip) || slip.closedAt || isOnlyHere(slip.ticketId)),
+  )
+  const tables = { tickets: [...keptTickets, ...tickets], kitchenOrders: [...keptSlips, ...kitchenOrders] }
   const isSame =
     isEqualJson(sortById(tables.tickets), sortById(state.tickets)) &&
     isEqualJson(sortById(tables.kitchenOrders), sortById(state.kitchenOrders))

@@ -78,6 +78,13 @@ export function sharedKeys(envelope: Workspace, deviceId: string) {
   return { isShared: (key: string): boolean => !ownKeys.has(key) }
 }
 
+/** Returns a test for keys that the hub may know. Once others see a table, it isn't only its opener's. */
+export function roomKeys(envelope: Workspace, deviceId: string) {
+  const { isShared } = sharedKeys(envelope, deviceId)
+  const keys = new Set(appliedEntries(envelope).flatMap(cachedKeys))
+  return { isInRoom: (key: string): boolean => isShared(key) || keys.has(key) }
+}
+
 /** Throws if only the hub or the server may accept the change, and neither is reachable. */
 export function relayRoute(
   envelope: Workspace,
@@ -85,15 +92,10 @@ export function relayRoute(
   { mode, deviceId }: { mode: RelayMode; deviceId: string },
 ): Route {
   if (mode === 'off' || !isRelayed(command.type)) return 'local'
-  const { isShared } = sharedKeys(envelope, deviceId)
   const tickets = envelope?.state?.tickets ?? []
   const keys = touchedKeys(command).filter((key) => key.startsWith('k:') || findById(tickets, key.slice(2)))
-  if (mode === 'relay') {
-    // Once others see a table, it isn't only its opener's.
-    const roomKeys = new Set(appliedEntries(envelope).flatMap(cachedKeys))
-    return keys.some((key) => isShared(key) || roomKeys.has(key)) ? 'authority' : 'local'
-  }
-  if (mode === 'cloud' || !keys.some(isShared)) return 'local'
+  if (mode === 'relay') return keys.some(roomKeys(envelope, deviceId).isInRoom) ? 'authority' : 'local'
+  if (mode === 'cloud' || !keys.some(sharedKeys(envelope, deviceId).isShared)) return 'local'
   if (!relaySpec(command.type)?.atomic) return 'draft'
   throw new RelayError(
     'OFFLINE_FORBIDDEN',
