@@ -319,33 +319,40 @@ test('a relay till that comes back without the internet hears what the server go
   expect(tills.flatMap(({ screen }) => screen.envelope.rejected ?? [])).toEqual([])
 })
 
-test('a relay till that comes back sends no dish again, whoever of the others reaches it first', async () => {
-  const { room, owner, tills } = await threeTills()
-  const [bar, floor, garden] = tills
-  await owner('POST /api/commands', {
-    commands: [command('plugins.enable', { id: 'production' }, { deviceId: 'office' })],
-  })
-  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
-  for (const till of tills) await till.sync()
-  bar.app.network.off = true
-  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
-  await waitUntilIdle(...tills)
-  await change(floor, 't1', [dish('a'), dish('b')])
-  for (const till of [floor, garden]) await till.sync()
-  expect(await garden.perform('production.send', { ticketId: 't1' })).toBe('done')
-  for (const till of [garden, floor]) await till.sync()
+test.each([false, true])(
+  'a relay till that comes back sends no dish again and lacks none, whoever reaches it first (with a new dish: %s)',
+  async (addsFirst) => {
+    const { room, owner, tills } = await threeTills()
+    const [bar, floor, garden] = tills
+    await owner('POST /api/commands', {
+      commands: [command('plugins.enable', { id: 'production' }, { deviceId: 'office' })],
+    })
+    await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+    for (const till of tills) await till.sync()
+    bar.app.network.off = true
+    for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
+    await waitUntilIdle(...tills)
+    await change(floor, 't1', [dish('a'), dish('b')])
+    await floor.perform('ticket.lines.add', { id: 't2', name: 'Table 2', lines: [dish('c')] })
+    for (const till of [floor, garden]) await till.sync()
+    const send = () => garden.perform('production.send', { ticketId: 't1' })
+    const add = () => garden.perform('ticket.lines.add', { id: 't2', lines: [dish('d')] })
+    for (const act of addsFirst ? [add, send] : [send, add]) expect(await act()).toBe('done')
+    for (const till of [garden, floor]) await till.sync()
 
-  room.online = false
-  for (const till of tills) await till.sync()
-  floor.app.network.off = true
-  bar.app.network.off = false
-  await waitUntilIdle(...tills)
-  floor.app.network.off = false
-  await waitUntilIdle(...tills)
-  const sent = () =>
-    bar.screen.envelope.state.kitchenOrders.flatMap(({ lines }) => lines.map(({ quantity }) => quantity))
-  await expect.poll(sent, { timeout: 5_000 }).toEqual([2])
-})
+    room.online = false
+    for (const till of tills) await till.sync()
+    floor.app.network.off = true
+    bar.app.network.off = false
+    await waitUntilIdle(...tills)
+    floor.app.network.off = false
+    await waitUntilIdle(...tills)
+    const sent = () =>
+      bar.screen.envelope.state.kitchenOrders.flatMap(({ lines }) => lines.map(({ quantity }) => quantity))
+    await expect.poll(sent, { timeout: 5_000 }).toEqual([2])
+    await expect.poll(() => rowOf(bar, 't2')).toMatchObject({ name: 'Table 2', lines: [{ id: 'c' }, { id: 'd' }] })
+  },
+)
 
 test.each([true, false])(
   'a payment that was asked for without an answer counts (the relay till got it: %s)',

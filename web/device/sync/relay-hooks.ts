@@ -58,6 +58,10 @@ const MAX_RETRIES = 3
 /** The regular interval of the sync. */
 const MAX_RETRY_MS = 30_000
 
+/** True if it needs an earlier order at its table, which another till may have. */
+const isFollowUp = ({ type, data }: ClientCommand): boolean =>
+  KITCHEN_COMMANDS.includes(type) || (type === 'ticket.lines.add' && data.name === undefined)
+
 export function createRelayHooks(deps: RelayHooksDeps) {
   const { getEnvelope, persist, apply } = deps
   /** Commands that were sent to the hub and aren't stored here yet. */
@@ -73,10 +77,10 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   let wasHubAway = false
   let retries = 0
   /**
-   * Slips wait until the other tills have sent their orders. Earlier slips wouldn't include those, and would be sent
-   * twice.
+   * Slips and added dishes wait until the other tills have sent their orders. Otherwise dishes would be sent to the
+   * kitchen twice, and a table would have only its later ones.
    */
-  let slipPhase: 'early' | 'waiting' | 'due' = 'early'
+  let followUpPhase: 'early' | 'waiting' | 'due' = 'early'
   const isHubOutdated = () => wasHubAway && !isOnline
   /** The hub's tables differ from those here, since commands were made without it. */
   let needsResync = false
@@ -208,11 +212,11 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     return true
   }
 
-  function delaySlips(): void {
-    if (slipPhase === 'waiting') return
-    slipPhase = 'waiting'
+  function delayFollowUps(): void {
+    if (followUpPhase === 'waiting') return
+    followUpPhase = 'waiting'
     setTimeout(() => {
-      slipPhase = 'due'
+      followUpPhase = 'due'
       void flushRelay()
     }, RETRY_MS)
   }
@@ -225,8 +229,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
         const missed = envelope ? missedByHub(envelope) : []
         const command = envelope && nextForHub(envelope, missed)
         if (!command) break
-        if (slipPhase !== 'due' && KITCHEN_COMMANDS.includes(command.type) && missed.includes(command))
-          return delaySlips()
+        if (isHubOutdated() && followUpPhase !== 'due' && isFollowUp(command)) return delayFollowUps()
         if (!(await handToHub(command))) return
         handedIds.add(command.id)
       }
@@ -391,7 +394,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       if (wasHubAway) return
       lastTogetherAt = deps.now()
       retries = 0
-      slipPhase = 'early'
+      followUpPhase = 'early'
     },
     /** Called by the relay's hub and client. */
     hooks: {
