@@ -176,9 +176,10 @@ export function createPayments(house: House, cashier: TillUser & TableService) {
     const refundAmount = Number(find('#modal-form [name="amount"]')?.value ?? 0)
     const isBooked = await cashier.bookMoney()
     // The till may have sent the refused payment again, which looks as if it had booked money.
-    if (readText('#modal-root').includes('Hand out nothing here')) return
+    const isDenied = readText('#modal-root').includes('Hand out nothing here')
     // Without an open shift, nothing is booked in a drawer.
-    if (isBooked || readText('#toasts').includes('Cash movement recorded')) cashier.recordCash(table, -refundAmount)
+    if (!isDenied && (isBooked || readText('#toasts').includes('Cash movement recorded')))
+      cashier.recordCash(table, -refundAmount)
     else log(`could not pay out: ${readText('#modal-root .modal')} ${readText('#toasts')}`)
   }
 
