@@ -9,6 +9,7 @@ import { copyToSend } from './changes-since.ts'
 import type { Ticket } from './rows.ts'
 import {
   type CommandData,
+  isOpeningOrder,
   lacksCopy,
   lineById,
   lineChanges,
@@ -70,9 +71,8 @@ function toNextOrder(state: State, command: ClientCommand): ClientCommand {
  * somebody has done that since.
  */
 function addToOpenTicket(state: State, command: ClientCommand): ClientCommand {
-  const { type, data } = command
-  const opensTicket = type === 'ticket.save' ? data.expectedRevision == null : data.name !== undefined
-  const open = opensTicket && findById(state.tickets, data.id)
+  const { data } = command
+  const open = isOpeningOrder(command) && findById(state.tickets, data.id)
   const lines = linesOf(data)
   // These dishes are there only because this till still shows the table as before the refusal.
   if (!open || open.lines.some((line) => lineById(lines, line.id))) return command

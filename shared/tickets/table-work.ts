@@ -14,6 +14,10 @@ export const KITCHEN_COMMANDS: readonly string[] = ['production.send', 'producti
 export const PAY_COMMANDS: readonly string[] = ['sale.complete', 'ticket.pay']
 export const ORDER_COMMANDS: readonly string[] = ['ticket.save', 'ticket.lines.add']
 
+/** True if the order opens its table. Dishes added to an open one come without a name. */
+export const isOpeningOrder = ({ type, data }: ClientCommand): boolean =>
+  type === 'ticket.save' ? data.expectedRevision == null : type === 'ticket.lines.add' && data.name !== undefined
+
 /** Refused because the dishes have moved or were paid. */
 export const MOVED_CODES: readonly string[] = ['TICKET_CLOSED', 'TICKET_REVISION_CONFLICT', 'UNKNOWN_TICKET']
 

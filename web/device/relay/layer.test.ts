@@ -78,17 +78,19 @@ test('a till that took the tables of the hub asks the server for all again, unle
   expect([state.tickets, tickets, []].map(tagAfter)).toEqual(['now', null, null])
 })
 
-test('a new table that the hub refused stays at its own till', () => {
+test('a new table that the hub refused stays at its own till, but none that others know', () => {
   const cafe = applyCommand(shop(), command('plugins.enable', { id: 'production' }))
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
-  const [order, slip, paid] = [
+  const [order, slip, paid, added] = [
     command('ticket.save', { id: 't1', lines }),
     command('production.send', { ticketId: 't1' }),
     command('ticket.save', { id: 't2', lines }),
+    command('ticket.lines.add', { id: 't3', lines }),
   ] as ClientCommand[]
-  const state = [order, slip, paid].reduce(applyCommand, cafe)
+  const outbox = [order, slip, paid, added]
+  const state = outbox.reduce(applyCommand, cafe)
   const peers = [{ lseq: 1, id: paid?.id, from: paid?.deviceId, cmd: paid }]
-  const till = { deviceId: order?.deviceId, state, outbox: [order, slip, paid], relay: { peers } }
+  const till = { deviceId: order?.deviceId, state, outbox, relay: { peers } }
   const next = withTables(till as unknown as Envelope, { storeId: 'main', tickets: [], kitchenOrders: [] }).state
   expect([next.tickets, next.kitchenOrders].map((rows) => rows.length)).toEqual([1, 1])
 })

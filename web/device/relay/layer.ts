@@ -14,7 +14,7 @@ import { isTransient } from '../../../shared/wire/transient-commands.ts'
 import type { Apply } from '../engine-rules.ts'
 import type { AwaitedOrder, Envelope, RelayLayer, TakenEntry } from '../envelope.ts'
 import { RELAY_RETENTION, type RelaySnapshot } from './protocol.ts'
-import { isRelayed, roomKeys, touchedKeys } from './routing.ts'
+import { isRelayed, ownTableIds, touchedKeys } from './routing.ts'
 
 /**
  * Applies the commands of other tills in the room here, until the server has them. An example:
@@ -170,15 +170,14 @@ const sortById = (rows: Rows): Rows => [...rows].sort((a, b) => (a.id < b.id ? -
 export function withTables(envelope: Envelope, { storeId, tickets, kitchenOrders }: RelaySnapshot): Envelope {
   if (!storeId) return envelope
   const isOfStore = (row: { storeId?: string | null }) => (row.storeId ?? MAIN_STORE) === storeId
-  const { state, deviceId } = envelope
+  const { state } = envelope
   const hubIds = new Set([...tickets, ...kitchenOrders].map(({ id }) => id))
-  const { isInRoom } = roomKeys(envelope, deviceId)
-  const isOnlyHere = (ticketId: unknown) => !isInRoom(`t:${ticketId}`)
+  const ownIds = ownTableIds(envelope)
   const keptTickets = state.tickets.filter(
-    (ticket) => !hubIds.has(ticket.id) && (!isOfStore(ticket) || isOnlyHere(ticket.id)),
+    (ticket) => !hubIds.has(ticket.id) && (!isOfStore(ticket) || ownIds.has(ticket.id)),
   )
   const keptSlips = state.kitchenOrders.filter(
-    (slip) => !hubIds.has(slip.id) && (!isOfStore(slip) || slip.closedAt || isOnlyHere(slip.ticketId)),
+    (slip) => !hubIds.has(slip.id) && (!isOfStore(slip) || slip.closedAt || ownIds.has(slip.ticketId)),
   )
   const tables = { tickets: [...keptTickets, ...tickets], kitchenOrders: [...keptSlips, ...kitchenOrders] }
   const isSame =

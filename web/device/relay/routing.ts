@@ -1,6 +1,7 @@
 import { findById, type PlainObject } from '../../../shared/core/validate.ts'
 import type { ClientCommand, Command } from '../../../shared/state/command.ts'
 import { accessSpec } from '../../../shared/state/command-table.ts'
+import { isOpeningOrder } from '../../../shared/tickets/table-work.ts'
 import type { Carried } from '../../../shared/wire/exchange.ts'
 import type { Envelope, TakenEntry } from '../envelope.ts'
 import { RelayError } from './protocol.ts'
@@ -78,11 +79,13 @@ export function sharedKeys(envelope: Workspace, deviceId: string) {
   return { isShared: (key: string): boolean => !ownKeys.has(key) }
 }
 
-/** Returns a test for keys that the hub may know. Once others see a table, it isn't only its opener's. */
-export function roomKeys(envelope: Workspace, deviceId: string) {
-  const { isShared } = sharedKeys(envelope, deviceId)
-  const keys = new Set(appliedEntries(envelope).flatMap(cachedKeys))
-  return { isInRoom: (key: string): boolean => isShared(key) || keys.has(key) }
+const roomKeys = (envelope: Workspace): ReadonlySet<string> => new Set(appliedEntries(envelope).flatMap(cachedKeys))
+
+/** The tables that this till has opened, and that the hub doesn't know. */
+export function ownTableIds(envelope: Workspace): ReadonlySet<unknown> {
+  const inRoom = roomKeys(envelope)
+  const openedIds = (envelope?.outbox ?? []).filter(isOpeningOrder).map(({ data }) => data.id)
+  return new Set(openedIds.filter((id) => !inRoom.has(`t:${id}`)))
 }
 
 /** Throws if only the hub or the server may accept the change, and neither is reachable. */
@@ -92,10 +95,15 @@ export function relayRoute(
   { mode, deviceId }: { mode: RelayMode; deviceId: string },
 ): Route {
   if (mode === 'off' || !isRelayed(command.type)) return 'local'
+  const { isShared } = sharedKeys(envelope, deviceId)
   const tickets = envelope?.state?.tickets ?? []
   const keys = touchedKeys(command).filter((key) => key.startsWith('k:') || findById(tickets, key.slice(2)))
-  if (mode === 'relay') return keys.some(roomKeys(envelope, deviceId).isInRoom) ? 'authority' : 'local'
-  if (mode === 'cloud' || !keys.some(sharedKeys(envelope, deviceId).isShared)) return 'local'
+  if (mode === 'relay') {
+    // Once others see a table, it isn't only its opener's.
+    const inRoom = roomKeys(envelope)
+    return keys.some((key) => isShared(key) || inRoom.has(key)) ? 'authority' : 'local'
+  }
+  if (mode === 'cloud' || !keys.some(isShared)) return 'local'
   if (!relaySpec(command.type)?.atomic) return 'draft'
   throw new RelayError(
     'OFFLINE_FORBIDDEN',
