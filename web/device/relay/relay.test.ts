@@ -297,6 +297,7 @@ test('a relay till that comes back without the internet hears what the server go
   for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
   await waitUntilIdle(...tills)
   await floor.perform('ticket.save', { id: 't2', name: 'Table 2', storeId: 'main', lines: [dish('b')] })
+  await floor.perform('ticket.lines.add', { id: 't2', lines: [dish('c')] })
   await change(garden, 't1', [dish('a', 2)])
   for (const till of [floor, garden, floor]) await till.sync()
   expect([floor.screen.envelope.outbox, bar.tables().length]).toEqual([[], 1])
@@ -307,7 +308,7 @@ test('a relay till that comes back without the internet hears what the server go
   await waitUntilIdle(...tills)
   for (const till of tills) expect(till.tables()).toEqual(floor.tables())
   const { version, lines } = rowOf(garden, 't2') ?? {}
-  const payments = [{ methodId: 'cash', amount: 25_000 }]
+  const payments = [{ methodId: 'cash', amount: 50_000 }]
   const sale = { storeId: 'main', lines, ticketId: 't2', expectedVersion: version, payments }
   expect(await garden.perform('sale.complete', sale)).toBe('done')
 

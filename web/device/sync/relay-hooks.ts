@@ -1,6 +1,6 @@
 import { findById } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
-import { KITCHEN_COMMANDS } from '../../../shared/tickets/table-work.ts'
+import { isOpeningOrder, KITCHEN_COMMANDS } from '../../../shared/tickets/table-work.ts'
 import { isTransient } from '../../../shared/wire/transient-commands.ts'
 import type { EngineRules } from '../engine-rules.ts'
 import type { Envelope, TakenEntry } from '../envelope.ts'
@@ -58,9 +58,11 @@ const MAX_RETRIES = 3
 /** The regular interval of the sync. */
 const MAX_RETRY_MS = 30_000
 
-/** True if it needs an earlier order at its table, which another till may have. */
-const isFollowUp = ({ type, data }: ClientCommand): boolean =>
-  KITCHEN_COMMANDS.includes(type) || (type === 'ticket.lines.add' && data.name === undefined)
+/** True if it may need an earlier order at its table that another till has. */
+function isFollowUp({ type, data }: ClientCommand, { sent = [], outbox }: Envelope): boolean {
+  const isOfSameTable = (order: ClientCommand) => isOpeningOrder(order) && order.data.id === data.id
+  return KITCHEN_COMMANDS.includes(type) || (type === 'ticket.lines.add' && ![...sent, ...outbox].some(isOfSameTable))
+}
 
 export function createRelayHooks(deps: RelayHooksDeps) {
   const { getEnvelope, persist, apply } = deps
@@ -229,7 +231,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
         const missed = envelope ? missedByHub(envelope) : []
         const command = envelope && nextForHub(envelope, missed)
         if (!command) break
-        if (isHubOutdated() && followUpPhase !== 'due' && isFollowUp(command)) return delayFollowUps()
+        if (isHubOutdated() && followUpPhase !== 'due' && isFollowUp(command, envelope)) return delayFollowUps()
         if (!(await handToHub(command))) return
         handedIds.add(command.id)
       }
