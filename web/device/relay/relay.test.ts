@@ -644,6 +644,14 @@ test('a till that closed a shift without the internet does not show tables that 
   await waitUntilIdle(...tills)
   await garden.sync()
   await expect.poll(() => tills.map((till) => till.tables())).toEqual([[], [], []])
+
+  // The internet is back too briefly for the till that has the payment.
+  room.online = true
+  await garden.sync()
+  expect(garden.tables()).toHaveLength(1)
+  room.online = false
+  await garden.sync()
+  await expect.poll(garden.tables).toEqual([])
 })
 
 test('a till that comes back in an outage shows no table that was paid before another till became the relay', async () => {

@@ -87,10 +87,10 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   /** The hub's tables differ from those here, since commands were made without it. */
   let needsResync = false
   /**
-   * Entries of the hub had no effect here. If the server answers, its state corrects that, otherwise the hub's tables
-   * have to: guests would be asked again for what they paid.
+   * `open`: entries of the hub had no effect here. Without the server, the hub's tables correct that, until the next pull
+   * from a server that still lacks them: guests would be asked again for what they paid.
    */
-  let hasMissed = false
+  let missedPhase: 'none' | 'open' | 'corrected' = 'none'
 
   /** Null during a demo or practice, of which nothing leaves the till. */
   const realEnvelope = (): Envelope | null => {
@@ -239,10 +239,9 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       // Commands queued from here on start another run.
       handover = null
     }
-    const isOutdated = needsResync || (hasMissed && !isOnline)
+    const isOutdated = needsResync || (missedPhase === 'open' && !isOnline)
     if (!isOutdated || mode() !== 'relay') return
     needsResync = false
-    hasMissed = false
     relay?.resync()
   }
 
@@ -276,7 +275,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       const { missed = 0, peers } = next.relay ?? {}
       // Entries that the server had before are left out, but tables that came from the hub since may lack them.
       const isLeftOut = latest.pullTag === null && list.some(({ id }) => !findById(peers, id))
-      hasMissed ||= isLeftOut || missed > (latest.relay?.missed ?? 0)
+      if (isLeftOut || missed > (latest.relay?.missed ?? 0)) missedPhase = 'open'
       return position ? withLayer(next, { ...position }) : next
     })
 
@@ -291,6 +290,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   /** Replaces the tables here by the hub's. */
   async function ingestSnapshot(tables: RelaySnapshot): Promise<void> {
     await updateReal((latest) => withTables(latest, tables))
+    if (missedPhase === 'open') missedPhase = 'corrected'
     const envelope = realEnvelope()
     if (envelope && nextForHub(envelope)) needsResync = true
   }
@@ -301,7 +301,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   async function resetPeers(): Promise<void> {
     handedIds.clear()
     // A new log doesn't tell what happened before.
-    hasMissed = true
+    missedPhase = 'open'
     // Phones don't hold the shop's log, so they can't tell that tables in the hub's log were paid since.
     needsResync ||= realEnvelope()?.principal?.profile !== undefined
     await updateReal((latest) => withLayer(latest, { lastLseq: 0 }))
@@ -379,19 +379,26 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     }
   }
 
+  /** Called after each pull. Entries that are left are those that the server lacks. */
+  function checkMissed(): void {
+    const { relay: layer, deviceId } = realEnvelope() ?? {}
+    const isComplete = !layer?.peers?.some(({ from }) => from !== deviceId)
+    if (missedPhase !== 'none') missedPhase = isComplete ? 'none' : 'open'
+  }
+
   return {
     enqueue,
     knownIds,
+    checkMissed,
     askJudged,
     waitingIds,
     nextRetryMs,
     /** Called after each request to the server, with whether it answered. */
     cloud(reached: boolean): void {
       relay?.cloud(reached)
-      if (!reached && (isOnline || hasMissed)) void flushRelay()
+      if (!reached && (isOnline || missedPhase === 'open')) void flushRelay()
       isOnline = reached
       if (!reached) return
-      hasMissed = false
       wasHubAway = mode() === 'cloud'
       if (wasHubAway) return
       lastTogetherAt = deps.now()

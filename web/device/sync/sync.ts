@@ -339,6 +339,7 @@ export function createSync(deps: SyncDeps) {
       return rebuildWorkspace(updated, { ...answer, state }, now(), deps, knownIds)
     })
     if (!isCurrent) return null
+    relay.checkMissed()
     if (state) lastPull = { tag: answer.etag ?? '', state }
     if (hasNewProfile) toast(t('device.profile.now', { name: t(`device.profile.${profile}`) }))
     const latest = getEnvelope()
