@@ -87,8 +87,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   /** The hub's tables differ from those here, since commands were made without it. */
   let needsResync = false
   /**
-   * `open`: entries of the hub had no effect here. Without the server, the hub's tables correct that, until the next pull
-   * from a server that still lacks them: guests would be asked again for what they paid.
+   * `open` if entries of the hub had no effect here: guests would be asked again for what they paid. Without the server,
+   * the hub's tables correct that. A pull undoes the correction if the server still lacks those entries.
    */
   let missedPhase: 'none' | 'open' | 'corrected' = 'none'
 
