@@ -83,11 +83,10 @@ export function prepaidRows(state: State, windowed: State, { from, compact = fal
     ),
   )
   // Receipts of the device count on both sides. They are left out, so that new payments change nothing here.
-  const books = { ...windowed, sales: [] }
-  const deviceLots = new Map(
-    prepaidLots({ ...books, valueReceipts, history: {} }, { opened }).map((lot) => [lot.lotId, lot]),
-  )
-  for (const lot of prepaidLots({ ...books, valueReceipts: state.valueReceipts ?? [] }, { opened })) {
+  const shopBooks = { ...windowed, sales: [], valueReceipts: state.valueReceipts ?? [] }
+  const deviceBooks = { ...shopBooks, valueReceipts, history: {} }
+  const deviceLots = new Map(prepaidLots(deviceBooks, { opened }).map((lot) => [lot.lotId, lot]))
+  for (const lot of prepaidLots(shopBooks, { opened })) {
     const deviceLot = deviceLots.get(lot.lotId)
     const change = deviceLot && lotCarry(lot, deviceLot)
     if (change) carry.set(lot.lotId, change)
