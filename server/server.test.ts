@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { State } from '../shared/state/model.ts'
-import { command, item, NOON } from '../shared/testing/shop.ts'
+import { command, item, NOON, shop } from '../shared/testing/shop.ts'
 import { valueItem } from '../shared/testing/studio.ts'
 import { cardAccount, cardRef } from '../shared/value/cards.ts'
 import { prepaidBalance, unitsBalance } from '../shared/value/lots.ts'
@@ -465,4 +465,39 @@ test('a till learns what is left of old cards once they get back what they paid'
   const back = { saleId: 'v', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' }
   await push(command('sale.refund', back, { actor: 'ana', grant }))
   expect((await known(second.etag)).left).toEqual([25_000, 1])
+})
+
+test('a till learns which old charges are due once it changed a stay or took back a payment', async () => {
+  const { push, till, owner, grant, clock } = await openTill({
+    staff: [{ id: 'ana', name: 'Ana', role: 'manager', active: true }],
+    customers: [{ id: 'budi', name: 'Budi' }],
+    paymentMethods: [...shop().paymentMethods, { id: 'tab', name: 'Tab', type: 'account', active: true }],
+  })
+  const inDays = (days: number) => new Date(clock.now + days * 86_400_000).toISOString()
+  const charge = (data: object, account = {}) => {
+    const payments = [{ methodId: 'tab', amount: 25_000, ...account }]
+    return coffeeSale({ at: inDays(-40), actor: 'owner' }, { ...data, payments })
+  }
+  const inCash = { amount: 25_000, payments: [{ methodId: 'cash', amount: 25_000 }] }
+  const commands = [
+    command('account.open', { id: 'room', kind: 'folio', label: 'Room', to: inDays(5) }, { at: inDays(-40) }),
+    charge({}, { accountId: 'room' }),
+    charge({ customerId: 'budi' }),
+    command('account.settle', { id: 'paid', customerId: 'budi', ...inCash }, { at: inDays(-40) }),
+    coffeeSale({ actor: 'owner' }),
+  ]
+  expect(await owner('POST /api/commands', { commands })).toMatchObject([200, { rejected: [] }])
+  const known = async (tag = '') => {
+    const [, { etag, state }] = await till('GET /api/bootstrap', undefined, { 'if-none-match': `"${tag}"` })
+    const { room, 'cust:budi': budi } = (state as State | undefined)?.history?.carryDues ?? {}
+    return { etag: String(etag), dues: [room?.[0]?.dueAt, budi?.length] }
+  }
+  const first = await known()
+  expect(first.dues).toEqual([inDays(5), undefined])
+  expect(await push(command('account.update', { id: 'room', to: inDays(9) }, { actor: 'ana', grant }))).toEqual([200])
+  const second = await known(first.etag)
+  expect(second.dues).toEqual([inDays(9), undefined])
+  const mistake = { saleId: 'paid', reason: 'Typed twice' }
+  expect(await push(command('account.unsettle', mistake, { actor: 'ana', grant }))).toEqual([200])
+  expect((await known(second.etag)).dues).toEqual([inDays(9), 1])
 })

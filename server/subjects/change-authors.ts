@@ -11,8 +11,8 @@ import { hasPhotos } from './media.ts'
 const deviceToken = (shop: Shop, { principal, token }: Call): string | null =>
   principal.kind === 'device' || verifySecret(shop, token, ['session']) ? token : null
 
-/** They may return money to a closed account or to an old card, whose records the till doesn't have. */
-const RETURNING_COMMANDS: readonly string[] = ['sale.refund', 'sale.repay']
+/** Their result may depend on records that the till doesn't have: old cards, old charges and closed accounts. */
+const OLD_VALUE_COMMANDS: readonly string[] = ['sale.refund', 'sale.repay', 'account.unsettle', 'account.update']
 
 /**
  * True if a till gets back something else than it sent: photos become references, PIN hashes are removed, and the
@@ -20,7 +20,7 @@ const RETURNING_COMMANDS: readonly string[] = ['sale.refund', 'sale.repay']
  */
 const isChangedByServer = (command: ClientCommand): boolean =>
   changesCatalog(command) ||
-  RETURNING_COMMANDS.includes(command.type) ||
+  OLD_VALUE_COMMANDS.includes(command.type) ||
   ['roles', 'staff'].includes(String(command.entity)) ||
   hasPhotos(JSON.stringify(command.data))
 
