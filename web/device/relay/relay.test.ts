@@ -355,6 +355,32 @@ test.each([false, true])(
   },
 )
 
+test('the kitchen hears of dishes that were sent just before an outage, though the server got them first', async () => {
+  const { room, owner, tills } = await threeTills()
+  const [, floor] = tills
+  await owner('POST /api/commands', {
+    commands: [command('plugins.enable', { id: 'production' }, { deviceId: 'office' })],
+  })
+  for (const till of tills) await till.sync()
+  const { call } = floor.app
+  floor.app.call = async (op, payload) => {
+    if (op === 'sign') await sent
+    return call(op, payload)
+  }
+  async function sendOrder(): Promise<void> {
+    await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+    await floor.perform('production.send', { ticketId: 't1' })
+    await floor.sync()
+  }
+  const sent = sendOrder()
+  await sent
+  await waitUntilIdle(...tills)
+  room.online = false
+  for (const till of tills) await till.sync()
+  await waitUntilIdle(...tills)
+  expect(tills.map(({ screen }) => screen.envelope.state.kitchenOrders.length)).toEqual([1, 1, 1])
+})
+
 test.each([true, false])(
   'a payment that was asked for without an answer counts (the relay till got it: %s)',
   async (arrives) => {

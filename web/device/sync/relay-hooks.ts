@@ -52,8 +52,6 @@ const MAX_ASKED = 1_000
 /** Commands wait this long for another till's payment at their table. After that they are sent without it. */
 const MONEY_WAIT_MS = 1_800_000
 const RETRY_MS = 3_000
-/** How long a till may take to notice that the hub is off. */
-const HUB_GONE_MS = 20_000
 const MAX_RETRIES = 3
 /** The regular interval of the sync. */
 const MAX_RETRY_MS = 30_000
@@ -165,11 +163,12 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   }
 
   /**
-   * Commands that were sent to the server while the hub was off. A hub that returns without internet doesn't know them.
+   * Commands that only the server received: while the hub was off, or faster than the hub. Without the internet, the hub
+   * doesn't know them, nor do tills that haven't pulled since.
    */
   function missedByHub({ sent = [] }: Envelope): ClientCommand[] {
-    const since = Date.parse(lastTogetherAt) - HUB_GONE_MS
-    return isHubOutdated() ? sent.filter(({ type, at }) => isRelayed(type) && Date.parse(at) > since) : []
+    const since = Date.parse(lastTogetherAt) - MAX_RETRY_MS
+    return isOnline ? [] : sent.filter(({ type, at }) => isRelayed(type) && Date.parse(at) > since)
   }
 
   /**
