@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { EngineError } from '../../shared/core/errors.ts'
 import { applyDiff, diffJson } from '../../shared/core/json-diff.ts'
+import { addDays } from '../../shared/core/time.ts'
 import type { Command } from '../../shared/state/command.ts'
 import type { State } from '../../shared/state/model.ts'
 import { busyShop, type Dice, dice, nextCommand } from '../../shared/testing/random-day.ts'
@@ -177,5 +178,5 @@ test('if a shop changes its terms of payment, old charges to a room fall due by 
   const dueDates = () => CALLERS.map((caller) => viewFor(caller, 30).history?.carryDues?.room?.[0]?.dueAt)
   expect(dueDates()).toEqual(CALLERS.map(() => to))
   record('entity.upsert', { id: 'main', accountTermsDays: 7 }, { entity: 'stores' })
-  expect(dueDates()).toEqual(CALLERS.map(() => shop().state.sales[0]?.at))
+  expect(dueDates()).toEqual(CALLERS.map(() => addDays(String(shop().state.sales[0]?.at), 7)))
 })

@@ -49,3 +49,16 @@ test('what a guest had falls due on the day they leave, also when that changes',
     [4, 3, 3],
   ])
 })
+
+test('a guest who gets two weeks to pay isn’t late with what they had before', () => {
+  const methods = [{ id: 'room', name: 'Room', type: 'account', active: true }]
+  const payments = [{ methodId: 'room', amount: 25_000, accountId: 'villa' }]
+  const state = run(
+    shop({ paymentMethods: methods } as never),
+    room('villa', 2, 5),
+    command('sale.complete', { lines: [{ itemId: 'coffee', quantity: 1 }], payments }, { at: noon(3) }),
+    command('account.post', { accountId: 'villa', amount: 90_000, reference: 'boat' }, { at: noon(4) }),
+    command('account.update', { id: 'villa', termsDays: 14 }, { at: noon(5) }),
+  )
+  expect(accountDuesOf(state, 'villa').rows.map((row) => row.dueAt)).toEqual([noon(17), noon(18)])
+})

@@ -1,6 +1,6 @@
 import type { OpenedAccount, ReceivableMove } from '../accounts/rows.ts'
 import { rowById } from '../core/row-index.ts'
-import { zonedDay } from '../core/time.ts'
+import { addDays, zonedDay } from '../core/time.ts'
 import type { State } from '../state/model.ts'
 import { shopTimeZone } from '../state/time-zone.ts'
 import { type Account, accountCustomerId, findAccount, termsOf } from './account.ts'
@@ -35,15 +35,17 @@ export function stayIfAmbiguous(state: State, account: Pick<Account, 'id' | 'lab
 }
 
 /**
- * Charges of a stay fall due on its last day, also if that has changed since. Transfers and charges from outside may
- * have a due date of their own.
+ * Charges of a stay fall due on its last day, also if that has changed since. Guests who get days to pay get them for
+ * earlier charges too. Transfers and charges from outside may have a due date of their own.
  */
 export function withStayDueDate(state: State, move: ReceivableMove): ReceivableMove {
   const { kind, accountId, amount, storeId, at, undoes } = move
   const hasOwnDueDate = kind !== 'charge' && move.dueAt && move.dueAt !== at
   if (amount < 0 || undoes || hasOwnDueDate || accountCustomerId(accountId) !== null) return move
   const account = findAccount(state, accountId)
-  if (!account?.to || termsOf(state, account, storeId) > 0) return move
-  const dueAt = account.to > at ? account.to : null
+  if (!account?.to) return move
+  const terms = termsOf(state, account, storeId)
+  const lastDay = account.to > at ? account.to : null
+  const dueAt = terms > 0 ? (kind === 'charge' && move.dueAt) || addDays(at, terms) : lastDay
   return dueAt === move.dueAt ? move : { ...move, dueAt }
 }
