@@ -251,12 +251,14 @@ test('money that one till was refused goes back once, at whichever till its gues
   await till(`POST /api/rejections/${second.id}/settled`, { how: 'repaid' })
   expect(await read(till)).toEqual({ exceptions: [] })
 
-  // The till sends a part of the share again. The remainder is listed apart, and nothing twice.
+  // The till sends a part of the share again, twice. The remainders are listed apart, and nothing twice.
   const third = command('ticket.pay', slip, byAna)
   await push(third)
   await push(command('ticket.pay', { ...slip, amount: 15_000 }, { ...byAna, id: `${third.id}-rest` }))
+  await push(command('ticket.pay', { ...slip, amount: 4_000 }, { ...byAna, id: `${third.id}-rest2` }))
   clock.now += 60_000
-  expect(await read()).toMatchObject({ exceptions: [{ attempt: { amount: 10_000 } }, { attempt: { amount: 15_000 } }] })
+  const amounts = [6_000, 15_000, 4_000]
+  expect(await read()).toMatchObject({ exceptions: amounts.map((amount) => ({ attempt: { amount } })) })
 })
 
 test('where a receipt counts some of a slip, only the rest goes back, and the shift expects all of it once', async () => {

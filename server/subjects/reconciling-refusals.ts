@@ -34,13 +34,23 @@ export function createRefusedMoney(shop: Shop) {
     )
   }
 
+  /** The refused parts of a share that was divided, perhaps more than once. */
+  function findRemainders({ commandId, deviceId }: LoggedRefusal): LoggedRefusal[] {
+    const remainders: LoggedRefusal[] = []
+    for (let count = 1; ; count++) {
+      const id = remainderId(commandId, count)
+      const remainder = shop.refusals.get(id)
+      if (remainder?.deviceId === deviceId) remainders.push(remainder)
+      else if (!shop.accepted.has(id)) return remainders
+    }
+  }
+
   /**
    * Subtracts what became a refusal of its own. A refused share of 72,000 may be split later: the table takes 41,000,
    * and the other 31,000 are refused apart.
    */
-  function withoutRemainder(row: LoggedRefusal): LoggedRefusal {
-    const remainder = row.type === 'ticket.pay' ? shop.refusals.get(remainderId(row.commandId)) : undefined
-    const remainderAmount = remainder?.deviceId === row.deviceId ? (remainder.amount ?? 0) : 0
+  function withoutRemainders(row: LoggedRefusal): LoggedRefusal {
+    const remainderAmount = row.type === 'ticket.pay' ? sum(findRemainders(row), ({ amount }) => amount ?? 0) : 0
     if (!row.money || !remainderAmount || remainderAmount >= (row.amount ?? 0)) return row
     const came = row.money.came.map((part) => ({ ...part, amount: part.amount - remainderAmount }))
     const cash = row.cash && row.cash - remainderAmount
@@ -49,7 +59,7 @@ export function createRefusedMoney(shop: Shop) {
 
   /** Adds how the money was settled, even by another till. */
   function withOutcome(logged: LoggedRefusal): LoggedRefusal {
-    const row = withoutRemainder(logged)
+    const row = withoutRemainders(logged)
     if (row.settled || !row.money) return row
     const payout = findPayout(row.commandId)
     return { ...row, ...(payout ? { settled: 'returned', settledAt: payout.at } : findOutcome(row.commandId)) }
@@ -87,7 +97,7 @@ export function createRefusedMoney(shop: Shop) {
   const openEntries = (deviceId?: string): PaymentException[] =>
     [...shop.refusals.values()]
       .filter((row) => row.deviceId !== deviceId && isOpen(row))
-      .map((row) => toException(withoutRemainder(row)))
+      .map((row) => toException(withoutRemainders(row)))
 
   /** Refusals of this till that were settled elsewhere, and that it doesn't know about yet. */
   const settledFor = (deviceId?: string) =>

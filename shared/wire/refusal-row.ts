@@ -20,5 +20,5 @@ export interface RefusalRow {
   settledAt?: string
 }
 
-/** The id of the part that stays refused, if the other part of a command is sent again. */
-export const remainderId = (commandId: string): string => `${commandId}-rest`
+/** The id of the part that stays refused, if the other part of a command is sent again for the `count`th time. */
+export const remainderId = (commandId: string, count = 1): string => `${commandId}-rest${count > 1 ? count : ''}`

@@ -120,6 +120,20 @@ test('what is left of a share that paid less twice is listed in full', () => {
   ])
 })
 
+test('of a share that is divided twice, since its table owes less each time, both rests stay listed', () => {
+  const pay = (amount: number) => command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount })
+  const share = pay(22_000)
+  const divide = (state: typeof ordered, refused: typeof share, rejected: RejectedRow[]) => {
+    const row = { id: share.id, code: 'TICKET_OVERPAID', command: refused, ...saleFacts(ordered, refused) }
+    const envelope = { state, outbox: [], rejected: [...rejected, row] } as unknown as Envelope
+    return withRequeued(envelope, share.id, {}, (before) => before, share.at)
+  }
+  const once = divide(run(ordered, pay(10_000)), share, [])
+  const twice = divide(run(ordered, pay(15_000)), once.outbox[0] as typeof share, once.rejected ?? [])
+  const amounts = new Map(twice.rejected?.map((row) => [row.id, row.command.data.amount]))
+  expect([...amounts.values()]).toEqual([7_000, 5_000])
+})
+
 test('what a provider took is never divided: no shop books a part of it', () => {
   const others = command('ticket.pay', { ticketId: 't1', methodId: 'edc-bca', amount: 20_000 })
   const share = command('ticket.pay', { ticketId: 't1', methodId: 'edc-bca', amount: 22_000, attemptId: 'a1' })

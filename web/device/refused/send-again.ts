@@ -65,16 +65,24 @@ const withTimeAfterClaim: Step = (_envelope, command, { code }, now) =>
 /** Each step gets the result of the one before. */
 const ADAPT_STEPS: readonly Step[] = [withKnownCatalogue, adaptCommand, withTimeAfterClaim, withOpenShift]
 
+/** An unused id for the rest of a command. A command may be divided twice, and the shop accepts each id once. */
+function newRemainderId(envelope: Envelope, commandId: string, count = 1): string {
+  const { state, outbox, rejected } = envelope
+  const id = remainderId(commandId, count)
+  const isUsed = findById(outbox, id) ?? findById(rejected, id) ?? rowById(state.audit, id)
+  return isUsed ? newRemainderId(envelope, commandId, count + 1) : id
+}
+
 /**
  * Separates dishes that became unavailable. `rest` has them and their guests, and stays in the list. `sent` has the
  * others.
  */
-function splitOffDishes(order: ClientCommand, dishes: readonly BasketLine[], guests: CommandData) {
+function splitOffDishes(envelope: Envelope, order: ClientCommand, dishes: readonly BasketLine[], guests: CommandData) {
   const lines = linesOf(order.data).filter((line) => !dishes.some((dish) => dish.id === line.id))
   const data = { ...guestFields(guests), ...linesData(order.data, dishes) }
   return {
     sent: { ...order, data: { ...order.data, lines } },
-    rest: { ...order, id: remainderId(order.id), type: 'ticket.lines.add', data },
+    rest: { ...order, id: newRemainderId(envelope, order.id), type: 'ticket.lines.add', data },
   }
 }
 
@@ -104,7 +112,7 @@ function splitOffSurplus(envelope: Envelope, share: ClientCommand, { part }: Rej
     sent,
     rest: {
       ...share,
-      id: remainderId(id),
+      id: newRemainderId(envelope, id),
       data: remainingShare(envelope, { ...data, id: String(data.id ?? id) }, surplus),
     },
   }
@@ -189,7 +197,7 @@ export function withRequeued(
   const adapted = ADAPT_STEPS.reduce((current, step) => step(envelope, current, row, now), first)
   const unavailable = refusedDishes(adapted, (command) => apply(envelope.state, command) !== envelope.state)
   const { sent: command, rest } = unavailable.length
-    ? splitOffDishes(adapted, unavailable, row.command.data)
+    ? splitOffDishes(envelope, adapted, unavailable, row.command.data)
     : splitOffSurplus(envelope, adapted, row, now)
   const { sale, table, resolution } = row
   // A divided share needs its own amount for each part.
