@@ -1198,6 +1198,27 @@ describe('while the till hears of others', () => {
     expect([log, see('.submit-amount')]).toEqual([['open', 'open'], '25000'])
   })
 
+  test('no code is shown if a colleague takes the whole bill while a manager approves the sale', async () => {
+    const payElsewhere = () => {
+      opened.runElsewhere('ticket.pay', { id: 'all', ticketId: 't1', methodId: 'cash', amount: 75_000 })
+      opened.triggerSync()
+    }
+    let isPaid = false
+    const extra: PayExtra = {
+      name: 'slow approval',
+      saleData() {
+        if (!isPaid) queueMicrotask(payElsewhere)
+        isPaid = true
+        return {}
+      },
+    }
+    const opened = till(run(state, command('ticket.save', ticket)), { basket: ticket.lines, extra })
+    opened.page.currentTicket = 't1'
+    opened.tap('checkout')
+    await opened.tap('pay-method', { id: 'qris' })
+    expect([isPaid, opened.log.includes('qris')]).toEqual([true, false])
+  })
+
   test('a share whose money is there is the table’s, though a colleague took another meanwhile', async () => {
     const { tap, type, runElsewhere, answer, sent } = slowTable()
     answer()

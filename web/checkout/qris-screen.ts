@@ -51,8 +51,10 @@ export function createQris(
   function showQris(session: PaySession, row: PayRow, then?: () => unknown): void {
     const method = rowMethod(session, row)
     if (!method) return
-    shownPayment = { session, row, then }
     if (!isReceived(row)) sheet.limitToDue(row)
+    // Others have paid the bill meanwhile.
+    if (!row.amount) return sheet.paint()
+    shownPayment = { session, row, then }
     const { settings } = client.state
     const shop = settings.businessName || nameOfStore(client.state, client.page.activeStore)
     const image = client.mediaSrc(method.qrImage)
