@@ -177,6 +177,6 @@ test('if a shop changes its terms of payment, old charges to a room fall due by 
   sell({ methodId: 'card' })
   const dueDates = () => CALLERS.map((caller) => viewFor(caller, 30).history?.carryDues?.room?.[0]?.dueAt)
   expect(dueDates()).toEqual(CALLERS.map(() => to))
-  record('entity.upsert', { id: 'main', accountTermsDays: 7 }, { entity: 'stores' })
-  expect(dueDates()).toEqual(CALLERS.map(() => addDays(String(shop().state.sales[0]?.at), 7)))
+  record('entity.upsert', { id: 'main', accountTermsDays: 90 }, { entity: 'stores' })
+  expect(dueDates()).toEqual(CALLERS.map(() => addDays(String(shop().state.sales[0]?.at), 90)))
 })

@@ -52,7 +52,7 @@ test('what a guest had falls due on the day they leave, also when that changes',
 
 test('a guest who gets two weeks to pay isn’t late with what they had before', () => {
   const methods = [{ id: 'room', name: 'Room', type: 'account', active: true }]
-  const payments = [{ methodId: 'room', amount: 25_000, accountId: 'villa' }]
+  const payments = [{ methodId: 'room', amount: 25_000, accountId: 'villa', dueAt: noon(5) }]
   const state = run(
     shop({ paymentMethods: methods } as never),
     room('villa', 2, 5),

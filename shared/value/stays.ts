@@ -36,7 +36,8 @@ export function stayIfAmbiguous(state: State, account: Pick<Account, 'id' | 'lab
 
 /**
  * Charges of a stay fall due on its last day, also if that has changed since. Guests who get days to pay get them for
- * earlier charges too. Transfers and charges from outside may have a due date of their own.
+ * earlier charges too, and never have to pay earlier than before. Transfers and charges from outside may have a due date
+ * of their own.
  */
 export function withStayDueDate(state: State, move: ReceivableMove): ReceivableMove {
   const { kind, accountId, amount, storeId, at, undoes } = move
@@ -46,6 +47,10 @@ export function withStayDueDate(state: State, move: ReceivableMove): ReceivableM
   if (!account?.to) return move
   const terms = termsOf(state, account, storeId)
   const lastDay = account.to > at ? account.to : null
-  const dueAt = terms > 0 ? (kind === 'charge' && move.dueAt) || addDays(at, terms) : lastDay
+  // Tills store the last day with a charge if the guest had no days to pay by then.
+  const formerDueAt = (kind === 'charge' && move.dueAt) || lastDay
+  const dueByTerms = addDays(at, terms)
+  const dueAtLatest = formerDueAt && formerDueAt > dueByTerms ? formerDueAt : dueByTerms
+  const dueAt = terms > 0 ? dueAtLatest : lastDay
   return dueAt === move.dueAt ? move : { ...move, dueAt }
 }
