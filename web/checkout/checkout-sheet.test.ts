@@ -1198,26 +1198,46 @@ describe('while the till hears of others', () => {
     expect([log, see('.submit-amount')]).toEqual([['open', 'open'], '25000'])
   })
 
-  test('no code is shown if a colleague takes the whole bill while a manager approves the sale', async () => {
-    const payElsewhere = () => {
-      opened.runElsewhere('ticket.pay', { id: 'all', ticketId: 't1', methodId: 'cash', amount: 75_000 })
-      opened.triggerSync()
-    }
-    let isPaid = false
-    const extra: PayExtra = {
-      name: 'slow approval',
-      saleData() {
-        if (!isPaid) queueMicrotask(payElsewhere)
-        isPaid = true
-        return {}
-      },
-    }
-    const opened = till(run(state, command('ticket.save', ticket)), { basket: ticket.lines, extra })
-    opened.page.currentTicket = 't1'
-    opened.tap('checkout')
-    await opened.tap('pay-method', { id: 'qris' })
-    expect([isPaid, opened.log.includes('qris')]).toEqual([true, false])
-  })
+  const payments = [{ methodId: 'cash', amount: 75_000 }]
+  const share = { id: 'all', ticketId: 't1', ...payments[0] }
+  const sale = { ticketId: 't1', lines: ticket.lines, payments }
+  type Pay = (opened: ReturnType<typeof till>) => unknown
+  const chooseQris: Pay = ({ tap }) => tap('pay-method', { id: 'qris' })
+  const confirmPayment: Pay = ({ confirm }) => confirm()
+  const payPart: Pay = ({ tap }) => tap('pay-part')
+
+  test.each<[string, ClientCommand['data'], Pay]>([
+    ['ticket.pay', share, chooseQris],
+    ['ticket.pay', share, confirmPayment],
+    ['ticket.pay', share, payPart],
+    ['sale.complete', sale, chooseQris],
+    ['sale.complete', sale, confirmPayment],
+  ])(
+    'no code is shown if a colleague takes the whole bill while a manager approves the sale (%s, %#)',
+    async (type, data, pay) => {
+      let isPaidNext = false
+      const payElsewhere = () => {
+        opened.runElsewhere(type, data)
+        opened.triggerSync()
+      }
+      const extra: PayExtra = {
+        name: 'slow approval',
+        saleData() {
+          if (isPaidNext) queueMicrotask(payElsewhere)
+          isPaidNext = false
+          return {}
+        },
+      }
+      const opened = till(run(state, command('ticket.save', ticket)), { basket: ticket.lines, extra })
+      opened.page.currentTicket = 't1'
+      opened.tap('checkout')
+      await chooseQris(opened)
+      opened.type(1, '75000')
+      isPaidNext = true
+      await Promise.resolve(pay(opened)).catch(() => undefined)
+      expect([isPaidNext, opened.log.filter((entry) => entry === 'qris').length]).toEqual([false, 1])
+    },
+  )
 
   test('a share whose money is there is the table’s, though a colleague took another meanwhile', async () => {
     const { tap, type, runElsewhere, answer, sent } = slowTable()

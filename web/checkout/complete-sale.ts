@@ -86,6 +86,9 @@ interface CompletedSheet extends CheckoutSheet, PayRows {
   showQris(session: PaySession, row: PayRow, then: () => unknown): void
 }
 
+type SelectRows = (session: PaySession) => readonly PayRow[]
+const allRows: SelectRows = ({ rows }) => rows
+
 export function createCompletion(client: CompletionClient, deps: CompletionDeps, sheet: CompletedSheet) {
   const { page } = client
   const { view } = deps
@@ -157,11 +160,18 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     return (ticket.revision ?? 0) === ticketRevision
   }
 
+  /** False if others paid a share, which must be read first. Received money is booked all the same. */
+  function canCollect(session: PaySession, selectRows: SelectRows = allRows): boolean {
+    if (!updateShares(session)) return true
+    const rows = selectRows(session)
+    return rows.length > 0 && rows.every(isReceived) && !shareRefund(session)
+  }
+
   /**
    * Syncs and updates the sheet. Returns false if it then shows something that must be read before money is collected,
    * and throws if the order was paid elsewhere. `selectRows` names the payments that are being confirmed.
    */
-  async function syncSheet(session: PaySession, selectRows = (current: PaySession) => current.rows): Promise<boolean> {
+  async function syncSheet(session: PaySession, selectRows: SelectRows = allRows): Promise<boolean> {
     // A colleague may have closed the shift between two guests' payments.
     const isPartlyPaid = session.rows.some(isReceived) && !session.rows.every(isReceived)
     await keepSheetOpen(page, async () => {
@@ -177,9 +187,15 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
     if (sheet.session() !== session || !sheet.checkPrice()) return false
     if (!isTicketCurrent() && deps.settleConflict({ code: 'TICKET_REVISION_CONFLICT' })) return false
-    if (!updateShares(session)) return true
-    const rows = selectRows(session)
-    return rows.length > 0 && rows.every(isReceived) && !shareRefund(session)
+    return canCollect(session, selectRows)
+  }
+
+  /** Tries the sale. Returns false or throws like `syncSheet`, since others may pay while a manager approves the sale. */
+  async function approveSale(session: PaySession, options?: CommandOptions, selectRows?: SelectRows): Promise<boolean> {
+    await rehearse(session, options)
+    const paidElsewhere = paidElsewhereText(session)
+    if (paidElsewhere) throw new Error(paidElsewhere)
+    return canCollect(session, selectRows)
   }
 
   /** Selects the first row that lacks something, and throws what it lacks. */
@@ -211,8 +227,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       Object.assign(options, answer)
     }
     if (nextRow) {
-      await rehearse(session, options)
-      findCollector(session, nextRow)?.()
+      if (await approveSale(session, options)) findCollector(session, nextRow)?.()
       return
     }
     await client.command('sale.complete', buildSaleData(session), withApproval(session, options))
@@ -295,7 +310,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       try {
         if (!(await syncSheet(session, sharesToTake))) return
         // Checked before the first share: after it, the price can't change any more.
-        await rehearse(session)
+        if (!(await approveSale(session, {}, sharesToTake))) return
         const shares = sharesToTake(session)
         if (!shares.length) {
           view.focusAmount(session.activeId)
@@ -361,7 +376,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
     }
   }
 
-  return { nextNumber, autoDrawer, syncSheet, complete, confirm, payPart, bookShare, showChanges, refusal, rehearse }
+  return { nextNumber, autoDrawer, syncSheet, complete, confirm, payPart, bookShare, showChanges, refusal, approveSale }
 }
 
 export type Completion = ReturnType<typeof createCompletion>

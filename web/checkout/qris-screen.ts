@@ -53,7 +53,7 @@ export function createQris(
     if (!method) return
     if (!isReceived(row)) sheet.limitToDue(row)
     // Others have paid the bill meanwhile.
-    if (!row.amount) return sheet.paint()
+    if (!row.amount) return
     shownPayment = { session, row, then }
     const { settings } = client.state
     const shop = settings.businessName || nameOfStore(client.state, client.page.activeStore)
@@ -91,7 +91,7 @@ export function createQris(
     // The amount has to be typed before the code is shown.
     if (!row.amount) return view.focusAmount(row.id)
     if (!(await sheet.syncSheet(session)) || sheet.refusal(session)) return
-    await sheet.rehearse(session)
+    if (!(await sheet.approveSale(session))) return
     // The method may have been changed meanwhile.
     if (session.rows.includes(row) && isManualQris(rowMethod(session, row))) showQris(session, row)
   }
