@@ -38,10 +38,10 @@ export function createRefusedMoney(shop: Shop) {
   function findRemainders({ commandId, deviceId }: LoggedRefusal): LoggedRefusal[] {
     const remainders: LoggedRefusal[] = []
     for (let count = 1; ; count++) {
-      const id = remainderId(commandId, count)
-      const remainder = shop.refusals.get(id)
+      const remainder = shop.refusals.get(remainderId(commandId, count))
       if (remainder?.deviceId === deviceId) remainders.push(remainder)
-      else if (!shop.accepted.has(id)) return remainders
+      // A part that the shop accepted leaves a gap.
+      else if (!shop.refusals.has(remainderId(commandId, count + 1))) return remainders
     }
   }
 

@@ -1,7 +1,7 @@
 import type { SEEDED_TYPE_LABELS } from '../catalogue/order-type-label.ts'
 import { DEFAULT_TIME_ZONE, localDay } from '../core/time.ts'
 import { finiteOr0 } from '../core/validate.ts'
-import { formatMoney, type Language, MINUS, signedMoney } from '../core/words.ts'
+import { formatMoney, type Language, MINUS, SHORT_DATE, signedMoney } from '../core/words.ts'
 import type { digestTexts } from './digest-texts.ts'
 
 /** Formats texts, amounts and times of the daily summary, alike in mails, on screen and in messages. */
@@ -26,7 +26,7 @@ export function digestFormatter(
   now?: number,
 ) {
   const numberFormat = new Intl.NumberFormat(locale, { maximumFractionDigits: 1 })
-  const timeOptions = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
+  const timeOptions = { ...SHORT_DATE, hourCycle: 'h23' } as const
   const timeFormat = new Intl.DateTimeFormat(locale, { timeZone, ...timeOptions })
   const dayOptions = { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' } as const
   const dayFormat = new Intl.DateTimeFormat(locale, { timeZone: 'UTC', ...dayOptions })

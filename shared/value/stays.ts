@@ -48,9 +48,8 @@ export function withStayDueDate(state: State, move: ReceivableMove): ReceivableM
   const terms = termsOf(state, account, storeId)
   const lastDay = account.to > at ? account.to : null
   // Tills store the last day with a charge if the guest had no days to pay by then.
-  const formerDueAt = (kind === 'charge' && move.dueAt) || lastDay
-  const dueByTerms = addDays(at, terms)
-  const dueAtLatest = formerDueAt && formerDueAt > dueByTerms ? formerDueAt : dueByTerms
-  const dueAt = terms > 0 ? dueAtLatest : lastDay
+  const formerDueAt = (kind === 'charge' && move.dueAt) || lastDay || at
+  const [, laterDueAt = at] = [formerDueAt, addDays(at, terms)].sort()
+  const dueAt = terms > 0 ? laterDueAt : lastDay
   return dueAt === move.dueAt ? move : { ...move, dueAt }
 }

@@ -6,12 +6,12 @@ import { receivableBalance } from '../../shared/value/ledger.ts'
 import type { ActionTable, Client } from '../client/client.ts'
 import type { Screen } from '../client/screen.ts'
 import { receiptWords } from '../documents/receipt-words.ts'
-import { DAY_MONTH, formatDate, t } from '../i18n.ts'
+import { t } from '../i18n.ts'
 import { classes, html, type Markup } from '../ui/html.ts'
 import { ghost, listGroup, listRow, primary, tile } from '../ui/kit.ts'
 import { showMoneySheet } from '../ui/money-sheet.ts'
 import { labelWithAmount } from '../ui/submit-amount.ts'
-import { accountDetails, balanceFigure, limitLine, lineDetail, lineTitle } from './account-words.ts'
+import { accountDetails, balanceFigure, dayAndMonth, limitLine, lineDetail, lineTitle } from './account-words.ts'
 import { createCheckOut } from './check-out.ts'
 import { type CreditDeps, createCredit } from './credit.ts'
 import { createFoliosPage } from './folios-page.ts'
@@ -66,7 +66,7 @@ export function createFolioUI(client: FolioClient, deps: FolioDeps) {
       rows.map((line) =>
         listRow({
           title: lineTitle(line),
-          subtitle: [formatDate(line.at, DAY_MONTH), lineDetail(line, money)].filter(Boolean).join(' · '),
+          subtitle: [dayAndMonth(line.at), lineDetail(line, money)].filter(Boolean).join(' · '),
           trailing: html`<span class="${classes('amount', line.amount < 0 && 'is-credit')}">${money(line.amount)}</span>`,
         }),
       ),

@@ -7,6 +7,7 @@ import { enterWorkspace } from '../client/page-memory.ts'
 import { setActiveStore } from '../client/signed-in.ts'
 import type { Envelope } from '../device/envelope.ts'
 import type { Failure } from '../device/failure.ts'
+import { SYNC_MS } from '../device/sync/relay-hooks.ts'
 import { firstTexts, getLanguage, LANGUAGES, loadMissingTexts, t } from '../i18n.ts'
 import { navigationKeys } from '../shell/pages.ts'
 import { fill, html } from '../ui/html.ts'
@@ -17,7 +18,6 @@ import type { Shop } from './shop.ts'
 
 /** Opens the stored workspace, shows the first page and starts syncing. */
 
-const SYNC_MS = 30_000
 /** For the kitchen, and for paying a table, which another till may be charging too. */
 const QUICK_SYNC_MS = 5_000
 const RETRY_MS = 5_000

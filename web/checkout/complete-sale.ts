@@ -178,8 +178,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
       if (isPartlyPaid && !currentOrderId(page)) await syncBriefly(client)
       for (const extra of session.extras) await extra.checkOthers?.(session, selectRows(session))
     })
-    const paidElsewhere = paidElsewhereText(session)
-    if (paidElsewhere) throw new Error(paidElsewhere)
+    assertStillOwed(session)
     // The shift was closed before this money was received.
     if (session.rows.some(isReceived) && lacksShift(client)) {
       deps.openShift(sheet.checkout)
@@ -193,8 +192,7 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   /** Tries the sale. Returns false or throws like `syncSheet`, since others may pay while a manager approves the sale. */
   async function approveSale(session: PaySession, options?: CommandOptions, selectRows?: SelectRows): Promise<boolean> {
     await rehearse(session, options)
-    const paidElsewhere = paidElsewhereText(session)
-    if (paidElsewhere) throw new Error(paidElsewhere)
+    assertStillOwed(session)
     return canCollect(session, selectRows)
   }
 
@@ -238,6 +236,11 @@ export function createCompletion(client: CompletionClient, deps: CompletionDeps,
   function paidElsewhereText(session: PaySession): string {
     if (!isPaidElsewhere(client, session)) return ''
     return `${closedTicketText(client.state, page.currentTicket, page.pendingTicketName)} ${t('ticketPay.takeNone')}`
+  }
+
+  function assertStillOwed(session: PaySession): void {
+    const text = paidElsewhereText(session)
+    if (text) throw new Error(text)
   }
 
   /** Shows after each sync what others did to this order, perhaps before the guest pays. */

@@ -2,7 +2,7 @@ import type { Engagement, EngagementLine, OpenStatus } from '../../shared/orders
 import { specialLineStatus } from '../../shared/orders/special-lines.ts'
 import { engagementHeld, engagementPaid, findEngagement, isClosed } from '../../shared/value/orders.ts'
 import type { ActionTable, Client, OpensSheets } from '../client/client.ts'
-import { formatDate, formatNumber, t } from '../i18n.ts'
+import { DAY_MONTH, formatDate, formatNumber, t } from '../i18n.ts'
 import { type Content, html, type Markup } from '../ui/html.ts'
 import { type IconName, uiIcon } from '../ui/icons.ts'
 import { ghost, listGroup, listRow, primary, tile } from '../ui/kit.ts'
@@ -15,13 +15,7 @@ import { displayNumber, leftToPay, orderStatusLine } from './order-words.ts'
 
 /** The sheet of an order, with its next step: mark it as ready, then hand it over. */
 
-const DUE_FORMAT: Intl.DateTimeFormatOptions = {
-  weekday: 'short',
-  day: '2-digit',
-  month: 'short',
-  hour: '2-digit',
-  minute: '2-digit',
-}
+const DUE_FORMAT = { weekday: 'short', ...DAY_MONTH, hour: '2-digit', minute: '2-digit' } as const
 
 type OrderSheetClient = Pick<Client, 'state' | 'command' | 'money' | 'now' | 'can' | 'canView' | OpensSheets>
 

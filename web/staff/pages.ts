@@ -41,7 +41,6 @@ type StaffPage = (typeof STAFF_PAGES)[number]
 /** The tab with the documents that wait for a manager. */
 export const REVIEW_TAB = 'review'
 
-const DATE_TIME_FORMAT = { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' } as const
 const STATUS_COLOURS: Readonly<Record<string, 'orange' | 'red'>> = {
   submitted: 'orange',
   requested: 'orange',
@@ -106,7 +105,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
 
   function documentFacts({ createdAt, author, lines, photos, type }: StaffDocument, withAuthor: boolean): string {
     return joinFacts([
-      formatDate(createdAt, DATE_TIME_FORMAT),
+      formatDate(createdAt),
       withAuthor && author?.name,
       type !== 'task_done' && t('staff.declaredItems', { count: lines?.length ?? 0 }),
       photos?.length && t('staff.photos', { count: photos.length }),

@@ -53,8 +53,8 @@ const MAX_ASKED = 1_000
 const MONEY_WAIT_MS = 1_800_000
 const RETRY_MS = 3_000
 const MAX_RETRIES = 3
-/** The regular interval of the sync. */
-const MAX_RETRY_MS = 30_000
+/** How often tills sync, if nothing happens. */
+export const SYNC_MS = 30_000
 
 /** True if it may need an earlier order at its table that another till has. */
 function isFollowUp({ type, data }: ClientCommand, { sent = [], outbox }: Envelope): boolean {
@@ -167,7 +167,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
    * doesn't know them, nor do tills that haven't pulled since.
    */
   function missedByHub({ sent = [] }: Envelope): ClientCommand[] {
-    const since = Date.parse(lastTogetherAt) - MAX_RETRY_MS
+    const since = Date.parse(lastTogetherAt) - SYNC_MS
     return isOnline ? [] : sent.filter(({ type, at }) => isRelayed(type) && Date.parse(at) > since)
   }
 
@@ -334,7 +334,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     const { size } = waitingIds(envelope)
     retryMs = size === lastWaiting ? retryMs * 2 : RETRY_MS
     lastWaiting = size
-    return size && retryMs < MAX_RETRY_MS ? retryMs : null
+    return size && retryMs < SYNC_MS ? retryMs : null
   }
 
   /** Asks which of these commands the server has, and which it refused. Returns null if it can't tell. */

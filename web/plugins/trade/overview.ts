@@ -185,10 +185,9 @@ export function createTradeOverview(client: OverviewClient, deps: TradeOverviewD
       .slice(0, MAX_ROWS)
       .map((sale) => {
         const { id, at, customerId, customerName, total, type } = sale
-        const when = formatDate(at, { day: '2-digit', month: 'short', hour: '2-digit', minute: '2-digit' })
         return listRow({
           title: buyerName({ id: customerId, name: findById(state.customers, customerId)?.name || customerName || '' }),
-          subtitle: joinFacts([`#${receiptName(state, sale)}`, when, paymentName(sale)]),
+          subtitle: joinFacts([`#${receiptName(state, sale)}`, formatDate(at), paymentName(sale)]),
           trailing: type === 'REFUND' ? `−${money(total)}` : money(total),
           action: 'receipt',
           id,
