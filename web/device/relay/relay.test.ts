@@ -323,17 +323,19 @@ test('a relay till that comes back without the internet hears what the server go
 test.each([false, true])(
   'a relay till that comes back sends no dish again and lacks none, whoever reaches it first (with a new dish: %s)',
   async (addsFirst) => {
-    const { room, owner, tills } = await threeTills()
+    const { room, shop, owner, tills } = await threeTills()
     const [bar, floor, garden] = tills
     await owner('POST /api/commands', {
       commands: [command('plugins.enable', { id: 'production' }, { deviceId: 'office' })],
     })
     await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+    shop.clock.now += 60_000
     for (const till of tills) await till.sync()
     bar.app.network.off = true
     for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
     await waitUntilIdle(...tills)
     await change(floor, 't1', [dish('a'), dish('b')])
+    await floor.perform('ticket.lines.add', { id: 't1', lines: [dish('e')] })
     await floor.perform('ticket.lines.add', { id: 't2', name: 'Table 2', lines: [dish('c')] })
     for (const till of [floor, garden]) await till.sync()
     const send = () => garden.perform('production.send', { ticketId: 't1' })
@@ -350,10 +352,74 @@ test.each([false, true])(
     await waitUntilIdle(...tills)
     const sent = () =>
       bar.screen.envelope.state.kitchenOrders.flatMap(({ lines }) => lines.map(({ quantity }) => quantity))
-    await expect.poll(sent, { timeout: 5_000 }).toEqual([2])
+    await expect.poll(sent, { timeout: 5_000 }).toEqual([3])
     await expect.poll(() => rowOf(bar, 't2')).toMatchObject({ name: 'Table 2', lines: [{ id: 'c' }, { id: 'd' }] })
   },
 )
+
+test('a relay till that comes back lacks no dish, also if another till has started meanwhile', async () => {
+  const { room, shop, tills, till } = await threeTills()
+  const [bar, floor] = tills
+  bar.app.network.off = true
+  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
+  await waitUntilIdle(...tills)
+  await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  await floor.sync()
+  shop.clock.now += 120_000
+  const late = await till('late')
+  for (const { relay } of [late, bar]) await relay.refreshRoster()
+  await late.relay.start()
+  await late.sync()
+  expect(await late.perform('ticket.lines.add', { id: 't1', lines: [dish('b')] })).toBe('done')
+  await late.sync()
+
+  room.online = false
+  for (const each of [...tills, late]) await each.sync()
+  floor.app.network.off = true
+  bar.app.network.off = false
+  await waitUntilIdle(...tills, late)
+  floor.app.network.off = false
+  await waitUntilIdle(...tills, late)
+  await expect
+    .poll(() => rowOf(bar, 't1'), { timeout: 5_000 })
+    .toMatchObject({ name: 'Table 1', lines: [{ id: 'a' }, { id: 'b' }] })
+})
+
+test('a relay till that comes back knows where guests sit who moved before they ordered more', async () => {
+  const { room, shop, owner, tills } = await threeTills()
+  const [bar, floor, garden] = tills
+  const ofOffice = { deviceId: 'office' }
+  await owner('POST /api/commands', {
+    commands: [
+      command('plugins.enable', { id: 'restaurant' }, ofOffice),
+      command('restaurant.zone.save', { id: 'hall', name: 'Hall' }, ofOffice),
+      command('restaurant.table.save', { id: 'window', zoneId: 'hall', name: 'Window', capacity: 4 }, ofOffice),
+    ],
+  })
+  await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
+  shop.clock.now += 60_000
+  for (const till of tills) await till.sync()
+  bar.app.network.off = true
+  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
+  await waitUntilIdle(...tills)
+  const { revision: expectedRevision } = rowOf(floor, 't1') ?? {}
+  expect(await floor.perform('restaurant.table.move', { id: 't1', toTableId: 'window', expectedRevision })).toBe('done')
+  for (const till of [floor, garden]) await till.sync()
+  shop.clock.now += 1_000
+  expect(await garden.perform('ticket.lines.add', { id: 't1', lines: [dish('b')] })).toBe('done')
+  await garden.sync()
+
+  room.online = false
+  for (const till of tills) await till.sync()
+  floor.app.network.off = true
+  bar.app.network.off = false
+  await waitUntilIdle(...tills)
+  floor.app.network.off = false
+  await waitUntilIdle(...tills)
+  await expect
+    .poll(() => rowOf(bar, 't1'), { timeout: 5_000 })
+    .toMatchObject({ name: 'Window', lines: [{ id: 'a' }, { id: 'b' }] })
+})
 
 test('the kitchen hears of dishes that were sent just before an outage, though the server got them first', async () => {
   const { room, owner, tills } = await threeTills()

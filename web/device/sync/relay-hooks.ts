@@ -1,5 +1,7 @@
+import { rowsBetween } from '../../../shared/core/row-index.ts'
 import { findById } from '../../../shared/core/validate.ts'
 import type { ClientCommand } from '../../../shared/state/command.ts'
+import type { AuditRow } from '../../../shared/state/model.ts'
 import { isOpeningOrder, KITCHEN_COMMANDS } from '../../../shared/tickets/table-work.ts'
 import { isTransient } from '../../../shared/wire/transient-commands.ts'
 import type { EngineRules } from '../engine-rules.ts'
@@ -55,11 +57,22 @@ const RETRY_MS = 3_000
 const MAX_RETRIES = 3
 /** How often tills sync, if nothing happens. */
 export const SYNC_MS = 30_000
+/** A till that has just started doesn't know since when the hub has been off. */
+const HUB_AWAY_MS = 3_600_000
 
-/** True if it may need an earlier order at its table that another till has. */
-function isFollowUp({ type, data }: ClientCommand, { sent = [], outbox }: Envelope): boolean {
+/** The hub refuses a change of tables if the ticket has later dishes. The log names only one ticket of a merge. */
+const changesTable = ({ type, refId }: AuditRow, ticketId: unknown): boolean =>
+  type === 'restaurant.table.merge' || (type === 'restaurant.table.move' && refId === ticketId)
+
+/** True if another till may have to tell the hub something first. The hub knows tables that were opened before `since`. */
+function isFollowUp({ type, data, at }: ClientCommand, envelope: Envelope, since: number): boolean {
+  if (type !== 'ticket.lines.add') return KITCHEN_COMMANDS.includes(type)
+  const { state, deviceId, sent = [], outbox } = envelope
   const isOfSameTable = (order: ClientCommand) => isOpeningOrder(order) && order.data.id === data.id
-  return KITCHEN_COMMANDS.includes(type) || (type === 'ticket.lines.add' && ![...sent, ...outbox].some(isOfSameTable))
+  const isKnown = Date.parse(findById(state.tickets, data.id)?.createdAt ?? '') < since
+  if (!isKnown) return ![...sent, ...outbox].some(isOfSameTable)
+  const earlier = rowsBetween(state.audit, 'at', new Date(since).toISOString(), at)
+  return earlier.some((row) => row.deviceId !== deviceId && changesTable(row, data.id))
 }
 
 export function createRelayHooks(deps: RelayHooksDeps) {
@@ -71,7 +84,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
   /** Commands that the current hub has. Another one may never have heard of them. */
   const handedIds = new Set<string>()
   /** When both the hub and the server were last reachable. */
-  let lastTogetherAt = deps.now()
+  let lastTogetherAt = Date.parse(deps.now()) - HUB_AWAY_MS
   let isOnline = true
   /** The server was reachable since then, but not the hub. */
   let wasHubAway = false
@@ -162,12 +175,15 @@ export function createRelayHooks(deps: RelayHooksDeps) {
     if (mode() === 'relay' && isRelayed(command.type)) void flushRelay()
   }
 
+  /** The hub may lack what was done since then. */
+  const outdatedSince = () => lastTogetherAt - SYNC_MS
+
   /**
    * Commands that only the server received: while the hub was off, or faster than the hub. Without the internet, the hub
    * doesn't know them, nor do tills that haven't pulled since.
    */
   function missedByHub({ sent = [] }: Envelope): ClientCommand[] {
-    const since = Date.parse(lastTogetherAt) - SYNC_MS
+    const since = outdatedSince()
     return isOnline ? [] : sent.filter(({ type, at }) => isRelayed(type) && Date.parse(at) > since)
   }
 
@@ -230,7 +246,8 @@ export function createRelayHooks(deps: RelayHooksDeps) {
         const missed = envelope ? missedByHub(envelope) : []
         const command = envelope && nextForHub(envelope, missed)
         if (!command) break
-        if (isHubOutdated() && followUpPhase !== 'due' && isFollowUp(command, envelope)) return delayFollowUps()
+        if (isHubOutdated() && followUpPhase !== 'due' && isFollowUp(command, envelope, outdatedSince()))
+          return delayFollowUps()
         if (!(await handToHub(command))) return
         handedIds.add(command.id)
       }
@@ -400,7 +417,7 @@ export function createRelayHooks(deps: RelayHooksDeps) {
       if (!reached) return
       wasHubAway = mode() === 'cloud'
       if (wasHubAway) return
-      lastTogetherAt = deps.now()
+      lastTogetherAt = Date.parse(deps.now())
       retries = 0
       followUpPhase = 'early'
     },
