@@ -1,6 +1,7 @@
 import { statfsSync, statSync } from 'node:fs'
 import { deflateSync, inflateSync } from 'node:zlib'
 import { type CountedTable, countedTables } from './counts.ts'
+import { readBatches } from './damage.ts'
 import { DamagedRowError } from './file-errors.ts'
 import type { Database } from './shop-file.ts'
 
@@ -31,6 +32,8 @@ export function packCopies(db: Database, inTransaction: RunTransaction): void {
   const selectNext = db.prepare(`select * from copies order by id limit ${MAX_PACKED_ROWS}`)
   const deleteCopies = db.prepare('delete from copies where id <= ?')
   for (let rows = selectNext.all(); rows.length >= MIN_PACKED_ROWS; rows = selectNext.all()) {
+    // A page that the disk didn't renew may lead to later copies first. They would be packed again and again.
+    if (Number(rows[0]?.id) > Number(rows.at(-1)?.id)) return
     const latest = new Map(rows.map((row) => [`${row.name} ${row.key}`, toCopy(row)]))
     inTransaction(() => {
       addPack([...latest.values()])
@@ -53,10 +56,7 @@ export function* copyUncopiedRows(db: Database, inTransaction: RunTransaction): 
   if (!uncopied.length || !hasDiskSpace(db)) return
   const isUncopied = ({ table }: CountedTable) => uncopied.some(({ name }) => name === table)
   for (const { table, key } of countedTables(db).filter(isUncopied)) {
-    const selectNext = db.prepare(
-      `select rowid place, ${key} key, row from ${table} where rowid > ? order by rowid limit ${MIN_PACKED_ROWS}`,
-    )
-    for (let rows = selectNext.all(-1); rows.length; rows = selectNext.all(rows.at(-1)?.place)) {
+    for (const rows of readBatches(db, table, `, ${key} key, row`)) {
       inTransaction(() => addPack(rows.map(({ key, row }) => [table, key, row])))
       yield
     }

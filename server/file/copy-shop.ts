@@ -1,6 +1,7 @@
 import { hasPhotos, type Photos, photoId, withPhotoReferences } from '../subjects/media.ts'
 import { readCopies } from './copies.ts'
 import { type CountedTable, countedTables, currentTotal, hasCounts, storedTally, storedTotal } from './counts.ts'
+import { readBatches } from './damage.ts'
 import { DamagedRowError, isDamageError } from './file-errors.ts'
 import { readLines } from './journal-lines.ts'
 import {
@@ -66,9 +67,9 @@ function copyReadings(to: Database, damagedTables: ReadonlySet<string>): void {
  * journal may have the rest.
  */
 function copyPhotos(from: Database, photos: Photos): void {
-  const selectNext = from.prepare('select rowid place, * from photos where rowid > ? order by rowid')
   try {
-    for (let row = selectNext.get(-1); row; row = selectNext.get(row.place)) {
+    // One at a time, since photos are large.
+    for (const [row] of readBatches(from, 'photos', ', *', 1)) {
       if (photoId(row.bytes) === row.id) photos.set(row.id, row)
     }
   } catch (error) {

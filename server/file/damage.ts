@@ -15,11 +15,19 @@ type Search = Generator<string | undefined>
 const BATCH_ROWS = 500
 const ROWS_MISSING = 'it lacks something that was written'
 
-function* readBatches(db: Database, table: string, columns = '') {
+/** Reads a table step by step, so that the shop can write meanwhile. */
+export function* readBatches(db: Database, table: string, columns = '', maxRows = BATCH_ROWS) {
   const selectAfter = db.prepare(
-    `select rowid place${columns} from ${table} where rowid > ? order by rowid limit ${BATCH_ROWS}`,
+    `select rowid place${columns} from ${table} where rowid > ? order by rowid limit ${maxRows}`,
   )
-  for (let rows = selectAfter.all(-1); rows.length; rows = selectAfter.all(rows.at(-1)?.place)) yield rows
+  let last = -1
+  for (let rows = selectAfter.all(last); rows.length; rows = selectAfter.all(last)) {
+    const place = Number(rows.at(-1)?.place)
+    // A page that the disk didn't renew may lead back to earlier rows, again and again.
+    if (place <= last) throw new DamagedRowError('its rows are out of order')
+    last = place
+    yield rows
+  }
 }
 
 /** Finds rows whose checksum is wrong, and missing rows. */

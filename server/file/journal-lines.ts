@@ -1,3 +1,4 @@
+import { storedTally } from './counts.ts'
 import { type Database, verifiedText } from './shop-file.ts'
 
 interface JournalLine {
@@ -10,7 +11,9 @@ const MAX_LOST_LINES = 100_000
 
 function findLastLine(db: Database): number | undefined {
   try {
-    return db.prepare('select max(line) last from journal').get()?.last ?? 0
+    const last = db.prepare('select max(line) last from journal').get()?.last ?? 0
+    // A page that the disk didn't renew may hide later lines from this query.
+    return last < (storedTally(db, 'journal')?.rows ?? 0) ? undefined : last
   } catch {
     return undefined
   }

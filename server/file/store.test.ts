@@ -216,10 +216,14 @@ test('a file without the log that belongs to it opens as no older shop, and as n
 })
 
 /** Simulated disk faults: a lost page, and a changed digit. */
-function losePage(table: string, { isFirstLeaf = false } = {}): void {
+function rootOf(table: string): number {
   const file = new DatabaseSync(path)
-  const { page: root } = file.prepare('select rootpage page from sqlite_schema where name = ?').get(table)
+  const { page } = file.prepare('select rootpage page from sqlite_schema where name = ?').get(table)
   file.close()
+  return page
+}
+function losePage(table: string, { isFirstLeaf = false } = {}): void {
+  const root = rootOf(table)
   const bytes = readFileSync(path)
   const rootPage = bytes.subarray((root - 1) * PAGE)
   const page = isFirstLeaf ? rootPage.readUInt32BE(rootPage.readUInt16BE(12)) : root
@@ -294,6 +298,44 @@ test('a write that a disk lost is noticed, whichever it was, and nothing of it s
     expect((await start(0, true).pull(key)).sales).toHaveLength(22)
   }
   expect(noticed).toBeGreaterThan(3)
+})
+
+/** Simulates a page that the disk didn't renew: what should be its first part, or its last one, is the other. */
+function misleadPage(table: string, part: 'first' | 'last'): void {
+  const root = rootOf(table)
+  const bytes = readFileSync(path)
+  const page = bytes.subarray((root - 1) * PAGE)
+  const [first, last] = [page.readUInt16BE(12), 8]
+  if (part === 'last') page.copyWithin(last, first, first + 4)
+  else page.copyWithin(first, last, last + 4)
+  writeFileSync(path, bytes)
+}
+
+test('a page that leads back to earlier rows is found, and its repair ends', { timeout: 60_000 }, async () => {
+  const key = await trade()
+  expect(await start().send(key, ...Array.from({ length: 60 }, () => sale()))).toMatchObject({ status: 200 })
+  for (const server of open) server.close()
+  misleadPage('journal', 'last')
+  const { server, reported } = start()
+  await reportDamage(server.shop)
+  expect(String(reported)).toContain('journal: its rows are out of order')
+  const repaired = start(0, true)
+  // All before its last part are still there.
+  expect(String(repaired.reported)).toMatch(/lacks these lines from now on: [5-7]\d,/)
+  expect((await repaired.pull(key)).sales).toHaveLength(62)
+})
+
+test('a page that leads to later copies first keeps no shop from trading', { timeout: 60_000 }, async () => {
+  const key = await trade()
+  for (const server of open) server.close()
+  const file = new DatabaseSync(path)
+  file.exec(`with recursive numbers (n) as (select 1 union all select n + 1 from numbers where n < 3000)
+    insert into copies (name, key, row) select 'state', n, '{"some":"text"}' from numbers`)
+  file.close()
+  misleadPage('copies', 'first')
+  const { server, send } = start()
+  server.tidy()
+  expect(await send(key, sale())).toMatchObject({ status: 200 })
 })
 
 test.each([
