@@ -215,13 +215,14 @@ test('a file without the log that belongs to it opens as no older shop, and as n
   expect((await start().pull(key)).sales).toHaveLength(2)
 })
 
-/** Simulated disk faults: a lost page, and a changed digit. */
 function rootOf(table: string): number {
   const file = new DatabaseSync(path)
   const { page } = file.prepare('select rootpage page from sqlite_schema where name = ?').get(table)
   file.close()
   return page
 }
+
+/** Simulated disk faults: a lost page, and a changed digit. */
 function losePage(table: string, { isFirstLeaf = false } = {}): void {
   const root = rootOf(table)
   const bytes = readFileSync(path)
