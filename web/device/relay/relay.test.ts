@@ -135,6 +135,25 @@ async function waitUntilIdle(...tills: Till[]): Promise<void> {
   }
 }
 
+/** Cuts a till off from the room, and lets the others notice. */
+async function disconnect({ app: { network } }: Till, tills: readonly Till[]): Promise<void> {
+  network.off = true
+  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
+  await waitUntilIdle(...tills)
+}
+
+/** The internet fails, and the relay till comes back. It hears from `last` after the others. */
+async function returnInOutage(room: { online: boolean }, hub: Till, last: Till, ...others: Till[]): Promise<void> {
+  const tills = [hub, last, ...others]
+  room.online = false
+  for (const till of tills) await till.sync()
+  last.app.network.off = true
+  hub.app.network.off = false
+  await waitUntilIdle(...tills)
+  last.app.network.off = false
+  await waitUntilIdle(...tills)
+}
+
 const dish = (id: string, quantity = 1) => ({ id, itemId: 'coffee', quantity })
 const rowOf = ({ screen }: Till, id: string) => screen.envelope.state.tickets.find((ticket) => ticket.id === id)
 const change = (till: Till, id: string, lines: object[]) => {
@@ -265,9 +284,7 @@ test('a till that was away offers what it did alone, and takes back what the roo
   await bar.perform('ticket.save', { id: 't2', name: 'Table 2', storeId: 'main', lines: [dish('b')] })
   await waitUntilIdle(...tills)
 
-  garden.app.network.off = true
-  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
-  await waitUntilIdle(...tills)
+  await disconnect(garden, tills)
   expect([garden.relay.mode(), floor.relay.mode()]).toEqual(['alone', 'relay'])
   // Without the hub, only changes that can be undone are allowed.
   expect(await garden.perform('ticket.delete', { id: 't1' })).toBe('OFFLINE_FORBIDDEN')
@@ -293,9 +310,7 @@ test('a relay till that comes back without the internet hears what the server go
   const [bar, floor, garden] = tills
   await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
   for (const till of tills) await till.sync()
-  bar.app.network.off = true
-  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
-  await waitUntilIdle(...tills)
+  await disconnect(bar, tills)
   await floor.perform('ticket.save', { id: 't2', name: 'Table 2', storeId: 'main', lines: [dish('b')] })
   await floor.perform('ticket.lines.add', { id: 't2', lines: [dish('c')] })
   await change(garden, 't1', [dish('a', 2)])
@@ -331,9 +346,7 @@ test.each([false, true])(
     await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
     shop.clock.now += 60_000
     for (const till of tills) await till.sync()
-    bar.app.network.off = true
-    for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
-    await waitUntilIdle(...tills)
+    await disconnect(bar, tills)
     await change(floor, 't1', [dish('a'), dish('b')])
     await floor.perform('ticket.lines.add', { id: 't1', lines: [dish('e')] })
     await floor.perform('ticket.lines.add', { id: 't2', name: 'Table 2', lines: [dish('c')] })
@@ -343,13 +356,7 @@ test.each([false, true])(
     for (const act of addsFirst ? [add, send] : [send, add]) expect(await act()).toBe('done')
     for (const till of [garden, floor]) await till.sync()
 
-    room.online = false
-    for (const till of tills) await till.sync()
-    floor.app.network.off = true
-    bar.app.network.off = false
-    await waitUntilIdle(...tills)
-    floor.app.network.off = false
-    await waitUntilIdle(...tills)
+    await returnInOutage(room, ...tills)
     const sent = () =>
       bar.screen.envelope.state.kitchenOrders.flatMap(({ lines }) => lines.map(({ quantity }) => quantity))
     await expect.poll(sent, { timeout: 5_000 }).toEqual([3])
@@ -360,9 +367,7 @@ test.each([false, true])(
 test('a relay till that comes back lacks no dish, also if another till has started meanwhile', async () => {
   const { room, shop, tills, till } = await threeTills()
   const [bar, floor] = tills
-  bar.app.network.off = true
-  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
-  await waitUntilIdle(...tills)
+  await disconnect(bar, tills)
   await floor.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
   await floor.sync()
   shop.clock.now += 120_000
@@ -373,13 +378,7 @@ test('a relay till that comes back lacks no dish, also if another till has start
   expect(await late.perform('ticket.lines.add', { id: 't1', lines: [dish('b')] })).toBe('done')
   await late.sync()
 
-  room.online = false
-  for (const each of [...tills, late]) await each.sync()
-  floor.app.network.off = true
-  bar.app.network.off = false
-  await waitUntilIdle(...tills, late)
-  floor.app.network.off = false
-  await waitUntilIdle(...tills, late)
+  await returnInOutage(room, ...tills, late)
   await expect
     .poll(() => rowOf(bar, 't1'), { timeout: 5_000 })
     .toMatchObject({ name: 'Table 1', lines: [{ id: 'a' }, { id: 'b' }] })
@@ -399,9 +398,7 @@ test('a relay till that comes back knows where guests sit who moved before they 
   await bar.perform('ticket.save', { id: 't1', name: 'Table 1', storeId: 'main', lines: [dish('a')] })
   shop.clock.now += 60_000
   for (const till of tills) await till.sync()
-  bar.app.network.off = true
-  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
-  await waitUntilIdle(...tills)
+  await disconnect(bar, tills)
   const { revision: expectedRevision } = rowOf(floor, 't1') ?? {}
   expect(await floor.perform('restaurant.table.move', { id: 't1', toTableId: 'window', expectedRevision })).toBe('done')
   for (const till of [floor, garden]) await till.sync()
@@ -409,13 +406,7 @@ test('a relay till that comes back knows where guests sit who moved before they 
   expect(await garden.perform('ticket.lines.add', { id: 't1', lines: [dish('b')] })).toBe('done')
   await garden.sync()
 
-  room.online = false
-  for (const till of tills) await till.sync()
-  floor.app.network.off = true
-  bar.app.network.off = false
-  await waitUntilIdle(...tills)
-  floor.app.network.off = false
-  await waitUntilIdle(...tills)
+  await returnInOutage(room, ...tills)
   await expect
     .poll(() => rowOf(bar, 't1'), { timeout: 5_000 })
     .toMatchObject({ name: 'Window', lines: [{ id: 'a' }, { id: 'b' }] })
@@ -691,9 +682,7 @@ test('a relay till that nobody hears still serves the tables that others wrote d
   room.online = false
   await bar.sync()
   expect(bar.relay.mode()).toBe('relay')
-  bar.app.network.off = true
-  for (let turn = 0; turn < 8; turn++) for (const { app } of tills) app.checkPeers()
-  await waitUntilIdle(...tills)
+  await disconnect(bar, tills)
   expect(tills.map(({ relay }) => relay.mode())).toEqual(['relay', 'alone', 'alone'])
   // Otherwise it would tell its waiter that the kitchen has the order.
   expect(bar.syncer.inRoom()).toBe(false)
