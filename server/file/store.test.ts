@@ -326,17 +326,38 @@ test('a page that leads back to earlier rows is found, and its repair ends', { t
   expect((await repaired.pull(key)).sales).toHaveLength(62)
 })
 
-test('a page that leads to later copies first keeps no shop from trading', { timeout: 60_000 }, async () => {
-  const key = await trade()
-  for (const server of open) server.close()
+/** Adds second copies until they take several pages. */
+function addCopies(): void {
   const file = new DatabaseSync(path)
   file.exec(`with recursive numbers (n) as (select 1 union all select n + 1 from numbers where n < 3000)
     insert into copies (name, key, row) select 'state', n, '{"some":"text"}' from numbers`)
   file.close()
+}
+
+test('a page that leads to later copies first keeps no shop from trading', { timeout: 60_000 }, async () => {
+  const key = await trade()
+  for (const server of open) server.close()
+  addCopies()
   misleadPage('copies', 'first')
   const { server, send } = start()
   server.tidy()
   expect(await send(key, sale())).toMatchObject({ status: 200 })
+})
+
+test('while a page of second copies is lost, no receipt is stored twice', async () => {
+  const key = await trade()
+  for (const server of open) server.close()
+  addCopies()
+  losePage('copies', { isFirstLeaf: true })
+  const store = openStore(path)
+  const memory = store.read()?.memory
+  if (!memory) throw new Error('There is no shop')
+  store.setMemorySource(() => memory)
+  expect(() => store.unloadOldRows(memory.state, Date.parse(NOON) + 80 * DAY, 1)).toThrow('malformed')
+  store.append({ kind: 'shop', id: 'one' })
+  store.flush()
+  store.close()
+  expect((await start().pull(key)).sales).toHaveLength(2)
 })
 
 test.each([

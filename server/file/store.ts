@@ -194,6 +194,8 @@ function createStore(path: string, { db, inTransaction, startReading, checkpoint
     minRows = MIN_UNLOADED_ROWS,
   ): Lists {
     flush()
+    // Runs first, since it fails at a damaged page. Rows that were already moved would then be written again.
+    packCopies(db, inTransaction)
     let next = lists
     for (const name of GROWING_LISTS) {
       const day = new Date(now - daysInMemory(name) * DAY_MS).toISOString()
@@ -201,7 +203,6 @@ function createStore(path: string, { db, inTransaction, startReading, checkpoint
       const list = rows && getListTable(name).unloadOldRows(rows, day, minRows)
       if (list) next = { ...next, [name]: list }
     }
-    packCopies(db, inTransaction)
     return next
   }
 
