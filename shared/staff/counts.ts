@@ -16,6 +16,7 @@ import {
 import { runsShop } from '../schemas/role-rights.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { requireOpenStore } from '../state/require-row.ts'
 import { type LineInput, parseLines } from './lines.ts'
 import type { Author, CountSession, Task } from './rows.ts'
 import {
@@ -28,7 +29,6 @@ import {
   requireAuthor,
   requireFeature,
   requireManager,
-  requireStore,
   trimmedText,
   writeDocument,
 } from './staff-documents.ts'
@@ -94,7 +94,7 @@ interface CountOpening {
 export function openCountSession(state: State, command: Command<CountOpening>): void {
   const data = allowKeys(command.data, SESSION_KEYS, 'data')
   requireManager(state, command)
-  const storeId = requireStore(state, data.storeId).id
+  const storeId = requireOpenStore(state, data.storeId).id
   const mode = data.mode == null ? undefined : assertEnum(data.mode, ['partial', 'full'], 'mode')
   const id = newId(state.staffSessions, command)
   const scope = parseScope(state, data.scope)
@@ -188,7 +188,7 @@ interface CountReport {
 export function submitCount(state: State, command: Command<CountReport>): void {
   const data = allowKeys(command.data, COUNT_KEYS, 'data')
   requireFeature(state, 'inventoryEnabled')
-  const storeId = requireStore(state, data.storeId).id
+  const storeId = requireOpenStore(state, data.storeId).id
   const author = requireAuthor(state, command)
   const session = resolveSession(state, data, storeId, author)
   const lines = parseLines(state, command, { allowZero: true, ...(session && { scope: session.scope }) })

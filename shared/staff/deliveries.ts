@@ -4,6 +4,7 @@ import { editRow, rowById } from '../core/row-index.ts'
 import { allowKeys, assertEnum, assertId, assertISODate, findById } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { requireOpenStore } from '../state/require-row.ts'
 import type { PurchaseOrder } from '../stock/document-rows.ts'
 import { awaitsGoods } from '../stock/purchase-orders.ts'
 import { requirePurchaseOrder } from '../stock/purchase-receipts.ts'
@@ -18,7 +19,6 @@ import {
   requireAuthor,
   requireFeature,
   requireManager,
-  requireStore,
   trimmedText,
   writeDocument,
 } from './staff-documents.ts'
@@ -85,7 +85,7 @@ interface DeliveryReport {
 export function submitDelivery(state: State, command: Command<DeliveryReport>): void {
   const data = allowKeys(command.data, DELIVERY_KEYS, 'data')
   requireFeature(state, 'receptionEnabled')
-  const storeId = requireStore(state, data.storeId).id
+  const storeId = requireOpenStore(state, data.storeId).id
   const source = assertEnum(data.source || 'free', ['free', 'expected'], 'source')
   if (source === 'free') requireFeature(state, 'freeReceptionEnabled')
   const origin = source === 'free' ? assertEnum(data.origin, DELIVERY_ORIGINS, 'origin') : null
@@ -172,7 +172,7 @@ interface DeliveryNotice {
 export function expectDelivery(state: State, command: Command<DeliveryNotice>): void {
   const data = allowKeys(command.data, EXPECTED_KEYS, 'data')
   requireManager(state, command)
-  const storeId = requireStore(state, data.storeId).id
+  const storeId = requireOpenStore(state, data.storeId).id
   requireFeature(state, 'receptionEnabled')
   const id = newId(state.staffExpectedDeliveries, command)
   if (findById(state.tasks, id)) fail('TASK_EXISTS', 'A task with this delivery id already exists')

@@ -4,9 +4,9 @@ import { proofPhotos } from '../core/photos.ts'
 import { editRow } from '../core/row-index.ts'
 import { assertId, findById, optionalText } from '../core/validate.ts'
 import { runsShop } from '../schemas/role-rights.ts'
-import type { Store } from '../schemas/stores.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { requireAnyStore } from '../state/require-row.ts'
 import type { StaffConfig } from './config.ts'
 import type { Author, StaffDocument, Task } from './rows.ts'
 
@@ -27,11 +27,6 @@ export function requireAuthor(state: State, { actor }: Command): Author {
 export function requireManager(state: State, command: Command): Author {
   const author = requireAuthor(state, command)
   return runsShop(author.role) ? author : fail('STAFF_MANAGER_REQUIRED', 'Manager access required')
-}
-
-export function requireStore(state: State, value: unknown, { allowClosed = false } = {}): Store {
-  const store = findById(state.stores, assertId(value, 'storeId'))
-  return store && (allowClosed || store.active !== false) ? store : fail('UNKNOWN_STORE', 'Unknown or inactive store')
 }
 
 export function requireFeature({ staffConfig }: State, flag: Flag): void {
@@ -98,7 +93,7 @@ export function writeDocument<Type extends StaffDocument['type']>(
   const { id, type, status = 'submitted', storeId, data } = fields
   const { lines = [], photos = [], note = '', taskId = null, stockApplied = false } = fields
   const author = requireAuthor(state, command)
-  const store = requireStore(state, storeId, { allowClosed: true })
+  const store = requireAnyStore(state, storeId)
   const document = {
     id,
     type,

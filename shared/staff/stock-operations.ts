@@ -2,6 +2,7 @@ import { fail } from '../core/errors.ts'
 import { allowKeys } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { requireOpenStore } from '../state/require-row.ts'
 import { type LineInput, parseLines } from './lines.ts'
 import {
   finishTask,
@@ -10,7 +11,6 @@ import {
   parseProofPhotos,
   requireAuthor,
   requireFeature,
-  requireStore,
   trimmedText,
   writeDocument,
 } from './staff-documents.ts'
@@ -37,7 +37,7 @@ interface Removal {
 export function submitStockOperation(state: State, command: Command<Removal>): void {
   const data = allowKeys(command.data, OPERATION_KEYS, 'data')
   requireFeature(state, 'stockOpsEnabled')
-  const storeId = requireStore(state, data.storeId).id
+  const storeId = requireOpenStore(state, data.storeId).id
   const { stockOpsTypes, stockOpsReasons } = state.staffConfig
   const operationType = stockOpsTypes.find(({ code }) => code === data.opType)
   if (!operationType) fail('UNKNOWN_STOCK_OPERATION', 'Choose a configured stock operation')

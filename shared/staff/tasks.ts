@@ -14,6 +14,7 @@ import {
 import { runsShop } from '../schemas/role-rights.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { requireOpenStore } from '../state/require-row.ts'
 import type { Task } from './rows.ts'
 import {
   assigneeOf,
@@ -22,7 +23,6 @@ import {
   parseProofPhotos,
   requireAuthor,
   requireFeature,
-  requireStore,
   trimmedText,
   writeDocument,
 } from './staff-documents.ts'
@@ -75,7 +75,7 @@ export function saveTask(state: State, command: Command<TaskSaving>): void {
   const title = assertString(merged.title, 'data.title', { min: 1 })
   const description = optionalText(merged.description, 'data.description', { max: MAX_DESCRIPTION_LENGTH })
   const assigneeId = parseAssignee(state, merged)
-  if (merged.storeId) requireStore(state, merged.storeId)
+  if (merged.storeId) requireOpenStore(state, merged.storeId)
   if (merged.dueAt) assertISODate(merged.dueAt, 'data.dueAt')
   if (merged.dueDate) assertDueDate(merged.dueDate)
   if (merged.photo != null) assertString(merged.photo, 'data.photo', { max: MAX_PHOTO_LENGTH })
@@ -125,7 +125,7 @@ interface TaskReport {
 export function reportTask(state: State, command: Command<TaskReport>): void {
   const data = allowKeys(command.data, ['id', 'storeId', 'note', 'photos'], 'data')
   requireFeature(state, 'activityEnabled')
-  const storeId = requireStore(state, data.storeId).id
+  const storeId = requireOpenStore(state, data.storeId).id
   const author = requireAuthor(state, command)
   const task = optionalTask(state, data.id, storeId, author)
   if (!task) fail('TASK_UNAVAILABLE', 'Choose the task to complete')

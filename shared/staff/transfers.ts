@@ -8,6 +8,7 @@ import type { Item } from '../schemas/items.ts'
 import { roleBase, runsShop, staffRole } from '../schemas/role-rights.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { requireAnyStore, requireOpenStore } from '../state/require-row.ts'
 import { lineKey } from '../stock/document-lines.ts'
 import { applyStockChanges } from '../stock/ledger.ts'
 import type { StockChange } from '../stock/rows.ts'
@@ -22,7 +23,6 @@ import {
   requireAuthor,
   requireFeature,
   requireManager,
-  requireStore,
   trimmedText,
   writeDocument,
 } from './staff-documents.ts'
@@ -77,8 +77,8 @@ export function requestTransfer(state: State, command: Command<TransferRequest>)
   if (data.basis != null && !origin) fail('INVALID_TRANSFER', 'data.basis goes with data.origin')
   const basis =
     data.basis == null ? undefined : assertString(data.basis, 'data.basis', { min: 1, max: MAX_BASIS_LENGTH })
-  const store = requireStore(state, data.storeId)
-  const source = requireStore(state, data.sourceStoreId)
+  const store = requireOpenStore(state, data.storeId)
+  const source = requireOpenStore(state, data.sourceStoreId)
   if (store.id === source.id) fail('SAME_STORE', 'Choose a different source')
   const routes = state.staffConfig.transferRoutes.filter(({ requesterStoreId }) => requesterStoreId === store.id)
   if (routes.length && !routes.some(({ sourceStoreId }) => sourceStoreId === source.id)) {
@@ -225,7 +225,7 @@ export function shipTransfer(state: State, command: Command<Shipping>): void {
   )
   const storeId = transfer.sourceStoreId
   if (data.storeId !== storeId) fail('TRANSFER_OTHER_STORE', 'Only the source shop can ship this transfer')
-  requireStore(state, storeId)
+  requireOpenStore(state, storeId)
   const lines = parseLines(state, command, { allowZero: true })
   if (!hasGoods(lines)) fail('EMPTY_SHIPMENT', 'Pack at least one item')
   const photos = parseProofPhotos(data.photos, 'photos')
@@ -282,7 +282,7 @@ export function receiveTransfer(state: State, command: Command<Receiving>): void
   if (data.storeId !== storeId) {
     fail('TRANSFER_OTHER_STORE', 'Only the destination shop can receive this transfer')
   }
-  requireStore(state, storeId, { allowClosed: true })
+  requireAnyStore(state, storeId)
   const photos = parseProofPhotos(data.photos, 'photos', { required: state.staffConfig.receptionPhotoRequired })
   const anomalies = parseDeliveryProblems(state, data.anomalies)
   // Items whose stock tracking was turned off after shipping can still be received.

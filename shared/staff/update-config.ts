@@ -11,8 +11,9 @@ import {
 } from '../core/validate.ts'
 import type { Command } from '../state/command.ts'
 import type { State } from '../state/model.ts'
+import { requireOpenStore } from '../state/require-row.ts'
 import { STAFF_FLAGS, type StaffConfig } from './config.ts'
-import { requireManager, requireStore } from './staff-documents.ts'
+import { requireManager } from './staff-documents.ts'
 
 /** Settings of the staff app, as managers change them. */
 
@@ -52,8 +53,8 @@ function validateReasons(value: unknown) {
 function parseRoutes(state: State, value: unknown) {
   return assertArray(value, 'transferRoutes', { max: MAX_ROUTES }).map((entry) => {
     const route = allowKeys(entry, ['requesterStoreId', 'sourceStoreId'], 'route')
-    const requesterStoreId = requireStore(state, route.requesterStoreId).id
-    const sourceStoreId = requireStore(state, route.sourceStoreId).id
+    const requesterStoreId = requireOpenStore(state, route.requesterStoreId).id
+    const sourceStoreId = requireOpenStore(state, route.sourceStoreId).id
     if (requesterStoreId === sourceStoreId) fail('SAME_STORE', 'Transfer route needs different stores')
     return { requesterStoreId, sourceStoreId }
   })
