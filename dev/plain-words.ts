@@ -191,13 +191,16 @@ type DeepKeys<Value, Depth extends 1[] = []> = Depth['length'] extends 6
 type OwnMembers<Type> = Type extends keyof typeof OWN_MEMBERS ? (typeof OWN_MEMBERS)[Type][number] : never
 type PlainMembers<Type> = Type extends keyof typeof COMMANDS ? Words<JoinedLines<(typeof COMMANDS)[Type]>> : never
 type OmitKeys<Row, Names> = Row extends unknown ? { [Name in keyof Row as Exclude<Name, Names>]: Row[Name] } : never
-/** Members that types name and no command sends, but for `known` in `entity.upsert`: `OWN_MEMBERS` lists it. */
-type StoredOnly = 'deleted' | 'known' | 'lastVisitAt' | 'reorderPoint'
+/** Members that types name and no command sends. */
+type StoredOnly = 'deleted' | 'lastVisitAt' | 'reorderPoint'
 type Unlisted = {
   [Type in Exclude<CommandType, (typeof OWN_COMMANDS)[number]>]:
     | Exclude<
         DeepKeys<OmitKeys<CommandData<Type>, OwnMembers<Type>>>,
-        PlainMembers<Type> | StoredOnly | (typeof OWN_MONEY | typeof OWN_COUNTS)[number]
+        | PlainMembers<Type>
+        | StoredOnly
+        | (typeof OWN_MONEY | typeof OWN_COUNTS)[number]
+        | (Type extends 'entity.import' ? OwnMembers<'entity.upsert'> : never)
       >
     | Extract<OwnMembers<Type>, PlainMembers<Type>>
 }

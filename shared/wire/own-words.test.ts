@@ -9,6 +9,7 @@ const counted = { lines: [{ itemId: 'tea', quantity: 3, countedAt: '2026-03-02T0
 test.each([
   ['sale.complete', { id: 's', givesBack: 0, payments: [{ ...money, tendered: 1 }] }, { id: 's', payments: [money] }],
   ['engagement.save', { deposit: { payments: [{ ...money, tendered: 1 }] } }, { deposit: { payments: [money] } }],
+  ['entity.import', { rows: [{ id: 'tea', known: {} }] }, { rows: [{ id: 'tea' }] }],
   ['document.save', counted, { lines: [{ itemId: 'tea', quantity: 3 }] }],
   // All servers accept it in counts by staff.
   ['staff.count.submit', counted, counted],

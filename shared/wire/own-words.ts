@@ -31,8 +31,8 @@ export const OWN_MONEY = ['tendered'] as const
 /** When a line of a stock document was counted. */
 export const OWN_COUNTS = ['countedAt'] as const
 /**
- * Members of the command's data itself. Those of rows inside it need a list of their own, such as `OWN_COUNTS`, and a
- * line in `toPlainCommand`.
+ * Members of the command's data itself. Imported rows lack those of `entity.upsert` too. Members of other rows inside the
+ * data need a list of their own, such as `OWN_COUNTS`, and a line in `toPlainCommand`.
  */
 export const OWN_MEMBERS = {
   'availability.portions': ['ordered'],
@@ -86,7 +86,9 @@ export const payoutsFor = ({ cashMovements }: Pick<State, 'cashMovements'>, mone
 /** Converts a command for servers other than ours. */
 export function toPlainCommand({ unheard: _unheard, catalogVersion, ...command }: ClientCommand): ClientCommand {
   const commonData = omit(command.data, ownMembers[command.type] ?? [])
-  const plainData = withPlainRows(moveChangeLast(commonData), 'payments', OWN_MONEY)
+  const paidData = withPlainRows(moveChangeLast(commonData), 'payments', OWN_MONEY)
+  const plainData =
+    command.type === 'entity.import' ? withPlainRows(paidData, 'rows', OWN_MEMBERS['entity.upsert']) : paidData
   const data = command.type.startsWith('document.') ? withPlainRows(plainData, 'lines', OWN_COUNTS) : plainData
   if (command.data.moneyId) data.id = `${command.data.moneyId}${PAYOUT_MARK}${command.id.slice(-8)}`
   // Orders include their deposit.
