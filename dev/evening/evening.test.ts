@@ -25,13 +25,13 @@ test.each(EVENINGS)(
   },
 )
 
-test('so they do at a shop server that somebody else wrote, which refuses what only ours knows', async () => {
+test('guests pay what their receipts say at a third-party server too', async () => {
   const plainPlayer = players.startPlayer(true)
   expect((await plainPlayer.play(2)).faults).toEqual([])
   await plainPlayer.end()
 })
 
-test('those evenings met whatever guests do about money', () => {
+test('the simulated evenings include every kind of payment', () => {
   const ways = ['card', 'cash', 'cash back', 'qris', 'terminal', 'tip']
   expect([...coverage]).toEqual(expect.arrayContaining([...ways, 'divided by equal', 'divided by items', 'struck off']))
 })

@@ -102,7 +102,7 @@ test.each<[string, Promotion[], Array<[string, number]>]>([
   expect(amount).toBe(taken.reduce((total, [, part]) => total + part, 0))
 })
 
-test('only a percent means the same on a carton', () => {
+test('of the promotions of an item, only percentages apply to its cartons', () => {
   const promotions = [promotion('less', 'fixed', 2000), promotion('ten', 'percent', 10)]
   expect(unitPromotions(promotions, { id: 'carton' })).toEqual([promotions[1]])
   expect(unitPromotions(promotions, null)).toBe(promotions)

@@ -60,7 +60,7 @@ test('the regional tax of the month in which a shop moved is declared whole', ()
   expect(report(state)).toMatchObject({ pb1: 4_500, otherTax: 0 })
 })
 
-test('its papers and reports read like those of any receipt', () => {
+test('documents and reports of archived receipts are like those of any other', () => {
   const state = run(
     shop(),
     archive(),

@@ -56,7 +56,7 @@ test('whoever owes one of several shops reads where that is', () => {
   expect([place('annex'), place('main', 'annex')]).toEqual(['annex\nAt annex', ''])
 })
 
-test('it starts where nothing was owed, unless somebody chose the days', () => {
+test('a statement starts where nothing was owed, unless somebody chose the days', () => {
   const paid = { id: 'paid', type: 'SETTLEMENT', accountId: 'room', amount: 110, storeId: 'main', payments: [] }
   const rows = [
     ...(state.valueReceipts ?? []).slice(0, 1),

@@ -35,7 +35,7 @@ test('the till that sent a dish hears that its kitchen cancelled it, and others 
   expect(String(other.news.cancelledNotice('t1') && other.news.cancelledMark('t1'))).toBe('Cancelled')
 })
 
-test('it is said until somebody opens the order, and stands there until the dish is taken off', () => {
+test('a cancelled dish is announced until somebody opens its order, and marked there until it is taken off', () => {
   const { news, page, log, open, warns } = till()
   expect(warns()).toBe(true)
   open('t1')
@@ -47,7 +47,7 @@ test('it is said until somebody opens the order, and stands there until the dish
   expect(news.cancelledMark('t1')).toBeUndefined()
 })
 
-test('guests who have paid for it get their money back on the receipt', () => {
+test('guests who have paid for a cancelled dish get their money back on the receipt', () => {
   const paid = run(ordered, command('sale.complete', { id: 's1', ticketId: 't1', lines, payments }), cancel)
   const { log, open, warns } = till('till-1', paid)
   expect(warns()).toBe(true)

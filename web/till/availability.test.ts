@@ -91,7 +91,7 @@ test('what a manager may pass goes on once they agree, and an item without limit
   expect(till.availability.view(anItem(till, 'coffee'))).toBeNull()
 })
 
-test('what is set goes to the shop that was looked at, until the next time the clock shows that hour', async () => {
+test('a pause or a count of portions applies to the chosen shop, and a pause ends when the clock next shows its hour', async () => {
   const { availability, typed, sent, notices } = bar()
   const act = (name: string) => screenActions(availability)[name]?.({} as HTMLElement)
   availability.openSheet('tea', 'annex')

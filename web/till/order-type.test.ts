@@ -138,7 +138,7 @@ test('a till starts with any type but a platform', () => {
   expect([saved.usual, ui.chosen()?.id]).toEqual(['dine_in', 'dine_in'])
 })
 
-test('a phone has one button for it, any other screen a row', () => {
+test('a phone has one button for the order type, any other screen a row', () => {
   expect(String(till({}, { width: 699 }).ui.control())).toContain('order-type-sheet')
   expect(String(till({}, { width: 700 }).ui.control()).match(/order-type-set/g)).toHaveLength(4)
 })

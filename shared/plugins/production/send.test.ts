@@ -67,7 +67,7 @@ test.each(['all', 'changes'])('a dish that was taken off is struck out once on t
   expect(pass?.lines.map(off.quantityOf)).toEqual([1, 0])
 })
 
-test('what waits goes out once it is released, and what was already there stays', () => {
+test('dishes that wait are sent to the kitchen once they are released, and others aren’t sent again', () => {
   const waiting = run(kitchen(), save(['soup', 2], ['tea', 1]), send({ hold: ['soup'] }))
   expect(slipTexts(waiting)).toEqual(['bar items 1 tea', 'pass expo 1 tea'])
   const released = run(waiting, command('production.release', { ticketId: 't1' }))

@@ -105,7 +105,7 @@ test('what waits for our own server is told in plain words to another that took 
   expect([till.screen.envelope?.outbox, till.status().lastError]).toEqual([[], ''])
 })
 
-test('such a server takes no sale whose till had counted on a share that it refuses', async () => {
+test('a third-party server gets no sale whose till had counted on a share that it refuses', async () => {
   const { shop: _ours, ...plain } = workspace({ state: shop({ thirdParty: true }) })
   const [lines, ticketId] = [[{ id: 'l1', itemId: 'coffee', quantity: 1 }], 't1']
   const share = command('ticket.pay', { ticketId, methodId: 'cash', amount: 15_000 })
