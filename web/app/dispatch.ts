@@ -22,7 +22,7 @@ import { stateWithShiftRule } from '../device/drawers.ts'
 import type { Apply } from '../device/engine-rules.ts'
 import type { Envelope } from '../device/envelope.ts'
 import { approvalWithProof } from '../device/pin-crypto.ts'
-import { applyCommand, takesBasket } from '../device/sync/enqueue.ts'
+import { applyAtTill, takesBasket } from '../device/sync/enqueue.ts'
 import { MAX_COMMAND_BYTES, type SyncEngine, utf8Size } from '../device/sync/sync.ts'
 import { type TextKey, t } from '../i18n.ts'
 import { afterPaint, PAINT_DELAY_MS } from '../ui/after-paint.ts'
@@ -115,7 +115,7 @@ export function createDispatcher(deps: DispatchDeps) {
 
   /** Throws if the command would be refused. Changes nothing. */
   const applyToCopy = (record: ClientCommand) =>
-    void applyCommand(deps.envelope() as Envelope, record, page.basketCatalog, deps.apply)
+    void applyAtTill(deps.envelope() as Envelope, record, page.basketCatalog, deps.apply)
 
   /**
    * Throws if the operator lacks a permission. If only a limit is exceeded, asks a manager, and adds the approval to

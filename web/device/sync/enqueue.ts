@@ -134,7 +134,7 @@ export function prepareCommand(envelope: Envelope, command: ClientCommand, optio
 const REFUND_COMMANDS: readonly string[] = ['sale.refund', 'sale.repay']
 
 /** Throws if this till refuses the command. */
-export function applyCommand(
+export function applyAtTill(
   envelope: Envelope,
   command: ClientCommand,
   snapshot: EnqueueOptions['snapshot'],
@@ -161,7 +161,7 @@ export function withQueuedCommand(
   const basket = options.basket && takesBasket(command.type, command.data, options.basket) ? options.basket : null
   if (basket && endedLinesIn(envelope, basket).length) throw new Error(t('sync.basketEnded'))
   const prepared = options.isPrepared ? command : prepareCommand(envelope, command, options)
-  const state = serverApplied ? envelope.state : applyCommand(envelope, command, snapshot, apply)
+  const state = serverApplied ? envelope.state : applyAtTill(envelope, command, snapshot, apply)
 
   // A version keeps its first snapshot, since others price by it: the sale may name the shop's version.
   const hasSnapshot = envelope.catalogSnapshots?.[command.catalogVersion ?? ''] !== undefined
