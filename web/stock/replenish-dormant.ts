@@ -63,7 +63,7 @@ export function createDormantTab(
     const isPartial =
       currentReport().isLocal && stockFrom && Date.parse(stockFrom) > Date.parse(report.at) - report.days * DAY_MS
     const partialNotice = isPartial && notice(t('rp.bestStoreSince', { date: formatDate(stockFrom) }))
-    return [html`<div class="restock-total"><b>${total}</b>${file}</div>${partialNotice}`, table]
+    return [html`<div class="restock-total"><b>${total}</b>${file}</div>`, partialNotice, table]
   }
 
   function content(): Piece {
