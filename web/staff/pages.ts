@@ -25,7 +25,7 @@ import { type Buttons, dataAttr, ghost, listGroup, listRow, statusLine } from '.
 import { empty, notice, tag } from '../ui/states.ts'
 import { pageHeading } from '../ui/tables.ts'
 import { staffAction, staffButton } from './markup.ts'
-import { documentIcon, documentName, lineLabel, statusName, taskTitle, withoutPlus } from './words.ts'
+import { documentIcon, documentName, documentStatus, lineLabel, statusName, taskTitle, withoutPlus } from './words.ts'
 
 /** The staff pages: open work, and the person's own reports. */
 
@@ -112,12 +112,14 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
     ])
   }
 
+  const statusTag = (status: string): Markup => tag(statusName(status), STATUS_COLOURS[status])
+
   const documentRow = (document: StaffDocument): Markup =>
     listRow({
       leading: uiIcon(documentIcon(document.type)),
       title: documentName(document.type),
       subtitle: [documentFacts(document, document.actor !== actorId())],
-      trailing: tag(statusName(document.status), STATUS_COLOURS[document.status]),
+      trailing: statusTag(documentStatus(client.state, document)),
       tap: staffAction('document', document.id),
     })
 
@@ -306,7 +308,7 @@ export function createStaffPages(client: PagesClient, { actorId }: { actorId(): 
         goods,
         isManager() && discrepancy && tag(t('staff.discrepancyReported'), 'red'),
       ],
-      trailing: tag(statusName(status), STATUS_COLOURS[status]),
+      trailing: statusTag(status),
       ...(isManager() && { tap: staffAction('transfer-detail', id) }),
     })
     return html`<article class="panel review-card">${summaryRow}${(cancelButton || nextButton) && html`<div class="${classes('decide', !(cancelButton && nextButton) && 'is-single')}">${cancelButton}${nextButton}</div>`}</article>`

@@ -19,7 +19,7 @@ import { notice, tag } from '../ui/states.ts'
 import { staffButton } from './markup.ts'
 import { keyOf } from './sheet-lines.ts'
 import { typeName } from './type-words.ts'
-import { documentName, lineLabel, statusName } from './words.ts'
+import { documentName, documentStatus, lineLabel, statusName } from './words.ts'
 
 /** Shows documents and transfers to managers, who decide on them before the stock changes. */
 
@@ -29,15 +29,21 @@ const formatSigned = (value: number) => signedMoney(value, (amount) => formatNum
 const refuse = (key: Parameters<typeof t>[0]): never => {
   throw new Error(t(key))
 }
-const STATUS_TONES = { submitted: 'warn', applied: 'ok', rejected: 'error' } as const
+const STATUS_TONES: Readonly<Record<string, 'warn' | 'error'>> = {
+  submitted: 'warn',
+  requested: 'warn',
+  rejected: 'error',
+}
 
 export function createReview(client: ReviewClient, { actorId }: { actorId(): string }) {
   const { money } = client
   const isManager = () => isShopManager(client.state, actorId())
   const requireDocument = (id: string): StaffDocument =>
     findById(client.state.staffDocuments, id) ?? refuse('staff.reportNotFound')
-  const documentStatus = (document: StaffDocument) =>
-    statusLine(statusName(document.status), STATUS_TONES[document.status])
+  function statusOf(document: StaffDocument): Markup {
+    const status = documentStatus(client.state, document)
+    return statusLine(statusName(status), STATUS_TONES[status])
+  }
 
   // ---------- a count against the stock ----------
 
@@ -100,7 +106,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
         <td class="${classes('amount', isUnchanged && 'nil')}" data-cell="meta">${isUnchanged || row.value === null ? '—' : signedMoney(row.value, money)}</td></tr>`
     }
     return html`<div class="count-review stack loose">
-      <header class="review-total">${documentStatus(document)}<span>${counterLabel(document)}</span><b class="amount">${factLine(t('staff.review.total', { units, value }))}</b><span>${t('staff.review.linesOff', { count: differing.length, total: rows.length })}</span></header>
+      <header class="review-total">${statusOf(document)}<span>${counterLabel(document)}</span><b class="amount">${factLine(t('staff.review.total', { units, value }))}</b><span>${t('staff.review.linesOff', { count: differing.length, total: rows.length })}</span></header>
       ${negative.length > 0 && notice(t('staff.review.belowZero', { names }), 'warn')}
       <div class="table-wrap as-cards dense"><table aria-label="${t('staff.doc.inventory_count')}"><thead><tr>${columns.map((key, index) => html`<th class="${index > 0 && 'amount'}">${t(key)}</th>`)}</tr></thead><tbody>${rows.map(lineRow)}</tbody></table></div>
       <p class="muted">${t('staff.review.hint')}</p></div>`
@@ -176,7 +182,7 @@ export function createReview(client: ReviewClient, { actorId }: { actorId(): str
       document.lines.length > 0 &&
       ghost(t('labels.printReceived'), 'labels-staff-document', { id, icon: 'barcode' })
     const body = html`<div class="paper-detail stack loose">${[
-      showsComparison ? countReview(document) : [documentStatus(document), operationSummary(document)],
+      showsComparison ? countReview(document) : [statusOf(document), operationSummary(document)],
       warnings(document),
       !showsComparison && rows.length > 0 && listGroup(rows),
       document.note && html`<p>${document.note}</p>`,

@@ -42,6 +42,12 @@ const COMMON_STATUS_NAMES: Readonly<Record<string, () => string>> = {
 export const statusName = (status: string): string =>
   COMMON_STATUS_NAMES[status]?.() ?? tIf(`staff.status.${status}`) ?? status
 
+/** A request for goods has the status of its transfer, which a manager may still have to approve. */
+export const documentStatus = (
+  { staffTransfers }: Pick<State, 'staffTransfers'>,
+  { id, type, status }: StaffDocument,
+): string => (type === 'transfer_request' && findById(staffTransfers, id)?.status) || status
+
 type Policy = 'required' | 'optional' | 'hidden'
 export function policyOf(value: unknown): Policy {
   if (value === 'hidden' || value === 'disabled') return 'hidden'
