@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import type { PlainObject } from '../../shared/core/validate.ts'
 import { command, run, shop } from '../../shared/testing/shop.ts'
 import { accountBalance } from '../../shared/value/ledger.ts'
 import type { Client } from '../client/client.ts'
+import { pageWith } from '../ui/fake-page.ts'
 import { type Content, html } from '../ui/html.ts'
 import { createAccountEditors } from './account-editors.ts'
 
@@ -30,4 +32,28 @@ test('what an insurer refuses to pay moves to the customer who has the goods', (
   expect(offered).toHaveLength(1)
   const refused = { fromAccountId: 'insurer', toAccountId: offered[0], reason: 'Not insured' }
   expect(accountBalance(run(state, command('account.transfer', refused)), 'sari')).toBe(25_000)
+})
+
+test("a shop's terms are saved, though a product among its favourites was deleted", async () => {
+  const store = { id: 'main', name: 'Main', active: true, favorites: [{ itemId: 'deleted' }] }
+  let state = shop({ stores: [store] })
+  let saved: unknown
+  const client = {
+    state,
+    page: { activeStore: 'main' },
+    role: () => 'owner',
+    command: (type: string, data: PlainObject, fields: object) => (state = run(state, command(type, data, fields))),
+    showModal(_title: string, body: Content, submit: (form: HTMLFormElement) => unknown) {
+      const page = pageWith(html`<form>${body}</form>`)
+      vi.stubGlobal('FormData', (page.defaultView as Window & typeof globalThis).FormData)
+      saved = submit(page.querySelector('form') as HTMLFormElement)
+    },
+    closeModal() {},
+    render() {},
+    toast() {},
+  } as unknown as Client
+  const { actions } = createAccountEditors(client, { openSheet() {}, onChange() {} })
+  actions['folio-settings']?.({} as HTMLElement)
+  await saved
+  expect(state.stores[0]).toMatchObject({ businessTermsDays: 30, favorites: store.favorites })
 })

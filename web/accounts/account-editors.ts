@@ -1,7 +1,6 @@
 import { isFolioKind } from '../../shared/accounts/folios.ts'
 import { OPEN_KINDS } from '../../shared/accounts/open.ts'
 import { endOfDay } from '../../shared/core/business-day.ts'
-import { clone } from '../../shared/core/json.ts'
 import { findById } from '../../shared/core/validate.ts'
 import type { CommandData, CommandType } from '../../shared/engine/commands.ts'
 import { LIMIT_POLICIES } from '../../shared/schemas/stores.ts'
@@ -245,11 +244,9 @@ export function createAccountEditors(client: EditorClient, { openSheet, onChange
       const businessTermsDays = requiredDays(form, 'businessTermsDays')
       const accountLimitPolicy = formChoice(form, 'accountLimitPolicy', LIMIT_POLICIES) ?? null
       const accountVerifyName = formValues(form).accountVerifyName === true
-      // The current row: a colleague may have changed the shop since the sheet opened.
-      const current = clone(findById(client.state.stores, store.id) ?? store)
       await client.command(
         'entity.upsert',
-        { ...current, accountLimitPolicy, accountTermsDays, businessTermsDays, accountVerifyName },
+        { id: store.id, accountLimitPolicy, accountTermsDays, businessTermsDays, accountVerifyName },
         { entity: 'stores' },
       )
       finishSheet(client, t('accounts.saved'))
