@@ -122,7 +122,7 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
 
   /**
    * Locks the fields for cost and stock while the recipe is switched on: the item has no stock of its own, and its cost
-   * is computed.
+   * is computed. Switched off again, both are as before.
    */
   function updateRecipeEditor(control: Element): void {
     const form = control.closest('form')
@@ -135,7 +135,11 @@ export function createRecipeSection(client: Pick<Client, 'state' | 'money' | 'ui
       trackStock.checked = !recipe && trackStock.dataset.before === 'true'
       trackStock.disabled = recipe !== null
     }
-    if (cost) cost.readOnly = recipe !== null
+    if (cost && cost.readOnly !== (recipe !== null)) {
+      if (recipe) cost.dataset.before = cost.value
+      else cost.value = cost.dataset.before ?? cost.value
+      cost.readOnly = recipe !== null
+    }
     if (!recipe) return
     const costText = form.querySelector('.recipe-cost > .amount')
     if (costText) costText.textContent = formatCost(recipe)
