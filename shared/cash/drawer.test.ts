@@ -11,7 +11,7 @@ const sale = (id: string, methodId: string) =>
 const drawer = (data: object) => command('drawer.open', { ...data })
 const base = () => run(shop(), command('shift.open', { id: 's1' }), sale('paid', 'cash'), sale('carded', 'edc-bca'))
 
-test('an opening belongs to the shift of what caused it, once for each operation', () => {
+test('opening the drawer for a sale is recorded once, in the shift of that sale', () => {
   const state = run(
     base(),
     drawer({ origin: 'sale', refId: 'paid' }),
@@ -34,6 +34,6 @@ test.each<[object, string]>([
   ],
   [{ origin: 'no_sale', refId: 'paid' }, 'INVALID_DRAWER_OPENING: A no-sale opening has no operation'],
   [{ origin: 'no_sale', shiftId: 'gone' }, 'UNKNOWN_SHIFT'],
-])('refuses %o: %s', (data, expected) => {
+])('opening the drawer with %o is refused with %s', (data, expected) => {
   expect(refusal(() => run(base(), drawer(data)))).toContain(expected)
 })

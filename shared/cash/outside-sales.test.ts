@@ -21,7 +21,7 @@ describe('money taken outside a sale', () => {
   const take = (...rows: Parameters<typeof pay>) =>
     takeMoney(state, 75_000, pay(...rows), command('deposit.take'), 'main', undefined)
 
-  it('gives change on cash only, adds the fee of a card, and goes into the open drawer', () => {
+  it('has change in cash, the surcharge of a card, and the open shift', () => {
     expect(take(['card', 25_000], ['cash', 100_000])).toMatchObject({
       payments: [
         { amount: 25_000, surcharge: 500 },
@@ -40,7 +40,7 @@ describe('money taken outside a sale', () => {
     ['INSUFFICIENT_PAYMENT', [['cash', 74_999]]],
     ['VALUE_PAYMENT_METHOD', [['tab', 75_000]]],
     ['UNKNOWN_PAYMENT_METHOD', [['value:deposit', 75_000]]],
-  ])('%s', (code, rows) => {
+  ])('is refused with %s', (code, rows) => {
     expect(refusal(() => take(...rows))).toContain(code)
   })
 })
@@ -57,6 +57,6 @@ test.each<[string, Parameters<typeof pay>]>([
   ['REFUND_METHOD_NOT_REFUNDABLE', [['qris', 100]]],
   ['VALUE_PAYMENT_METHOD', [['tab', 100]]],
   ['PAYMENT_METHOD_INACTIVE', [['old', 100]]],
-])('money given back: %s', (outcome, rows) => {
+])('a refund outside a sale results in %s for %j', (outcome, rows) => {
   expect(refusal(() => giveMoney(state, 100, pay(...rows), { allowPrepaid: true }))).toContain(outcome)
 })

@@ -11,7 +11,7 @@ const shopWith = (store: object, settings = {}) =>
 const pay = (methodId: string, amount: number, more = {}) =>
   command('sale.complete', { lines: [{ itemId: 'coffee', quantity: 1 }], payments: [{ methodId, amount }] }, more)
 
-test('a drawer holds what was put in, taken and moved', () => {
+test('the expected cash of a shift adds up opening cash, sales and cash movements', () => {
   const state = run(
     shop(),
     open(),
@@ -95,11 +95,11 @@ test.each<[object, object, string]>([
     { actualCash: 0, counts: [{ methodId: 'cash', actual: 0 }] },
     'INVALID_COUNT: data.counts[0]: cash is not counted by slip',
   ],
-])('a close in a shop with %o of %o: %s', (store, data, expected) => {
+])('in a store with %o, closing a shift with %o results in %s', (store, data, expected) => {
   expect(refusal(() => run(shopWith(store), open(), close(data)))).toContain(expected)
 })
 
-test('a till that lacks the first sales of a shift keeps no difference of its close', () => {
+test('closing a shift stores no cash difference on a till that lacks some of its sales', () => {
   const long = run(shopWith({ maxCashDifference: 10_000 }), open({}, { at: '2026-02-01T03:00:00.000Z' }))
   const partial = { ...long, history: { partial: true, from: '2026-02-20T16:00:00.000Z' } }
   const counted = { actualCash: 100_000, counts: [{ methodId: 'qris', actual: 0 }] }
@@ -113,7 +113,7 @@ test('a till that lacks the first sales of a shift keeps no difference of its cl
   expect(run(whole, explained).shifts[0]).toMatchObject({ difference: 0 })
 })
 
-test('a sale that a clock dated years before its shift is asked for with all the others', () => {
+test('hasAllReceipts returns false if a sale is dated years before its shift', () => {
   const sold = (at: string) => {
     const state = run(shopWith({}), open(), pay('cash', 50_000, { at }))
     return hasAllReceipts({ ...state, history: { partial: true, from: '2026-02-20T16:00:00.000Z' } }, state.shifts[0]!)
@@ -121,7 +121,7 @@ test('a sale that a clock dated years before its shift is asked for with all the
   expect(['2026-03-02T09:00:00.000Z', '2020-01-01T01:00:00.000Z'].map(sold)).toEqual([true, false])
 })
 
-test('one open shift for a till and for a member, unless shifts are personal', () => {
+test('a till and a staff member can each have one open shift, unless shifts are personal', () => {
   const again = open({ id: 's2', staffId: 'ana' })
   const elsewhere = open({ id: 's3' }, { deviceId: 'till-2' })
   expect(refusal(() => run(shop(), open(), again))).toContain('SHIFT_ALREADY_OPEN: This till or staff member')
@@ -148,7 +148,7 @@ test.each<[object, string]>([
     'INVALID_REASON: data.reasonId "void-entry-error" is a void reason, not cash_out',
   ],
   [{ type: 'out', amount: 1, supplierId: 'nobody' }, 'UNKNOWN_SUPPLIER'],
-])('a cash movement of %o: %s', (data, expected) => {
+])('a cash movement with $0 results in $1', (data, expected) => {
   const state = run(shopWith({ cashOutPhotoThreshold: 200_000 }), open())
   expect(refusal(() => run(state, command('cash.move', { shiftId: 's1', ...data })))).toContain(expected)
 })

@@ -5,7 +5,7 @@ import { allergyHits, itemAllergens, ticketAllergy } from './allergens.ts'
 
 const tea = (data: object) => savedRow(shop(), 'items', { id: 'tea', ...data })
 
-test('an item declares known tags, once and in their order', () => {
+test('an item accepts only known allergens and diet tags, and stores each once', () => {
   expect(tea({ allergens: ['milk', 'gluten', 'milk'], diet: ['spicy_2', 'vegan'] })).toMatchObject({
     allergens: ['gluten', 'milk'],
     diet: ['vegan', 'spicy_2'],
@@ -17,7 +17,7 @@ test('an item declares known tags, once and in their order', () => {
   expect(refusal(() => tea({ allergens: Array(15).fill('milk') }))).toContain('INVALID_ARRAY')
 })
 
-test('a customer’s allergy meets what the item holds', () => {
+test('allergyHits returns the item’s allergens that are noted on the ticket', () => {
   const allergy = ticketAllergy({ ext: { production: { allergens: ['milk', 'dust'], allergyNote: ' severe ' } } })
   expect(allergy).toEqual({ allergens: ['milk'], note: 'severe' })
   const cake = { allergens: ['nuts', 'milk', 'dust'] }

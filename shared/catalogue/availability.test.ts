@@ -67,7 +67,7 @@ function voidSale(state: State, sale: SaleRow, when: string): State {
 const remaining = (state: State, when: string, variantId: string | null = null) =>
   portionsLeft(state, 'main', 'rice', variantId, when)?.left
 
-test('a business day starts when the store says so', () => {
+test('a business day begins at the time set for the store', () => {
   expect(businessDay(cafe, 'main', '2024-03-10T17:30:00.000Z')).toBe('2024-03-10')
   expect(endOfBusinessDay(cafe, 'main', '2024-03-10T17:30:00.000Z')).toBe('2024-03-10T20:00:00.000Z')
   expect(endOfBusinessDay(cafe, 'main', '2024-03-10T20:00:00.000Z')).toBe('2024-03-11T20:00:00.000Z')
@@ -84,12 +84,12 @@ test.each<[unknown, string]>([
   ['2024-03-10T11:00:00', 'AVAILABILITY_INVALID_UNTIL'],
   ['2024-03-10', 'AVAILABILITY_INVALID_UNTIL'],
   [null, 'AVAILABILITY_INVALID_UNTIL: data.until must be plusHour, endOfDay or an instant within the next 7 days'],
-])('a pause until %s', (until, end) => {
+])('pausing an item until %s results in %s', (until, end) => {
   const paused = () => run(cafe, availabilityCommand('pause', at(10), { until })).availability?.[0]?.pausedUntil
   expect(refusal(paused)).toContain(end)
 })
 
-test('a pause ends by itself, or by a resume', () => {
+test('an item’s pause ends at its end time, or when the item is resumed', () => {
   const paused = run(cafe, availabilityCommand('pause', at(10), { variantId: 's', until: 'plusHour' }))
   expect(isPaused(paused, 'main', 'rice', 's', '2024-03-10T10:59:59.999Z')).toBe(true)
   expect(isPaused(paused, 'main', 'rice', 's', at(11))).toBe(false)
@@ -101,7 +101,7 @@ test('a pause ends by itself, or by a resume', () => {
   )
 })
 
-test('pauses and counts end the same in whatever order they arrive', () => {
+test('pauses and portion counts have the same result in any order of arrival', () => {
   const first = availabilityCommand('pause', at(10), { until: 'plusHour' }, 'a')
   const same = availabilityCommand('pause', at(10), { until: 'endOfDay' }, 'b')
   const resumed = availabilityCommand('resume', at(9), {}, 'z')
@@ -118,7 +118,7 @@ test('pauses and counts end the same in whatever order they arrive', () => {
   expect(remaining(run(cafe, morning, yesterday), at(4))).toBe(10)
 })
 
-test('a count takes in the sales made since, on whichever till and in whatever order', () => {
+test('a portion count is reduced by the sales after it, even if they arrive first', () => {
   const early = saleOf('early', at(0), line(2))
   const late = saleOf('late', at(2), line(3))
   const counted = countCommand(10, at(1))
@@ -132,14 +132,14 @@ test('a count takes in the sales made since, on whichever till and in whatever o
   expect(remaining(run(voidSale(sell(cafe, voided), voided, at(3)), counted), at(4))).toBe(10)
 })
 
-test('a void gives portions back on its own business day only', () => {
+test('voiding a sale returns its portions only on the same business day', () => {
   const sale = saleOf('s1', at(2), line(3))
   const sold = sell(run(cafe, countCommand(10, at(1))), sale)
   expect(remaining(voidSale(sold, sale, at(3)), at(4))).toBe(10)
   expect(remaining(voidSale(sold, sale, '2024-03-11T01:00:00.000Z'), at(4))).toBe(7)
 })
 
-test('the tighter of two counts rules a variant, and an oversale leaves its trace', () => {
+test('the lower of two portion counts limits a variant, and selling more is logged', () => {
   const counted = run(
     cafe,
     countCommand(10, at(1)),
@@ -174,12 +174,12 @@ test('the tighter of two counts rules a variant, and an oversale leaves its trac
   expect(stockoutSummary(sold, 'main', '2024-03-11').empty).toBe(true)
 })
 
-test('a count of 0 is sold out from the moment it was set', () => {
+test('an item with a portion count of 0 is reported as sold out since that count', () => {
   const out = sell(run(cafe, countCommand(0, at(1))), saleOf('other', at(2), line(1, { itemId: 'tea' })))
   expect(stockoutSummary(out, 'main', '2024-03-10').soldOut).toMatchObject([{ initial: 0, sold: 0, at: at(1) }])
 })
 
-test('open tickets hold portions, also as picks of a set menu', () => {
+test('open tickets reserve portions, also of dishes in a set menu', () => {
   const lines = [
     { itemId: 'set', quantity: 2 },
     { itemId: 'set', quantity: 1, choices: [] },
@@ -200,7 +200,7 @@ test('open tickets hold portions, also as picks of a set menu', () => {
   })
 })
 
-test('what guests ordered before the count lowers it neither while they eat nor when they pay', () => {
+test('a portion count isn’t reduced by dishes that were ordered before it', () => {
   const lines = [{ itemId: 'rice', variantId: 's', quantity: 2 }]
   const order = (id: string) => command('ticket.save', { id, lines }, { at: at(0) })
   const pay = command(
@@ -214,7 +214,7 @@ test('what guests ordered before the count lowers it neither while they eat nor 
   expect([counted, paid, run(counted, order('t2')), run(paid, order('t2'))].map(leftNow)).toEqual([5, 5, 3, 3])
 })
 
-test('what guests had before it ran out is not told as sold since', () => {
+test('dishes ordered before a pause aren’t reported as sold during it', () => {
   const lines = [{ itemId: 'rice', variantId: 's', quantity: 2 }]
   const order = command('ticket.save', { id: 't1', lines })
   const pay = command(
@@ -234,7 +234,7 @@ test('what guests had before it ran out is not told as sold since', () => {
   expect(told).toEqual([0, 1, 0, 1])
 })
 
-test('a count of a till without its network lets guests pay for what they had before it', () => {
+test('a portion count made offline isn’t reduced by dishes that were ordered before it', () => {
   const lines = [{ itemId: 'rice', variantId: 's', quantity: 2 }]
   const payments = [{ methodId: 'cash', amount: 100_000 }]
   const pay = (data: object) => command('sale.complete', { lines, payments, ...data }, { at: at(2) })
@@ -245,7 +245,7 @@ test('a count of a till without its network lets guests pay for what they had be
   expect(leftNow(run(ordered, pay({ id: 's2' }), late))).toBe(3)
 })
 
-test('a crate takes as many portions as it holds', () => {
+test('a crate uses as many portions as it contains', () => {
   const crate = { id: 'crate', name: 'Crate', factor: 12, price: 400_000, sellable: true, purchasable: true }
   const bar = shop({ items: [item('beer', 40_000, { units: [{ ...crate, active: true }] })] })
   const lines = [{ itemId: 'beer', quantity: 1, unitId: 'crate' }]
@@ -256,7 +256,7 @@ test('a crate takes as many portions as it holds', () => {
   expect(remaining(command('sale.complete', { lines, payments: [{ methodId: 'cash', amount: 400_000 }] }))).toBe(18)
 })
 
-test('a row without effect goes after 8 days, and the change names its target', () => {
+test('an availability row without effect is deleted after 8 days', () => {
   const before = run(cafe, availabilityCommand('resume', at(1), {}))
   const kept = run(before, availabilityCommand('resume', '2024-03-18T00:59:00.000Z', { variantId: 's' }))
   const gone = run(before, availabilityCommand('resume', '2024-03-18T01:00:00.000Z', { variantId: 's' }))
@@ -278,6 +278,6 @@ test.each<[string, Command['data'], string]>([
   ['portions', {}, 'PORTIONS_INVALID: data.count must be a whole number from 0 to 100000, or null (unlimited)'],
   ['portions', { count: 1.5 }, 'PORTIONS_INVALID'],
   ['portions', { count: 100_001 }, 'PORTIONS_INVALID'],
-])('%s refuses %j', (type, data, message) => {
+])('availability.%s refuses %j', (type, data, message) => {
   expect(refusal(() => run(cafe, availabilityCommand(type, at(1), data)))).toContain(message)
 })

@@ -15,7 +15,7 @@ const carton = (overrides: object = {}) => ({
 })
 const variant = (id: string, overrides: object = {}) => ({ id, name: id, price: 1, ...overrides })
 
-test('draws the bars that scanners know', () => {
+test('ean13Modules draws the bars of a code, and refuses a wrong check digit', () => {
   expect(isEan13('2000000000015')).toBe(true)
   expect(ean13Modules('2000000000015')).toBe(
     '10100011010001101010011101001110001101010011101010111001011100101110010111001011001101001110101',
@@ -29,7 +29,7 @@ const plan = (items: Item[], count = 1) =>
     Array.from({ length: count }, (): BarcodeTarget => ({ itemId: 'a' })),
   ).map((row) => row.barcode)
 
-test('codes go on from the highest in use, whatever it is used for', () => {
+test('a new barcode follows the highest one in use, even if that is an SKU', () => {
   expect(plan([], 2)).toEqual(['2000000000015', '2000000000022'])
   expect(plan([item('a', 1, { barcode: '2000000000107' })])).toEqual(['2000000000114'])
   expect(plan([item('a', 1, { sku: '2000000000015' })])).toEqual(['2000000000022'])
@@ -37,7 +37,7 @@ test('codes go on from the highest in use, whatever it is used for', () => {
   expect(refusal(() => plan([item('a', 1, { barcode: last })]))).toMatch(/^BARCODE_RANGE_FULL: .* 20$/)
 })
 
-test('a code is wanted for each thing on sale that has none', () => {
+test('missingBarcodeTargets returns active items and variants without a barcode', () => {
   const items = [
     item('plain', 1),
     item('coded', 1, { barcode: 'x' }),
@@ -53,7 +53,7 @@ test('a code is wanted for each thing on sale that has none', () => {
   expect(named(['hidden', 'coded'])).toEqual(['hidden,'])
 })
 
-test('a scanned code names the item, its variant and its unit', () => {
+test('a scanned code finds the item, its variant and its unit', () => {
   const units = [carton({ barcode: 'box' })]
   const state = shop({
     items: [
@@ -74,7 +74,7 @@ test('a scanned code names the item, its variant and its unit', () => {
   expect(resolveCode(state, '')).toBeNull()
 })
 
-test('a plan is stored whole or not at all', () => {
+test('items.barcodes refuses all new barcodes if one of them is invalid or taken', () => {
   const items = [item('a', 1), item('b', 1, { barcode: 'x' }), item('shirt', 1, { variants: [variant('s')] })]
   const state = shop({ items })
   const assign = (...assignments: object[]) => command('items.barcodes', { assignments }, { entity: 'items' })

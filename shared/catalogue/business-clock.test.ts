@@ -9,6 +9,6 @@ test.each([
   [Date.UTC(2024, 4, 10, 0, 30), -60, { date: '2024-05-09', day: 4, minutes: 1410 }],
   ['yesterday', 480, null],
   [null, 480, null],
-])('reads %s at offset %s on the business clock', (instant, offset, clock) => {
+])('localClock converts %s with an offset of %s minutes', (instant, offset, clock) => {
   expect(localClock(instant, offset)).toEqual(clock)
 })

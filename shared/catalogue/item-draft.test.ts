@@ -61,15 +61,15 @@ function storedItem(entry: Partial<ItemEntry>, stored?: Item, state: State = sho
   return savedRow(state, 'items', changedFields(ITEM_FIELDS, stored, row)) as unknown as Item
 }
 
-describe('stock', () => {
-  test('opens with a new item, where it was typed', () => {
+describe('stock in the item form', () => {
+  test('is taken from the variants of a new item, or from the item’s own field', () => {
     expect(storedItem({ openingStock: 12 }).stockByStore).toEqual({ main: 12 })
     const variants = [variant('s', { stock: [count('4')] }), variant('m'), variant('', { name: '', price: '' })]
     expect(storedItem({ variants, openingStock: 12 }).stockByStore).toEqual({ main: { s: 4, m: 0 } })
     expect(storedItem({ trackStock: false, openingStock: 12 }).stockByStore).toEqual({ main: 0 })
   })
 
-  test('of an item on sale is adjusted by what was typed over what was shown', () => {
+  test('changes by the difference between the typed and the shown quantity', () => {
     const shirt = item('shirt', 30_000, { variants: [{ id: 's', name: 'S', price: 30_000 }] })
     // Two were sold since the form opened.
     const state = shop({ items: [{ ...shirt, trackStock: true, stockByStore: { main: { s: 8 } } }] })
@@ -84,8 +84,8 @@ describe('stock', () => {
   })
 })
 
-describe('rows', () => {
-  test('say what is wrong with each of them', () => {
+describe('rows of the item form', () => {
+  test('report each invalid value and each code that is already used', () => {
     const other = item('cap', 1, { sku: 'CAP', variants: [{ id: 'r', name: 'Merah', price: 1, barcode: '899' }] })
     const state = shop({ items: [other] })
     const variants = [
@@ -102,14 +102,14 @@ describe('rows', () => {
     ])
   })
 
-  test('two sizes stored with one code don’t stand in the way', () => {
+  test('accept two variants that are already stored with the same SKU', () => {
     const variants = ['a', 'b'].map((id) => ({ id, name: id, price: 1, sku: 'X' }))
     expect(
       errors({ variants: variants.map(({ id }) => variant(id, { sku: 'X' })) }, item('shirt', 1, { variants })),
     ).toEqual([])
   })
 
-  test('keep what they don’t show', () => {
+  test('keep the ingredient of an option, which the form doesn’t show', () => {
     const milk = { id: 'oat', name: 'Oat', price: 5_000, cost: 900, ingredient: { itemId: 'tea', quantity: 1 } }
     const group = { id: 'milk', name: 'Susu', options: [milk] }
     const card = { id: 'milk', name: 'Susu', selection: 'single', min: '1', max: '' }
@@ -128,7 +128,7 @@ describe('rows', () => {
     [{ selection: 'single', min: '2' }, 'group.singleMin'],
     [{ min: '2', max: '1' }, 'group.maxInvalid'],
     [{ min: '2', max: '0' }, undefined],
-  ])('a group with %j: %s', (change, key) => {
+  ])('report an option group with %j as %s', (change, key) => {
     const { options: size = 3, ...card } = {
       name: 'Susu',
       selection: 'multiple',
@@ -142,13 +142,13 @@ describe('rows', () => {
     expect(errors({ groups: [{ ...card, id: 'milk', options }] })).toEqual(key ? [`milk ${key}`] : [])
   })
 
-  test('a group left blank is one place to mend', () => {
+  test('count the problems of a blank option group as one', () => {
     const blank = { id: 'milk', name: '', selection: 'multiple', min: '0', max: '0', options: [] }
     expect(plan({ groups: [blank] })).toMatchObject({ count: 1, groups: [{ faults: [{}, {}] }] })
   })
 })
 
-describe('a recipe', () => {
+describe('a recipe in the item form', () => {
   const flour = item('flour', 0, {
     cost: 12_000,
     trackStock: true,
@@ -156,7 +156,7 @@ describe('a recipe', () => {
   })
   const state = shop({ items: [flour, item('shirt', 1), item('old', 1, { active: false })] })
 
-  test('decides what the item costs, and that it has no stock', () => {
+  test('determines the item’s cost, and turns its stock off', () => {
     const recipe = [{ itemId: 'flour', variantId: 'fine', quantity: 0.25 }]
     expect(storedItem({ recipe, openingStock: 3 }, undefined, { ...state, items: [flour] })).toMatchObject({
       cost: 3_750,
@@ -170,9 +170,11 @@ describe('a recipe', () => {
     [[{ itemId: 'flour', quantity: 0 }], 'recipe.lineInvalid'],
     [[{ itemId: 'old', quantity: 1 }], 'recipe.unavailableIngredient'],
     [[{ itemId: 'flour', quantity: 1 }], 'recipe.variantRequired'],
-  ])('of %j: %s', (recipe, key) => expect(fault({ recipe }, undefined, state)).toBe(key))
+  ])('with the ingredients %j is refused with %s', (recipe, key) =>
+    expect(fault({ recipe }, undefined, state)).toBe(key),
+  )
 
-  test('waits until the item has no stock', () => {
+  test('can’t be added while the item has stock', () => {
     const recipe = [{ itemId: 'flour', variantId: 'fine', quantity: 1 }]
     expect(fault({ recipe }, item('shirt', 1, { stockByStore: { main: 2 } }), state)).toBe('recipe.finishedStock')
     const cooked = item('shirt', 1, { components: recipe, stockByStore: { main: 2 } })
@@ -180,10 +182,10 @@ describe('a recipe', () => {
   })
 })
 
-describe('selling rules', () => {
+describe('selling rules in the item form', () => {
   const shops = (...on: boolean[]) => on.map((one, at) => ({ id: `s${at}`, on: one }))
 
-  test('hold where some shops are ticked, and keep the days that the form doesn’t show', () => {
+  test('apply to the ticked stores, and keep the weekdays, which the form doesn’t show', () => {
     const stored = item('shirt', 1, { availability: { days: [1], startTime: '07:00', endTime: '09:00' } })
     const rules = (overrides: object) => plan(selling(overrides), stored).item.availability
     expect(rules({ stores: shops(true, false, true) })).toEqual({ storeIds: ['s0', 's2'], days: [1] })
@@ -207,7 +209,7 @@ describe('selling rules', () => {
   })
   const menu = (...steps: object[]) => selling({ menu: { allocation: '', steps: steps as never } })
 
-  test('make a set that the engine takes', () => {
+  test('create a set menu that the engine accepts', () => {
     const entry = menu(step({}, { isDefault: true }, { itemId: 'coffee', supplement: '5000' }, { itemId: '' }))
     expect(storedItem({ ...entry, openingStock: 5 })).toMatchObject({
       trackStock: false,
@@ -229,14 +231,14 @@ describe('selling rules', () => {
     [menu(step({}, {}, {})), 'menu.editor.choiceDuplicate Minum'],
     [menu(step({}, { supplement: '-1' })), 'menu.editor.supplementInvalid Minum'],
     [menu(step({}, { isDefault: true }, { itemId: 'coffee', isDefault: true })), 'menu.editor.defaultsOver Minum'],
-  ])('of %j: %s', (entry, key) => expect(fault(entry)).toBe(key))
+  ])('are refused with $1', (entry, key) => expect(fault(entry)).toBe(key))
 })
 
-describe('value to spend later', () => {
+describe('prepaid value in the item form', () => {
   const cells = { type: 'stored', free: false, price: '50000', units: '10', target: '', validity: '', min: '', max: '' }
   const value = (overrides: object) => ({ value: { ...cells, ...overrides } as NonNullable<ItemEntry['value']> })
 
-  test('has no stock, taxes or parts, and is a plain item again once it is switched off', () => {
+  test('has no variants or taxes, and becomes a normal item if it is switched off', () => {
     const state = shop({ categories: [{ id: 'yoga', name: 'Yoga' }] })
     const card = storedItem(
       { ...value({ type: 'units', free: true, target: 'yoga' }), variants: [variant('s')] },
@@ -256,5 +258,5 @@ describe('value to spend later', () => {
     [{ type: 'units', units: '' }, 'prepaid.item.invalid prepaid.item.units'],
     [{ price: '0' }, 'prepaid.item.invalid prepaid.item.amount'],
     [{ validity: '0' }, 'prepaid.item.invalid prepaid.item.validity'],
-  ])('of %j: %s', (overrides, key) => expect(fault(value(overrides))).toBe(key))
+  ])('with %j reports %s', (overrides, key) => expect(fault(value(overrides))).toBe(key))
 })

@@ -71,11 +71,11 @@ test.each<[detail: string, data: Record<string, unknown>]>([
   ['VALUE_ITEM_INVALID: data.value.targets', { ...giftCard, value: { type: 'giftcard', targets: {} } }],
   ['VALUE_ITEM_INVALID: data: a free amount is', { ...giftCard, value: { type: 'stored', amountMode: 'free' } }],
   ['VALUE_ITEM_INVALID: data: a facial value is above', { ...giftCard, value: { type: 'stored', facial: 100_000 } }],
-])('refuses with %s', (detail, data) => {
+])('saving an item is refused with %s', (detail, data) => {
   expect(refusal(() => savedRow(store(), 'items', data))).toContain(detail)
 })
 
-test('an edit leaves the stock alone, whatever form it is kept in', () => {
+test('editing an item keeps its stock, also if its variants change', () => {
   const stock = (data: { id: string }, state = store()) => savedRow(state, 'items', data)?.stockByStore
   expect(stock({ id: 'soap' })).toEqual({ main: 5 })
   expect(stock({ id: 'shirt', variants: ['blue', 'red'].map(variant) } as Item)).toEqual({ main: { red: 2, blue: 0 } })
@@ -84,7 +84,7 @@ test('an edit leaves the stock alone, whatever form it is kept in', () => {
   expect(stock({ id: 'old' }, shop({ items: [item('old', 1, { stock: 7 })] }))).toEqual({ main: 7 })
 })
 
-test('a recipe that got stock of its own, as goods on their way arrived, can still be edited', () => {
+test('an item with a recipe can be edited although it has stock of its own', () => {
   const components = [{ itemId: 'soap', quantity: 1 }]
   const state = shop({ items: [item('soap', 1), item('set', 1, { components, stockByStore: { main: 3 } })] })
   expect(savedRow(state, 'items', { id: 'set', price: 2, components })).toMatchObject({
@@ -93,7 +93,7 @@ test('a recipe that got stock of its own, as goods on their way arrived, can sti
   })
 })
 
-test('the pack size is that of the unit the shop buys', () => {
+test('an item’s pack size comes from the unit that the shop buys', () => {
   expect(savedRow(store(), 'items', { id: 'water', packSize: 3, reorder: { main: { min: 24 } } })).toMatchObject({
     packSize: 24,
     reorder: { main: { min: 24 } },
@@ -101,7 +101,7 @@ test('the pack size is that of the unit the shop buys', () => {
   expect(savedRow(store(), 'items', units({ purchasable: false }))).not.toHaveProperty('packSize')
 })
 
-test('a balance of any amount has wide bounds of its own', () => {
+test('prepaid value of any amount gets a default minimum and maximum', () => {
   const value = { type: 'stored', amountMode: 'free', bearer: false }
   expect(savedRow(store(), 'items', { ...giftCard, variablePrice: true, value })?.value).toEqual({
     type: 'stored',

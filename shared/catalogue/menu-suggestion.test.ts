@@ -28,7 +28,7 @@ const line = (itemId: string, quantity: number, overrides: Partial<BasketLine> =
 
 const duo = menu('duo', 45_000, step('drink', 1, 'coffee'), step('sweet', 1, 'cake'))
 
-test('offers the menu in the place of the first line that it uses', () => {
+test('a suggested set menu takes the place of the first line that it uses', () => {
   const lines = [line('tea', 1), line('coffee', 2), line('cake', 1)]
   expect(menuCandidates(cafe(duo), lines, { newId: 'new' })).toEqual([
     {
@@ -46,30 +46,30 @@ test('offers the menu in the place of the first line that it uses', () => {
   ])
 })
 
-test('the best saving comes first, then the name', () => {
+test('suggested set menus are sorted by saving, then by name', () => {
   const steps = [step('one', 1, 'coffee'), step('two', 1, 'coffee')]
   const state = cafe(menu('b', 40_000, ...steps), menu('a', 40_000, ...steps), menu('best', 30_000, ...steps))
   expect(menuCandidates(state, [line('coffee', 2)]).map((row) => row.itemId)).toEqual(['best', 'a', 'b'])
 })
 
 test.each<[name: string, state: State, lines: BasketLine[], total?: () => number]>([
-  ['a line with a note', cafe(duo), [line('coffee', 1, { note: 'hot' }), line('cake', 1)]],
-  ['part of a unit', cafe(duo), [line('coffee', 0.5), line('cake', 1)]],
-  ['a menu that saves nothing', cafe({ ...duo, price: 55_000 }), [line('coffee', 1), line('cake', 1)]],
-  ['a menu of one', cafe(menu('solo', 1, step('drink', 1, 'coffee'))), [line('coffee', 3)]],
+  ['a line has a note', cafe(duo), [line('coffee', 1, { note: 'hot' }), line('cake', 1)]],
+  ['a quantity is below 1', cafe(duo), [line('coffee', 0.5), line('cake', 1)]],
+  ['it saves nothing', cafe({ ...duo, price: 55_000 }), [line('coffee', 1), line('cake', 1)]],
+  ['it has only one step', cafe(menu('solo', 1, step('drink', 1, 'coffee'))), [line('coffee', 3)]],
   [
-    'a menu of another store',
+    'only another store sells it',
     cafe({ ...duo, availability: { storeIds: ['x'] } }),
     [line('coffee', 1), line('cake', 1)],
   ],
   [
-    'a basket without a price',
+    'the basket can’t be priced',
     cafe(duo),
     [line('coffee', 1), line('cake', 1)],
     () => {
       throw new Error('not priced')
     },
   ],
-])('offers nothing for %s', (_name, state, lines, total) => {
+])('no set menu is suggested if %s', (_name, state, lines, total) => {
   expect(menuCandidates(state, lines, total ? { total } : {})).toEqual([])
 })

@@ -62,19 +62,19 @@ test.each<[detail: string, data: object]>([
   ],
   ['DUPLICATE: data.menu.steps contains duplicate step "main"', { menu: { steps: [lunch.steps[0], lunch.steps[0]] } }],
   ['REQUIRED_FIELD: data.menu.steps[0].name', { menu: { steps: [{ ...lunch.steps[0], name: ' ' }] } }],
-])('refuses a menu with %s', (detail, data) => {
+])('saving a set menu is refused with %s', (detail, data) => {
   expect(
     refusal(() => savedRow(canteen(), 'items', { id: 'set', name: 'Set', price: 1, trackStock: false, ...data })),
   ).toContain(detail)
 })
 
-test('an edit of the rest of a menu keeps what the menu rests on', () => {
+test('a set menu can be renamed, but can’t track stock', () => {
   const save = (data: object) => refusal(() => savedRow(canteen(), 'items', { id: 'lunch', ...data }))
   expect(save({ trackStock: true })).toContain('MENU_INVALID: data.menu')
   expect(save({ name: 'Lunch of the day' })).toContain('passed')
 })
 
-test('a stored menu is complete', () => {
+test('a saved set menu gets a default maximum and allocation', () => {
   const steps = [{ id: 'main', name: ' Main ', min: 2, choices: [{ itemId: 'rice', isDefault: false }] }]
   expect(savedRow(canteen(), 'items', { id: 'lunch', menu: { steps } })?.menu).toEqual({
     steps: [{ id: 'main', name: 'Main', min: 2, max: 2, choices: [choice('rice')] }],
@@ -93,11 +93,11 @@ test.each<[detail: string, line: BasketLine, itemId?: string]>([
   ['"soup" is not sold in this store', line([{ stepId: 'main', itemId: 'soup' }])],
   ['DUPLICATE: data.lines[0].choices[0].modifierIds', line([{ ...juice, modifierIds: ['ginger', 'ginger'] }])],
   ['UNKNOWN_MODIFIER', line([{ ...juice, modifierIds: ['mint'] }])],
-])('refuses a line with %s', (detail, basketLine, itemId) => {
+])('a line with choices is refused with %s', (detail, basketLine, itemId) => {
   expect(refusal(() => resolve(basketLine, itemId))).toContain(detail)
 })
 
-test('the picks add to the price, the cost and the stock of the line', () => {
+test('the choices of a set menu determine its surcharge, cost and ingredients', () => {
   const menu = resolve(line([{ stepId: 'main', itemId: 'rice' }, juice]))!
   expect(menu.extra).toBe(8_000)
   expect(menu.unitCost).toBe(8_500)
@@ -111,7 +111,7 @@ test('the picks add to the price, the cost and the stock of the line', () => {
   ])
 })
 
-test('a line without choices takes the defaults, an empty list means none', () => {
+test('a set menu without choices gets its default dishes, and one with an empty list gets none', () => {
   expect(resolve(line())?.parts.map((part) => part.itemId)).toEqual(['rice'])
   expect(resolve(line([]))).toMatchObject({ extra: 0, parts: [], stockComponents: [] })
   expect(resolve({ itemId: 'rice', quantity: 1 }, 'rice')).toBeNull()
@@ -123,18 +123,18 @@ test.each<[detail: string, line: BasketLine]>([
     'MENU_STEP_MAX: data.lines[0]: "lunch" allows 1 choice(s) in "Main", got 2',
     line([{ stepId: 'main', itemId: 'rice', quantity: 2 }, juice]),
   ],
-])('the payment refuses %s', (detail, basketLine) => {
+])('paying for a set menu is refused with %s', (detail, basketLine) => {
   expect(refusal(() => assertMenuRules(canteen(), [basketLine]))).toBe(detail)
 })
 
-test('the amount of a menu is spread over its picks to the last unit', () => {
+test('the amount of a set menu is divided among its dishes without a remainder', () => {
   const parts = (...weights: number[]) => weights.map((weight) => ({ weight }) as MenuPart)
   const nets = (list: MenuPart[], amount: number) => allocateParts(list, amount).map((part) => part.net)
   expect(nets(parts(1, 1, 1), 10_001)).toEqual([3_333, 3_333, 3_335])
   expect(nets(parts(0, 0), 10_001)).toEqual([5_000, 5_001])
 })
 
-test('reports count a refund of one menu by what its picks were worth', () => {
+test('a refunded set menu is divided among its dishes by their net amounts', () => {
   const part = { stepId: 'main', itemId: 'rice', name: 'Rice', quantity: 2, net: 30_000 } as MenuPart
   const parts = [part, { ...part, itemId: 'juice', net: 60_000 }]
   const sold = { itemId: 'lunch', name: 'Lunch', quantity: 2, menu: { allocation: 'list', parts } } as SaleLine
@@ -148,7 +148,7 @@ test('reports count a refund of one menu by what its picks were worth', () => {
   expect(partCount(part, sold)).toBe(1)
 })
 
-test('the kitchen gets one line for each pick, under the menu’s name', () => {
+test('the kitchen gets a line for each dish of a set menu, with the menu’s name in its note', () => {
   const tea: BasketLine = { itemId: 'tea', quantity: 1 }
   const [first, second, third] = expandMenuLines(canteen(), [tea, { ...line([juice]), note: 'no ice' }, line()])
   expect(first).toBe(tea)

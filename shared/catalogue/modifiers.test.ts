@@ -34,7 +34,7 @@ const cafe = shop({
   modifierGroups: [sides, milk],
 })
 
-test('offers the item’s groups, then its category’s, then its own add-ons', () => {
+test('an item offers its own option groups first, then its category’s, then its add-ons', () => {
   const ids = (id: string) =>
     itemModifierGroups(
       cafe,
@@ -46,7 +46,7 @@ test('offers the item’s groups, then its category’s, then its own add-ons', 
   expect(itemModifierGroups(cafe, null)).toEqual([])
 })
 
-test('freezes the chosen options; an item’s own add-on wins over a shared option of its id', () => {
+test('an item’s add-on takes precedence over a shared option with the same id', () => {
   expect(resolveModifiers(cafe, latte, ['shot', 'oat'], 'line')).toEqual([
     { id: 'shot', name: 'Extra shot', price: 4000 },
     {
@@ -65,7 +65,7 @@ test('freezes the chosen options; an item’s own add-on wins over a shared opti
   expect(missing({ errorCode: 'KITCHEN_MODIFIER_UNAVAILABLE' })).toContain('KITCHEN_MODIFIER_UNAVAILABLE: line')
 })
 
-test('counts each chosen option once, in the group that owns it', () => {
+test('groupCounts counts each chosen option once, in its own group', () => {
   const counts = groupCounts(itemModifierGroups(cafe, latte), ['shot', 'cow', 'oat', 'oat', 'soy'])
   expect(counts.map(({ group, count, missing, over }) => [group.id, count, missing, over])).toEqual([
     ['milk', 2, false, true],
@@ -74,7 +74,7 @@ test('counts each chosen option once, in the group that owns it', () => {
   ])
 })
 
-test('an incomplete order is refused where it would cost something', () => {
+test('a line with too few or too many options of a group is refused', () => {
   const check = (modifierIds: string[], path?: string) =>
     refusal(() =>
       assertModifierRules(
@@ -93,14 +93,14 @@ test('an incomplete order is refused where it would cost something', () => {
   )
 })
 
-test('knows who uses a group and an ingredient', () => {
+test('groupUsers returns the items and categories that use an option group', () => {
   const { items, categories } = groupUsers(cafe, 'milk')
   expect(items.map(({ id }) => id)).toEqual(['latte', 'tea'])
   expect(categories.map(({ id }) => id)).toEqual(['drinks'])
   expect(ingredientUsers(cafe, 'oatmilk')).toEqual([milk])
 })
 
-test('labels name the group once', () => {
+test('the labels of options name each group once', () => {
   const of = (name: string, groupName?: string) => ({ id: name, name, price: 0, ...(groupName && { groupName }) })
   expect(optionLabels([of('Oat', 'Milk'), of('Extra shot'), of('Foam', 'Milk')])).toEqual([
     'Milk: Oat, Foam',
@@ -118,7 +118,7 @@ const save = (data: Record<string, unknown>) =>
     ),
   )
 
-test('a single choice group allows one, whatever was sent, and keeps its own option ids', () => {
+test('a saved single-choice group allows one option, whatever maximum was sent', () => {
   const saved = save({ ...milk, name: ' Milk ', max: 5 }).modifierGroups[1]
   expect(saved).toMatchObject({ name: 'Milk', max: 1, options: milk.options.map(({ id }) => ({ id })) })
 })
@@ -141,6 +141,6 @@ test.each<[Record<string, unknown>, string]>([
     'INVALID_TYPE: data.options[0].ingredient must be an object',
   ],
   [{ stationIds: ['roof'] }, 'STATION_UNKNOWN: data.stationIds[0]: unknown station "roof"'],
-])('refuses to save %j', (change, message) => {
+])('saving an option group with %j is refused', (change, message) => {
   expect(refusal(() => save({ id: 'size', ...change }))).toBe(message)
 })

@@ -7,20 +7,20 @@ const shirt = item('shirt', 1, { trackStock: true })
 const card = item('card', 1, { kind: 'value' })
 
 test.each([
-  ['goods that are counted', [shirt], true],
+  ['only counted goods', [shirt], true],
   ['more dishes than counted goods', [shirt, item('soup', 1), item('rice', 1)], false],
-  ['more gift cards than goods', [shirt, card, { ...card, id: 'other' }], true],
-])('in a shop with %s a new item starts as the others are', (_, items, counted) => {
+  ['more gift cards than counted goods', [shirt, card, { ...card, id: 'other' }], true],
+])('a new item tracks stock if most others do, in a shop with %s', (_, items, counted) => {
   expect(tracksStockByDefault({ items })).toBe(counted)
 })
 
-test('the first goods of a shop are counted, the first dishes of a café are not', () => {
+test('the first item of a shop tracks stock by default, and that of a café doesn’t', () => {
   const start = (businessType: 'shop' | 'cafe') =>
     tracksStockByDefault(shop({ items: [], settings: { businessType } as never }))
   expect([start('shop'), start('cafe')]).toEqual([true, false])
 })
 
-test('the first tax of a shop is on all that it sells, and the next is ticked', () => {
+test('the first active tax of a shop is added to all its items, and a second one to none', () => {
   const pb1 = { id: 'pb1', name: 'PB1', rate: 10, kind: 'pb1' } as const
   const vat = { id: 'vat', name: 'VAT', rate: 11 }
   const items = [item('soup', 1), item('rice', 1, { taxIds: ['vat'] }), card]
@@ -34,10 +34,10 @@ test('the first tax of a shop is on all that it sells, and the next is ticked', 
 })
 
 test.each([
-  ['with one tax, before its first goods', [], ['vat'], ['vat']],
-  ['with two, before its first goods', [], ['vat', 'luxury'], []],
-  ['where most goods carry it', [shirt, { ...shirt, taxIds: ['vat'] }], ['vat', 'luxury'], ['vat']],
-])('in a shop %s, the next item starts with the taxes of the others', (_, items, ids, usual) => {
+  ['the only tax of a shop without items', [], ['vat'], ['vat']],
+  ['no tax in a shop with two taxes and no items', [], ['vat', 'luxury'], []],
+  ['the tax that half of the items have', [shirt, { ...shirt, taxIds: ['vat'] }], ['vat', 'luxury'], ['vat']],
+])('a new item gets %s', (_, items, ids, usual) => {
   const categories = [{ id: 'goods', name: 'Goods', serviceChargeExempt: true }]
   const taxes = ids.map((id) => ({ id, name: id, rate: 11 }))
   expect(createTaxDefaults(shop({ items, categories, taxes }))({ categoryId: 'goods' })).toEqual(usual)

@@ -44,7 +44,7 @@ const state = shop({
   tickets: [{ id: 't1', name: 'Table 4', lines: [] }],
 })
 
-test('a sale names a type of the shop, or one of the seeds while none is stored', () => {
+test('a sale’s order type must be active and offered in its store', () => {
   const resolve = (orderTypeId: unknown, storeId = 'main', of = state) =>
     refusal(() => resolveOrderType(of, { orderTypeId }, storeId)?.id)
   expect(resolve('takeaway', 'main', shop())).toBe('passed: "takeaway"')
@@ -57,7 +57,7 @@ test('a sale names a type of the shop, or one of the seeds while none is stored'
   )
 })
 
-test('what a type changes in a price', () => {
+test('an order type determines the service charge, the commission and the price list', () => {
   expect([dineIn, takeaway, rides].map(orderTypeDining)).toEqual(['dine_in', 'takeaway', 'delivery'])
   expect(orderTypeServiceRate(null, 5)).toBe(5)
   expect(orderTypeServiceRate(dineIn, 5)).toBe(5)
@@ -71,7 +71,7 @@ test('what a type changes in a price', () => {
   expect(orderTypePriceList(shop({ priceLists: [{ id: 'app', name: 'App', active: false }] }), rides)).toBeNull()
 })
 
-test('a sale keeps of its type only what applies, in a fixed order', () => {
+test('a sale stores only the fields of its order type that apply, in a fixed order', () => {
   expect(JSON.stringify(frozenOrderType(takeaway))).toBe(
     '{"id":"takeaway","key":"takeaway","kind":"takeaway","serviceCharge":false}',
   )
@@ -80,7 +80,7 @@ test('a sale keeps of its type only what applies, in a fixed order', () => {
   )
 })
 
-test('an order number is trimmed, and blanks alone are none', () => {
+test('a platform’s order number is trimmed, and refused if it is empty or too long', () => {
   expect(assertExternalRef(' F-12 ', 'data.externalRef')).toBe('F-12')
   expect(assertExternalRef('   ', 'data.externalRef')).toBe('')
   for (const value of ['', 'x'.repeat(61)]) {
@@ -94,51 +94,66 @@ const held = { ...account, ticketPaymentId: 'p1' }
 const ref = { orderTypeId: 'rides', externalRef: 'ab-12' }
 
 test.each<[string, Partial<PricedBasket>, PaymentRow[], string]>([
-  ['a platform sale on account', ref, [account], 'passed'],
-  ['its number on a sale of another store', { ...ref, storeId: 'north' }, [account], 'passed'],
-  ['its number, which the platform used weeks ago', { ...ref, externalRef: 'N-8' }, [account], 'passed'],
+  ['a platform order on account is accepted', ref, [account], 'passed'],
+  ['an order number is accepted if only another store has used it', { ...ref, storeId: 'north' }, [account], 'passed'],
+  ['an order number is accepted if its last use was weeks ago', { ...ref, externalRef: 'N-8' }, [account], 'passed'],
   [
-    'its number twice',
+    'an order number is refused if the store used it a few days ago',
     { ...ref, externalRef: 'N-7' },
     [account],
     'EXTERNAL_REF_TAKEN: data.externalRef: order number N-7 is already on a sale of this store',
   ],
   [
-    'a platform sale without a number',
+    'a platform order without a number is refused',
     { orderTypeId: 'rides' },
     [account],
     'ORDER_TYPE_FIELD_REQUIRED: data.externalRef: order type "Rides" needs the platform order number',
   ],
   [
-    'a platform sale in cash',
+    'a platform order in cash is refused',
     ref,
     [account, cash],
     "PAYMENT_METHOD_NOT_ALLOWED: data.payments[1]: a Rides order is settled on the platform's account, not by Cash",
   ],
   [
-    'a platform sale without payment',
+    'a platform order without a payment is refused',
     ref,
     [],
     "PAYMENT_METHOD_NOT_ALLOWED: data.payments: a Rides order is charged to the platform's account",
   ],
-  ['a platform sale with nothing due', { ...ref, total: 0 }, [], 'passed'],
+  ['a platform order with nothing due needs no payment', { ...ref, total: 0 }, [], 'passed'],
   [
-    'a method outside the list',
+    'a payment method that the order type doesn’t list is refused',
     { orderTypeId: 'old' },
     [account],
     'PAYMENT_METHOD_NOT_ALLOWED: data.payments[0]: order type "Old" does not accept On account',
   ],
-  ['a deposit, whatever is on the list', { orderTypeId: 'old' }, [{ ...cash, type: 'deposit' }], 'passed'],
-  ['a share taken before its method was taken off the list', { orderTypeId: 'old' }, [held], 'passed'],
   [
-    'a customer whose phone is blank',
+    'a deposit is accepted although the order type doesn’t list it',
+    { orderTypeId: 'old' },
+    [{ ...cash, type: 'deposit' }],
+    'passed',
+  ],
+  [
+    'a share is accepted although the order type no longer lists its payment method',
+    { orderTypeId: 'old' },
+    [held],
+    'passed',
+  ],
+  [
+    'a customer without a phone number is refused if the order type needs one',
     { orderTypeId: 'phoned', customerId: 'blank' },
     [cash],
     'ORDER_TYPE_FIELD_REQUIRED: data: order type "phoned" needs a customer with a phone number',
   ],
-  ['a customer with a phone', { orderTypeId: 'phoned', customerId: 'budi' }, [cash], 'passed'],
-  ['a type that is gone', { orderTypeId: 'boat' }, [], 'passed'],
-])('at payment: %s', (_name, sale, payments, outcome) => {
+  [
+    'a customer with a phone number is accepted if the order type needs one',
+    { orderTypeId: 'phoned', customerId: 'budi' },
+    [cash],
+    'passed',
+  ],
+  ['a sale with a deleted order type is accepted', { orderTypeId: 'boat' }, [], 'passed'],
+])('at payment, %s', (_name, sale, payments, outcome) => {
   const earlier = {
     id: 's1',
     type: 'SALE',
@@ -157,21 +172,21 @@ test.each<[string, Partial<PricedBasket>, PaymentRow[], string]>([
 const needsName = 'ORDER_TYPE_FIELD_REQUIRED: data: order type "phoned" needs a ticket name'
 
 test.each<[string, typeof state, Ext, string]>([
-  ['guests without a ticket', state, {}, needsName],
-  ['guests at a table', state, { restaurant: { tableId: 'm1' } }, 'passed: undefined'],
+  ['refuses a sale without a ticket', state, {}, needsName],
+  ['accepts a sale at a table', state, { restaurant: { tableId: 'm1' } }, 'passed: undefined'],
   [
-    'guests at a table, at a third-party server',
+    'refuses a sale at a table on a third-party server',
     { ...state, thirdParty: true },
     { restaurant: { tableId: 'm1' } },
     needsName,
   ],
-])('at payment, a type that needs a ticket name: %s', (_name, of, ext, outcome) => {
+])('an order type that needs a ticket name %s', (_name, of, ext, outcome) => {
   const priced = { storeId: 'main', customerId: 'budi', orderTypeId: 'phoned' } as PricedBasket
   const data = { lines: [], ticketId: null, ext }
   expect(refusal(() => assertOrderTypeRules(of, priced, [cash], data, '2026-03-03T03:00:00.000Z'))).toBe(outcome)
 })
 
-test('a third-party server takes no order number again that the platform used weeks ago', () => {
+test('a third-party server refuses an order number that the platform used weeks ago', () => {
   const longAgo = { type: 'SALE', storeId: 'main', externalRef: 'N-8', at: '2026-02-20T03:00:00.000Z' } as SaleRow
   const priced = { storeId: 'main', customerId: null, orderTypeId: 'rides', externalRef: 'n-8' } as PricedBasket
   const elsewhere = { ...state, sales: [longAgo], thirdParty: true as const }
@@ -179,7 +194,7 @@ test('a third-party server takes no order number again that the platform used we
   expect(refusal(check)).toContain('EXTERNAL_REF_TAKEN')
 })
 
-test('a third-party server takes a deposit only if the list has it', () => {
+test('a third-party server refuses a deposit if the order type doesn’t list it', () => {
   const priced = { storeId: 'main', customerId: null, orderTypeId: 'old', total: 1 } as PricedBasket
   const deposit = { methodId: 'deposit', name: 'Deposit', type: 'deposit', amount: 1 }
   const check = () => assertOrderTypeRules({ ...state, thirdParty: true }, priced, [deposit], { lines: [] }, '')
@@ -188,7 +203,7 @@ test('a third-party server takes a deposit only if the list has it', () => {
 
 const save = (data: Record<string, unknown>) => run(shop(), command('entity.upsert', data, { entity: 'orderTypes' }))
 
-test('the first type written joins the seeds', () => {
+test('the first saved order type is added to the default ones', () => {
   expect(save({ id: 'drive', name: ' Drive-through ', kind: 'takeaway' }).orderTypes?.map(({ name }) => name)).toEqual([
     '',
     '',
@@ -214,11 +229,11 @@ test.each<[Record<string, unknown>, string]>([
   [{ priceListId: 'app' }, 'UNKNOWN_REFERENCE: data.priceListId references unknown priceLists "app"'],
   [{ fee: { amount: 0 } }, 'INVALID_MONEY: data.fee.amount must be >= 1'],
   [{ serviceChargeRate: 7.555 }, 'INVALID_NUMBER: data.serviceChargeRate allows at most 2 decimals'],
-])('saving %j', (change, outcome) => {
+])('saving an order type with %j results in %s', (change, outcome) => {
   expect(refusal(() => save({ id: 'new', name: 'New', kind: 'takeaway', ...change }))).toContain(outcome)
 })
 
-test('a type is shown by its name, else by the text of its key', () => {
+test('an order type is shown by its name, or by the translation of its key', () => {
   const t = (key: string) => (key === 'common.dineIn' ? 'Dine in' : '')
   expect(orderTypeLabel({ id: 'x', name: 'Drive-through', key: 'dine_in' }, t)).toBe('Drive-through')
   expect(orderTypeLabel(dineIn, t)).toBe('Dine in')
@@ -228,7 +243,7 @@ test('a type is shown by its name, else by the text of its key', () => {
   expect(orderTypeLabel(null, t, 'None')).toBe('None')
 })
 
-test('a type forgets a way to pay that is gone, and never has a fee that its store’s prices can’t hold', () => {
+test('an order type loses deleted payment methods, and can’t have a fee if prices include all charges', () => {
   const upsert = (entity: string, data: Record<string, unknown>) => command('entity.upsert', data, { entity })
   const remove = (id: string) => command('entity.delete', { id }, { entity: 'paymentMethods' })
   const meals = { id: 'meals', name: 'Staff meals', kind: 'takeaway', paymentMethodIds: ['qris', 'transfer'] }

@@ -21,7 +21,7 @@ const tiers = [
   { minQuantity: 10, price: 8000 },
 ]
 
-test('a list with a dining option comes first, then priority, then the order of the collection', () => {
+test('price lists for a dining option apply first, then the others by priority', () => {
   const state = shop({
     priceLists: [
       list('second', { priority: 5 }),
@@ -38,7 +38,7 @@ test('a list with a dining option comes first, then priority, then the order of 
   expect(eligibleLists(shop(), { at: NOON })).toEqual([])
 })
 
-test('a variant’s own entry goes before its item’s, whose percent is of the variant’s price', () => {
+test('a price list’s entry for a variant takes precedence over the one for its item', () => {
   const offer = list('offer', {
     entries: [
       { itemId: 'juice', percent: -10 },
@@ -50,7 +50,7 @@ test('a variant’s own entry goes before its item’s, whose percent is of the 
   expect(listUnitPrice(offer, item('tea', 5000), null)).toBeNull()
 })
 
-test('a tier counts the line, or the item over the whole sale', () => {
+test('a price tier counts the quantity of a line, or of its item in the whole sale', () => {
   const byLine = list('line', { entries: [{ itemId: 'juice', tiers }] })
   const byItem = list('item', { entries: [{ itemId: 'juice', tiers }], tierScope: 'item' })
   const total = itemQuantities([
@@ -68,7 +68,7 @@ test('a tier counts the line, or the item over the whole sale', () => {
   expect(listUnitPrice(ruled, juice, null, { quantity: 4 })).toEqual({ price: 11_000 })
 })
 
-test('the first list that covers a line decides, also when it hides the item', () => {
+test('the first price list with an entry for an item sets its price or hides it', () => {
   const none = list('none', { entries: [{ itemId: 'tea', price: 1 }] })
   const priced = list('priced', { entries: [{ itemId: 'juice', tiers }], updatedAt: NOON })
   const hides = list('hides', { entries: [{ itemId: 'juice', hidden: true }] })
@@ -89,7 +89,7 @@ test.each<[number, number, number, RoundMode, number]>([
   [10_000, -15, 1000, 'nearest', 9000],
   [23_000, -10, 500, 'up', 21_000],
   [15, -10, 0, 'nearest', 14],
-])('%i at %f %% to %i %s is %i', (base, percent, roundTo, roundMode, price) => {
+])('a price of %i changed by %f percent, rounded to %i (%s), is %i', (base, percent, roundTo, roundMode, price) => {
   const rule = { percent, roundTo, roundMode }
   expect(listUnitPrice(list('rule', { rule }), item('x', base), null)).toEqual({ price })
   expect(roundPrice((base * (100 + percent)) / 100, roundTo, roundMode)).toBe(price)
@@ -100,11 +100,11 @@ test.each([
   [12_345, 13, 10_800],
   [25_000, 15, 21_300],
   [150, 10, 200],
-])('the floor of %i at %i %% is %i', (price, percent, floor) => {
+])('negotiationFloor rounds %i less %i percent up to %i', (price, percent, floor) => {
   expect(negotiationFloor(price, percent)).toBe(floor)
 })
 
-test('a price is negotiated between its floor and the list', () => {
+test('a negotiated price must be between the lowest allowed price and the listed one', () => {
   const rug = item('rug', 15_000, { negotiable: { maxPercent: 10 } })
   const negotiate = (value: unknown, of = rug, price = 15_000) =>
     refusal(() => negotiatePrice(of, price, value, 'data.lines[0]'))
@@ -116,7 +116,7 @@ test('a price is negotiated between its floor and the list', () => {
   expect(negotiate('14000')).toContain('INVALID_MONEY')
 })
 
-test('a sale takes the active group of its customer, or the group it names', () => {
+test('a sale uses its customer’s active group, unless it names a customer group itself', () => {
   const state = shop({
     customerGroups: [
       { id: 'vip', name: 'VIP' },
@@ -176,7 +176,7 @@ test.each<[Record<string, unknown>, string]>([
   ],
   [{ rule: { percent: 5, roundTo: 50 } }, 'INVALID_NUMBER: data.rule.roundTo must be one of 0, 100, 500, 1000, 5000'],
   [{ rule: { percent: -90.5 } }, 'INVALID_NUMBER: data.rule.percent must be >= -90'],
-])('refuses to save %j', (change, message) => {
+])('saving a price list with %j is refused', (change, message) => {
   const state = shop({ items: [juice, item('free', 0, { variablePrice: true })] })
   const record = command('entity.upsert', { id: 'offer', name: 'Offer', ...change }, { entity: 'priceLists' })
   expect(refusal(() => run(state, record))).toBe(message)

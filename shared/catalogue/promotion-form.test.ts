@@ -27,7 +27,7 @@ const entry: PromotionEntry = {
   active: true,
 }
 
-test('a tag typed twice is taken as first written', () => {
+test('a tag that is typed twice is stored once, in its first spelling', () => {
   expect(parseTags('Happy Hour, happy hour, ,Sarapan')).toEqual(['Happy Hour', 'Sarapan'])
   expect(parseTags(undefined)).toEqual([])
 })
@@ -40,11 +40,11 @@ test.each<[change: Partial<PromotionEntry>, problem: string | null]>([
   [{ value: Number.NaN }, 'promo.valueInvalid'],
   [{ type: 'price', value: 0 }, null],
   [{ itemIds: [], tags: [] }, 'error.PROMOTION_TARGET_REQUIRED'],
-])('a form with %j: %s', (change, problem) => {
+])('the promotion form with %j reports %s', (change, problem) => {
   expect(promotionProblem({ ...entry, ...change })).toBe(problem)
 })
 
-test('renaming a promotion of a closed store does not start it everywhere', () => {
+test('renaming a promotion of a closed store doesn’t start it in other stores', () => {
   const state = run(
     shop(),
     upsert('stores', { id: 'beach', name: 'Beach', active: false }),
@@ -55,7 +55,7 @@ test('renaming a promotion of a closed store does not start it everywhere', () =
   expect(savedRow(state, 'promotions', record)).toMatchObject({ name: 'Happy hour', storeIds: ['beach'] })
 })
 
-test('shows what a promotion is for, and whether it runs on the shop’s clock', () => {
+test('the list of promotions shows their targets, and their status in the shop’s time zone', () => {
   const promotion: Promotion = { ...entry, id: 'night', itemIds: ['tea', 'gone'] }
   expect(promotionTargetNames(shop(), promotion)).toEqual(['tea', 'gone', '#Manis'])
   const status = (at: string, row = promotion) => promotionStatus(shop(), row, at, 'main')

@@ -18,31 +18,41 @@ const local = (text: string) => `${text}:00+08:00`
 const night: Schedule = { days: [FRIDAY], startTime: '22:00', endTime: '02:00' }
 
 test.each<[string, Schedule | null, string, boolean]>([
-  ['a night window on its own day', night, '2024-05-10T23:00', true],
-  ['a night window after midnight', night, '2024-05-11T01:30', true],
-  ['a night window at its end', night, '2024-05-11T02:00', false],
-  ['a night window one day later', night, '2024-05-11T22:30', false],
-  ['a night window before its own day', night, '2024-05-10T01:30', false],
-  ['a season that ended on the day the night began', { ...night, endDate: '2024-05-10' }, '2024-05-11T01:00', true],
-  ['a season that starts after the night began', { ...night, startDate: '2024-05-11' }, '2024-05-11T01:00', false],
+  ['for Friday night runs on Friday evening', night, '2024-05-10T23:00', true],
+  ['for Friday night runs after midnight', night, '2024-05-11T01:30', true],
+  ['for Friday night has stopped at its end time', night, '2024-05-11T02:00', false],
+  ['for Friday night doesn’t run on Saturday night', night, '2024-05-11T22:30', false],
+  ['for Friday night doesn’t run in the night before', night, '2024-05-10T01:30', false],
   [
-    'equal times: the whole listed day',
+    'for Friday night runs after midnight of its last day',
+    { ...night, endDate: '2024-05-10' },
+    '2024-05-11T01:00',
+    true,
+  ],
+  [
+    'for Friday night doesn’t run after midnight if Saturday is its first day',
+    { ...night, startDate: '2024-05-11' },
+    '2024-05-11T01:00',
+    false,
+  ],
+  [
+    'with equal start and end times runs all day',
     { days: [FRIDAY], startTime: '09:00', endTime: '09:00' },
     '2024-05-10T03:00',
     true,
   ],
-  ['equal times on another day', { days: [FRIDAY] }, '2024-05-11T03:00', false],
-  ['a day window at its start', { startTime: '09:00', endTime: '11:00' }, '2024-05-10T09:00', true],
-  ['a day window at its end', { startTime: '09:00', endTime: '11:00' }, '2024-05-10T11:00', false],
-  ['an unreadable time', { startTime: '22:00', endTime: 'late' }, '2024-05-10T23:00', false],
-  ['another store', { storeIds: ['north'] }, '2024-05-10T09:00', false],
-  ['a record switched off', { active: false }, '2024-05-10T09:00', false],
-  ['no record', null, '2024-05-10T09:00', false],
-])('%s', (_name, record, at, runs) => {
+  ['for Fridays doesn’t run on Saturday', { days: [FRIDAY] }, '2024-05-11T03:00', false],
+  ['runs from its start time', { startTime: '09:00', endTime: '11:00' }, '2024-05-10T09:00', true],
+  ['has stopped at its end time', { startTime: '09:00', endTime: '11:00' }, '2024-05-10T11:00', false],
+  ['with an unreadable end time doesn’t run', { startTime: '22:00', endTime: 'late' }, '2024-05-10T23:00', false],
+  ['of another store doesn’t run', { storeIds: ['north'] }, '2024-05-10T09:00', false],
+  ['that is switched off doesn’t run', { active: false }, '2024-05-10T09:00', false],
+  ['that doesn’t exist doesn’t run', null, '2024-05-10T09:00', false],
+])('a promotion %s', (_name, record, at, runs) => {
   expect(promotionActive(record, { at: local(at) })).toBe(runs)
 })
 
-test('a record without a readable instant does not run', () => {
+test('no promotion runs if the time is unknown', () => {
   expect(promotionActive({}, { at: undefined })).toBe(false)
 })
 
@@ -54,7 +64,7 @@ const promotion = (id: string, type: Promotion['type'], value: number, more: Par
   ...more,
 })
 
-test('targets by item, category, or tag in any case', () => {
+test('a promotion applies to items by id, category, or tag in upper or lower case', () => {
   const latte = item('latte', 30_000, { categoryId: 'drinks', tags: ['coffee'] })
   expect(promotionTargets({ itemIds: ['latte'] }, latte)).toBe(true)
   expect(promotionTargets({ categoryIds: ['drinks'] }, latte)).toBe(true)
@@ -62,7 +72,7 @@ test('targets by item, category, or tag in any case', () => {
   expect(promotionTargets({ itemIds: ['tea'], categoryIds: ['food'], tags: ['tea'] }, latte)).toBe(false)
 })
 
-test('finds the running promotions of an item in their order of application', () => {
+test('the promotions of an item apply in the order special price, fixed amount, percentage', () => {
   const itemIds = ['coffee']
   const state = shop({
     promotions: [
@@ -81,7 +91,7 @@ const line = { basePrice: 25_000, quantity: 2, subtotal: 60_000 }
 
 test.each<[string, Promotion[], Array<[string, number]>]>([
   [
-    'each on what remains',
+    'each promotion reduces the amount that the promotions before it left',
     [promotion('special', 'price', 20_000), promotion('less', 'fixed', 2000), promotion('ten', 'percent', 10)],
     [
       ['special', 10_000],
@@ -90,25 +100,29 @@ test.each<[string, Promotion[], Array<[string, number]>]>([
     ],
   ],
   [
-    'the lowest special price alone',
+    'only the lowest of several special prices applies',
     [promotion('a', 'price', 20_000), promotion('b', 'price', 18_000)],
     [['b', 14_000]],
   ],
-  ['no special price above the price', [promotion('a', 'price', 25_000)], []],
-  ['never more than the line', [promotion('all', 'fixed', 40_000), promotion('ten', 'percent', 10)], [['all', 60_000]]],
-])('takes %s', (_name, promotions, taken) => {
+  ['a special price applies only if it is below the item’s price', [promotion('a', 'price', 25_000)], []],
+  [
+    'promotions reduce a line by no more than its subtotal',
+    [promotion('all', 'fixed', 40_000), promotion('ten', 'percent', 10)],
+    [['all', 60_000]],
+  ],
+])('%s', (_name, promotions, taken) => {
   const { amount, details } = promotionReduction(promotions, line)
   expect(details.map((row) => [row.id, row.amount])).toEqual(taken)
   expect(amount).toBe(taken.reduce((total, [, part]) => total + part, 0))
 })
 
-test('of the promotions of an item, only percentages apply to its cartons', () => {
+test('only percentage promotions of an item apply to its cartons', () => {
   const promotions = [promotion('less', 'fixed', 2000), promotion('ten', 'percent', 10)]
   expect(unitPromotions(promotions, { id: 'carton' })).toEqual([promotions[1]])
   expect(unitPromotions(promotions, null)).toBe(promotions)
 })
 
-test('labels', () => {
+test('the label of a promotion shows its percentage, amount or special price', () => {
   const rupiah = (amount: number) => `Rp ${amount}`
   expect(promotionLabel({ type: 'percent', value: 12.5 }, rupiah)).toBe('-12.5%')
   expect(promotionLabel({ type: 'fixed', value: 2000 }, rupiah)).toBe('-Rp 2000')
@@ -130,7 +144,7 @@ test.each<[Record<string, unknown>, string]>([
   [{ tags: ['Hot', 'hot '] }, 'DUPLICATE: data.tags contains duplicate tag "hot"'],
   [{ tags: ['  '] }, 'INVALID_STRING: data.tags entries cannot be blank'],
   [{ itemIds: ['cake'] }, 'UNKNOWN_REFERENCE: data.itemIds[0] references unknown items "cake"'],
-])('refuses to save %j', (change, message) => {
+])('saving a promotion with %j is refused', (change, message) => {
   const record = command('entity.upsert', { ...happyHour, ...change }, { entity: 'promotions' })
   expect(refusal(() => run(shop(), record))).toBe(message)
 })

@@ -44,7 +44,7 @@ function kitchen(): State {
 const recipe = (...components: object[]) =>
   savedRow(kitchen(), 'items', { id: 'mocha', name: 'Mocha', price: 1, components })
 
-test('a recipe may be written in a unit of the ingredient', () => {
+test('a recipe’s quantity can be given in another unit of the ingredient', () => {
   const component = { itemId: 'beans', unitId: 'g', unitQuantity: 200 }
   expect(recipe(component)?.components).toEqual([{ itemId: 'beans', quantity: 0.2, unitId: 'g', unitQuantity: 200 }])
   expect(recipe({ itemId: 'beans', unitId: 'g', quantity: 0.2 })?.components).toEqual(recipe(component)?.components)
@@ -69,11 +69,11 @@ test.each<[detail: string, components: object[]]>([
       { itemId: 'water', quantity: 2 },
     ],
   ],
-])('refuses a recipe with %s', (detail, components) => {
+])('saving a recipe is refused with %s for %j', (detail, components) => {
   expect(refusal(() => recipe(...components))).toContain(detail)
 })
 
-test('freezes what a sale consumes and costs, and moves what is tracked', () => {
+test('a sale stores the ingredients and the cost of its dishes, and reduces tracked stock', () => {
   const state = kitchen()
   const frozen = freezeComponents(state, state.items[3]!, 2, 'main')
   expect(frozen[1]).toEqual({
@@ -97,7 +97,7 @@ test('freezes what a sale consumes and costs, and moves what is tracked', () => 
   )
 })
 
-test('a dish whose ingredient comes in sizes since it was written is sold all the same', () => {
+test('a dish can be sold and refunded after its ingredient got variants', () => {
   const juice = item('juice', 9_000, { components: [{ itemId: 'orange', quantity: 2 }] })
   const orange = item('orange', 0, { variants: [{ id: 'big', name: 'Big', price: 0 }], trackStock: true })
   const sale = command('sale.complete', {
@@ -109,7 +109,7 @@ test('a dish whose ingredient comes in sizes since it was written is sold all th
   expect(run(sold, back)).toMatchObject({ sales: [{ total: 9_000 }, { total: 9_000 }], stockMovements: [] })
 })
 
-test('two options with the same ingredient freeze as one', () => {
+test('a sale adds up an ingredient that two options use', () => {
   const shot = { ingredient: { itemId: 'beans', quantity: 0.5 } }
   const frozen = freezeOptionComponents(kitchen(), [shot, {}, shot], 3, null)
   expect(frozen.map(({ quantity, totalQuantity }) => [quantity, totalQuantity])).toEqual([[1, 3]])
@@ -124,7 +124,7 @@ test.each([
     [2, 3],
     [0.667, 0.333],
   ],
-])('refunds up to %j of 3 give back the whole ingredient', (steps, expected) => {
+])('refunding 3 dishes in steps up to %j returns exactly the ingredient that they used', (steps, expected) => {
   const sold = [{ itemId: 'beans', variantId: null, totalQuantity: 1 } as FrozenComponent]
   const returned = new Map<string, number>()
   const given = steps.map((cumulative) => {
@@ -135,7 +135,7 @@ test.each([
   expect(given).toEqual(expected)
 })
 
-test('tells how many can still be sold', () => {
+test('availablePortions is limited by the stock of an item or of its ingredients', () => {
   const state = kitchen()
   const [, , water, latte, cookie] = state.items
   expect([latte, water, cookie, null].map((row) => availablePortions(state, row))).toEqual([3, null, 1, null])
@@ -145,7 +145,7 @@ test('tells how many can still be sold', () => {
   expect(stockLevel(state, { ...relaxed, stockByStore: { main: 0 } })).toMatchObject({ low: true, out: true })
 })
 
-test('an item is sold in its stores and hours; without an instant the hours do not count', () => {
+test('itemAvailability checks the item’s stores, and its hours if a time is given', () => {
   const breakfast = { availability: { storeIds: ['main'], startTime: '07:00', endTime: '11:00' } }
   expect(itemAvailability(breakfast, { storeId: 'annex' })).toEqual({ available: false, reason: 'store' })
   expect(itemAvailability(breakfast)).toEqual({ available: true })

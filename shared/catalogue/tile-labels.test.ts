@@ -11,7 +11,7 @@ test.each([
   ['Croissant', 'Cr'],
   ['500', '500'],
   ['', '?'],
-])('"%s" is labelled %s', (name, label) => {
+])('the tile of "%s" is labelled %s', (name, label) => {
   expect(tileLabel(name)).toBe(label)
 })
 
@@ -32,12 +32,12 @@ test.each([
     ['Es Teh', 'Es Teh'],
     ['ET', 'EsT'],
   ],
-])('%j can be told apart', (names, labels) => {
+])('the tiles of %j have different labels', (names, labels) => {
   const items = names.map((name, at) => ({ id: `i${at}`, name }))
   expect([...tileLabels(items.toReversed())].sort().map(([, label]) => label)).toEqual(labels)
 })
 
-test('a colour of its own, then the category’s, then one that stays the same', () => {
+test('a tile has the colour of its item, else of its category, else one derived from the id', () => {
   const item = { id: 'tea', name: 'Tea' }
   expect(tileColors({ ...item, color: ' #ffffff' })).toEqual({ bg: '#ffffff', fg: '#111111' })
   expect(tileColors({ ...item, color: '#000000' }).fg).toBe('#ffffff')

@@ -45,7 +45,7 @@ test.each([
   ['cola', '11T12:00', true],
   ['cola', '10T23:45', false],
   ['toast', '12T03:00', true],
-])('the hours of %s at %s', (id, at, ok) => {
+])('the sale hours of %s include %s: %s', (id, at, ok) => {
   const state = cafe()
   expect(
     inWindow(
@@ -56,7 +56,7 @@ test.each([
   ).toBe(ok)
 })
 
-test('one reason stands on a tile: pause, portions, hours, then ingredient', () => {
+test('a tile shows one reason: a pause, else sold-out portions, else the sale hours', () => {
   const noon = local('11T12:00')
   const late = run(cafe({ outOfHours: 'hide' }), portions('gin', 0, noon))
   expect(verdict(late, 'gin', noon)).toMatchObject({
@@ -85,7 +85,7 @@ test.each([
   [undefined, 2, true],
   [undefined, 3, false],
   [0, 1, false],
-])('with an alert at %s, %i left is low: %s', (portionAlert, count, low) => {
+])('with a portion alert at %s, %i portions left are low: %s', (portionAlert, count, low) => {
   const noon = local('11T12:00')
   const state = run(cafe(portionAlert === undefined ? {} : { portionAlert }), portions('cola', count, noon))
   expect(verdict(state, 'cola', noon)).toMatchObject({ low, out: false, blocked: false })
@@ -95,11 +95,11 @@ test.each<[Store['ingredientOut'], boolean, string]>([
   ['allow', false, ''],
   ['warn', true, ''],
   ['block', true, 'ingredient'],
-])('an ingredient that is used up, under "%s"', (ingredientOut = 'warn', ingredient, reason) => {
+])('a tile shows a used-up ingredient by the store’s rule "%s"', (ingredientOut = 'warn', ingredient, reason) => {
   expect(verdict(cafe({ ingredientOut }), 'toast', local('11T12:00'))).toMatchObject({ ingredient, reason })
 })
 
-test('only a tracked ingredient can be out', () => {
+test('an option’s ingredient can be used up only if its stock is tracked', () => {
   const state = cafe()
   const out = (itemId: string) => optionIngredientOut(state, 'main', { ingredient: { itemId, quantity: 1 } })
   expect([out('bread'), out('gin'), out('gone'), optionIngredientOut(state, 'main', {})]).toEqual([
@@ -112,7 +112,7 @@ test('only a tracked ingredient can be out', () => {
 
 const reorder = (data: Record<string, unknown>) => () => run(cafe(), command('catalog.reorder', data))
 
-test('orders the listed rows and leaves the others', () => {
+test('catalog.reorder changes the order of the listed rows only', () => {
   const { items } = reorder({ target: 'items', ids: ['gin', 'toast'] })()
   expect(items.map(({ id, sortOrder }) => [id, sortOrder]).slice(0, 3)).toEqual([
     ['toast', 20],
@@ -122,7 +122,7 @@ test('orders the listed rows and leaves the others', () => {
   expect(reorder({ target: 'categories', ids: ['bar'] })().categories[1]?.sortOrder).toBe(10)
 })
 
-test('favourites keep their order, without what can no longer be sold', () => {
+test('favourites keep their order, and leave out inactive items', () => {
   const favorites = [{ itemId: 'old', variantId: 's' }, { itemId: 'gin' }, { itemId: 'toast' }]
   const starred = reorder({ target: 'favorites', storeId: 'main', favorites })()
   expect(starred.stores[0]?.favorites).toEqual(favorites)
@@ -149,6 +149,6 @@ test.each<[Record<string, unknown>, string]>([
     { target: 'favorites', storeId: 'main', favorites: [{ itemId: 'gin' }, { itemId: 'gin' }] },
     'UNKNOWN_FAVORITE: data.favorites[1] is listed twice',
   ],
-])('refuses the layout %j', (data, message) => {
+])('catalog.reorder refuses $0 with $1', (data, message) => {
   expect(refusal(reorder(data))).toBe(message)
 })

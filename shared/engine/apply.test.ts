@@ -10,48 +10,40 @@ const change = (more: Record<string, unknown> = {}) => ({
 })
 
 test.each<[string, Record<string, unknown>, string]>([
-  [
-    'the operator’s grant travels to the server only',
-    { grant: 'x' },
-    'UNKNOWN_FIELD: command.grant is not a known field',
-  ],
-  ['a catalogue version too', { catalogVersion: 'v1' }, 'UNKNOWN_FIELD: command.catalogVersion is not a known field'],
+  ['the operator’s grant', { grant: 'x' }, 'UNKNOWN_FIELD: command.grant is not a known field'],
+  ['a catalogue version', { catalogVersion: 'v1' }, 'UNKNOWN_FIELD: command.catalogVersion is not a known field'],
   ['an id of 161 characters', { id: 'a'.repeat(161) }, 'INVALID_ID: command.id must be 1-160 chars'],
   [
-    'a time without a zone',
+    'a time without a time zone',
     { at: '2026-03-02T04:00:00' },
     'INVALID_DATE: command.at must be an ISO 8601 date-time string',
   ],
-  ['four fraction digits', { at: '2026-03-02T04:00:00.1234Z' }, 'INVALID_DATE'],
+  ['a time with four fraction digits', { at: '2026-03-02T04:00:00.1234Z' }, 'INVALID_DATE'],
   ['no data', { data: null }, 'INVALID_TYPE: command.data must be an object'],
-  [
-    'a key that reaches into objects',
-    { data: JSON.parse('{"__proto__":{}}') },
-    'FORBIDDEN_KEY: command.data.__proto__',
-  ],
+  ['the key __proto__', { data: JSON.parse('{"__proto__":{}}') }, 'FORBIDDEN_KEY: command.data.__proto__'],
   ['an unknown type', { type: 'launch' }, 'UNKNOWN_COMMAND: Unknown command: launch'],
-  ['an empty approval', { approval: null }, 'INVALID_TYPE: command.approval must be an object'],
+  ['null as its approval', { approval: null }, 'INVALID_TYPE: command.approval must be an object'],
   [
-    'an approval of nothing known',
+    'an approval of an unknown action',
     { approval: { staffId: 'owner', actions: ['tip'] } },
     'INVALID_APPROVAL: command.approval.actions[0] is not a known action',
   ],
   [
-    'an approval that lists null',
+    'an approval of null',
     { approval: { staffId: 'owner', actions: [null] } },
     'INVALID_APPROVAL: command.approval.actions[0] is not a known action',
   ],
   [
-    'ten approvals in one',
+    'an approval of ten actions',
     { approval: { staffId: 'owner', actions: Array(10).fill('void') } },
     'INVALID_ARRAY: command.approval.actions may hold at most 9 items',
   ],
-])('refuses %s', (_name, more, message) => {
+])('a command with %s is refused', (_name, more, message) => {
   const state = deepFreeze(shop())
   expect(refusal(() => applyCommand(state, change(more)))).toContain(message)
 })
 
-test('applies a command once, to a copy, and leaves its trace', () => {
+test('applyCommand changes a copy of the state, logs the command, and refuses it the second time', () => {
   const before = deepFreeze(shop())
   const text = JSON.stringify(before)
   const record = change({
@@ -75,7 +67,7 @@ test('applies a command once, to a copy, and leaves its trace', () => {
   expect(refusal(() => applyCommand(after, record))).toBe('COMMAND_EXISTS: Command already applied')
 })
 
-test('shares between states what a command leaves as it was', () => {
+test('the old and the new state share the rows that a command didn’t change', () => {
   const laterList = [{ id: 'row' }]
   const before = run({ ...shop(), laterList } as State, change())
   const after = run(before, command('entity.upsert', { id: 'coffee', price: 1 }, { entity: 'items' }))
@@ -116,7 +108,7 @@ const KNOWN_COMMANDS = `
   restaurant.zone.save restaurant.table.save restaurant.table.move restaurant.table.merge
 `
 
-test('knows every command', () => {
+test('all command names that tills may have in their queues are known', () => {
   expect([...COMMANDS.keys()]).toEqual(expect.arrayContaining(KNOWN_COMMANDS.trim().split(/\s+/)))
   expect(COMMAND_TYPES.filter((type) => type.endsWith('*'))).toEqual([])
 })

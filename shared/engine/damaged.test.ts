@@ -86,7 +86,7 @@ function damage(value: unknown, draw: Dice): unknown {
 
 const seedFor = (type: string) => [...type].reduce((seed, letter) => (seed * 31 + letter.charCodeAt(0)) % 1e9, 7)
 
-it('answers a damaged command of any type with a code, and leaves the shop alone', () => {
+it('a damaged command of any type is refused with an error code, and changes nothing', () => {
   const draw = dice(5)
   const sale = command(
     'sale.complete',

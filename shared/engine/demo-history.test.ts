@@ -12,12 +12,12 @@ const evening = Date.parse('2024-05-10T15:00:00Z')
 const history = demoHistory(demo, { now: evening })
 const ids = (rows: readonly ReceiptRow[]) => rows.map((row) => row.id)
 
-test('a day draws the same numbers everywhere', () => {
+test('createDraw returns the same random numbers for the same seed', () => {
   const draw = createDraw('tobrena-demo:2024-05-10')
   expect([draw(), draw()]).toEqual([0.43982064235024154, 0.6141115063801408])
 })
 
-test('thirty days of trade come out, and no receipt is lost on the way', () => {
+test('the demo history has sales on thirty days, numbered without gaps', () => {
   const sales = ids(history.filter((row) => row.type === 'SALE'))
   const days = [...new Set(sales.map((id) => id.slice(0, -3)))]
   expect(days).toHaveLength(30)
@@ -30,7 +30,7 @@ test('thirty days of trade come out, and no receipt is lost on the way', () => {
   expect(sales.filter((id) => id.startsWith('demo-2024-05-10'))).toHaveLength(17)
 })
 
-test('every receipt is whole, and money goes back the day it came', () => {
+test('receipts of the demo history are paid in full, and refunded on the day of their sale', () => {
   const times = history.map((row) => row.at)
   expect(times).toEqual([...times].sort())
   expect(times.every((at) => Date.parse(at) <= evening)).toBe(true)
@@ -46,7 +46,7 @@ test('every receipt is whole, and money goes back the day it came', () => {
   }
 })
 
-test('later in the day every earlier receipt is still there', () => {
+test('the demo history contains the same earlier receipts later in the day', () => {
   const morning = demoHistory(demo, { now: Date.parse('2024-05-10T02:00:00Z') })
   const later = demoHistory(demo, { now: Date.parse('2024-05-10T09:00:00Z') })
   expect(later.length).toBeGreaterThan(morning.length)
@@ -54,9 +54,9 @@ test('later in the day every earlier receipt is still there', () => {
 })
 
 test.each<[name: string, change: Partial<State>]>([
-  ['items', { items: demo.items.map((item) => ({ ...item, active: false })) }],
-  ['sellers', { staff: demo.staff.slice(2) }],
-  ['cash', { paymentMethods: demo.paymentMethods.slice(1) }],
-])('a shop without %s has no history', (_name, change) => {
+  ['active items', { items: demo.items.map((item) => ({ ...item, active: false })) }],
+  ['staff who sell', { staff: demo.staff.slice(2) }],
+  ['a cash payment method', { paymentMethods: demo.paymentMethods.slice(1) }],
+])('a shop without %s gets no demo history', (_name, change) => {
   expect(demoHistory({ ...demo, ...change })).toEqual([])
 })

@@ -40,7 +40,7 @@ const sale = command('sale.complete', {
   payments: [{ methodId: 'cash', amount: 170_000 }],
 })
 
-test('paying a ticket tells of the receipt, each stock level, the ticket and its customer', () => {
+test('paying a ticket creates events for the receipt, the stock, the ticket and the customer', () => {
   const events = lastEvents(start, ticket, sale)
   expect(names(events)).toEqual([
     'sale.completed s1',
@@ -68,27 +68,43 @@ const refundPayment = command('ticket.refundPayment', { paymentId: 'p1', reason:
 const open = command('shift.open', { id: 'one', startingCash: 0 })
 
 test.each<[name: string, records: Command[], events: string[]]>([
-  ['a ticket opened', [ticket], ['ticket.opened t1']],
-  ['a part paid', [ticket, pay], ['ticket.paid t1']],
-  ['a part given back', [ticket, pay, refundPayment], ['ticket.paymentRefunded t1']],
+  ['ticket.opened for a new ticket', [ticket], ['ticket.opened t1']],
+  ['ticket.paid for a share', [ticket, pay], ['ticket.paid t1']],
+  ['ticket.paymentRefunded for a refunded share', [ticket, pay, refundPayment], ['ticket.paymentRefunded t1']],
   [
-    'a part refund',
+    'sale.refunded for a partial refund',
     [ticket, sale, refund({ lines: allLines.slice(2) })],
     ['sale.refunded r1', 'stock.changed mug', 'customer.updated budi'],
   ],
   [
-    'a void',
+    'sale.voided for a void',
     [ticket, sale, refund({ lines: allLines, void: true })],
     ['sale.voided r1', 'stock.changed beans', 'stock.changed mug', 'customer.updated budi'],
   ],
-  ['a new item', [upsert('items', { id: 'tea', name: 'Tea', price: 1 })], ['item.updated tea']],
-  ['an item deleted', [command('entity.delete', { id: 'latte' }, { entity: 'items' })], ['item.deleted latte']],
-  ['a customer deleted', [command('entity.delete', { id: 'ana' }, { entity: 'customers' })], ['customer.deleted ana']],
-  ['a tax', [upsert('taxes', { id: 'vat', name: 'VAT', rate: 11 })], []],
-  ['a setting', [command('settings.update', { businessName: 'Warung' })], []],
-  ['a stock count', [command('stock.adjust', { itemId: 'mug', quantity: 2, reason: 'Count' })], ['stock.changed mug']],
-  ['a shift opened', [open], ['shift.opened one']],
-  ['a shift closed', [open, command('shift.close', { id: 'one', actualCash: 0 })], ['shift.closed one']],
-])('%s', (_name, records, events) => {
+  ['item.updated for a new item', [upsert('items', { id: 'tea', name: 'Tea', price: 1 })], ['item.updated tea']],
+  [
+    'item.deleted for a deleted item',
+    [command('entity.delete', { id: 'latte' }, { entity: 'items' })],
+    ['item.deleted latte'],
+  ],
+  [
+    'customer.deleted for a deleted customer',
+    [command('entity.delete', { id: 'ana' }, { entity: 'customers' })],
+    ['customer.deleted ana'],
+  ],
+  ['nothing for a new tax', [upsert('taxes', { id: 'vat', name: 'VAT', rate: 11 })], []],
+  ['nothing for a changed setting', [command('settings.update', { businessName: 'Warung' })], []],
+  [
+    'stock.changed for a stock adjustment',
+    [command('stock.adjust', { itemId: 'mug', quantity: 2, reason: 'Count' })],
+    ['stock.changed mug'],
+  ],
+  ['shift.opened for an opened shift', [open], ['shift.opened one']],
+  [
+    'shift.closed for a closed shift',
+    [open, command('shift.close', { id: 'one', actualCash: 0 })],
+    ['shift.closed one'],
+  ],
+])('eventsFor returns %s', (_name, records, events) => {
   expect(names(lastEvents(start, ...records))).toEqual(events)
 })

@@ -8,7 +8,7 @@ import { command, deepFreeze, item, run, shop } from '../testing/shop.ts'
 import { nextStep, type Till } from '../testing/table-day.ts'
 import { applyCommand, replayCommand } from './apply.ts'
 
-test('what was accepted makes the same shop again when it is applied to the state itself', () => {
+test('replayCommand results in the same state as applyCommand', () => {
   const draw = dice(27)
   let state = deepFreeze(busyShop('average'))
   let again = workingCopy(state)
@@ -29,7 +29,7 @@ test('what was accepted makes the same shop again when it is applied to the stat
   expect(again).toEqual(state)
 })
 
-test('what was accepted before its rule asked for a reason is taken again without one', () => {
+test('replayCommand accepts an old command without the void reason that is now required', () => {
   const steak = item('steak', 100_000, { modifiers: [{ id: 'lobster', name: 'Lobster', price: 50_000 }] })
   const line = { id: 'a', itemId: 'steak', quantity: 1 }
   const lines = [{ ...line, modifierIds: ['lobster'] }]
@@ -43,7 +43,7 @@ test('what was accepted before its rule asked for a reason is taken again withou
   expect(replayCommand(workingCopy(sent), cheaper).voids).toMatchObject([{ amount: 50_000, reason: '' }])
 })
 
-test('a price that was typed wrong stops no order, and a sale only if it wasn’t accepted before', () => {
+test('a sale above the maximum amount is refused, but can be replayed if it was accepted before', () => {
   const lines = [{ itemId: 'coffee', quantity: 2 }]
   const open = run(shop({ items: [item('coffee', MAX_MONEY)] }), command('ticket.save', { id: 't', lines }))
   const discount = { type: 'percent', value: 100, name: 'Free' }

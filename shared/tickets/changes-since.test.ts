@@ -30,32 +30,52 @@ const merge = [
 ]
 
 test.each([
-  ['a dish taken off stays off', [line('a', 'coffee', 3)], [add('tea')], ['3 coffee, 1 tea']],
-  ['both take one of three off', [line('a', 'coffee', 2), line('b', 'tea')], 'one less', ['1 coffee, 1 tea']],
   [
-    'what others took off stays off',
+    'removes its dish, and keeps one that another till added',
+    [line('a', 'coffee', 3)],
+    [add('tea')],
+    ['3 coffee, 1 tea'],
+  ],
+  [
+    'removes one more dish after another till removed one',
+    [line('a', 'coffee', 2), line('b', 'tea')],
+    'one less',
+    ['1 coffee, 1 tea'],
+  ],
+  [
+    'adds its dish, and restores none that another till removed',
     [line('a', 'coffee', 3), line('b', 'tea'), line('d', 'tea')],
     'no tea',
     ['3 coffee, 1 tea'],
   ],
-  ['both take two of three off', [line('a', 'coffee', 1), line('b', 'tea')], 'two less', ['1 tea']],
-  ['each takes the other dish off', [line('a', 'coffee', 3)], 'no coffee', []],
+  ['removes no more of a dish than there is', [line('a', 'coffee', 1), line('b', 'tea')], 'two less', ['1 tea']],
+  ['closes the ticket if no dish is left', [line('a', 'coffee', 3)], 'no coffee', []],
   [
-    'one of the dishes that stayed after a split',
+    'removes a dish that stayed after a split',
     [line('a', 'coffee', 2), line('b', 'tea')],
     [split(1)],
     ['1 coffee, 1 tea', '1 coffee'],
   ],
-  ['a dish that a split took away', [line('b', 'tea')], [split(3)], 'coffee is no longer where it was'],
-  ['more than a split left', [line('b', 'tea')], [split(1)], 'coffee is no longer where it was'],
-  ['a dish that a merge renamed', [line('b', 'tea')], merge, ['5 tea, 1 tea']],
   [
-    'a new dish after a merge',
+    'is refused if it removes a dish that was split off',
+    [line('b', 'tea')],
+    [split(3)],
+    'coffee is no longer where it was',
+  ],
+  [
+    'is refused if it removes more of a dish than a split left',
+    [line('b', 'tea')],
+    [split(1)],
+    'coffee is no longer where it was',
+  ],
+  ['removes a dish whose id changed in a merge', [line('b', 'tea')], merge, ['5 tea, 1 tea']],
+  [
+    'adds a dish after a merge',
     [line('a', 'coffee', 3), line('b', 'tea'), line('d', 'coffee')],
     merge,
     ['5 tea, 3 coffee, 1 tea, 1 coffee'],
   ],
-])('%s', (_name, lines, since, result) => {
+])('a save from an older copy %s', (_name, lines, since, result) => {
   const others = {
     'one less': [line('a', 'coffee', 2), line('b', 'tea')],
     'no tea': [line('a', 'coffee', 3)],
@@ -68,7 +88,7 @@ test.each([
   else expect(dishes(late())).toEqual(result)
 })
 
-test('a bill that two tills empty together leaves the fee of its order to the next', () => {
+test('the order fee moves to the next bill if two tills together remove all dishes of the first', () => {
   const orderTypes = [{ id: 'box', name: 'Box', kind: 'takeaway', fee: { name: 'Box', amount: 5_000 } }]
   const order = { id: 't', orderTypeId: 'box', lines: [line('a', 'coffee', 3), line('b', 'tea')] }
   const seen = run(shop({ orderTypes } as object), command('ticket.save', order), split(1))
@@ -78,7 +98,7 @@ test('a bill that two tills empty together leaves the fee of its order to the ne
   expect(run(seen, here, there).tickets.map(({ id, feeWith }) => [id, feeWith])).toEqual([['n', undefined]])
 })
 
-test('a till that joined two tables itself takes off its own dish, though another was on them when the others joined them', () => {
+test('a save removes the right dish if two tills merged the same tables with different dishes', () => {
   const seen = run(start, ...merge)
   const off = changed({ lines: ticket(seen).lines.filter(({ itemId }) => itemId !== 'coffee') }, seen)
   const [other, join] = merge as [object, object]
@@ -87,12 +107,12 @@ test('a till that joined two tables itself takes off its own dish, though anothe
 })
 
 test.each([
-  ['beside a new dish', ['a'], [add('tea')], ['1 tea, 1 tea', '3 coffee']],
-  ['of which one was taken off', ['a'], 'one less', ['1 tea', '2 coffee']],
-  ['that a merge renamed', ['a'], merge, ['5 tea, 1 tea', '3 coffee']],
-  ['beside nothing any more', ['a'], 'no tea', ['3 coffee']],
-  ['that is gone', ['b'], 'no tea', 'tea is no longer where it was'],
-])('a dish %s goes to the bill of those who pay apart', (_name, lineIds, since, result) => {
+  ['leaves a newer dish on the ticket', ['a'], [add('tea')], ['1 tea, 1 tea', '3 coffee']],
+  ['moves only the quantity that is left', ['a'], 'one less', ['1 tea', '2 coffee']],
+  ['moves a dish whose id changed in a merge', ['a'], merge, ['5 tea, 1 tea', '3 coffee']],
+  ['results in one ticket if the other dishes were removed', ['a'], 'no tea', ['3 coffee']],
+  ['is refused if its dish was removed', ['b'], 'no tea', 'tea is no longer where it was'],
+])('a split from an older copy %s', (_name, lineIds, since, result) => {
   const { lines } = ticket(start)
   const others = {
     'one less': [line('a', 'coffee', 2), line('b', 'tea')],
@@ -109,7 +129,7 @@ test.each([
   else expect([dishes(late()), ticketPaid(late(), late().tickets[0]?.id)]).toEqual([result, 5_000])
 })
 
-test('a share paid at a till that missed a merge counts on the joined bill, until its guests pay all of theirs', () => {
+test('a share paid for a merged ticket counts on the ticket that it was merged into', () => {
   const share = command('ticket.pay', { ticketId: 'o', methodId: 'cash', amount: 5_000 })
   const joined = run(start, ...merge, share)
   expect(ticketPaid(joined, 't')).toBe(5_000)
@@ -120,7 +140,7 @@ test('a share paid at a till that missed a merge counts on the joined bill, unti
   expect([dishes(sold), ticketPaid(sold, 't'), sold.sales[0]?.total]).toEqual([['3 coffee, 1 tea'], 0, 75_000])
 })
 
-test('a share that is on a receipt pays nothing of the next order, also once that joins another table', () => {
+test('a share that is on a receipt doesn’t pay for later dishes, even after a merge', () => {
   const [order, join] = merge
   const lines = [line('c', 'tea', 5)]
   const share = command('ticket.pay', { ticketId: 'o', methodId: 'cash', amount: 5_000 })
@@ -132,7 +152,7 @@ test('a share that is on a receipt pays nothing of the next order, also once tha
   expect([dishes(joined), ticketPaid(joined, 't')]).toEqual([['1 coffee, 3 coffee, 1 tea'], 0])
 })
 
-test('only what the till changed is changed, whoever holds the table by now', () => {
+test('a save from an older copy changes only the fields that its till changed', () => {
   const { lines } = ticket(start)
   const ext = { restaurant: { tableId: 'm3', covers: 2 } }
   const moved = run(
@@ -149,7 +169,7 @@ test('only what the till changed is changed, whoever holds the table by now', ()
   expect(ticket(run(start, changed({ note: '' })))).toMatchObject({ name: 'M1', note: '' })
 })
 
-test('a dish that the kitchen has by now leaves with a reason only', () => {
+test('removing a dish that was sent to the kitchen meanwhile needs a reason', () => {
   const sent = run(start, command('kitchen.send', { ticketId: 't' }))
   const off = { lines: [line('a', 'coffee', 3)] }
   expect(refusal(() => run(sent, changed(off)))).toContain('REASON_REQUIRED')
@@ -157,7 +177,7 @@ test('a dish that the kitchen has by now leaves with a reason only', () => {
   expect(late.voids).toMatchObject([{ reason: 'Cold', lines: [{ itemId: 'tea' }] }])
 })
 
-test('who deletes a table takes off what stood there then, and leaves what came since', () => {
+test('deleting a ticket from an older copy keeps the dishes that were added since', () => {
   const off = { id: 't', voidReason: { reason: 'Left' }, expectedRevision: 1, changedFrom: copyOf(ticket(start)) }
   const late = run(start, add('coffee'), command('ticket.delete', off))
   expect([dishes(late), late.voids?.[0]?.lines.map(({ quantity }) => quantity)]).toEqual([['1 coffee'], [3, 1]])
@@ -165,13 +185,13 @@ test('who deletes a table takes off what stood there then, and leaves what came 
   expect(refusal(() => run(start, split(3), command('ticket.delete', off)))).toContain('no longer where it was')
 })
 
-test('nobody deletes more of a table than can stand on it: its loss would be too large for any report', () => {
+test('deleting a ticket is refused if its copy has an impossible quantity', () => {
   const changedFrom = { lines: [line('a', 'coffee', Number.MAX_SAFE_INTEGER)] }
   const off = command('ticket.delete', { id: 't', voidReason: { reason: 'Left' }, changedFrom })
   expect(refusal(() => run(start, off))).toContain('INVALID_LINE')
 })
 
-test('guests who pay apart keep their dishes when their till divides the rest once more, though others took some off', () => {
+test('a second split from an older copy is refused if the first one moved its dishes', () => {
   const half = {
     id: 't',
     newId: 'n',

@@ -129,91 +129,94 @@ it.each([
   [408, false],
   [712, false],
   [408, true],
-])('a day of shared tables adds up (seed %i, with stations: %s)', (seed, enabled) => {
-  const draw = dice(seed)
-  const staff = ['ana', 'ben', 'cici'].map((id) => ({ id, name: id, role: 'cashier', active: true }))
-  const start = busyShop('average')
-  const plugins = { production: { enabled } } as unknown as NonNullable<State['settings']['plugins']>
-  let state: State = { ...start, shifts: [], staff, settings: { ...start.settings, requireShift: false, plugins } }
-  const dishes = createDishBook()
-  const drawers: Drawer[] = []
-  const purse = emptyDrawer(null)
-  const tills = staff.map(({ id }): DayTill => {
-    return { deviceId: `till-${id}`, actor: id, drawer: purse, seen: state, queue: [] }
-  })
-  const accepted = new Set<string>()
+])(
+  'dishes, payments and drawers match after a simulated day of three tills (seed %i, stations: %s)',
+  (seed, enabled) => {
+    const draw = dice(seed)
+    const staff = ['ana', 'ben', 'cici'].map((id) => ({ id, name: id, role: 'cashier', active: true }))
+    const start = busyShop('average')
+    const plugins = { production: { enabled } } as unknown as NonNullable<State['settings']['plugins']>
+    let state: State = { ...start, shifts: [], staff, settings: { ...start.settings, requireShift: false, plugins } }
+    const dishes = createDishBook()
+    const drawers: Drawer[] = []
+    const purse = emptyDrawer(null)
+    const tills = staff.map(({ id }): DayTill => {
+      return { deviceId: `till-${id}`, actor: id, drawer: purse, seen: state, queue: [] }
+    })
+    const accepted = new Set<string>()
 
-  /** The state after a command; nothing where it is refused, as a till that is behind may be. */
-  function accept(before: State, record: Command): State | null {
-    try {
-      return run(before, record)
-    } catch (error) {
-      const { code = '' } = error instanceof EngineError ? error : {}
-      if (REFUSALS.includes(code) || (OFF.includes(code) && ORDERS.includes(record.type))) return null
-      // The dishes of a table that others have moved are no longer on it: it is refused for that too.
-      const items = before.items.map((item) => ({ ...item, active: true }))
-      if (OFF.includes(code) && !accept({ ...before, items }, record)) return null
-      throw error
+    /** The state after a command; nothing where it is refused, as a till that is behind may be. */
+    function accept(before: State, record: Command): State | null {
+      try {
+        return run(before, record)
+      } catch (error) {
+        const { code = '' } = error instanceof EngineError ? error : {}
+        if (REFUSALS.includes(code) || (OFF.includes(code) && ORDERS.includes(record.type))) return null
+        // The dishes of a table that others have moved are no longer on it: it is refused for that too.
+        const items = before.items.map((item) => ({ ...item, active: true }))
+        if (OFF.includes(code) && !accept({ ...before, items }, record)) return null
+        throw error
+      }
     }
-  }
 
-  function arrive(record: Command, seen: State): void {
-    const after = accept(state, record)
-    if (!after) return
-    const { type, data } = record
-    if (type === 'shift.open') drawers.push(emptyDrawer(String(data.id)))
-    const shiftId = type.startsWith('shift.') ? data.id : data.shiftId
-    moveMoney(drawers.find((drawer) => drawer.shiftId === shiftId) ?? purse, record, after)
-    dishes.recordCommand(seen, record, state, after)
-    dishes.checkDishes(after)
-    checkMoney(drawers, purse, after)
-    accepted.add(type)
-    state = after
-  }
+    function arrive(record: Command, seen: State): void {
+      const after = accept(state, record)
+      if (!after) return
+      const { type, data } = record
+      if (type === 'shift.open') drawers.push(emptyDrawer(String(data.id)))
+      const shiftId = type.startsWith('shift.') ? data.id : data.shiftId
+      moveMoney(drawers.find((drawer) => drawer.shiftId === shiftId) ?? purse, record, after)
+      dishes.recordCommand(seen, record, state, after)
+      dishes.checkDishes(after)
+      checkMoney(drawers, purse, after)
+      accepted.add(type)
+      state = after
+    }
 
-  function synchronize(till: DayTill): void {
-    for (const { record, seen } of till.queue.splice(0)) arrive(record, seen)
-    till.seen = state
-    const isOpen = state.shifts.some((row) => row.id === till.drawer.shiftId && row.status === 'open')
-    till.drawer = (isOpen && drawers.find((drawer) => drawer.shiftId === till.drawer.shiftId)) || purse
-  }
+    function synchronize(till: DayTill): void {
+      for (const { record, seen } of till.queue.splice(0)) arrive(record, seen)
+      till.seen = state
+      const isOpen = state.shifts.some((row) => row.id === till.drawer.shiftId && row.status === 'open')
+      till.drawer = (isOpen && drawers.find((drawer) => drawer.shiftId === till.drawer.shiftId)) || purse
+    }
 
-  function work(till: DayTill, record: Command): void {
-    const { seen } = till
-    const after = accept(seen, record)
-    if (!after) return
-    till.seen = after
-    till.queue.push({ record, seen })
-    if (record.type === 'shift.open') till.drawer = emptyDrawer(String(record.data.id))
-    if (record.type === 'shift.close') till.drawer = purse
-  }
+    function work(till: DayTill, record: Command): void {
+      const { seen } = till
+      const after = accept(seen, record)
+      if (!after) return
+      till.seen = after
+      till.queue.push({ record, seen })
+      if (record.type === 'shift.open') till.drawer = emptyDrawer(String(record.data.id))
+      if (record.type === 'shift.close') till.drawer = purse
+    }
 
-  for (let step = 0; step < STEPS; step++) {
-    const till = draw.pick(tills)
-    if (draw.chance(0.1)) till.offline = !till.offline
-    if (!till.offline) synchronize(till)
-    work(till, (draw.chance(0.04) ? toggleItem : nextStep)(till, draw, minute(step)))
-  }
-  for (const till of tills) synchronize(till)
-  expect([...accepted].sort()).toEqual(COMMANDS)
+    for (let step = 0; step < STEPS; step++) {
+      const till = draw.pick(tills)
+      if (draw.chance(0.1)) till.offline = !till.offline
+      if (!till.offline) synchronize(till)
+      work(till, (draw.chance(0.04) ? toggleItem : nextStep)(till, draw, minute(step)))
+    }
+    for (const till of tills) synchronize(till)
+    expect([...accepted].sort()).toEqual(COMMANDS)
 
-  // Whatever the kitchen ran out of, the last guests pay what they had.
-  const closing = minute(STEPS)
-  const [last] = tills as [DayTill]
-  for (const ticket of state.tickets) {
-    synchronize(last)
-    work(last, payTicket(last, ticket, ticket.lines, draw, closing))
-  }
-  for (const till of tills) {
-    synchronize(till)
-    if (till.drawer.shiftId) work(till, closeTillShift(till, closing))
-    synchronize(till)
-  }
+    // Whatever the kitchen ran out of, the last guests pay what they had.
+    const closing = minute(STEPS)
+    const [last] = tills as [DayTill]
+    for (const ticket of state.tickets) {
+      synchronize(last)
+      work(last, payTicket(last, ticket, ticket.lines, draw, closing))
+    }
+    for (const till of tills) {
+      synchronize(till)
+      if (till.drawer.shiftId) work(till, closeTillShift(till, closing))
+      synchronize(till)
+    }
 
-  expect(state.tickets).toEqual([])
-  for (const { status, difference, methodCounts = [] } of state.shifts) {
-    expect([status, difference, methodCounts.filter((row) => row.difference !== 0)]).toEqual(['closed', 0, []])
-  }
-  checkParts(state)
-  dishes.checkSlips(state)
-})
+    expect(state.tickets).toEqual([])
+    for (const { status, difference, methodCounts = [] } of state.shifts) {
+      expect([status, difference, methodCounts.filter((row) => row.difference !== 0)]).toEqual(['closed', 0, []])
+    }
+    checkParts(state)
+    dishes.checkSlips(state)
+  },
+)

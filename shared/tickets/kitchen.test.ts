@@ -10,7 +10,7 @@ const coffee = (quantity: number, more = {}) => ({ id: 'a', itemId: 'coffee', qu
 const tea = { id: 'b', itemId: 'tea', quantity: 1 }
 const asked = (state: State) => state.kitchenOrders.at(-1)?.lines.map((line) => `${line.itemId} ${line.quantity}`)
 
-test('a slip asks only for what changed since the station’s last one', () => {
+test('a kitchen slip contains only the changes since the station’s last slip', () => {
   const first = run(shop(), save([coffee(3), tea]), send())
   expect(asked(first)).toEqual(['coffee 3', 'tea 1'])
   expect(refusal(() => run(first, send()))).toContain('KITCHEN_NO_CHANGES')
@@ -26,7 +26,7 @@ test('a slip asks only for what changed since the station’s last one', () => {
   expect(moved.kitchenOrders.at(-1)).toMatchObject({ metadataOnly: true, lines: [], ticketName: 'Table 8' })
 })
 
-test('guests who pay apart, or join a table, change nothing of what is made; the kitchen hears where they sit', () => {
+test('splitting or merging tickets doesn’t send their dishes to the kitchen again', () => {
   const other = command('ticket.save', { id: 't2', name: 'Table 8', lines: [{ ...tea, quantity: 2 }] })
   const sendOther = command('kitchen.send', { ticketId: 't2' })
   const join = command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' })
@@ -45,7 +45,7 @@ test('guests who pay apart, or join a table, change nothing of what is made; the
   expect(run(paid, save([coffee(2)])).voids).toMatchObject([{ lines: [{ name: 'tea', quantity: 2 }] }])
 })
 
-test('a dish goes to whoever ordered it, also once they moved and paid, and without what their old table can’t eat', () => {
+test('a kitchen slip shows the table where each dish goes, also after its guests moved or paid', () => {
   const sent = run(shop(), save([coffee(2), tea]), send())
   const apart = command('ticket.split', {
     id: 't1',
@@ -83,7 +83,7 @@ test('a dish goes to whoever ordered it, also once they moved and paid, and with
   expect(read(allLeft)).toEqual(['Table 9', 'coffee', 'tea'])
 })
 
-test('a new note that was not sent yet goes with the guests who leave, and what the cook made of the dish', () => {
+test('after a split, the ticket with the changed dish sends its new note to the kitchen', () => {
   const sent = run(shop(), save([coffee(2)]), send(), save([coffee(1), coffee(1, { id: 'c', note: 'hot' })]))
   const apart = run(sent, command('ticket.split', { id: 't1', newId: 't2', lineIds: ['c'] }))
   expect(refusal(() => run(apart, send()))).toContain('KITCHEN_NO_CHANGES')
@@ -91,13 +91,13 @@ test('a new note that was not sent yet goes with the guests who leave, and what 
   expect(asked(other)).toEqual(['coffee -1', 'coffee 1'])
 })
 
-test('a cancelled slip still counts as sent', () => {
+test('dishes on a cancelled kitchen slip aren’t sent again', () => {
   const sent = run(shop(), save([coffee(1)]), send())
   const cancelled = run(sent, command('kitchen.status', { id: sent.kitchenOrders[0]?.id, status: 'cancelled' }))
   expect(refusal(() => run(cancelled, send()))).toContain('KITCHEN_NO_CHANGES')
 })
 
-test('a slip moves forward only', () => {
+test('the status of a kitchen slip changes forward only, one step at a time', () => {
   const sent = run(shop(), save([coffee(1)]), send())
   const status = (next: string) => command('kitchen.status', { id: sent.kitchenOrders[0]?.id, status: next })
   expect(refusal(() => run(sent, status('served')))).toContain('KITCHEN_TRANSITION_INVALID')
@@ -127,7 +127,7 @@ const counter = (lines: object[], more: Partial<State> = {}) =>
     ...more,
   } as Partial<State>)
 
-test('a slip shows each dish once, in an order that people expect', () => {
+test('a kitchen slip adds up equal dishes, and sorts them alphabetically', () => {
   const lines = [
     { itemId: 'B', quantity: 1 },
     { itemId: 'lunch', quantity: 2, note: 'no salt' },
@@ -152,11 +152,11 @@ test.each<[object, Partial<State>, string]>([
     { stations: [{ id: 'bar', name: 'Bar', active: true }] },
     'INVALID_ENUM: data.stationId must be one of bar',
   ],
-])('never sends %o', (line, more, expected) => {
+])('kitchen.send refuses the line %o in a shop with %o', (line, more, expected) => {
   expect(refusal(() => run(counter([line], more), send()))).toContain(expected)
 })
 
-test('clearing the slips of earlier days leaves years of old ones that no till shows any more', () => {
+test('kitchen.clear leaves out old slips that tills no longer show', () => {
   const ordered = (id: string, at: string) => [
     command('ticket.save', { id, name: id, lines: [coffee(1)] }, { at }),
     command('kitchen.send', { ticketId: id }, { at }),

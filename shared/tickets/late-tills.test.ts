@@ -54,7 +54,7 @@ const pay = (seen: State, amount: number, more = {}) => {
 /** Its till tells which dishes it knew: those are found elsewhere, too. */
 const payKnown = (seen: State, amount: number) => pay(seen, amount, { changedFrom: { lines: ticket(seen).lines } })
 
-test('money that comes late has the name of its table, which was joined, paid or deleted meanwhile', () => {
+test('nameOfTable finds the name of a table after it was merged, paid or deleted', () => {
   const lines = [line('coffee')]
   const start = run(cafe(), open(...lines), command('ticket.save', { id: 'u', name: 'Terrace', lines }))
   const joined = run(start, command('ticket.merge', { ids: ['t', 'u'], targetId: 't' }))
@@ -64,7 +64,7 @@ test('money that comes late has the name of its table, which was joined, paid or
   expect(names).toEqual(['Terrace', 'Table', 'Table', 'Terrace'])
 })
 
-test('a save is never laid over dishes that its till did not know, though both count the same revisions', () => {
+test('a save from an older copy is refused, even if its revision number is the current one', () => {
   const start = run(cafe(), open(line('coffee')))
   const first = save(start, [line('coffee', 2)])
   const seen = run(start, first)
@@ -78,7 +78,7 @@ test('a save is never laid over dishes that its till did not know, though both c
   }
 })
 
-test('a table is never deleted with dishes that its till did not know', () => {
+test('deleting a ticket is refused if another till has added dishes', () => {
   const seen = run(cafe(), open(line('coffee')))
   const { revision, version } = ticket(seen)
   const marks = { expectedRevision: revision, expectedVersion: version }
@@ -91,7 +91,7 @@ test('a table is never deleted with dishes that its till did not know', () => {
   expect(removedBeforePaid(run(seen, remove, late), 'sale')?.amount).toBe(20_000)
 })
 
-test('a dish that came since is not void where tables were joined, and its line has the old name of a paid one', () => {
+test('a sale from an older copy doesn’t void a dish that was added before its table was merged', () => {
   const start = run(cafe(), open(line('coffee')), command('ticket.save', { id: 'u', lines: [line('cake')] }))
   const join = command('ticket.merge', { ids: ['t', 'u'], targetId: 't' })
   const now = run(start, save(start, [...ticket(start).lines, line('breakfast')]), join, send())
@@ -99,7 +99,7 @@ test('a dish that came since is not void where tables were joined, and its line 
   expect([dishes(ticket(sold).lines), sold.voids]).toEqual([[['breakfast', 1]], []])
 })
 
-test('a sale from an older copy pays what it knew, and leaves open what came since', () => {
+test('a sale from an older copy charges its own dishes, and leaves newer ones on the ticket', () => {
   const seen = run(cafe(), open(line('coffee')), send())
   const now = run(seen, add(line('cake', 6)), send())
   const sold = run(now, pay(seen, 20_000))
@@ -143,7 +143,7 @@ test('a sale from an older copy pays what it knew, and leaves open what came sin
   expect(run(rest, pay(rest, 30_000)).sales[1]?.payments).toHaveLength(1)
 })
 
-test('a colleague’s order in between hides no dish that was made cheaper', () => {
+test('a sale that makes a sent dish cheaper records a void, even if another till has added dishes', () => {
   const steak = item('steak', 100_000, { modifiers: [{ id: 'lobster', name: 'Lobster', price: 50_000 }] })
   const served = { ...line('steak'), id: 'a', modifierIds: ['lobster'] }
   const seen = run(cafe({ items: [steak, item('cake', 30_000)] }), open(served), send())
@@ -175,7 +175,7 @@ test('a colleague’s order in between hides no dish that was made cheaper', () 
   }
 })
 
-test('guests pay a dish that somebody took off at that moment, and no like dish of others', () => {
+test('a sale charges a dish that another till has just removed, and leaves an equal newer one', () => {
   const seen = run(cafe(), open(line('coffee'), line('cake')))
   const others = run(seen, add(line('coffee')))
   const off = save(others, ticket(others).lines.slice(1))
@@ -187,7 +187,7 @@ test('guests pay a dish that somebody took off at that moment, and no like dish 
   expect(told).toMatchObject({ refId: state.sales[0]?.id, data: { takenOff: [{ itemId: 'coffee', quantity: 1 }] } })
 })
 
-test('what was taken off a table is known after it was divided and joined again, in any order', () => {
+test('a sale from an older copy charges removed dishes, even after a split and a merge', () => {
   const seen = run(cafe(), open({ id: 'c', ...line('coffee', 4) }))
   const less = (state: State, quantity: number) => run(state, save(state, [{ id: 'c', ...line('coffee', quantity) }]))
   const split = command('ticket.split', { id: 't', newId: 'n', lines: [{ lineId: 'c', quantity: 1 }] })
@@ -201,7 +201,7 @@ test('what was taken off a table is known after it was divided and joined again,
   }
 })
 
-test('guests pay the line that they had, and leave others theirs, which is noted otherwise', () => {
+test('a sale from an older copy leaves an equal dish with another note on the ticket', () => {
   const seen = run(cafe(), open({ id: 'c', ...line('coffee', 2) }))
   const apart = run(seen, command('ticket.split', { id: 't', newId: 'half', lines: [{ lineId: 'c', quantity: 1 }] }))
   const notes = (state: State) => ticket(state).lines.map(({ note }) => note)
@@ -218,7 +218,7 @@ test('guests pay the line that they had, and leave others theirs, which is noted
   expect(notes(run(shopHas, payKnown(till, 20_000)))).toEqual(['No sugar'])
 })
 
-test('guests pay a dish whose order the shop refused with their own sale, and no like dish of others who joined them or pay apart', () => {
+test('a sale of a dish whose order was refused leaves equal dishes of merged or split tickets open', () => {
   const seen = run(cafe(), open(line('coffee')))
   const other = command('ticket.save', { id: 'o', lines: [line('coffee', 2)] })
   const order = add({ id: 'more', ...line('coffee') })
@@ -236,7 +236,7 @@ test('guests pay a dish whose order the shop refused with their own sale, and no
   expect(run(apart, own).tickets.map(({ id, lines }) => [id, dishes(lines)])).toEqual([['half', [['coffee', 2]]]])
 })
 
-test('guests pay the round that the shop has yet to hear of, and no like dish of those who split off before it heard of that', () => {
+test('a sale that arrives before the split of its ticket leaves the dishes of the other bill open', () => {
   const seen = run(cafe(), open({ id: 'first', ...line('coffee', 2) }, { id: 'k', ...line('cake') }))
   const order = add({ id: 'more', ...line('coffee', 2) })
   const split = command('ticket.split', { id: 't', newId: 'half', lines: [{ lineId: 'first', quantity: 1 }] })
@@ -249,7 +249,7 @@ test('guests pay the round that the shop has yet to hear of, and no like dish of
   expect(refusal(() => run(paid, order))).toContain('paid or sent back')
 })
 
-test('an order that comes after its guests paid or sent back some of it brings the rest alone', () => {
+test('an order that arrives late adds only dishes that weren’t paid or removed meanwhile', () => {
   const seen = run(cafe(), open(line('coffee')))
   const order = add({ id: 'tart', ...line('cake', 3) })
   const till = run(seen, order)
@@ -286,7 +286,7 @@ test('an order that comes after its guests paid or sent back some of it brings t
   expect(dishes(ticket(run(cafe(), other, left, order)).lines)).toEqual([['cake', 2]])
 })
 
-test('guests who split off and paid get what they order at a till that missed it: their ticket opens with that alone', () => {
+test('a late order for a split-off ticket that is paid reopens it with the new dishes only', () => {
   const lines = [
     { id: 'c', ...line('coffee') },
     { id: 'k', ...line('cake') },
@@ -298,7 +298,7 @@ test('guests who split off and paid get what they order at a till that missed it
   expect(dishes(ticket(late, 'u').lines)).toEqual([['coffee', 1]])
 })
 
-test('what was ordered stays payable once its item is switched off, and no more of it is sold', () => {
+test('an ordered dish can be paid after its item was switched off, but not ordered again', () => {
   const off = command('entity.upsert', { id: 'cake', active: false }, { entity: 'items' })
   const state = run(cafe(), open(line('cake')), off)
   for (const more of [add(line('cake')), save(state, [{ ...ticket(state).lines[0], quantity: 2 } as BasketLine])]) {
@@ -328,7 +328,7 @@ const askForMilk = [
 ]
 
 test.each(['kitchen.send', 'production.send'])(
-  'a dish that was made keeps no next one from its station, though a choice has to be made for it since (%s)',
+  'a sent dish that lacks a new required option doesn’t stop the next dishes (%s)',
   (type) => {
     const tell = () => command(type, { ticketId: 't' })
     const start = run(cafe(), command('plugins.enable', { id: 'production' }))
@@ -363,18 +363,15 @@ test.each([
   ['negotiatedPrice', { negotiable: { maxPercent: 20 } }, { price: 60_000 }],
   ['negotiatedPrice', { negotiable: { maxPercent: 20 } }, { price: 20_000 }],
   ['negotiatedPrice', { negotiable: { maxPercent: 20 } }, { negotiable: null }],
-])(
-  'a %s that guests were promised stands, whatever the item costs since, and is given to nobody else',
-  (key, terms, since) => {
-    const change = (more: object) => command('entity.upsert', { id: 'cake', ...more }, { entity: 'items' })
-    const promised = { ...line('cake'), [key]: 27_000 }
-    const state = run(cafe(), change(terms), open(promised), change(since), add(line('coffee')))
-    expect(run(state, pay(state, 47_000)).sales[0]?.total).toBe(47_000)
-    expect(refusal(() => run(state, add(promised)))).toContain('PRICE_')
-  },
-)
+])('an ordered dish keeps its %s if its item changes from %j to %j', (key, terms, since) => {
+  const change = (more: object) => command('entity.upsert', { id: 'cake', ...more }, { entity: 'items' })
+  const promised = { ...line('cake'), [key]: 27_000 }
+  const state = run(cafe(), change(terms), open(promised), change(since), add(line('coffee')))
+  expect(run(state, pay(state, 47_000)).sales[0]?.total).toBe(47_000)
+  expect(refusal(() => run(state, add(promised)))).toContain('PRICE_')
+})
 
-test('an order taken offline arrives whole, though a dish of it was switched off meanwhile', () => {
+test('an order taken offline is accepted with a dish that was switched off meanwhile', () => {
   const before = { at: '2026-03-02T03:00:00.000Z' }
   const off = command('entity.upsert', { id: 'cake', active: false }, { entity: 'items' })
   const dinner = { id: 't', lines: [line('cake'), line('coffee')] }
@@ -401,7 +398,7 @@ test('an order taken offline arrives whole, though a dish of it was switched off
   expect(refusal(() => run(state, send()))).toContain('KITCHEN_ITEM_UNAVAILABLE')
 })
 
-test('an open table is served and paid as it began, whatever of its order was switched off since', () => {
+test('a ticket can be paid after its customer, store and order type were switched off', () => {
   const begun = { customerId: 'budi', storeId: 'main', orderTypeId: 'club' }
   const off = (entity: string, id: string) => command('entity.upsert', { id, active: false }, { entity })
   const happyHour = { id: 'happy', name: 'Happy hour', entries: [{ itemId: 'cake', hidden: true }] }
@@ -431,7 +428,7 @@ test('an open table is served and paid as it began, whatever of its order was sw
   expect(refusal(() => run(state, add(line('cake'))))).toContain('ITEM_HIDDEN_FOR_PRICE_LIST')
 })
 
-test('a table keeps its discounts once they are switched off; nobody deletes them under it', () => {
+test('a ticket keeps discounts that are switched off, and they can’t be deleted while it is open', () => {
   const discounts = ['staff', 'friend'].map((id) => ({ id, name: id, type: 'percent' as const, value: 10 }))
   const lines = [{ ...line('cake'), discount: { id: 'friend' } }, line('coffee')]
   const terms = { discount: { id: 'staff' } }
@@ -450,7 +447,7 @@ test('a table keeps its discounts once they are switched off; nobody deletes the
   }
 })
 
-test('a table pays what it ordered also once the menu offers other choices, and no more of them is sold', () => {
+test('an ordered dish can be paid after its options were removed, but not ordered again', () => {
   const group = (...ids: string[]) => {
     const options = ids.map((id) => ({ id, name: id, price: 3_000 }))
     return { id: 'milk', name: 'Milk', selection: 'single' as const, min: 1, max: 1, options }
@@ -484,7 +481,7 @@ test('a table pays what it ordered also once the menu offers other choices, and 
   expect(dishes(next.kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
 })
 
-test('a dish that comes in sizes since it was ordered costs what it did; who orders it now chooses one', () => {
+test('an ordered dish keeps its price after its item got variants', () => {
   const variants = ['small', 'large'].map((id) => ({ id, name: id, price: 35_000 }))
   const sizes = command('entity.upsert', { id: 'cake', variants }, { entity: 'items' })
   const state = run(cafe(), open(line('cake')), send(), sizes)
@@ -505,7 +502,7 @@ test('a dish that comes in sizes since it was ordered costs what it did; who ord
   expect(dishes(run(state, add(line('coffee')), send()).kitchenOrders.at(-1)?.lines ?? [])).toEqual([['coffee', 1]])
 })
 
-test('a dish added and never sent is no void, also beside a set menu that holds the same dish', () => {
+test('removing an unsent dish is no void, even if a sent set menu contains the same dish', () => {
   const state = run(cafe(), open(line('breakfast')), send(), add(line('coffee')))
   const [breakfast, coffee] = ticket(state).lines as [BasketLine, BasketLine]
   expect(run(state, save(state, [breakfast])).voids).toEqual([])
@@ -514,7 +511,7 @@ test('a dish added and never sent is no void, also beside a set menu that holds 
   expect(refusal(() => run(sent, save(sent, [breakfast])))).toContain('REASON_REQUIRED')
 })
 
-test('guests pay at a till that missed a new note: no station cancels what they ate, and what is open is made once', () => {
+test('a sale at a till that missed a new note sends nothing to the kitchen', () => {
   const hot = { ...line('coffee', 2), note: 'Hot' }
   const seen = run(cafe(), open(line('coffee', 3)), send())
   const noted = run(seen, save(seen, [line('coffee', 2), hot]), send())
@@ -523,7 +520,7 @@ test('guests pay at a till that missed a new note: no station cancels what they 
   expect(refusal(() => run(state, send()))).toContain('KITCHEN_NO_CHANGES')
 })
 
-test('guests pay their own dish at a till that missed its new option, and never that of others', () => {
+test('a sale at a till that missed a new option pays the dish that has it, not an equal newer one', () => {
   const cheese = { id: 'cheese', name: 'Cheese', price: 3_000 }
   const start = run(cafe(), command('entity.upsert', { id: 'cake', modifiers: [cheese] }, { entity: 'items' }))
   const seen = run(start, open(line('cake')))
@@ -533,7 +530,7 @@ test('guests pay their own dish at a till that missed its new option, and never 
   expect(run(state, pay(state, 30_000)).tickets).toEqual([])
 })
 
-test('a new note that was not sent yet has nothing cancelled that was eaten', () => {
+test('a paid dish isn’t cancelled in the kitchen because of an unsent note', () => {
   const seen = run(cafe(), open(line('coffee', 2)), send())
   const hot = { ...line('coffee', 2), note: 'Hot' }
   const state = run(seen, save(seen, [hot, line('cake')]), pay(seen, 40_000), send())
@@ -551,7 +548,7 @@ test('a new note that was not sent yet has nothing cancelled that was eaten', ()
   expect(run({ ...seen, kitchenOrders }, pay(seen, 40_000)).tickets).toEqual([])
 })
 
-test('of a ticket from before its lines had ids, what a till left open is not cooked again', () => {
+test('after a sale from an older copy, dishes on a ticket without line ids aren’t sent again', () => {
   const sent = run(cafe(), open(line('coffee', 1)), send())
   const more = run(sent, save(sent, [line('coffee', 1), line('cake', 2)]), send())
   const tickets = more.tickets.map((row) => ({ ...row, lines: row.lines.map(({ id: _id, ...rest }) => rest) }))
@@ -560,7 +557,7 @@ test('of a ticket from before its lines had ids, what a till left open is not co
   expect(refusal(() => run(state, send()))).toContain('KITCHEN_NO_CHANGES')
 })
 
-test('a claim refuses what is saved from its own time on', () => {
+test('a claim refuses only saves that were made after it', () => {
   const [before, since] = ['2026-03-02T04:05:00.000Z', '2026-03-02T04:10:00.000Z']
   const claim = command('ticket.claim', { id: 't' }, { actor: 'ana', deviceId: 'till-2', at: since })
   const state = run(cafe(), open(line('coffee')), claim)
@@ -569,7 +566,7 @@ test('a claim refuses what is saved from its own time on', () => {
   expect(refusal(() => run(state, { ...late, at: since }))).toContain('TICKET_CLAIMED')
 })
 
-test('guests who paid a dish that their order came without get no bill for it once that is switched on again', () => {
+test('a dish that was left out of its order isn’t added after its guests have paid for it', () => {
   const [coffee, cake] = [
     { ...line('coffee'), id: 'a' },
     { ...line('cake'), id: 'b' },
@@ -582,7 +579,7 @@ test('guests who paid a dish that their order came without get no bill for it on
   expect(refusal(() => run(paid, command('ticket.lines.add', rest)))).toContain('paid or sent back all of this')
 })
 
-test('what was taken off an order before the shop heard of it is taken off once', () => {
+test('a dish that was removed before its order arrives is removed only once', () => {
   const lines = [{ ...line('coffee', 3), id: 'a' }]
   const order = command('ticket.lines.add', { id: 't', name: 'Table', lines }) as ClientCommand
   const round = add({ ...line('cake'), id: 'b' })
@@ -593,16 +590,16 @@ test('what was taken off an order before the shop heard of it is taken off once'
 })
 
 test.each([
-  ['guests', [open({ ...line('coffee'), id: 'a' })]],
+  ['a whole ticket', [open({ ...line('coffee'), id: 'a' })]],
   [
-    'guests with a bill of their own',
+    'a split-off ticket',
     [
       command('ticket.save', { id: 'v', lines: [{ ...line('coffee'), id: 'a' }, line('cake')] }),
       command('ticket.split', { id: 'v', newId: 't', lineIds: ['a'] }),
       command('ticket.delete', { id: 'v', voidReason: { reason: 'Left' } }),
     ],
   ],
-])('what a late till ordered for %s who joined another table stands on the bill of both', (_guests, opening) => {
+])('a late order for %s goes to the remaining ticket after a merge', (_guests, opening) => {
   const other = command('ticket.save', { id: 'u', name: 'Table 8', lines: [{ ...line('cake'), id: 'c' }] })
   const join = command('ticket.merge', { ids: ['u', 't'], targetId: 'u' })
   const joined = run(cafe(), ...opening, other, join)

@@ -39,32 +39,44 @@ const halved = run(
 const LATER = '2026-03-02T06:00:00.000Z'
 
 test.each<[string, State, string[]]>([
-  ['is said as long as it stands on the order', cancelled, ['t1: 2 coffee']],
-  ['asks for no more than the order still holds', run(cancelled, save([coffee(1)])), ['t1: 1 coffee']],
-  ['is over with its order', run(cancelled, command('ticket.delete', { id: 't1', voidReason })), []],
-  ['is said of guests who have paid for it', run(paidFirst, status(paidFirst, 0)), ['s1: 2 coffee']],
+  ['is announced while it is on its ticket', cancelled, ['t1: 2 coffee']],
+  ['is announced with the quantity that is left on its ticket', run(cancelled, save([coffee(1)])), ['t1: 1 coffee']],
   [
-    'is said after other money of its sale went back',
+    'isn’t announced after its ticket was deleted',
+    run(cancelled, command('ticket.delete', { id: 't1', voidReason })),
+    [],
+  ],
+  ['is announced if it is already paid', run(paidFirst, status(paidFirst, 0)), ['s1: 2 coffee']],
+  [
+    'is announced after another dish of its sale was refunded',
     run(paidBoth, giveBack(2, 1), status(paidBoth, 0)),
     ['s1: 2 coffee'],
   ],
-  ['is over once its money went back', run(paidBoth, status(paidBoth, 0), giveBack(1, 2), giveBack(2, 1)), []],
-  ['is over with the set that it was part of', run(paidSet, status(paidSet, 0), giveBack(1, 1)), []],
-  ['is said at each table that waits for it', run(halved, status(halved, 0)), ['t1: 1 coffee', 't2: 1 coffee']],
-  ['was eaten where its card is cleared away later', run(ordered, status(ordered, 0, 'cancelled', { at: LATER })), []],
-])('what a station cancels %s', (_name, state, expected) => expect(read(state)).toEqual(expected))
+  ['isn’t announced after it was refunded', run(paidBoth, status(paidBoth, 0), giveBack(1, 2), giveBack(2, 1)), []],
+  ['isn’t announced after its set menu was refunded', run(paidSet, status(paidSet, 0), giveBack(1, 1)), []],
+  [
+    'is announced on each ticket that has some of it after a split',
+    run(halved, status(halved, 0)),
+    ['t1: 1 coffee', 't2: 1 coffee'],
+  ],
+  [
+    'isn’t announced if it was cancelled two hours after it was sent',
+    run(ordered, status(ordered, 0, 'cancelled', { at: LATER })),
+    [],
+  ],
+])('a dish that its station cancelled %s', (_name, state, expected) => expect(read(state)).toEqual(expected))
 
-test('guests who have paid are looked for as long as they may be there', () => {
+test('a cancelled dish that is already paid is no longer announced after two hours', () => {
   const cancelled = run(paidFirst, status(paidFirst, 0))
   expect([NOON, LATER].map((at) => read(cancelled, at).length)).toEqual([1, 0])
 })
 
 test.each([
-  ['two more, and takes the others off', [save([coffee(2), coffee(2, 'b')]), send(), save([coffee(2, 'b')])], 2],
-  ['two in the place of the others', [save([coffee(2, 'b')]), send()], 2],
-  ['what is left of it', [save([coffee(1, 'b')]), send()], 1],
-  ['one after the others were taken off', [save([tea]), save([tea, coffee(1, 'b')]), send()], 1],
-])('who orders %s has that made once, and paid once', (_name, steps, count) => {
+  ['before it is removed', [save([coffee(2), coffee(2, 'b')]), send(), save([coffee(2, 'b')])], 2],
+  ['as a new line', [save([coffee(2, 'b')]), send()], 2],
+  ['in a smaller quantity', [save([coffee(1, 'b')]), send()], 1],
+  ['after it was removed', [save([tea]), save([tea, coffee(1, 'b')]), send()], 1],
+])('a cancelled dish that is ordered again %s is made once', (_name, steps, count) => {
   const { kitchenOrders, ...state } = run(cancelled, ...steps)
   const slips = kitchenOrders.filter(({ status }) => status === 'new')
   const made = slips.flatMap(({ lines }) => lines.filter(({ name }) => name === 'coffee'))
@@ -73,7 +85,7 @@ test.each([
   expect(read({ ...state, kitchenOrders })).toEqual([])
 })
 
-test('a station says which dish of an order it does not make, and goes on with the others', () => {
+test('a station can cancel one dish of a kitchen slip, and the others stay on it', () => {
   const state = run(shop(), save([coffee(2), tea]), send())
   const [slip] = state.kitchenOrders
   const keys = slip?.lines.flatMap(({ key, name }) => (name === 'coffee' ? key : [])) ?? []
@@ -89,7 +101,7 @@ test('a station says which dish of an order it does not make, and goes on with t
   expect(run(without, save([tea])).kitchenOrders.at(-1)?.status).toBe('cancelled')
 })
 
-test('a station hears nothing of a dish that is taken off because it cancelled it', () => {
+test('removing a cancelled dish from its ticket sends nothing to the station', () => {
   const state = run(cancelled, save([coffee(1)]))
   expect(state.kitchenOrders.at(-1)).toMatchObject({ status: 'cancelled', lines: [{ quantity: -1 }] })
   expect(refusal(() => run(state, send()))).toContain('KITCHEN_NO_CHANGES')

@@ -21,7 +21,7 @@ const billed = run(
   command('ticket.bill', { ticketId: 't1', revision: 1, total: 60_000 }, at('19:55')),
 )
 
-test('guests pay what their bill says for half an hour, though the happy hour has ended; not for what came later', () => {
+test('a printed bill keeps its happy hour prices for 25 minutes, unless dishes are added', () => {
   const since = (...commands: Command[]) => totals(run(billed, ...commands), '20:04')
   const saved = (order: object) => command('ticket.save', { ...order, expectedRevision: 1 }, at('20:01'))
   const released = command('ticket.unbill', { ticketId: 't1' }, at('20:01'))
@@ -41,12 +41,12 @@ test('guests pay what their bill says for half an hour, though the happy hour ha
   expect(since(saved(beers(3)))).toEqual([135_000])
 })
 
-test('a copy that guests asked for after the happy hour holds too, until nobody could have paid so little', () => {
+test('a bill printed again after the happy hour keeps its prices until 25 minutes after its end', () => {
   const copied = run(billed, command('ticket.bill', { ticketId: 't1', revision: 1, total: 60_000 }, at('20:15')))
   expect([totals(copied, '20:24'), totals(copied, '20:25')]).toEqual([[60_000], [90_000]])
 })
 
-test('friends who pay one after another pay alike, though the happy hour ends between them, until they order more', () => {
+test('a ticket with a share paid in the happy hour keeps its prices until dishes are added', () => {
   const share = command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 30_000 }, at('19:50'))
   const shared = run(bar, command('ticket.save', beers(2), at('18:30')), share)
   expect([totals(shared, '20:05'), totals(shared, '20:21')]).toEqual([[60_000], [90_000]])
@@ -54,7 +54,7 @@ test('friends who pay one after another pay alike, though the happy hour ends be
   expect(totals(run(shared, more), '20:05')).toEqual([135_000])
 })
 
-test('friends who have paid all of their table owe nothing more, though it is closed hours later', () => {
+test('a ticket that was paid in full in shares keeps its total if it is closed hours later', () => {
   const share = (time: string) => command('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 30_000 }, at(time))
   const saved = command('ticket.save', beers(2), at('18:30'))
   const paid = run(bar, saved, share('19:50'), share('20:05'))
@@ -70,7 +70,7 @@ test('friends who have paid all of their table owe nothing more, though it is cl
   expect(refusal(() => run(bar, saved, share('19:50'), rest))).toContain('PRICED_AT_OUT_OF_RANGE')
 })
 
-test('a bill from before the happy hour holds until its guests give it back', () => {
+test('a bill printed before the happy hour keeps its prices until it is released', () => {
   const early = run(
     run(bar, command('entity.upsert', { id: 'hh', startTime: '17:00' }, { entity: 'promotions' })),
     command('ticket.save', beers(2), at('16:30')),

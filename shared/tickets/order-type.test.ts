@@ -14,16 +14,16 @@ const open = (type: string, data: object = {}, more: object = {}) =>
   command(type, { id: 'a', diningOption: 'dine_in', lines, ...data }, more)
 
 test.each([
-  ['told only how it is eaten', open('ticket.save'), 'bar'],
-  ['of two waiters', open('ticket.lines.add'), 'bar'],
-  ['that names its type', open('ticket.save', { orderTypeId: 'table' }), 'table'],
-  ['for which nothing is offered', open('ticket.save', { diningOption: 'delivery' }), undefined],
-  ['of a till that had not heard of the types', open('ticket.save', {}, { at: '2026-02-28T00:00:00.000Z' }), undefined],
-])('an order %s is sold as %s', (_name, opening, type) => {
+  ['with only a dining option', open('ticket.save'), 'bar'],
+  ['from added lines', open('ticket.lines.add'), 'bar'],
+  ['with an order type', open('ticket.save', { orderTypeId: 'table' }), 'table'],
+  ['with a dining option that no order type has', open('ticket.save', { diningOption: 'delivery' }), undefined],
+  ['from before the order types existed', open('ticket.save', {}, { at: '2026-02-28T00:00:00.000Z' }), undefined],
+])('a new ticket %s gets the order type $2', (_name, opening, type) => {
   expect(run(shop({ orderTypes }), opening).tickets[0]?.orderTypeId).toBe(type)
 })
 
-test('guests of before the shop had types keep their price, and others may join them', () => {
+test('a ticket from before the shop had order types stays without one, also after a merge', () => {
   const old = run(shop(), open('ticket.save', { name: 'Old' }))
   const dineIn = [{ ...seated, id: 'dine_in', key: 'dine_in' }] as unknown as typeof orderTypes
   const more = run({ ...old, orderTypes: dineIn }, open('ticket.lines.add'), open('ticket.save', { id: 'b' }))
@@ -32,7 +32,7 @@ test('guests of before the shop had types keep their price, and others may join 
   expect([joined?.orderTypeId, joined?.lines.length, others]).toEqual([undefined, 3, []])
 })
 
-test('whoever paid at the bar takes the table of the guests who join them', () => {
+test('a ticket with a payment gets the table and name of the ticket that is merged into it', () => {
   const restaurant = { tableId: 't2', covers: 3 }
   const state = run(
     shop(),

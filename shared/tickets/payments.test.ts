@@ -38,7 +38,7 @@ const giveBack = (paymentId: string, data = {}) =>
 const last = (state: State) => state.ticketPayments?.at(-1)
 
 describe('paying a share of a ticket', () => {
-  it('writes the share down in the shift, and the sale counts it', () => {
+  it('stores the share, and adds it to the payments of the sale', () => {
     const share = pay(20_000, {
       id: 'p1',
       methodId: 'card',
@@ -63,7 +63,7 @@ describe('paying a share of a ticket', () => {
     )
   })
 
-  it('brings the photo of the payment onto the receipt', () => {
+  it('copies the photo of the payment to the receipt', () => {
     const photos = [`data:image/png;base64,${'A'.repeat(80)}`]
     const paid = run(table(10_000), pay(20_000, { methodId: 'qris', proof: { photos } }))
     const payments = [{ methodId: 'cash', amount: 10_000 }]
@@ -72,14 +72,19 @@ describe('paying a share of a ticket', () => {
   })
 
   it.each([
-    ['clears the ticket', 12_340, {}, { rounding: -40 }],
-    ['clears it with the exact cash', 12_340, { tendered: 12_300 }, { rounding: -40, tendered: 12_300, change: 0 }],
-  ])('rounds the cash that %s', (_name, due, data, row) => {
+    ['pays the rest of the ticket', 12_340, {}, { rounding: -40 }],
+    [
+      'pays the rest with the exact rounded amount',
+      12_340,
+      { tendered: 12_300 },
+      { rounding: -40, tendered: 12_300, change: 0 },
+    ],
+  ])('rounds cash that %s', (_name, due, data, row) => {
     const state = run(table(due / 2), pay(due / 2, { methodId: 'qris' }))
     expect(last(run(state, pay(due, data)))).toMatchObject(row)
   })
 
-  it('rounds the cash that cleared the ticket as its till knew it, though others have ordered since', () => {
+  it('rounds cash that paid the rest at its till, even if others have ordered since', () => {
     const state = run(table(10_000), pay(12_340, { clears: true, tendered: 15_000 }))
     expect(last(state)).toMatchObject({ rounding: -40, change: 2_700 })
     const payments = [{ methodId: 'cash', amount: 20_000 }]
@@ -90,7 +95,7 @@ describe('paying a share of a ticket', () => {
     ])
   })
 
-  it('never rounds a share that leaves something due, nor one down to nothing', () => {
+  it('doesn’t round cash that leaves an amount due, or that would become 0', () => {
     expect(last(run(table(4_120), pay(12_340)))).not.toHaveProperty('rounding')
     expect(last(run(table(10), pay(30)))).not.toHaveProperty('rounding')
   })
@@ -112,8 +117,8 @@ describe('paying a share of a ticket', () => {
   })
 })
 
-describe('a share given back', () => {
-  it('frees its lines, once', () => {
+describe('a share of a ticket', () => {
+  it('can be refunded once, and its lines can then be paid again', () => {
     const two = { lineShares: [{ lineId: 'l1', quantity: 2 }] }
     const first = run(table(10_000), pay(5_000, { id: 'p1', ...two }))
     expect(refusal(() => run(first, pay(5_000, two)))).toBe(
@@ -127,16 +132,20 @@ describe('a share given back', () => {
   })
 
   it.each([
-    ['QRIS that a cashier ticked', { methodId: 'qris', verified: true }, ''],
-    ['cash, whatever was noted of it', { verified: true, reference: '0815' }, 'REFUND_METHOD_NOT_REFUNDABLE'],
-  ])('is struck out where it never came, unless it is cash: %s', (_what, data, refused) => {
+    ['by QRIS can be removed if the money never came', { methodId: 'qris', verified: true }, ''],
+    [
+      'in cash can’t be removed as money that wasn’t received',
+      { verified: true, reference: '0815' },
+      'REFUND_METHOD_NOT_REFUNDABLE',
+    ],
+  ])('that was paid %s', (_what, data, refused) => {
     const paid = run(table(10_000), pay(5_000, { id: 'p1', ...data }))
     const unsee = () => run(paid, command('ticket.unseePayment', { paymentId: 'p1', reason: 'It never came' }))
     if (refused) expect(refusal(unsee)).toContain(refused)
     else expect(ticketDue(unsee(), 't1')?.paid).toBe(0)
   })
 
-  it('is missing on no slip where a colleague finds out that it never came', () => {
+  it('is expected in no shift after a colleague removed it because the money never came', () => {
     const shifts = ['ana', 'budi'].map((staffId) => openShift(staffId, { staffId }))
     const share = pay(5_000, { id: 'p1', methodId: 'qris', verified: true, shiftId: 'ana' })
     const struckOut = command('ticket.unseePayment', { paymentId: 'p1', reason: 'It never came', shiftId: 'budi' })
@@ -144,7 +153,7 @@ describe('a share given back', () => {
     expect(shifts.map((shift) => shiftMethodExpected(state, shift, 'qris'))).toEqual([0, 0])
   })
 
-  it('is expected once where its slip is on the receipt of a till that had not heard of it', () => {
+  it('can be removed from the expected money if a receipt has the same payment', () => {
     const day = openShift('day')
     const came = { methodId: 'qris', verified: true }
     const share = pay(15_000, { id: 'p1', shiftId: 'day', ...came })
@@ -166,7 +175,7 @@ describe('a share given back', () => {
     )
   })
 
-  it('leaves out what others paid since, and never its money', () => {
+  it('covers only dishes that no other share has paid', () => {
     const two = { lineShares: [{ lineId: 'l1', quantity: 2 }], asSeen: true }
     const both = run(table(10_000), pay(15_000, two), pay(10_000, two), pay(5_000, two))
     expect(both.ticketPayments?.map((row) => 'lineShares' in row && row.lineShares)).toEqual([
@@ -176,7 +185,7 @@ describe('a share given back', () => {
     ])
   })
 
-  it('keeps paying its dishes where another table joins theirs, twice', () => {
+  it('still covers its dishes after other tickets were merged into its own', () => {
     const join = (id: string) => [
       command('ticket.save', { id, lines: [{ id: `of-${id}`, itemId: 'coffee', quantity: 1 }] }),
       command('ticket.merge', { ids: [id, 't1'], targetId: 't1' }),
@@ -189,7 +198,7 @@ describe('a share given back', () => {
     expect(paidSoFar(state, 't1', lines, sold)).toEqual({ held: 20_000, paidParts: [{ lineId: 3, quantity: 2 }] })
   })
 
-  it('returns the rounding in cash, and a surcharge only by its own method', () => {
+  it('is refunded with its rounding in cash, and with its surcharge by the same method only', () => {
     const cash = run(table(4_120), pay(12_360, { id: 'p1' }))
     expect(last(run(cash, giveBack('p1')))).toMatchObject({ kind: 'refund', amount: 12_360, rounding: 40 })
     expect(last(run(cash, giveBack('p1', { methodId: 'card' })))).not.toHaveProperty('rounding')
@@ -202,14 +211,14 @@ describe('a share given back', () => {
     [{}, 'REFUND_METHOD_NOT_REFUNDABLE: data.methodId "qris" is a QRIS method, which cannot return money'],
     [{ methodId: 'account' }, 'TICKET_PAY_ACCOUNT: A part is not given back to an account'],
     [{ methodId: 'cash', reason: '  ' }, 'INVALID_STRING: data.reason is required'],
-  ])('refuses a QRIS share with %j', (data, message) => {
+  ])('by QRIS can’t be refunded with %j', (data, message) => {
     expect(
       refusal(() => run(run(table(10_000), pay(5_000, { id: 'p1', methodId: 'qris' })), giveBack('p1', data))),
     ).toBe(message)
   })
 })
 
-it('money on a ticket holds its value, its order type and the ticket itself', () => {
+it('a ticket with payments can’t be deleted, change its order type or cost less than was paid', () => {
   const paid = run(table(10_000), pay(15_000))
   const save = (data: object) => command('ticket.save', { id: 't1', lines, ...data })
   expect(refusal(() => run(paid, save({ lines: [{ itemId: 'coffee', quantity: 1 }] })))).toBe(
@@ -221,7 +230,7 @@ it('money on a ticket holds its value, its order type and the ticket itself', ()
   )
 })
 
-it('a tip that came with a share is the sale’s, and on the slip of the shift that took it', () => {
+it('a tip paid with a share is added to the sale, and expected in the shift that received it', () => {
   const open = table(10_000)
   const stores = open.stores.map((store) => ({ ...store, tipsEnabled: true }))
   const shifts = ['day', 'night'].map((id) => openShift(id))

@@ -8,11 +8,16 @@ const slip = { methodId: 'edc-bca', amount: 25_000, reference: '481516' }
 const coffee = { itemId: 'coffee', quantity: 1 }
 
 test.each([
-  ['the same number and sum', {}, 'till-1', [true, true]],
-  ['a table that owed less', { amount: 20_000 }, 'till-1', [true, false]],
-  ['a word that is typed for every card', { reference: 'BCA' }, 'till-1', [false, false]],
-  ['two guests of one till', {}, 'till-2', [false, false]],
-])('a slip that is shown at a second till: %s', (_name, share, deviceId, known) => {
+  ['with the slip number and amount of one at another till is already paid', {}, 'till-1', [true, true]],
+  [
+    'with the slip number of one at another till, but another amount, isn’t paid yet',
+    { amount: 20_000 },
+    'till-1',
+    [true, false],
+  ],
+  ['with a word as its slip number isn’t found at another till', { reference: 'BCA' }, 'till-1', [false, false]],
+  ['with the slip number of one at the same till is a new payment', {}, 'till-2', [false, false]],
+])('a card payment %s', (_name, share, deviceId, known) => {
   const start = run(
     shop({ paymentMethods: PAYMENT_PRESETS as State['paymentMethods'] }),
     command('ticket.save', { id: 't1', lines: [{ ...coffee, id: 'a' }] }),
@@ -28,7 +33,7 @@ test.each([
   expect([isSlipAtOtherTill(state, again), isPaidAtOtherTill(state, again)]).toEqual(known)
 })
 
-test('of several slips of a table, the one with the same number is compared, with as much as it counts for', () => {
+test('similarSlip prefers the payment with the same slip number, and returns its booked amount', () => {
   const share = (reference: string, amount: number) =>
     command('ticket.pay', { ...slip, ticketId: 't1', reference, amount }, { deviceId: 'till-2' })
   const order = command('ticket.save', { id: 't1', lines: [{ ...coffee, id: 'a' }] })
@@ -41,7 +46,7 @@ test('of several slips of a table, the one with the same number is compared, wit
   })
 })
 
-test('a slip that counted at another till, and whose money went back there, is compared too', () => {
+test('similarSlip also returns a payment that was refunded at another till', () => {
   const pay = command('ticket.pay', { ...slip, id: 'p', ticketId: 't1' }, { deviceId: 'till-2' })
   const back = command('ticket.refundPayment', { paymentId: 'p', reason: 'Changed their mind' }, { deviceId: 'till-2' })
   const start = shop({ paymentMethods: PAYMENT_PRESETS as State['paymentMethods'] })

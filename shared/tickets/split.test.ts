@@ -30,7 +30,7 @@ const split = (data: object, more = {}) => command('ticket.split', { id: 'T', ne
 const take = (quantity: number, lineId = 'T:line1') => ({ lines: [{ lineId, quantity }] })
 
 describe('splitting a ticket', () => {
-  it('moves exactly the quantity that the source loses', () => {
+  it('moves part of a line’s quantity to the new ticket', () => {
     const [left, moved] = run(tables(), split({ ...take(1), name: 'Ben' })).tickets
     expect(left).toMatchObject({ revision: 6, lines: [{ ...beers, quantity: 3 }, tea], claim: source.claim })
     expect(moved).toMatchObject({
@@ -45,7 +45,7 @@ describe('splitting a ticket', () => {
     expect(moved).not.toHaveProperty('externalRef')
   })
 
-  it('moves whole lines under their own ids, named either way', () => {
+  it('keeps the ids and authors of lines that move as a whole', () => {
     for (const data of [{ lineIds: ['T:line1'] }, take(4)]) {
       const [left, moved] = run(tables(), split(data)).tickets
       expect([left?.lines, moved?.lines]).toEqual([[tea], [beers]])
@@ -53,14 +53,14 @@ describe('splitting a ticket', () => {
     }
   })
 
-  it('splits again a line whose id grew longer than an id may be', () => {
+  it('accepts a line whose id became too long in an earlier split', () => {
     const newId = 'n'.repeat(60)
     const once = run(tables(), split({ newId, ...take(2) }))
     const again = command('ticket.split', { id: newId, newId: 'M', ...take(1, `${newId}:T:line1`) })
     expect(run(once, again).tickets.map((ticket) => ticket.lines[0]?.quantity)).toEqual([2, 1, 1])
   })
 
-  it('leaves a half that was paid in parts closed for good', () => {
+  it('doesn’t reopen a split-off ticket that was paid in shares', () => {
     const pay = command('ticket.pay', { ticketId: 'N', methodId: 'cash', amount: 20_000 })
     const parts = run(tables(), split(take(2)), pay)
     const lines = parts.tickets[1]?.lines
@@ -91,7 +91,7 @@ describe('splitting a ticket', () => {
     expect(refusal(() => run(tables(), split(data)))).toContain(message)
   })
 
-  it('refuses while something binds the whole ticket', () => {
+  it('is refused if it has a printed bill, a fixed discount, a colleague’s claim or too much paid', () => {
     const bill = command('ticket.bill', { ticketId: 'T', revision: 5, total: 50_000 })
     const billed = run(tables(), bill)
     expect(refusal(() => run(billed, split(take(1))))).toBe(
@@ -126,7 +126,7 @@ describe('merging tickets', () => {
   const pair = (more: Partial<Ticket> = {}) => shop({ tickets: [a, { ...b, ...more }] })
   const merge = (ids = ['A', 'B'], targetId = 'A') => command('ticket.merge', { ids, targetId })
 
-  it('numbers the lines anew in the order of the tickets named, each with its author', () => {
+  it('renumbers the lines in the order of the tickets, and keeps their authors', () => {
     const [merged, ...others] = run(pair(), merge()).tickets
     expect(others).toEqual([])
     expect(merged).toMatchObject({
@@ -144,7 +144,7 @@ describe('merging tickets', () => {
     [{ customerId: 'budi' }, 'TICKET_MISMATCH: Tickets must belong to the same store and customer'],
     [{ orderTypeId: 'takeaway' }, 'TICKET_MISMATCH: Tickets must have the same order type'],
     [{ discount: percent }, 'DISCOUNTED_TICKET_MERGE'],
-  ])('refuses another ticket with %j', (more, message) => {
+  ])('is refused if only one of them has %j', (more, message) => {
     expect(refusal(() => run(pair(more), merge()))).toContain(message)
   })
 
@@ -153,11 +153,11 @@ describe('merging tickets', () => {
     [['A', 'A'], 'A', 'DUPLICATE: data.ids contains duplicate id "A"'],
     [['A', 'C'], 'A', 'UNKNOWN_TICKET: A ticket no longer exists'],
     [['A', 'B'], 'C', 'INVALID_TARGET'],
-  ])('refuses to merge %j into %s', (ids, targetId, message) => {
+  ])('with the ids %j into %s is refused', (ids, targetId, message) => {
     expect(refusal(() => run(pair(), merge(ids, targetId)))).toContain(message)
   })
 
-  it('lets only the ticket that stays hold money', () => {
+  it('is refused if a ticket that disappears has payments', () => {
     const paid = run(pair(), command('ticket.pay', { ticketId: 'B', methodId: 'cash', amount: 5_000 }))
     expect(refusal(() => run(paid, merge()))).toBe(
       'TICKET_HAS_PAYMENTS: Ticket "B" holds 5000 already paid: refund that part first',
@@ -166,7 +166,7 @@ describe('merging tickets', () => {
   })
 })
 
-test('an order that is divided pays its fee once, whichever of its bills is paid, joined or given up', () => {
+test('a split order is charged its fee once, also after one of its bills was paid, merged or deleted', () => {
   const fee = { name: 'Box', amount: 5_000 }
   const orderTypes = [{ id: 'box', name: 'Box', kind: 'takeaway', fee }] as unknown as NonNullable<State['orderTypes']>
   const lines = [{ id: 'c', itemId: 'coffee', quantity: 3 }]

@@ -23,40 +23,45 @@ describe('saving a ticket', () => {
 
   it.each<[string, object, string, string]>([
     [
-      'no revision from a third till',
+      'without a revision is refused if another till changed it last',
       {},
       'till-3',
       'TICKET_REVISION_REQUIRED: Ticket "t1" is at revision 2 by ana at ',
     ],
-    ['no revision from the till that changed it last', {}, 'till-2', 'passed: 3'],
-    ['the revision it was loaded from', { expectedRevision: 2 }, 'till-3', 'passed: 3'],
+    ['without a revision is accepted from the till that changed it last', {}, 'till-2', 'passed: 3'],
+    ['with its current revision is accepted', { expectedRevision: 2 }, 'till-3', 'passed: 3'],
     [
-      'an older revision',
+      'with an older revision is refused',
       { expectedRevision: 1 },
       'till-2',
       'TICKET_REVISION_CONFLICT: Ticket "t1" changed on another',
     ],
-    ['a revision as text', { expectedRevision: '2' }, 'till-3', 'INVALID_TYPE: data.expectedRevision must be a whole'],
-    ['what only the engine keeps', { revision: 9 }, 'till-2', 'UNKNOWN_FIELD: data.revision'],
-    ['an item that is not sold', { lines: [{ itemId: 'x', quantity: 1 }] }, 'till-2', 'UNKNOWN_ITEM'],
-    ['a discount without reason', { discount: 500 }, 'till-2', 'REASON_REQUIRED: data.discount'],
     [
-      'a new ticket built on a revision',
+      'with a revision as text is refused',
+      { expectedRevision: '2' },
+      'till-3',
+      'INVALID_TYPE: data.expectedRevision must be a whole',
+    ],
+    ['with a field that only the engine sets is refused', { revision: 9 }, 'till-2', 'UNKNOWN_FIELD: data.revision'],
+    ['with an unknown item is refused', { lines: [{ itemId: 'x', quantity: 1 }] }, 'till-2', 'UNKNOWN_ITEM'],
+    ['with a discount without a reason is refused', { discount: 500 }, 'till-2', 'REASON_REQUIRED: data.discount'],
+    [
+      'that doesn’t exist is refused if a revision is given',
       { id: 't2', expectedRevision: 3 },
       'till-1',
       'this save was built on revision 3',
     ],
-  ])('judges %s', (_name, data, device, result) => {
+  ])('%s', (_name, data, device, result) => {
     expect(refusal(() => ticket(run(open, save(data, from(device)))).revision)).toContain(result)
   })
 
-  it('takes a ticket stored before revisions as revision 0', () => {
+  it('treats a stored ticket without a revision as revision 0', () => {
     const old = shop({ tickets: [{ id: 't1', lines: [coffee] }] })
     expect(refusal(() => run(old, save()))).toContain('TICKET_REVISION_REQUIRED')
     expect(ticket(run(old, save({ expectedRevision: 0 }))).revision).toBe(1)
   })
 
-  it('replaces the ticket, but for plugin data and the order type that an older till leaves out', () => {
+  it('replaces all its fields, but keeps plugin data and the order type if they are left out', () => {
     const ext = {}
     const stored = { id: 't1', lines: [coffee], revision: 1, ext, orderTypeId: 'takeaway', note: 'Window' }
     const after = ticket(run(shop({ tickets: [stored] }), save()))
@@ -65,7 +70,7 @@ describe('saving a ticket', () => {
     expect(ticket(run(shop({ tickets: [stored] }), save({ ext: null }))).ext).toBeNull()
   })
 
-  it('gives every new line an id that no other line has', () => {
+  it('gives each new line a unique id', () => {
     const two = run(shop(), save({ lines: [coffee, tea] }))
     const [, second] = ticket(two).lines
     const after = run(two, save({ lines: [second, coffee, tea] }))
@@ -82,7 +87,7 @@ describe('saving a ticket', () => {
     }
   })
 
-  it('without an id opens a ticket under its own, and never touches or reopens another', () => {
+  it('without an id uses the id of the command, unless a ticket had it before', () => {
     const unnamed = (id: string) => command('ticket.save', { lines: [coffee] }, { id })
     expect(refusal(() => run(open, unnamed('t1')))).toContain('TICKET_EXISTS')
     const closed = run(shop(), unnamed('t1'), pay)
@@ -92,8 +97,8 @@ describe('saving a ticket', () => {
   })
 })
 
-describe('adding lines', () => {
-  it('keeps the lines of both tills and who brought them', () => {
+describe('adding lines to a ticket', () => {
+  it('keeps the lines of all tills and their authors', () => {
     const after = run(
       shop(),
       save({ lines: [{ ...coffee, id: '__proto__' }] }),
@@ -108,7 +113,7 @@ describe('adding lines', () => {
     expect(ticket(saved).lineAuthors).toEqual({ 'c-ana:1': 'ana', 't1:line2': 'owner' })
   })
 
-  it('works on a phone that was sent no customers, at the table of a regular guest with points and own prices', () => {
+  it('works on a waiter’s phone, which doesn’t know the ticket’s customer', () => {
     const customers = [{ id: 'sari', name: 'Sari', groupId: 'club', points: 5 }]
     const prices = { customerGroups: [{ id: 'club', name: 'Club' }], tickets: [], customers }
     const state = run(shop(prices), save({ customerId: 'sari', customerGroupId: 'club', redeemedPoints: 5 }))
@@ -117,7 +122,7 @@ describe('adding lines', () => {
     expect(refusal(() => run({ ...phone, history: {} }, add()))).toContain('UNKNOWN_CUSTOMER')
   })
 
-  it('opens a ticket that nobody had', () => {
+  it('opens a new ticket if its id is unknown', () => {
     const opened = ticket(run(shop(), add({ name: 'Table 4', note: null }, from('till-2', 'ana'))))
     expect(opened).toMatchObject({ name: 'Table 4', customerId: null, createdBy: 'ana', revision: 1 })
     expect(opened).not.toHaveProperty('note')
@@ -142,12 +147,12 @@ describe('adding lines', () => {
   })
 })
 
-describe('a claim', () => {
+describe('a claim on a ticket', () => {
   const until = '2026-03-02T04:10:00.000Z'
   const ana = from('till-2', 'ana')
   const claimed = run(shop(), save(), claim())
 
-  it('holds the ticket against others until it lapses', () => {
+  it('stops other staff from saving or deleting it until the claim expires', () => {
     expect(ticket(claimed)).toMatchObject({ revision: 1, claim: { by: 'owner', until } })
     const taken = `TICKET_CLAIMED: Ticket "t1" is taken by owner until ${until}`
     const others = [save({}, ana), claim({ release: true }, ana), command('ticket.delete', { id: 't1' }, ana)]
@@ -158,7 +163,7 @@ describe('a claim', () => {
     expect(ticketClaim(ticket(claimed), until)).toBeNull()
   })
 
-  it('is released by its holder, or by anyone once it has lapsed', () => {
+  it('can be released by its holder, and by anybody after it expired', () => {
     expect(ticket(run(claimed, claim({ release: true })))).not.toHaveProperty('claim')
     expect(ticket(run(claimed, claim({ release: true }, { ...ana, at: until })))).not.toHaveProperty('claim')
   })
@@ -168,7 +173,7 @@ describe('a claim', () => {
     [{ minutes: 241 }, 'INVALID_NUMBER: data.minutes must be <= 240'],
     [{ release: false }, 'INVALID_TYPE: data.release must be true when given'],
     [{ id: 't9' }, 'UNKNOWN_TICKET: Unknown open ticket'],
-  ])('refuses %j', (data, message) => {
+  ])('with %j is refused', (data, message) => {
     expect(refusal(() => run(claimed, claim(data)))).toBe(message)
   })
 })

@@ -38,20 +38,20 @@ const cafe = () =>
 
 const [coffee, breakfast] = [line('coffee', 1, { id: 'a' }), line('break', 1, { id: 'b' })]
 test.each([
-  ['one came with a set menu', [save([breakfast]), send()], [breakfast]],
+  ['the same dish was sent in a set menu', [save([breakfast]), send()], [breakfast]],
   [
-    'one was sent and taken off before',
+    'the same dish was sent and removed before',
     [save([{ ...coffee, quantity: 2 }]), send(), save([coffee], { voidReason })],
     [coffee],
   ],
-])('at a third-party server, taking off a coffee that was not sent needs a reason if %s', (_case, made, left) => {
+])('a third-party server needs a reason to remove an unsent dish if %s', (_case, made, left) => {
   const ordered = run(cafe(), ...made, save([...left, line('coffee', 1, { id: 'c' })]))
   const takeOff = (state: State) => refusal(() => run(state, save(left)))
   expect(takeOff({ ...ordered, thirdParty: true })).toContain('REASON_REQUIRED')
   expect(takeOff(ordered)).toContain('passed')
 })
 
-test('records once what a ticket loses after the stations received it', () => {
+test('removing a sent dish needs a reason, and is recorded as a void once', () => {
   const shots = { modifierIds: ['shot'] }
   const sent = run(cafe(), save([line('coffee', 3, shots), line('cake', 1)]), send('kitchen'), send('bar'))
   const fewer = [line('coffee', 1, shots), line('cake', 1)]
@@ -80,7 +80,7 @@ test('records once what a ticket loses after the stations received it', () => {
   expect(run(reduced, sale).voids[1]).toMatchObject({ kind: 'line', amount: 30_000, lines: [{ quantity: 1 }] })
 })
 
-test('what was sent is lost by its worth, also where its dish stays', () => {
+test('making a sent dish cheaper is a void of the price difference', () => {
   const shot = line('coffee', 1, { id: 'a', modifierIds: ['shot'] })
   const dear = line('open', 1, { id: 'b', price: 80_000 })
   const lunch = line('break', 1, { id: 'c', choices: [{ stepId: 'coffee', itemId: 'coffee', modifierIds: ['shot'] }] })
@@ -106,7 +106,7 @@ test('what was sent is lost by its worth, also where its dish stays', () => {
   expect(kitchenVoids(two, two.tickets[0]!, [line('coffee', 1)])).toEqual([])
 })
 
-test('however a cashier changes what was sent, its worth is paid or void', () => {
+test('after random changes, the full price of sent dishes is either charged or void', () => {
   let seed = 7
   const upTo = (count: number) => {
     seed = (seed * 48_271) % 2_147_483_647
@@ -141,7 +141,7 @@ test('however a cashier changes what was sent, its worth is paid or void', () =>
   }
 })
 
-test('a dearer dish that no station knows may go, unless it stands for one that was sent', () => {
+test('removing an unsent dish is no void, even if the same item was sent at a lower price', () => {
   const open = (id: string, price: number, more = {}) => line('open', 1, { id, price, ...more })
   const lost = (state: State, ...next: BasketLine[]) =>
     kitchenVoids(state, state.tickets[0]!, next).map((row) => [row.quantity, row.amount])
@@ -160,7 +160,7 @@ test('a dearer dish that no station knows may go, unless it stands for one that 
   expect(lost(run(both, send()), fish)).toEqual([[1, 80_000]])
 })
 
-test('a new dish claims nothing that was sent when its table pays apart', () => {
+test('making a sent dish cheaper is still a void after it was split off', () => {
   const strong = line('coffee', 2, { id: 'a', modifierIds: ['shot'] })
   const split = run(
     cafe(),
@@ -180,9 +180,9 @@ const cake = line('cake', 1, { id: 'k' })
 const split = (newId: string, more: object) => command('ticket.split', { id: 't1', newId, ...more })
 
 test.each([
-  ['after other guests', [split('t2', { lineIds: ['k'] }), split('t3', { lineIds: ['b'] })]],
+  ['split off after another dish', [split('t2', { lineIds: ['k'] }), split('t3', { lineIds: ['b'] })]],
   [
-    'from a joined table',
+    'split off after a merge',
     [
       command('ticket.save', { id: 't2', lines: [cake] }),
       command('ticket.merge', { ids: ['t1', 't2'], targetId: 't1' }),
@@ -190,15 +190,15 @@ test.each([
     ],
   ],
   [
-    'as a part of its line',
+    'split off as part of its line',
     [save([dear, cake, { ...cheap, quantity: 2 }]), split('t2', { lines: [{ lineId: 'b', quantity: 1 }] })],
   ],
   [
-    'once it has the price of the other',
+    'split off after their prices were swapped',
     [save([{ ...dear, price: 1_000 }, cake, { ...cheap, price: 80_000 }]), split('t2', { lineIds: ['a'] })],
   ],
   [
-    'at a till that missed an order',
+    'paid at a till with an older copy',
     [
       command('sale.complete', {
         ticketId: 't1',
@@ -210,14 +210,14 @@ test.each([
     ],
   ],
   [
-    'before its course',
+    'split off while it waited for its course',
     [
       save([dear, cheap, cake, line('pie', 1)]),
       command('production.send', { ticketId: 't1', hold: ['b'] }),
       split('t2', { lineIds: ['b'] }),
     ],
   ],
-])('a cheap dish that nobody had made pays %s, and takes no dear one along', (_name, steps) => {
+])('removing a sent dish voids its full price, even if a cheaper unsent one was %s', (_name, steps) => {
   const start = cafe()
   const plugins = { production: { enabled: true, config: {} } }
   const kitchens = {
@@ -232,41 +232,41 @@ test.each([
 
 test.each<[string, BasketLine[], BasketLine[], BasketLine[], Array<[string, number, number]>]>([
   [
-    'sent and taken off',
+    'is a void if it was sent',
     [line('break', 1, { note: 'Warm' })],
     [line('break', 1, { note: 'Warm' })],
     [],
     [['break', 1, 45_000]],
   ],
-  ['never sent', [line('pie', 1)], [line('pie', 1), line('break', 1)], [line('pie', 1)], []],
+  ['is no void if it wasn’t sent', [line('pie', 1)], [line('pie', 1), line('break', 1)], [line('pie', 1)], []],
   [
-    'never sent, beside another with the same coffee',
+    'is no void if only another set menu with the same dish was sent',
     [line('break', 1)],
     [line('break', 1), line('treat', 1)],
     [line('break', 1)],
     [],
   ],
   [
-    'never sent, beside its dishes',
+    'is no void if only one of its dishes was sent by itself',
     [line('coffee', 1)],
     [line('coffee', 1), line('break', 1)],
     [line('coffee', 1)],
     [],
   ],
   [
-    'raised from 2 to 5 after the slip, then 1',
+    'voids only the quantity that was sent',
     [line('break', 2)],
     [line('break', 5)],
     [line('break', 1)],
     [['break', 1, 45_000]],
   ],
-])('a set menu %s', (_name, first, stored, next, lost) => {
+])('removing a set menu %s', (_name, first, stored, next, lost) => {
   const state = run(cafe(), save(first), send(), save(stored))
   const voids = kitchenVoids(state, state.tickets[0]!, next)
   expect(voids.map((row) => [row.itemId, row.quantity, row.amount])).toEqual(lost)
 })
 
-test('of a set menu those dishes are cancelled that its guests chose', () => {
+test('the void of a set menu lists the dishes that were chosen in it', () => {
   const choices = ['coffee', 'cake'].map((itemId) => ({ itemId, supplement: 0 }))
   const menu = { allocation: 'list' as const, steps: [{ id: 'one', name: 'One', min: 1, max: 1, choices }] }
   const [coffee, cake] = ['coffee', 'cake'].map((itemId) =>
@@ -283,7 +283,7 @@ test('of a set menu those dishes are cancelled that its guests chose', () => {
   expect([cancelled([coffee]), cancelled([])]).toEqual([['cake'], ['coffee', 'cake']])
 })
 
-test('what was sent is lost when its guests choose another dish, or a bucket becomes a bottle', () => {
+test('changing the choice in a sent set menu, or the unit of a sent drink, is a void', () => {
   const drinks = ['coffee', 'tea'].map((itemId) => ({ itemId, supplement: 0 }))
   const menu = {
     allocation: 'list' as const,
@@ -320,7 +320,7 @@ test('what was sent is lost when its guests choose another dish, or a bucket bec
   ])
 })
 
-test('a deleted ticket names a reason and all its lines, sent or not', () => {
+test('deleting a ticket needs a reason, and records all its lines as void', () => {
   const open = run(cafe(), save([line('coffee', 1), line('cake', 2), line('coffee', 1, { note: 'Hot' })]))
   expect(refusal(() => run(open, command('ticket.delete', { id: 't1' })))).toContain('REASON_REQUIRED')
   const after = run(open, command('ticket.delete', { id: 't1', voidReason }))
@@ -334,15 +334,15 @@ const AN_HOUR_LATER = '2026-03-02T05:00:00.000Z'
 
 test.each<[string, State['shifts'], string | null]>([
   ['the only open shift', [openShift('a', { deviceId: 'till-9' })], 'a'],
-  ['the one this operator opened on this till', [openShift('a'), openShift('b', { staffId: 'owner' })], 'b'],
-  ['the first of this till', [openShift('a', { deviceId: 'till-9' }), openShift('b')], 'b'],
+  ['the shift that its cashier opened on its till', [openShift('a'), openShift('b', { staffId: 'owner' })], 'b'],
+  ['the shift of its till', [openShift('a', { deviceId: 'till-9' }), openShift('b')], 'b'],
   [
-    'none when two others are open',
+    'no shift if two other tills have one open',
     [openShift('a', { deviceId: 'till-8' }), openShift('b', { deviceId: 'till-9' })],
     null,
   ],
   [
-    'the one of its time, where a phone tells it after the next was opened',
+    'the shift that was open at its time, even if it arrives in the next one',
     [openShift('a', { status: 'closed', closedAt: AN_HOUR_LATER }), openShift('b', { openedAt: AN_HOUR_LATER })],
     'a',
   ],
