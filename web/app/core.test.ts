@@ -71,7 +71,7 @@ async function sell({ client, resetBasket }: Window): Promise<void> {
   resetBasket()
 }
 
-test('whoever is taken off the team in one window has no rights in the other', async () => {
+test('removing a staff member in one window ends their permissions in the other', async () => {
   const [one, other] = await twoWindows()
   expect(other.identity.role()).toBe('cashier')
   const { state } = workspace()
@@ -81,21 +81,21 @@ test('whoever is taken off the team in one window has no rights in the other', a
   expect(shown(other)).toEqual(['coffee', 'tea'])
 })
 
-test('a workspace opened in one window finds nothing of the last one in the other', async () => {
+test('opening another workspace in one window clears the basket and the sign-in of the other', async () => {
   const [one, other] = await twoWindows()
   await one.client.persist(workspace({ deviceId: 'new', demo: true }))
   await vi.waitFor(() => expect(other.client.envelope?.deviceId).toBe('new'))
   expect(other.client.page).toMatchObject({ basket: [], currentGrant: null, currentStaff: 'owner' })
 })
 
-test('a demo waits for no server', async () => {
+test('the demo counts as online without a server', async () => {
   const [{ client }] = await twoWindows()
   expect(client.isServerOnline()).toBe(false)
   await client.persist(workspace({ demo: true }))
   expect([client.isServerOnline(), client.networkDown()]).toEqual([true, false])
 })
 
-test('a window that waits for the server finds what was sold beside it gone from its basket, and the rest there', async () => {
+test('a window that waits for the server removes the lines that another window has sold', async () => {
   let fail = (_error: Error) => {}
   const noAnswer = new Promise((_resolve, reject) => {
     fail = reject
@@ -114,7 +114,7 @@ test('a window that waits for the server finds what was sold beside it gone from
   expect(other.client.envelope?.outbox).toHaveLength(3)
 })
 
-test('a basket is sold once, also by a window that heard nothing of it', async () => {
+test('selling a basket that another window has sold is refused, even without a message from it', async () => {
   const [one, other] = await twoWindows({ deaf: true })
   await sell(one)
   await expect(sell(other)).rejects.toThrow('sold or saved in another window')
@@ -122,7 +122,7 @@ test('a basket is sold once, also by a window that heard nothing of it', async (
   expect(other.client.envelope?.outbox).toHaveLength(1)
 })
 
-test('on a slow device, the drawer that a sale opened is noted while the next sale is under way', async () => {
+test('the opening of the drawer is recorded while the next sale is being saved', async () => {
   const [till] = await twoWindows()
   await sell(till)
   const { client } = till
@@ -139,7 +139,7 @@ test('on a slow device, the drawer that a sale opened is noted while the next sa
   expect(client.state.drawerOpenings).toMatchObject([{ refId: id }])
 })
 
-test('a member that a command has not is an error where it is written, and refused from elsewhere', async () => {
+test('a command with an unknown or a wrong field fails the type check, and is refused', async () => {
   const [{ client }] = await twoWindows()
   // @ts-expect-error: it names no lines
   await expect(client.command('sale.complete', { nonsense: 1 })).rejects.toThrow('UNKNOWN_FIELD')

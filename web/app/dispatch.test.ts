@@ -66,7 +66,7 @@ function till(envelope: Partial<Envelope> = { demo: true }, staffId = 'ana') {
 const device = { principal: { kind: 'device', deviceId: 'till-1', storeId: 'main' } } as const
 const grant = (expiresAt: number) => ({ staffId: 'ana', grant: 'signed', expiresAt, rightsVersion: '' })
 
-test('a sale is queued whole, and its basket stays away until the till starts a new one', async () => {
+test('queuing a sale clears the stored basket, and stops saving the one on screen', async () => {
   const { command, queued, seen, page } = till()
   page.basketCatalogVersion = 'v1'
   const record = await command('sale.complete', { ...sale, number: 'AB-1' })
@@ -77,7 +77,7 @@ test('a sale is queued whole, and its basket stays away until the till starts a 
   expect(page.busy).toBe(false)
 })
 
-test('beside a colleague’s shift a cashier sells only where the server takes that', async () => {
+test('selling during a colleague’s shift is refused to a cashier only with a third-party server', async () => {
   const settings = { ...shop().settings, requireShift: false }
   const state = shop({ settings, shifts: [openShift('of-mia', { staffId: 'owner', deviceId: 'till-1' })] })
   const selling = [state, { ...state, thirdParty: true as const }].map((of) => {
@@ -88,7 +88,7 @@ test('beside a colleague’s shift a cashier sells only where the server takes t
   expect(await Promise.all(selling)).toEqual(['sold', 'Error: Your role does not allow this.'])
 })
 
-test('a sale is sent once its receipt is seen; that of a demo has no server', async () => {
+test('a sale is sent after its receipt is shown, but not in the demo', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   vi.stubGlobal('requestAnimationFrame', (seen: () => void) => seen())
   const tills = [till(), till({})]
@@ -100,7 +100,7 @@ test('a sale is sent once its receipt is seen; that of a demo has no server', as
   vi.useRealTimers()
 })
 
-test('a served dish that gets cheaper asks a manager, also where others have ordered at its table since', async () => {
+test('lowering the price of a sent dish needs approval, also if others have changed the ticket since', async () => {
   const item = { id: 'open', name: 'Open', price: 0, cost: 0, active: true, trackStock: false, variablePrice: true }
   const lines = [{ id: 'a', itemId: 'open', quantity: 1, price: 80_000 }]
   const save = (more: object[] = []) =>
@@ -122,14 +122,14 @@ test('a served dish that gets cheaper asks a manager, also where others have ord
   expect(seen.asked).toMatchObject([[{ action: 'void', amount: 79_000 }]])
 })
 
-test('a refusal writes nothing, and the basket can be saved again', async () => {
+test('a refused command isn’t queued, and the basket can be saved again', async () => {
   const { command, seen, page } = till()
   seen.fails = true
   await expect(command('sale.complete', sale)).rejects.toThrow('INSUFFICIENT_STOCK')
   expect([seen.frozen, page.busy]).toEqual([false, false])
 })
 
-test('what no station can hear of says so, also once it comes', async () => {
+test('a kitchen slip that is sent without a connection is marked as unheard', async () => {
   const { command, queued, seen } = till({
     demo: true,
     state: run(shop(), engineCommand('ticket.save', { id: 't1', name: 'Table 1', ...coffee })),
@@ -141,13 +141,13 @@ test('what no station can hear of says so, also once it comes', async () => {
   expect(queued.map(([{ unheard }]) => unheard)).toEqual([undefined, true, undefined])
 })
 
-test('an order saved for another table leaves the basket at the till to be stored', async () => {
+test('saving an order for another table doesn’t stop the saving of the basket', async () => {
   const { command, seen } = till()
   await command('ticket.save', { id: 't7', name: 'Table 7', lines: [{ id: 'other', itemId: 'tea', quantity: 1 }] })
   expect(seen.frozen).toBe(false)
 })
 
-test('what the till notes by itself never keeps a sale waiting', async () => {
+test('a background command doesn’t delay a sale', async () => {
   const { command, page, queued } = till()
   const note = command('receipt.issue', { saleId: 's0' }, { background: true })
   await command('sale.complete', sale)
@@ -156,7 +156,7 @@ test('what the till notes by itself never keeps a sale waiting', async () => {
   expect(page.busy).toBe(false)
 })
 
-test('what was approved for a sale before its payment is asked again with the rest of it', async () => {
+test('a sale that needs a second approval asks for both at once', async () => {
   const { command, seen, queued } = till()
   const raised: Approval = { staffId: 'mia', actions: [{ action: 'permission', permissions: ['account.settle'] }] }
   const discount = { type: 'percent', value: 50, name: 'Friends' }
@@ -166,7 +166,7 @@ test('what was approved for a sale before its payment is asked again with the re
   expect(queued[0]?.[0].approval).toBe(approval)
 })
 
-test('what passes the operator’s ceiling asks a manager once, and nothing else runs meanwhile', async () => {
+test('a discount above the user’s limit asks for approval once, and blocks other commands meanwhile', async () => {
   const { command, seen, queued } = till()
   const discount = { type: 'percent', value: 50, name: 'Friends' }
   await command('sale.complete', { ...sale, discount, payments: [{ methodId: 'cash', amount: 12_500 }] })
@@ -174,7 +174,7 @@ test('what passes the operator’s ceiling asks a manager once, and nothing else
   expect(queued[0]?.[0].approval).toEqual(approval)
 })
 
-test('a sale that is only tried leaves nothing behind but the approval, which then holds for it', async () => {
+test('trying a sale queues nothing, and its approval is used for the real sale', async () => {
   const { command, seen, queued } = till()
   const discount = { type: 'percent', value: 50, name: 'Friends' }
   const short = { ...sale, discount, payments: [{ methodId: 'cash', amount: 12_000 }] }
@@ -190,7 +190,7 @@ test('a sale that is only tried leaves nothing behind but the approval, which th
   expect([queued.length, seen.asked.length]).toEqual([1, 1])
 })
 
-test('an enrolled till sends nothing before a PIN is typed, and where access has ended the PIN is asked over the sale', async () => {
+test('a till refuses sales without a PIN, and asks for the PIN if the access has expired', async () => {
   const { command, page, queued } = till(device)
   await expect(command('sale.complete', sale)).rejects.toThrow('Sign in a staff member')
   page.currentGrant = grant(Date.parse(NOW))
@@ -199,14 +199,14 @@ test('an enrolled till sends nothing before a PIN is typed, and where access has
   expect(await command('sale.complete', sale)).toMatchObject({ grant: 'signed' })
 })
 
-test('a till whose clock jumped ahead says so, and not that the access has expired', async () => {
+test('a sale that is refused for a wrong clock names the date of the device', async () => {
   const { command, page, seen } = till(device)
   page.currentGrant = grant(Date.parse(NOW))
   seen.clockError = 8 * 86_400_000
   await expect(command('sale.complete', sale)).rejects.toThrow('on this device is 2 March 2026')
 })
 
-test('the largest command still goes, one byte more is refused', async () => {
+test('a command of the maximum size is queued, and one byte more is refused', async () => {
   const { command, queued } = till({ demo: true }, 'owner')
   const size = (note: string) => command('settings.update', { note })
   await size('')

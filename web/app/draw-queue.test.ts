@@ -3,7 +3,7 @@ import { createDrawQueue } from './draw-queue.ts'
 
 afterEach(() => vi.useRealTimers())
 
-test('what others did is drawn at once, but for somebody who types: then between two words, or with what they typed', () => {
+test('a redraw after a sync waits while somebody types, but for no more than a second', () => {
   vi.useFakeTimers()
   const keys = new EventTarget()
   const draw = vi.fn()

@@ -27,7 +27,7 @@ function device() {
   return { page, saver, writes, envelope: () => stored }
 }
 
-test('a burst of taps is written once, and a page that opens again has the basket and its ticket', async () => {
+test('several changes of the basket are saved once, and a reload restores it with its ticket', async () => {
   const { page, saver, writes, envelope } = device()
   page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })
   saver.scheduleSave()
@@ -57,7 +57,7 @@ test('a burst of taps is written once, and a page that opens again has the baske
   expect(() => Object.assign(reopened.basket[0] ?? {}, { quantity: 2 })).not.toThrow()
 })
 
-test('a till whose guest chose nothing shows the new prices, also where it opens again', () => {
+test('an empty basket has the current prices, also after a reload', () => {
   const { page, saver, envelope } = device()
   const old = { basketCatalog: { items: [] } as never, basketCatalogVersion: 'old' }
   Object.assign(page, old)
@@ -74,7 +74,7 @@ test('a till whose guest chose nothing shows the new prices, also where it opens
   expect(reopened.basketCatalog).toBeNull()
 })
 
-test('a page that opens again after a basket was cleared begins as after a sale', async () => {
+test('a basket that was cleared leaves no dining option after a reload', async () => {
   const { page, saver, envelope } = device()
   page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })
   saver.scheduleSave()
@@ -87,7 +87,7 @@ test('a page that opens again after a basket was cleared begins as after a sale'
   expect(reopened.diningOption).toBe('')
 })
 
-test('a save that was due when the sale was queued does not bring the basket back', async () => {
+test('a delayed save doesn’t bring back the basket of a queued sale', async () => {
   const { page, saver, writes } = device()
   page.basket.push({ id: 'l1', itemId: 'coffee', quantity: 1 })
   saver.scheduleSave()
@@ -102,7 +102,7 @@ test('a save that was due when the sale was queued does not bring the basket bac
   expect(writes).toEqual([])
 })
 
-test('a ticket open in two windows ends in both, and stays where it was opened again since', () => {
+test('a ticket that another window sold leaves the basket, but dishes added since stay', () => {
   const { page, saver, envelope } = device()
   const ticket = { id: 't1', lines: [], revision: 2 }
   const laidAside = { ...envelope(), endedLines: ['l1'], state: shop({ tickets: [ticket] }) }
@@ -117,7 +117,7 @@ test('a ticket open in two windows ends in both, and stays where it was opened a
   expect(page).toMatchObject({ basket: [added], ticketLines: null, currentTicket: null, basketDiscount: 0 })
 })
 
-test('a customer who is deleted while they are served leaves the basket to be sold', () => {
+test('deleting the customer of a basket also removes their points and discount from it', () => {
   const { page, saver, envelope } = device()
   const known = { ...envelope(), state: shop({ customers: [{ id: 'budi', name: 'Budi' }] }) }
   Object.assign(page, { customerId: 'budi', redeemedPoints: 5, basketDiscount: { type: 'fixed', value: 500 } })
@@ -125,7 +125,7 @@ test('a customer who is deleted while they are served leaves the basket to be so
   expect(page).toMatchObject({ customerId: '', redeemedPoints: 0, basketDiscount: 0 })
 })
 
-test('a new card that nobody had paid for is drawn again: its code went with the page', () => {
+test('a new gift card that wasn’t paid is not restored with the basket', () => {
   const page = createPageMemory()
   const basket = [
     { id: 'l1', itemId: 'tea', quantity: 1 },

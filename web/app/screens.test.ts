@@ -23,7 +23,7 @@ function screensOf(plugins: Record<string, PluginSettings> = {}) {
   }
 }
 
-test('a page of the office brings its code when it is opened, or when another page shows one of its buttons', async () => {
+test('pressing a button of a page that isn’t loaded yet loads its code once', async () => {
   const { client, screens } = screensOf()
   const edited = vi.fn()
   const load = vi.fn(async () => ({
@@ -38,7 +38,7 @@ test('a page of the office brings its code when it is opened, or when another pa
   expect([load.mock.calls.length, client.render.mock.calls.length]).toEqual([1, 0])
 })
 
-test('a button whose code did not come works once the network is back, and only where nothing else was pressed since', async () => {
+test('a button works after its code failed to load once, but not if another one is pressed meanwhile', async () => {
   const { screens } = screensOf()
   const [edited, paid] = [vi.fn(), vi.fn()]
   const load = vi.fn(async () => ({ actions: { 'edit-item': edited } }))
@@ -52,7 +52,7 @@ test('a button whose code did not come works once the network is back, and only 
   expect(edited).toHaveBeenCalledOnce()
 })
 
-test('a button does not wait for the code of other pages, which a bad network may hold back', async () => {
+test('a button doesn’t wait for the code of other pages', async () => {
   const { screens } = screensOf()
   const edited = vi.fn()
   screens.addLate({ pages: ['reports'], load: () => new Promise(() => undefined) })
@@ -61,14 +61,14 @@ test('a button does not wait for the code of other pages, which a bad network ma
   await vi.waitFor(() => expect(edited).toHaveBeenCalledOnce())
 })
 
-test('a button that no screen answers is told to whoever writes the code', async () => {
+test('a button without a handler throws an error with its name', async () => {
   vi.useFakeTimers()
   await screensOf().screens.act('edit-itm', {} as HTMLElement)
   expect(() => vi.runAllTimers()).toThrow('edit-itm')
   vi.useRealTimers()
 })
 
-test('a page that did not load says so, and is asked for again when it is opened anew or the network is back', async () => {
+test('a page that failed to load says so, and loads again if it is reopened or the network is back', async () => {
   const { client, screens } = screensOf()
   const load = vi.fn(() => Promise.reject(new Error('offline')))
   screens.addLate({ pages: ['catalog'], load })
@@ -87,7 +87,7 @@ test('a page that did not load says so, and is asked for again when it is opened
   expect(load).toHaveBeenCalledTimes(3)
 })
 
-test('a plugin that is off in this shop says so on its page, and neither a button nor a field of it answers', async () => {
+test('the page, buttons and fields of a plugin do nothing in a store where the plugin is off', async () => {
   const before = installPlugins([{ id: 'restaurant' }])
   async function answers(plugins: Record<string, PluginSettings>) {
     const { screens } = screensOf(plugins)
@@ -118,7 +118,7 @@ test.each<[string, Screen]>([
   ['Action collision: pay', { parts: [{ actions: { pay: nothing } }, { actions: { pay: nothing } }] }],
   ['adds to page:pos', { parts: [{ change: [{ in: 'page:pos', on: '#note', run: nothing }] }] }],
   ['adds to slots', { plugin: 'restaurant', slots: { 'till.panel': nothing } }],
-])('a late screen that would lose something is refused: %s', async (why, screen) => {
+])('a screen that loads late is refused if a part of it would be lost: %s', async (why, screen) => {
   const { screens } = screensOf()
   screens.addLate({ pages: ['floor'], load: async () => screen })
   expect(String(await screens.loadAll())).toContain(why)

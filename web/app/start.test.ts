@@ -8,7 +8,7 @@ import { createMemoryStorage } from '../device/store/memory-storage.ts'
 import type { Core } from './core.ts'
 import { createStart } from './start.ts'
 
-test('a device that is made a till after it was switched on hears its built-in scanner at once', async () => {
+test('the built-in scanner works as soon as a device was set up as a till', async () => {
   const events = new EventTarget()
   const android = createAndroid({ events })
   const page = Object.assign(new EventTarget(), {
@@ -63,7 +63,7 @@ async function openStored<C extends object>(
   return client
 }
 
-test('a till whose cashier waits for a manager’s PIN goes on hearing the shop', async () => {
+test('a till still syncs while it waits for a manager’s PIN', async () => {
   const sync = vi.fn(async () => undefined)
   vi.useFakeTimers()
   await openStored({ state: shop() }, { sync, render: () => undefined, page: { busy: true, basket: [] } })
@@ -73,7 +73,7 @@ test('a till whose cashier waits for a manager’s PIN goes on hearing the shop'
   expect(sync).toHaveBeenCalledOnce()
 })
 
-test('a till whose server is back is online within five seconds, also after a single lost request', async () => {
+test('a till syncs within five seconds after the server is back or a single request was lost', async () => {
   const page = { basket: [], serverUnreachable: true, syncDue: true }
   const sync = vi.fn(async () => {
     page.syncDue = false
@@ -100,7 +100,7 @@ test('a till whose server is back is online within five seconds, also after a si
   expect(request).not.toHaveBeenCalled()
 })
 
-test('a workspace that no page can draw sends its sales all the same, and fetches the shop’s data anew', async () => {
+test('a till that can’t draw its page still sends its queue, and downloads the shop’s data again', async () => {
   const stored = { state: shop(), outbox: [command('shift.open')], pullTag: 'known' }
   const root = { querySelector: () => null, innerHTML: '' }
   const synced: unknown[] = []
@@ -125,7 +125,7 @@ test('a workspace that no page can draw sends its sales all the same, and fetche
   expect(root.innerHTML).toContain('A row without a name')
 })
 
-test('a till that an earlier version connected to a third-party server follows its rules at once', async () => {
+test('a till that an earlier version connected to a third-party server is marked as thirdParty', async () => {
   vi.useFakeTimers()
   const methods = { sync: async () => undefined, render: () => undefined }
   const open = (stored: object) => openStored({ state: shop(), ...stored }, { ...methods, page: { basket: [] } })

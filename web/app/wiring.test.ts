@@ -43,7 +43,7 @@ async function openDemo(host: Host = 'app') {
   return { page, client, screens, adds: extensions, press }
 }
 
-test('every button of every page does something', async () => {
+test('every button and form of every page has a handler', async () => {
   const { page, client, screens, press } = await openDemo()
   await press('add-item', { id: 'water' })
   const buttonsIn = (shown: Document) =>
@@ -66,7 +66,7 @@ test('every button of every page does something', async () => {
   expect([...names].filter((name) => !screens.answers(name))).toEqual([])
 })
 
-test('a button goes with the right without which it only ends in a refusal', async () => {
+test('a button is hidden from members without the permission that its command needs', async () => {
   const { client, screens, press } = await openDemo()
   const role = { id: 'helper', name: 'Helper', base: 'cashier', permissions: DEFAULT_PERMISSIONS.cashier }
   const give = (permissions: readonly PermissionId[]) =>
@@ -106,14 +106,14 @@ test('a button goes with the right without which it only ends in a refusal', asy
 /** Kinds of approval: the code also calls them `action`, but they have no button. */
 const NO_BUTTONS = ['availability', 'colleague', 'permission']
 
-test('every button of every sheet does something', async () => {
+test('every button of every sheet has a handler', async () => {
   const { client, screens } = await openDemo()
   screens.add(createOnboarding(client, {} as FirstRunDeps))
   const dead = [...buttonNames(), ...DRAWER_ACTIONS].filter((name) => !screens.answers(name))
   expect(dead.sort()).toEqual(NO_BUTTONS)
 })
 
-test('what a plugin adds to a screen of the core is drawn there', async () => {
+test('every slot for plugins is drawn by a screen of the core', async () => {
   const { client, screens, press } = await openDemo()
   const drawn = new Set<string>()
   const slots = Object.fromEntries(UI_SLOTS.map((slot) => [slot, () => void drawn.add(slot)]))
@@ -128,7 +128,7 @@ test('what a plugin adds to a screen of the core is drawn there', async () => {
   expect(UI_SLOTS.filter((slot) => !drawn.has(slot))).toEqual([])
 })
 
-test('what the way a shop works leaves out is gone everywhere, and back where it works otherwise', async () => {
+test('the trade plugin hides pages, settings and reports, which return once it is off', async () => {
   const { client, screens } = await openDemo('console')
   await client.command('plugins.enable', { id: 'trade' })
   const drawn = (view: string, button: string) => String(screens.draw(view)).includes(button)
@@ -145,7 +145,7 @@ test('what the way a shop works leaves out is gone everywhere, and back where it
 /** A text of a plugin's own; the others say what it is, in the settings and where it is off. */
 const OWN_TEXT = /plugin\.\w+\.(?!name\b|description\b|off\b|setting\.)/
 
-test('a shop that sells on notas shows the till to whoever brings a customer there', async () => {
+test('the trade plugin shows the till after a customer or a sale is chosen', async () => {
   const { client, adds, press } = await openDemo()
   await client.command('plugins.enable', { id: 'trade' })
   vi.spyOn(client, 'closeModal').mockReturnValue()
@@ -157,7 +157,7 @@ test('a shop that sells on notas shows the till to whoever brings a customer the
   expect(shown).toEqual([false, true, false, true])
 })
 
-test('no page speaks for a plugin that is off: its row in page-list.ts names the plugin', async () => {
+test('no page shows texts of a plugin that is off (page-list.ts names the plugin of each page)', async () => {
   const { client, screens } = await openDemo()
   for (const { id } of loadedPlugins().toReversed()) await client.command('plugins.disable', { id })
   // Missing texts show their key.
@@ -170,7 +170,7 @@ test('no page speaks for a plugin that is off: its row in page-list.ts names the
   expect(speaking).toEqual([])
 })
 
-test('whoever is on the page of a plugin as the owner switches it off reads why the page is gone', async () => {
+test('switching off the plugin of the open page leaves the page, and says why', async () => {
   const { client } = await openDemo('console')
   const toast = vi.spyOn(client, 'toast').mockReturnValue()
   client.navigate('fiscal')

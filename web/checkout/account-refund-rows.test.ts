@@ -14,10 +14,10 @@ const house = run(
 )
 
 test.each([
-  ['an agency was charged for a half and paid it', 'agency', true, 'Bali Tours'],
-  ['the agency still owes it', 'agency', false, ''],
-  ['the customer paid their own account', 'cust:budi', true, ''],
-])('a refund in cash names whose money it is where %s', (_case, accountId, isPaid, name) => {
+  ['names the agency that paid for half of the sale', 'agency', true, 'Bali Tours'],
+  ['names nobody while the agency still owes its half', 'agency', false, ''],
+  ['names nobody if the customer paid their own account', 'cust:budi', true, ''],
+])('a cash refund %s', (_case, accountId, isPaid, name) => {
   const payments = [
     { ...half, accountId },
     { methodId: 'cash', amount: 12_500 },

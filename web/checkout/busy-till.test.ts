@@ -197,7 +197,7 @@ function till(start: State) {
 
 beforeAll(() => setLanguage('en'))
 
-test('what the till says of a sale is what is booked', async () => {
+test('the total, payment and change on screen equal those of the booked sale, for random baskets', async () => {
   const { below, chance, pick } = dice(56)
   const [exact, rounded] = [shopWith(0), shopWith(500)]
   const counts = { sets: 0, cards: 0, tips: 0, change: 0 }

@@ -252,8 +252,8 @@ beforeEach(() => {
   state = shop({ paymentMethods: METHODS, items: [item('coffee', 25_000), item('soap', 21_450)] })
 })
 
-describe('a sale', () => {
-  test('for exact cash is one tap; a larger note gives change', async () => {
+describe('the payment page', () => {
+  test('sells for exact cash, and gives change for a larger note', async () => {
     const exact = till(state)
     exact.tap('checkout')
     await exact.confirm()
@@ -275,7 +275,7 @@ describe('a sale', () => {
     expect([note.sale().change, note.log.at(-1), note.page.basket]).toEqual([25_000, 'receipt sale-1 25000', []])
   })
 
-  test('waits for the photo that its method asks for', async () => {
+  test('refuses a card payment without the proof photo that its method requires', async () => {
     const asking = state.paymentMethods.map((row) => (row.id === 'edc' ? { ...row, proofPhoto: 'required' } : row))
     const stores = state.stores.map((store) => ({ ...store, proofTags: ['BCA', 'BRI'] }))
     const shop = { ...state, stores, paymentMethods: asking as PaymentMethod[] }
@@ -291,7 +291,7 @@ describe('a sale', () => {
     expect(sale().payments[0]?.proof).toEqual({ photos: [PHOTO], label: null, tags: ['BRI'] })
   })
 
-  test('may be noted without a photo where no slip has a number', () => {
+  test('offers a proof label only for methods without a slip number', () => {
     const { tap, see } = till(state)
     tap('checkout')
     const noted = ['wallet', 'edc'].map((id) => {
@@ -301,7 +301,7 @@ describe('a sale', () => {
     expect(noted).toEqual([true, false])
   })
 
-  test('is shared between a card and cash', async () => {
+  test('divides a sale between a card and cash', async () => {
     const { tap, type, see, confirm, sale } = till(state)
     tap('checkout')
     tap('pay-method', { id: 'edc' })
@@ -322,10 +322,10 @@ describe('a sale', () => {
   })
 
   test.each<[string, [typed: string, other: string], object[], number]>([
-    ['no more than cash leaves', ['60000', '70000'], [{ cash: 60_000 }, { edc: 15_000 }], 0],
-    ['what they say, of a bill that a note covers', ['100000', '25000'], [{ cash: 50_000 }, { edc: 25_000 }], 50_000],
-    ['what they say, and cash that nobody counted the rest', ['', '25000'], [{ cash: 50_000 }, { edc: 25_000 }], 0],
-  ])('takes of a card %s', async (_, [typed, other], paid, change) => {
+    ['the typed card amount is more than the cash leaves', ['60000', '70000'], [{ cash: 60_000 }, { edc: 15_000 }], 0],
+    ['the cash note covers the whole total', ['100000', '25000'], [{ cash: 50_000 }, { edc: 25_000 }], 50_000],
+    ['only the card amount was typed', ['', '25000'], [{ cash: 50_000 }, { edc: 25_000 }], 0],
+  ])('divides the total between cash and a card if %s', async (_, [typed, other], paid, change) => {
     const { tap, type, see, confirm, sale } = till(state)
     tap('checkout')
     if (typed) type(1, typed)
@@ -340,7 +340,7 @@ describe('a sale', () => {
     expect(sale().change).toBe(change)
   })
 
-  test('takes of a card what cash leaves, whichever of them was chosen first', async () => {
+  test('reduces the card amount to the rest if the cash amount is typed last', async () => {
     const { tap, type, leave, confirm, sale } = till(state)
     tap('checkout')
     tap('add-payment')
@@ -354,7 +354,7 @@ describe('a sale', () => {
     ])
   })
 
-  test('calls nothing paid while no gift card was read', () => {
+  test('shows the full total as left to pay until a gift card is read', () => {
     const methods = () => [{ id: 'gift', type: 'prepaid', name: 'Gift card' }]
     const { tap, see } = till(state, { extra: { name: 'gift', methods } })
     tap('checkout')
@@ -362,7 +362,7 @@ describe('a sale', () => {
     expect(['#pay-due', '.submit-amount'].map(see)).toEqual(['Left to pay75000', '75000'])
   })
 
-  test('takes of a gift card what it holds, however much is typed, and asks for the rest', () => {
+  test('limits a gift card payment to the balance of the card, and asks for the rest', () => {
     const giftCard: PayExtra = {
       name: 'gift',
       methods: () => [{ id: 'gift', type: 'prepaid', name: 'Gift card' }],
@@ -376,7 +376,7 @@ describe('a sale', () => {
     expect(['.quick-amounts', '.submit-amount'].map(see)).toEqual(['Quick amountsExact amount 20000', '55000'])
   })
 
-  test('asks for the rest of an order once a card has paid some of it', () => {
+  test('asks for the rest of an order with a deposit after a card paid part of it', () => {
     const ahead = { methodId: 'value:deposit', amount: 30_000 }
     const methods = () => [{ id: ahead.methodId, name: 'Deposit', type: 'deposit' }]
     const basket = [{ itemId: 'coffee', quantity: 3, pickupEngagementId: 'o' }]
@@ -388,7 +388,7 @@ describe('a sale', () => {
     expect(see('#pay-due')).toBe('Change due0')
   })
 
-  test('leaves a guest their payment and its tip, where the deposit of their order is tapped', () => {
+  test('keeps the second payment and its tip if the order’s deposit is tapped again', () => {
     const ahead = { methodId: 'value:deposit', amount: 30_000 }
     const methods = () => [{ id: ahead.methodId, name: 'Deposit', type: 'deposit' }]
     const pickup: PayExtra = {
@@ -405,7 +405,7 @@ describe('a sale', () => {
     expect(see('.quick-amounts')).toContain('Exact amount 50000')
   })
 
-  test('takes no gift card for a share of a table', async () => {
+  test('refuses a gift card for a share of a ticket', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
     const methods = () => [{ id: 'gift', type: 'prepaid', name: 'Gift card' }]
     const { tap, type, page, sent } = till(run(state, command('ticket.save', ticket)), {
@@ -420,7 +420,7 @@ describe('a sale', () => {
     expect(sent).toEqual([])
   })
 
-  test('takes of a card what was typed, where the cash beside it is rounded', async () => {
+  test('keeps the typed card amount unrounded if the cash beside it is rounded', async () => {
     const { tap, type, confirm, sale } = till(rounding(state, 1000))
     tap('checkout')
     tap('add-payment')
@@ -430,7 +430,7 @@ describe('a sale', () => {
     expect(sale().payments.find(({ methodId }) => methodId === 'edc')?.amount).toBe(20_400)
   })
 
-  test('offers a card all that is left, to the rupiah, where the cash beside it is rounded', async () => {
+  test('offers the unrounded rest for a card if the cash beside it is rounded', async () => {
     const { tap, see, confirm, sale } = till(rounding(state, 1000), { basket: [{ itemId: 'soap', quantity: 1 }] })
     tap('checkout')
     tap('add-payment')
@@ -441,7 +441,7 @@ describe('a sale', () => {
     expect(sale().payments).toMatchObject([{ methodId: 'edc', amount: 21_450 }])
   })
 
-  test('gives change to whoever pays in cash, before another with a card or with a note as large', async () => {
+  test('gives change from the cash payments, and charges the card in full', async () => {
     const { tap, type, see, confirm, sale } = till(state)
     tap('checkout')
     type(1, '25000')
@@ -463,24 +463,21 @@ describe('a sale', () => {
     ])
   })
 
-  test.each(['1', '3'])(
-    'split evenly comes out even, in coins that there are, when payer %s has a card',
-    async (id) => {
-      const { tap, see, confirm, sale } = till(rounding(state, 1000), { basket: [{ itemId: 'soap', quantity: 3 }] })
-      tap('checkout')
-      tap('split-open')
-      tap('pay-row', { id })
-      tap('pay-method', { id: 'cash' })
-      tap('pay-method', { id: 'edc' })
-      expect(see('#pay-summary')).toBe('Total64350Cash rounding+100To collect64450Left to pay0Change due0')
-      await confirm()
-      const paid = (type: string) =>
-        sum(sale().payments, (row) => (row.type === type ? row.amount + (row.rounding ?? 0) : 0))
-      expect([sale().change, paid('card'), paid('cash')]).toEqual([0, 21_450, 43_000])
-    },
-  )
+  test.each(['1', '3'])('splits a bill evenly, with rounded cash shares, if payer %s has a card', async (id) => {
+    const { tap, see, confirm, sale } = till(rounding(state, 1000), { basket: [{ itemId: 'soap', quantity: 3 }] })
+    tap('checkout')
+    tap('split-open')
+    tap('pay-row', { id })
+    tap('pay-method', { id: 'cash' })
+    tap('pay-method', { id: 'edc' })
+    expect(see('#pay-summary')).toBe('Total64350Cash rounding+100To collect64450Left to pay0Change due0')
+    await confirm()
+    const paid = (type: string) =>
+      sum(sale().payments, (row) => (row.type === type ? row.amount + (row.rounding ?? 0) : 0))
+    expect([sale().change, paid('card'), paid('cash')]).toEqual([0, 21_450, 43_000])
+  })
 
-  test('of guests who divide it gives each the change of their own note, and moves no share but the one that is touched', async () => {
+  test('gives each guest of a split bill their own change, and keeps the other shares if one is removed', async () => {
     const { tap, type, see, confirm, sale } = till(state)
     tap('checkout')
     tap('split-open')
@@ -498,7 +495,7 @@ describe('a sale', () => {
     expect([sale().change, byCard?.amount]).toEqual([75_000, 25_000])
   })
 
-  test('books the large notes of two guests with the change of each', async () => {
+  test('books the change of two guests with large notes', async () => {
     const { tap, type, see, confirm, sale } = till(state)
     tap('checkout')
     tap('split-open')
@@ -514,7 +511,7 @@ describe('a sale', () => {
     ])
   })
 
-  test('asks no code for more than is due', async () => {
+  test('limits a QRIS payment to the amount due', async () => {
     const { tap, type, see } = till(state)
     tap('checkout')
     await tap('pay-method', { id: 'qris' })
@@ -523,7 +520,7 @@ describe('a sale', () => {
     expect(see('#pay-due')).toBe('Change due0')
   })
 
-  test('rounds the cash share alone, whichever way the method changes', async () => {
+  test('rounds the total only for cash, also after the method was changed to a card and back', async () => {
     const { tap, see, confirm, sale } = till(rounding(state, 1000), { basket: [{ itemId: 'soap', quantity: 1 }] })
     tap('checkout')
     expect(see('#pay-summary')).toBe('Total21450Cash rounding−450To collect21000Left to pay0Change due0')
@@ -534,7 +531,7 @@ describe('a sale', () => {
     expect(sale()).toMatchObject({ total: 21_450, rounding: -450, tendered: 21_000, change: 0 })
   })
 
-  test('charges a card no rounding, though an empty payment in cash stands beside it', async () => {
+  test('charges a card without rounding if the cash payment beside it is empty', async () => {
     const { tap, see, confirm, sale } = till(rounding(state, 1000), { basket: [{ itemId: 'soap', quantity: 2 }] })
     tap('checkout')
     tap('add-payment')
@@ -545,7 +542,7 @@ describe('a sale', () => {
     expect(sale().payments).toEqual([expect.objectContaining({ methodId: 'edc', amount: 42_900 })])
   })
 
-  test('still shows what the terminal printed when the bill is divided once more', () => {
+  test('keeps the typed slip number of a card after another payment is added', () => {
     const { tap, type, drawn } = till(state)
     tap('checkout')
     tap('pay-method', { id: 'edc' })
@@ -554,12 +551,12 @@ describe('a sale', () => {
     expect(drawn('#pay-edc-1')).toContain('value="4471"')
   })
 
-  test('still shows the number of a delivery platform when its sheet is drawn anew', () => {
+  test('keeps the typed order number of a delivery platform when it is redrawn', () => {
     const orderType = { id: 'app', name: 'App', kind: 'platform' } as OrderType
     expect(String(externalRefField({ orderType, externalRef: 'GF-12' }))).toContain('value="GF-12"')
   })
 
-  test('collects a fee on the share that its method settles', async () => {
+  test('adds the fee of a method only to the amount that it pays', async () => {
     const { tap, type, see, confirm, sale } = till(state)
     tap('checkout')
     tap('pay-method', { id: 'wallet' })
@@ -571,7 +568,7 @@ describe('a sale', () => {
     expect(sale()).toMatchObject({ total: 75_000, surcharge: 1_000 })
   })
 
-  test('keeps the price it opened with', async () => {
+  test('keeps its prices if a promotion begins while it is open', async () => {
     const happyHour = {
       id: 'happy',
       name: 'Happy',
@@ -591,13 +588,9 @@ describe('a sale', () => {
   })
 
   test.each([
-    ['goes on by itself where it comes to the same', [], 75_000],
-    [
-      'says what it comes to now, before anybody pays',
-      [{ id: 'late', name: 'Late', type: 'percent', value: 20 }],
-      60_000,
-    ],
-  ])('whose guests took half an hour to pay %s', async (_, promotions, total) => {
+    ['books an unchanged total at once', [], 75_000],
+    ['shows a changed total before booking it', [{ id: 'late', name: 'Late', type: 'percent', value: 20 }], 60_000],
+  ])('%s if it was open for half an hour', async (_, promotions, total) => {
     const later = promotions.map((row) => ({ ...row, startTime: '12:20', endTime: '23:00', itemIds: ['coffee'] }))
     const { tap, wait, confirm, sale, log } = till({ ...state, promotions: later as never })
     tap('checkout')
@@ -610,7 +603,7 @@ describe('a sale', () => {
     expect(sale()).toMatchObject({ total, change: 0 })
   })
 
-  test('whose guests have paid all in shares keeps its price, however late it is confirmed', async () => {
+  test('keeps the price of a ticket that was fully paid in shares, however late it is confirmed', async () => {
     const early = { id: 'early', name: 'Early', type: 'percent', value: 20, endTime: '12:10', itemIds: ['coffee'] }
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
     const table = run({ ...state, promotions: [early as never] }, command('ticket.save', ticket))
@@ -624,7 +617,7 @@ describe('a sale', () => {
     expect(log).toEqual(['open', 'close', 'receipt sale-1 0'])
   })
 
-  test('whose guests pay all of it at another till goes on, however long it was open', async () => {
+  test('completes a sale that was fully paid in shares at another till, also after an hour', async () => {
     const lines = [{ id: 'l1', itemId: 'coffee', quantity: 3 }]
     const table = run(state, command('ticket.save', { id: 't1', name: 'Table 1', lines }))
     const { tap, page, wait, runElsewhere, triggerSync, confirm, sale } = till(table, { basket: lines })
@@ -637,7 +630,7 @@ describe('a sale', () => {
     expect(sale()).toMatchObject({ total: 75_000, paid: 75_000 })
   })
 
-  test('keeps its price when its customer joins a group meanwhile, also where the shop hears of the sale later', async () => {
+  test('keeps its prices if the customer joins a customer group with lower prices', async () => {
     const members = { id: 'members', name: 'Members' }
     const cheaper = {
       id: 'cheaper',
@@ -660,7 +653,7 @@ describe('a sale', () => {
     expect(sale().total).toBe(75_000)
   })
 
-  test('counts what its ticket was already paid', async () => {
+  test('subtracts the paid shares of a ticket from the amount due', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
     const part = { ticketId: 't1', methodId: 'cash', amount: 45_000, storeId: 'main' }
     const open = run(state, command('ticket.save', ticket), command('ticket.pay', part))
@@ -673,7 +666,7 @@ describe('a sale', () => {
     expect([sale().paid, log.at(-1)]).toEqual([75_000, 'receipt sale-1 20000'])
   })
 
-  test('names a share that pays all that is left in the coins that its guest hands over', () => {
+  test('rounds a cash share that pays the rest of a ticket', () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'soap', quantity: 2 }] }
     const { tap, page, see } = till(rounding(run(state, command('ticket.save', ticket)), 1000), {
       basket: ticket.lines,
@@ -684,7 +677,7 @@ describe('a sale', () => {
     expect(see('#pay-share')).toBe('43000')
   })
 
-  test('goes on with what is left when a colleague takes a share meanwhile', async () => {
+  test('asks for the new rest if a colleague takes a share of the same ticket', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
     const { tap, page, see, confirm, sale, sent, runElsewhere } = till(run(state, command('ticket.save', ticket)), {
       basket: ticket.lines,
@@ -704,7 +697,7 @@ describe('a sale', () => {
     expect(sale()).toMatchObject({ paid: 75_000, change: 0 })
   })
 
-  describe('of a table that was paid on another till', () => {
+  describe('for a ticket that was paid on another till', () => {
     const mine = { id: 'mine', itemId: 'coffee', quantity: 3 }
     /** A table that was split. The second half stays open. */
     function dividedTable(newLines?: PickupLine[]) {
@@ -721,7 +714,7 @@ describe('a sale', () => {
 
     const message = 'Table 1 was paid or closed on another till. Take no money for it here.'
 
-    test('is taken no more', async () => {
+    test('says to take no money, and only closes', async () => {
       const { sent, confirm, payElsewhere, triggerSync, log, button } = dividedTable()
       payElsewhere([{ methodId: 'cash', amount: 75_000 }])
       triggerSync()
@@ -730,19 +723,22 @@ describe('a sale', () => {
       expect([log.at(-1), sent]).toEqual(['close', []])
     })
 
-    test.each(['confirm', 'closeSheet'] as const)('leaves what was ordered since to be charged: %s', async (close) => {
-      const { tap, payElsewhere, triggerSync, see, log, page, ...ways } = dividedTable([
-        { itemId: 'coffee', quantity: 1 },
-      ])
-      payElsewhere([{ methodId: 'cash', amount: 75_000 }])
-      triggerSync()
-      await ways[close]()
-      expect([log.at(-1), page.basket]).toMatchObject(['close', [{ quantity: 1 }]])
-      tap('checkout')
-      expect(see('.submit-amount')).toBe('25000')
-    })
+    test.each(['confirm', 'closeSheet'] as const)(
+      'leaves dishes that were added since in the basket (%s)',
+      async (close) => {
+        const { tap, payElsewhere, triggerSync, see, log, page, ...ways } = dividedTable([
+          { itemId: 'coffee', quantity: 1 },
+        ])
+        payElsewhere([{ methodId: 'cash', amount: 75_000 }])
+        triggerSync()
+        await ways[close]()
+        expect([log.at(-1), page.basket]).toMatchObject(['close', [{ quantity: 1 }]])
+        tap('checkout')
+        expect(see('.submit-amount')).toBe('25000')
+      },
+    )
 
-    test('is refused on the code, too, that a guest is about to scan', async () => {
+    test('also shows its warning on the QRIS code that a guest is about to scan', async () => {
       const { tap, payElsewhere, triggerSync, log } = dividedTable()
       await tap('pay-method', { id: 'qris' })
       payElsewhere([{ methodId: 'cash', amount: 75_000 }])
@@ -750,7 +746,7 @@ describe('a sale', () => {
       expect(log.slice(-3)).toEqual(['qris', message, message])
     })
 
-    test('goes back to nobody where that sale has counted it', () => {
+    test('doesn’t return a card payment that the other sale has counted', () => {
       const { tap, type, runElsewhere, payElsewhere, triggerSync, button } = dividedTable()
       tap('pay-method', { id: 'edc' })
       type(1, '4711', 'data-edc')
@@ -762,7 +758,7 @@ describe('a sale', () => {
     })
   })
 
-  test('goes on with the table of now, where a friend has paid their dish apart and a card has paid here', async () => {
+  test('reports a conflict if half of the ticket was split off and paid after a card paid here', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 2 }] }
     const { tap, type, page, confirm, runElsewhere, log } = till(run(state, command('ticket.save', ticket)), {
       basket: ticket.lines,
@@ -779,7 +775,7 @@ describe('a sale', () => {
     expect(log.at(-1)).toBe('conflict')
   })
 
-  test('is taken at the table that its guests have joined', async () => {
+  test('refuses to take money for a ticket that was merged into another one', async () => {
     const [one, two] = ['t1', 't2'].map((id) => ({ id, name: id, lines: [{ id, itemId: 'coffee', quantity: 1 }] }))
     const { tap, page, sent, confirm, runElsewhere } = till(
       run(state, command('ticket.save', one), command('ticket.save', two)),
@@ -792,7 +788,7 @@ describe('a sale', () => {
     expect(sent).toEqual([])
   })
 
-  test('leaves its ticket open where guests pay their shares, none of them twice', async () => {
+  test('takes shares by card and cash, and leaves the ticket open', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 6 }] }
     const part = { ticketId: 't1', methodId: 'cash', amount: 50_000, storeId: 'main' }
     state = run(state, command('ticket.save', ticket), command('ticket.pay', part))
@@ -824,7 +820,7 @@ describe('a sale', () => {
   })
 })
 
-test('a guest who had paid for a dish that nobody wants any more gets its money back with the bill', async () => {
+test('a sale returns the part of a paid share that exceeds the bill after a dish was removed', async () => {
   const lines = ['l1', 'l2'].map((id) => ({ id, itemId: 'coffee', quantity: 1 }))
   const paid = { id: 'p1', ticketId: 't1', methodId: 'edc', amount: 40_000 }
   const { tap, page, confirm, sale, see } = till(
@@ -839,7 +835,7 @@ test('a guest who had paid for a dish that nobody wants any more gets its money 
   expect(sale()).toMatchObject({ total: 25_000, sharesBack: 15_000 })
 })
 
-test('a guest who transfers more than their share has paid that much of the table', async () => {
+test('a card payment above an even share counts in full for the ticket', async () => {
   const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
   const { tap, type, page, sent } = till(run(state, command('ticket.save', ticket)), { basket: ticket.lines })
   page.currentTicket = 't1'
@@ -852,7 +848,7 @@ test('a guest who transfers more than their share has paid that much of the tabl
   expect(sent.map(({ data }) => data.amount)).toEqual([40_000])
 })
 
-test('of an evenly divided bill, a share is what one friend pays', async () => {
+test('taking a share of an evenly split bill takes the payment of one guest', async () => {
   const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
   const { tap, page, sent } = till(run(state, command('ticket.save', ticket)), { basket: ticket.lines })
   page.currentTicket = 't1'
@@ -865,12 +861,12 @@ test('of an evenly divided bill, a share is what one friend pays', async () => {
 const THREE = ['split-open', ...['1', '2', '3'].flatMap((id) => [`pay-row ${id}`, 'pay-exact'])]
 
 test.each<[string, string[], [row: number, amount: string]?]>([
-  ['alone', ['pay-exact']],
-  ['beside an empty payment', ['pay-exact', 'add-payment']],
-  ['of three guests', THREE],
-  ['of three guests, one with a larger note', THREE, [2, '10000']],
-  ['of the first of three, who pays for all', THREE, [1, '21000']],
-])('the last share in cash, %s, clears its ticket, though coins are rounded down', async (_, taps, typed) => {
+  ['a single payment', ['pay-exact']],
+  ['with an empty second payment', ['pay-exact', 'add-payment']],
+  ['three guests', THREE],
+  ['three guests, one with a larger note', THREE, [2, '10000']],
+  ['three guests, of whom the first pays for all', THREE, [1, '21000']],
+])('the last cash share clears its ticket although it is rounded down (%s)', async (_, taps, typed) => {
   const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'soap', quantity: 1 }] }
   const open = run(rounding(state, 1000), command('ticket.save', ticket))
   const { tap, type, page, sent } = till(open, { basket: ticket.lines })
@@ -883,8 +879,8 @@ test.each<[string, string[], [row: number, amount: string]?]>([
   expect([due, sum(parts, (part) => part.amount + (part.rounding ?? 0))]).toEqual([0, 21_000])
 })
 
-describe('a payment that is not there yet', () => {
-  test('is asked of nobody where the sale would be refused', async () => {
+describe('a payment', () => {
+  test('shows no QRIS code if the stock is too low for the sale', async () => {
     const scarce = { ...state, items: [item('coffee', 25_000, { trackStock: true, stockByStore: { main: 1 } })] }
     const { tap, see, log } = till(scarce)
     tap('checkout')
@@ -893,7 +889,7 @@ describe('a payment that is not there yet', () => {
     expect(log).toEqual(['open'])
   })
 
-  test('by QRIS shows no code before it is asked for something', async () => {
+  test('by QRIS shows its code only after it has an amount', async () => {
     const { tap, type, confirm, log } = till(state)
     tap('checkout')
     tap('add-payment')
@@ -904,7 +900,7 @@ describe('a payment that is not there yet', () => {
     expect(log).toEqual(['open', 'qris'])
   })
 
-  test('by QRIS shows no code for a sale that is free', async () => {
+  test('by QRIS shows no code for a free sale', async () => {
     const { tap, confirm, log, sent } = till({ ...state, items: [item('coffee', 0)] })
     tap('checkout')
     await tap('pay-method', { id: 'qris' })
@@ -913,7 +909,7 @@ describe('a payment that is not there yet', () => {
     expect(sent).toHaveLength(1)
   })
 
-  test('by QRIS waits until the cashier has seen this very amount', async () => {
+  test('by QRIS counts only after the cashier has ticked it as verified', async () => {
     const { tap, see, confirm, tickQris, log, sent } = till(state)
     tap('checkout')
     await tap('pay-method', { id: 'qris' })
@@ -930,7 +926,7 @@ describe('a payment that is not there yet', () => {
     ])
   })
 
-  test('keeps what a guest has transferred when the phone loses its page before the next one pays', async () => {
+  test('by QRIS is kept after the page is reloaded, and the next guest pays the rest', async () => {
     const storage = fakeStorage()
     const { tap, type, tickQris } = till(state, { storage })
     tap('checkout')
@@ -949,7 +945,7 @@ describe('a payment that is not there yet', () => {
     expect(phone.sent[0]?.data.payments).toMatchObject(payments)
   })
 
-  test('belongs to its guest once it is there: no tap about the next one changes it, and unticking takes it back', async () => {
+  test('by QRIS can’t be changed or removed while it is ticked as verified', async () => {
     const { tap, type, see, confirm, tickQris, sale } = till(state)
     tap('checkout')
     type(1, '40000')
@@ -981,7 +977,7 @@ describe('a payment that is not there yet', () => {
     ])
   })
 
-  test('pays for the dish that its guest takes instead', async () => {
+  test('by card counts for the new basket if its guest takes another dish', async () => {
     const { tap, type, page, see } = till(state, { basket: [{ itemId: 'soap', quantity: 1 }], storage: fakeStorage() })
     tap('checkout')
     tap('pay-method', { id: 'edc' })
@@ -991,7 +987,7 @@ describe('a payment that is not there yet', () => {
     expect(see('.submit-amount')).toBe('3550')
   })
 
-  test('goes back in cash first where a smaller bill needs less', async () => {
+  test('by card returns its excess in cash before the sale if the basket gets smaller', async () => {
     const two = [
       { itemId: 'coffee', quantity: 1, id: 'l1' },
       { itemId: 'coffee', quantity: 2, id: 'l2' },
@@ -1021,7 +1017,7 @@ describe('a payment that is not there yet', () => {
   test.each([
     ['at once', 'optional', ['ticket.pay']],
     ['once the photo is there that the shop asks for', 'required', []],
-  ] as const)('keeps what a guest paid by a code %s', async (_, proofPhoto, kept) => {
+  ] as const)('by QRIS is saved as a share of the ticket %s', async (_, proofPhoto, kept) => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
     const paymentMethods = METHODS.map((each) => ({ ...each, proofPhoto }))
     const { tap, type, page, tickQris, sent } = till(
@@ -1041,7 +1037,7 @@ describe('a payment that is not there yet', () => {
     expect(sent).toMatchObject([{ type: 'ticket.pay', data: kept.length ? {} : { proof: { photos: [PHOTO] } } }])
   })
 
-  test('pays the whole ticket once somebody left the code that was shown for a share', async () => {
+  test('by QRIS pays the whole ticket after a code for a share was left unpaid', async () => {
     const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
     const { tap, page, confirm, tickQris, log, sent } = till(run(state, command('ticket.save', ticket)), {
       basket: ticket.lines,
@@ -1057,7 +1053,7 @@ describe('a payment that is not there yet', () => {
     expect([log.at(-1), sent]).toEqual(['submit', []])
   })
 
-  test('leaves the sheet open with its rows, whoever refuses it', async () => {
+  test('is refused if it is too small or negative, and the page stays open', async () => {
     const { tap, type, confirm, log, page, sent, see } = till(state)
     tap('checkout')
     type(1, '50000')
@@ -1069,7 +1065,7 @@ describe('a payment that is not there yet', () => {
   })
 })
 
-test('a provider is asked for money only once nothing else stands in the way of the sale', async () => {
+test('a payment provider is asked for money only if nothing else would refuse the sale', async () => {
   const paymentMethods = [
     { ...method('terminal', 'card'), provider: 'acme' },
     { ...method('transfer', 'card'), proofPhoto: 'required' as const },
@@ -1104,7 +1100,7 @@ test('a provider is asked for money only once nothing else stands in the way of 
   expect(asked).toHaveLength(1)
 })
 
-test('what one guest has paid stays, whatever the next one pays by', async () => {
+test('guests of a split bill can pay by provider, QRIS and cash in turn', async () => {
   const paymentMethods = [{ ...method('terminal', 'card'), provider: 'acme' }, ...METHODS]
   const { tap, confirm, sale, tickQris, log } = till(
     { ...state, paymentMethods },
@@ -1135,10 +1131,10 @@ test('what one guest has paid stays, whatever the next one pays by', async () =>
 })
 
 test.each<[string, 'order' | 'cashier' | null]>([
-  ['holds for it', null],
-  ['holds no longer once others have ordered more', 'order'],
-  ['is nothing that a colleague at this till had asked for', 'cashier'],
-])('what a manager agreed to for a table %s', async (_, other) => {
+  ['is kept if only the method changes', null],
+  ['is dropped if the ticket has changed', 'order'],
+  ['is dropped if another cashier confirms the sale', 'cashier'],
+])('a manager’s approval of a payment %s', async (_, other) => {
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 3 }]
   const approval: Approval = { staffId: 'mila', actions: [{ action: 'void', amount: 10_000 }] }
   const saved = run(state, command('ticket.save', { id: 't1', name: 'Table 1', lines }))
@@ -1156,7 +1152,7 @@ test.each<[string, 'order' | 'cashier' | null]>([
   expect(sent.map((record) => record.approval)).toEqual([other ? undefined : approval])
 })
 
-describe('while the till hears of others', () => {
+describe('a payment during a sync', () => {
   const ticket = { id: 't1', name: 'Table 1', lines: [{ id: 'l1', itemId: 'coffee', quantity: 3 }] }
   /** Opens a payment whose sync doesn't finish until `answer` is called. */
   function slowTable(storage: ItemStorage = fakeStorage()) {
@@ -1171,7 +1167,7 @@ describe('while the till hears of others', () => {
     return { ...opened, answer }
   }
 
-  test('a guest who takes to cash after all is shown no code', async () => {
+  test('shows no QRIS code if the guest changes to cash', async () => {
     const { tap, answer, log } = slowTable()
     const code = tap('pay-method', { id: 'qris' })
     tap('pay-method', { id: 'cash' })
@@ -1180,7 +1176,7 @@ describe('while the till hears of others', () => {
     expect(log).toEqual(['open'])
   })
 
-  test('nobody leaves the payment', async () => {
+  test('keeps the till busy until the sale is saved', async () => {
     const { page, answer, confirm, sale } = slowTable()
     const paying = confirm()
     expect(page.busy).toBe(true)
@@ -1189,7 +1185,7 @@ describe('while the till hears of others', () => {
     expect([page.busy, sale().total]).toEqual([false, 75_000])
   })
 
-  test('no code asks for what a colleague has just taken', async () => {
+  test('shows no QRIS code for a share that a colleague has just taken', async () => {
     const { tap, runElsewhere, answer, see, log } = slowTable()
     const code = tap('pay-method', { id: 'qris' })
     runElsewhere('ticket.pay', { ticketId: 't1', methodId: 'cash', amount: 50_000 })
@@ -1213,7 +1209,7 @@ describe('while the till hears of others', () => {
     ['sale.complete', sale, chooseQris],
     ['sale.complete', sale, confirmPayment],
   ])(
-    'no code is shown if a colleague takes the whole bill while a manager approves the sale (%s, %#)',
+    'shows no QRIS code if a colleague takes the whole bill while a manager approves the sale (%s, %#)',
     async (type, data, pay) => {
       let isPaidNext = false
       const payElsewhere = () => {
@@ -1239,7 +1235,7 @@ describe('while the till hears of others', () => {
     },
   )
 
-  test('a share whose money is there is the table’s, though a colleague took another meanwhile', async () => {
+  test('saves a confirmed card share although a colleague has taken another one', async () => {
     const { tap, type, runElsewhere, answer, sent } = slowTable()
     answer()
     await tap('pay-method', { id: 'edc' })
@@ -1250,7 +1246,7 @@ describe('while the till hears of others', () => {
     expect(sent).toMatchObject([{ type: 'ticket.pay', data: { methodId: 'edc', amount: 25_000 } }])
   })
 
-  test('money that a cashier saw is in its payment still after their till died, and the next guest pays the rest', () => {
+  test('keeps a confirmed card share after a restart, and asks for the rest', () => {
     const kept = fakeStorage()
     const { tap, type } = slowTable(kept)
     tap('pay-method', { id: 'edc' })
@@ -1269,8 +1265,8 @@ describe('while the till hears of others', () => {
   test.each([
     ['a card', 'edc', fakeStorage()],
     ['QRIS', 'qris', fakeStorage()],
-    ['a card, on a device whose storage is full', 'edc', full],
-  ])('the whole table was paid by %s: what a colleague has just taken goes back', async (_, id, kept) => {
+    ['a card on a device with full storage', 'edc', full],
+  ])('returns a colleague’s share if the whole ticket was paid by %s', async (_, id, kept) => {
     const { tap, type, runElsewhere, answer, tickQris, confirm, sale } = slowTable(kept)
     answer()
     await tap('pay-method', { id })
@@ -1284,7 +1280,7 @@ describe('while the till hears of others', () => {
   })
 })
 
-test('no money is taken into a shift that was closed elsewhere', async () => {
+test('a payment is refused if its shift was closed on another till', async () => {
   const settings = { ...state.settings, requireShift: true }
   const open = { ...state, settings, shifts: [openShift('s1')] }
   vi.stubGlobal('requestAnimationFrame', (seen: () => void) => seen())
@@ -1298,7 +1294,7 @@ test('no money is taken into a shift that was closed elsewhere', async () => {
   expect([sent, log]).toEqual([[], ['open']])
 })
 
-test('money that came before its till was closed leads to the next shift', async () => {
+test('a verified payment asks for a new shift if its own was closed meanwhile', async () => {
   const open = { ...state, settings: { ...state.settings, requireShift: true }, shifts: [openShift('s1')] }
   const { tap, confirm, tickQris, runElsewhere, sent, log } = till(open)
   tap('checkout')
@@ -1311,7 +1307,7 @@ test('money that came before its till was closed leads to the next shift', async
   expect([sent, log.slice(-2)]).toEqual([[], ['shift', 'shift']])
 })
 
-test('a till set to speed takes the money at the amount, but never from two payers', () => {
+test('fast checkout sells when an amount is tapped, but not with several payments', () => {
   const { tap, log } = till(state, { fast: true })
   tap('checkout')
   tap('pay-amount', { amount: '100000' })
@@ -1323,7 +1319,7 @@ test('a till set to speed takes the money at the amount, but never from two paye
 
 const TAPS = ['pay-row', 'pay-method', 'pay-amount', 'pay-exact', 'add-payment', 'remove-payment', 'split-open']
 
-test.each([1, 2, 3])('whatever was tapped, guests get the change that the sheet names (seed %s)', async (seed) => {
+test.each([1, 2, 3])('the change on screen equals the booked change after random taps (seed %s)', async (seed) => {
   const { below, pick } = dice(seed)
   const names = Array.from({ length: 20 }, (_, at) => String(at + 1))
   let sold = 0
@@ -1350,7 +1346,7 @@ test.each([1, 2, 3])('whatever was tapped, guests get the change that the sheet 
   expect(sold).toBeGreaterThan(30)
 })
 
-test('what stands before a payment is settled first', () => {
+test('the payment page opens only with a shift, a payment method and a filled basket', () => {
   const noShift = till({ ...state, settings: { ...state.settings, requireShift: true } })
   noShift.tap('checkout')
   expect(noShift.log).toEqual(['shift'])

@@ -38,7 +38,7 @@ function createDisplayTill(more: Partial<State> = {}, tip = 0) {
   return { ...till, page, shown, pictures, pay, displaySnapshot }
 }
 
-test('the customer reads what the till asks for', () => {
+test('the customer display shows fees, tip and the amount due during a payment', () => {
   const { tap, pay, displaySnapshot } = createDisplayTill({}, 2_500.7)
   tap('fish', 'tea')
   const session = pay()
@@ -54,7 +54,7 @@ test('the customer reads what the till asks for', () => {
   expect(payment).toMatchObject({ method: 'Dompet', split: true })
 })
 
-test('shares that were paid are not asked for again', () => {
+test('the customer display subtracts paid shares from the amount due', () => {
   const lines = [{ id: 'l1', itemId: 'fish', quantity: 1 }]
   const { page, pay, displaySnapshot } = createDisplayTill({ tickets: [{ id: 't1', lines }] } as never)
   Object.assign(page, { basket: structuredClone(lines), currentTicket: 't1' })
@@ -62,7 +62,7 @@ test('shares that were paid are not asked for again', () => {
   expect([displaySnapshot().total, displaySnapshot().due]).toEqual([100_000, 60_000])
 })
 
-test('the printed code and the logo travel with the picture, once they were made', async () => {
+test('the customer display gets the QRIS code and a small logo once their pictures are loaded', async () => {
   const logoDataUrl = `data:image/png;base64,${'A'.repeat(90_000)}`
   const { tap, pay, displaySnapshot, pictures } = createDisplayTill({ settings: { logoDataUrl } as never })
   tap('tea')
@@ -75,7 +75,7 @@ test('the printed code and the logo travel with the picture, once they were made
   expect(displaySnapshot().store.logo).toBe('data:image/jpeg;base64,AA')
 })
 
-test('a bill is shown for three minutes, unless something newer concerns the customer', () => {
+test('the customer display shows a bill for three minutes, unless a new basket or payment replaces it', () => {
   const lines = [{ id: 'l1', itemId: 'fish', quantity: 1 }]
   const { tap, shown, clock, reset, displaySnapshot } = createDisplayTill({ tickets: [{ id: 't1', lines }] } as never)
   shown.bill = { ticketId: 't1', version: 2, copyIndex: 0, split: [{ n: 2, amount: 50_000 }], at: Date.parse(NOON) }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
 import { createDrawer } from './drawer.ts'
 
-test('the drawer here opens for its own refunds, and not for what another one gives back', async () => {
+test('a till opens its drawer only for refunds from its own shift', async () => {
   const shifts = [openShift('bar', { deviceId: 'till-1' }), openShift('here', { deviceId: 'till-2', staffId: 'owner' })]
   const sell = (id: string, shiftId: string) => [
     command('sale.complete', {

@@ -299,7 +299,7 @@ function evening(seed: number) {
   return play()
 }
 
-test('the drawer holds what the screens told to take and to hand out, and every account can be closed', async () => {
+test('drawer and slips match the amounts on screen, and every account can be closed (random evenings)', async () => {
   const seen = new Set<string>()
   for (let seed = 1; seed <= EVENINGS; seed++) for (const what of await evening(seed)) seen.add(what)
   expect(seen.size).toBe(21)

@@ -10,7 +10,7 @@ import { addRow, type PayExtra, type PayMethod } from './pay-session.ts'
 import { payFigures } from './rehearsal.ts'
 import { saleData } from './sale-data.ts'
 
-test('a fee changed while the basket is open holds for the next one, and a new method waits for it', () => {
+test('a payment uses the methods and fees that its basket began with', () => {
   const card: PaymentMethod = { id: 'card', name: 'Card', type: 'card', active: true, surchargePercent: 2 }
   const snapshot = buildCatalogSnapshot(shop({ paymentMethods: [card] }))
   const state = shop({
@@ -29,7 +29,7 @@ test('a fee changed while the basket is open holds for the next one, and a new m
   expect(methods).toEqual([card])
 })
 
-test('a punch card that the till hears of while guests pay changes nothing of their bill', () => {
+test('a punch card that arrives by sync during a payment doesn’t change the lines of the sale', () => {
   const state = shop({ paymentMethods: [{ id: 'cash', name: 'Cash', type: 'cash', active: true }] })
   const client = { state, page: createPageMemory(), uid: () => 's1', now: () => NOON } as unknown as Client
   const payload = { lines: [{ itemId: 'coffee', quantity: 1 }] }
@@ -38,7 +38,7 @@ test('a punch card that the till hears of while guests pay changes nothing of th
   expect(saleData(session, { payload: since, number: '1', networkDown: () => false }).lines).toEqual(payload.lines)
 })
 
-test('a sale that becomes somebody else’s is paid with what they have, and with no points of the last customer', () => {
+test('removing the customer during a payment also removes their deposit and redeemed points', () => {
   const cash = { id: 'cash', name: 'Cash', type: 'cash' as const, active: true }
   const state = shop({ paymentMethods: [cash], customers: [{ id: 'ani', name: 'Ani', points: 50 }] })
   const client = { state, page: createPageMemory(), uid: () => 's1', now: () => NOON } as unknown as Client
@@ -63,7 +63,7 @@ test('a sale that becomes somebody else’s is paid with what they have, and wit
   ])
 })
 
-test('who pays more than their share by transfer leaves the next guest less to pay, and gets no change', () => {
+test('a transfer above its share reduces what the next guest owes, and gives no change', () => {
   const methods = (['transfer', 'cash'] as const).map((type) => ({ id: type, name: type, type, active: true }))
   const state = shop({ paymentMethods: methods })
   const client = { state, page: createPageMemory(), uid: () => 's1', now: () => NOON } as unknown as Client

@@ -25,7 +25,7 @@ function sold(payments: PaymentInput[]): { state: State; sale: SaleRow } {
   return { state, sale: state.sales.at(-1) as SaleRow }
 }
 
-test('money goes back the way it came, but never through the QRIS code', () => {
+test('a refund suggests the payment methods of the sale, but never QRIS', () => {
   const choice = (...payments: PaymentInput[]) => {
     const { state, sale } = sold(payments)
     const { needsOtherMethod, selected, options } = refundMethods(state, sale, t, NOON)
@@ -44,7 +44,7 @@ test('money goes back the way it came, but never through the QRIS code', () => {
   ])
 })
 
-test('the engine takes the refund and the void that the sheets make', () => {
+test('the engine accepts refunds and voids with the data of their sheets', () => {
   const paid = sold([
     { methodId: 'card', amount: 40_000 },
     { methodId: 'cash', amount: 25_000 },
@@ -68,7 +68,7 @@ test('the engine takes the refund and the void that the sheets make', () => {
   expect(run(qris.state, command('sale.refund', data)).sales.at(-1)).toMatchObject({ void: true, total: 65_000 })
 })
 
-test('a sale corrected to QRIS asks where its money goes', () => {
+test('a refund suggests cash for a sale that was corrected to QRIS', () => {
   const { state, sale } = sold([{ methodId: 'cash', amount: 65_000 }])
   const payments = [{ methodId: 'qris', amount: 65_000, verified: true }]
   const repaid = run(state, command('sale.repay', { id: 'r1', saleId: 's1', payments, reason: 'Wrong button' }))
@@ -78,7 +78,7 @@ test('a sale corrected to QRIS asks where its money goes', () => {
   })
 })
 
-test('a sale that was paid in cash after all was paid in coins that there are', () => {
+test('correcting a card sale to cash rounds the payment', () => {
   const [store] = shop().stores
   const stores = [{ ...store, cashRounding: 1000 }] as State['stores']
   const open = shop({ paymentMethods: METHODS, items: [item('soap', 21_650)], stores })
@@ -91,15 +91,27 @@ test('a sale that was paid in cash after all was paid in coins that there are', 
 
 test.each<[string, PaymentInput, State['customers'], boolean, string[]]>([
   [
-    'a tip is no credit',
+    'no store credit for a sale with a tip',
     { methodId: 'qris', amount: 65_000, verified: true, tip: 5_000 },
     [{ id: 'budi', name: 'Budi' }],
     true,
     ['cash', 'card'],
   ],
-  ['credit is somebody’s', { methodId: 'qris', amount: 65_000, verified: true }, [], false, ['cash', 'card']],
-  ['or a new card’s', { methodId: 'qris', amount: 65_000, verified: true }, [], true, ['cash', 'card', STORE_CREDIT]],
-])('a void offers only ways that are taken: %s', (_name, paid, customers, hasCards, expected) => {
+  [
+    'no store credit without a customer or gift cards',
+    { methodId: 'qris', amount: 65_000, verified: true },
+    [],
+    false,
+    ['cash', 'card'],
+  ],
+  [
+    'store credit on a new gift card',
+    { methodId: 'qris', amount: 65_000, verified: true },
+    [],
+    true,
+    ['cash', 'card', STORE_CREDIT],
+  ],
+])('a void offers %s', (_name, paid, customers, hasCards, expected) => {
   const stores = [{ id: 'main', name: 'Main', tipsEnabled: true }]
   const settings = { ...shop().settings, prepaid: { enabled: true } }
   const open = shop({ paymentMethods: METHODS, items: [item('feast', 65_000)], stores, settings, customers })

@@ -49,22 +49,22 @@ async function stateAfterVoid(remoteState = sold, localState = sold) {
   return client.state
 }
 
-test('a manager without a drawer of their own voids a sale out of the one that took its money', async () => {
+test('a void by a manager without a shift counts in the shift of the sale', async () => {
   expect((await stateAfterVoid()).sales.at(-1)).toMatchObject({ void: true, shiftId: 'of-ana' })
 })
 
-test('what another till just gave back is not given back again', async () => {
+test('voiding a sale that another till has just refunded is refused', async () => {
   const refund = command('sale.refund', { saleId: 's1', lines: [{ lineId: 1, quantity: 1 }], reason: 'Cold' })
   await expect(stateAfterVoid(run(sold, refund))).rejects.toMatchObject({ code: 'VOID_NOT_ALLOWED' })
 })
 
-test('a void gives back what its button said, also where another till just put the sale down to a card', async () => {
+test('a void pays back in cash as shown, although another till has just corrected the sale to QRIS', async () => {
   const byCard = { payments: [{ methodId: 'qris', amount: 25_000, verified: true }], reason: 'Wrong button' }
   const { sales } = await stateAfterVoid(run(sold, command('sale.repay', { saleId: 's1', ...byCard })))
   expect(sales.at(-1)?.payments).toMatchObject([{ methodId: 'cash', amount: 25_000 }])
 })
 
-test('a bill that was paid while the sheet stood open is not taken off the account, nor one handed out that is owed again or written off', async () => {
+test('voiding a sale on account is refused if its debt has just been settled, reopened or written off', async () => {
   const method = { id: 'tab', name: 'Tab', type: 'account', active: true } as const
   const start = shop({ customers: [{ id: 'budi', name: 'Budi' }] })
   const open = { ...start, paymentMethods: [...start.paymentMethods, method] }

@@ -7,7 +7,7 @@ import { openSession } from './open-session.ts'
 import { type PayExtra, readSheet, savedSheet } from './pay-session.ts'
 import { reopenSession } from './reopen-session.ts'
 
-test('of an order that changed, what a guest has paid stays, and their dishes are no longer the same', () => {
+test('a payment reopened for a changed basket keeps what a guest paid, but not their list of dishes', () => {
   const client = { state: shop(), page: createPageMemory(), uid: () => 's1', now: () => NOON } as unknown as Client
   const opening = (quantity: number) => ({
     payload: { lines: [{ itemId: 'coffee', quantity }] },
@@ -27,7 +27,7 @@ test('of an order that changed, what a guest has paid stays, and their dishes ar
   expect(again.rows[0]?.part).not.toHaveProperty('lineShares')
 })
 
-test('what was paid ahead for an order stays where its customer adds a drink once some money came', () => {
+test('a payment reopened for a changed order uses the deposit that is available now', () => {
   const state = shop({ paymentMethods: [{ id: 'bank', name: 'Bank', type: 'transfer', active: true }] })
   const page = { ...createPageMemory(), basket: [{ itemId: 'coffee', quantity: 4, pickupEngagementId: 'o' }] }
   const client = { state, page, uid: () => 's1', now: () => NOON } as unknown as Client
@@ -68,7 +68,7 @@ test('what was paid ahead for an order stays where its customer adds a drink onc
   expect(amounts(4, withoutAny)).toEqual([20_000, 30_000, 50_000])
 })
 
-test('a payment with money in it opens again though another till has closed its order', () => {
+test('a payment that received money reopens although another till has cancelled its order', () => {
   const state = run(
     shop({ customers: [{ id: 'rina', name: 'Rina' }], settings: { orders: { enabled: true } } as State['settings'] }),
     command('engagement.save', {

@@ -7,7 +7,7 @@ import { createRepaySheet } from './repay-sheet.ts'
 
 const LEAVES = '2027-01-03T04:00:00.000Z'
 
-test('a breakfast that was for the room is put down to it, and due when its guest leaves', async () => {
+test('a cash sale that is corrected to a room account is due when the guest checks out', async () => {
   const room = { id: 'room', name: 'Room', type: 'account', active: true } as const
   const state = run(
     shop({

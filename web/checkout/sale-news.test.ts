@@ -3,7 +3,7 @@ import { command, openShift, run, shop } from '../../shared/testing/shop.ts'
 import type { Envelope, RejectedRow } from '../device/envelope.ts'
 import { createSaleNews } from './sale-news.ts'
 
-test('a till says what is left of a table that it closed, and what it took for nothing or too much', () => {
+test('a till reports overpaid sales, refused sales and new amounts to pay after a sync', () => {
   const lines = [{ itemId: 'tea', quantity: 2 }]
   const coffee = (id: string, amount: number) =>
     command('sale.complete', {

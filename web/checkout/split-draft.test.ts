@@ -39,7 +39,7 @@ function bill(total: number, more: Partial<PaySession> = {}): PaySession {
 }
 const amounts = ({ rows }: PaySession) => rows.map((row) => row.amount)
 
-test('an even split adds up, in coins that the shop has, and leaves alone what came in', () => {
+test('an even split uses existing coins, and doesn’t change received payments', () => {
   const three = bill(100_001, { rounding: { step: 100, mode: 'nearest' } })
   splitEvenly(three, 3)
   expect(amounts(three)).toEqual([33_300, 33_400, 33_300])
@@ -55,14 +55,14 @@ test('an even split adds up, in coins that the shop has, and leaves alone what c
   }
 })
 
-test('a guest who pays by code and not in coins takes nothing off the share of another', () => {
+test('rounding up a cash share doesn’t reduce the QRIS shares of a split bill', () => {
   const session = bill(6_200, { rounding: { step: 100, mode: 'up' } })
   splitEvenly(session, 3)
   for (const row of session.rows.slice(1)) changeMethod(session, row, METHODS[1] as PayMethod)
   expect(amounts(session)).toEqual([2_100, 2_066, 2_068])
 })
 
-test('what a gift card holds is paid once, whether its bill is divided before or after', () => {
+test('splitting a bill uses the balance of a gift card only once', () => {
   const card = {
     name: 'card',
     maxAmount: (row: { methodId: string }) => (row.methodId === 'deposit' ? 30_000 : undefined),
@@ -89,7 +89,7 @@ test('what a gift card holds is paid once, whether its bill is divided before or
   expect(amounts(byItem)).toEqual([30_000, 25_000, 25_000, 20_000])
 })
 
-test('a guest whose card is empty may pay their share in cash, and nobody pays it once more', () => {
+test('a share on an empty gift card can be changed to cash, and isn’t collected twice', () => {
   const empty = { name: 'card', maxAmount: (row: { methodId: string }) => (row.methodId === 'deposit' ? 0 : undefined) }
   const session = bill(100_000, { extras: [empty] })
   Object.assign(session.rows[0] ?? {}, { methodId: 'deposit', amount: 0 })
@@ -99,7 +99,7 @@ test('a guest whose card is empty may pay their share in cash, and nobody pays i
   expect(amounts(session)).toEqual([50_000, 50_000, 0])
 })
 
-test('who pays more than their share by card leaves the last guests less to pay, until it is corrected', () => {
+test('an overpaid share reduces the shares of the last guests until its amount is corrected', () => {
   const session = bill(90_000)
   splitEvenly(session, 3)
   const [first] = session.rows as [PayRow]
@@ -120,7 +120,7 @@ test('who pays more than their share by card leaves the last guests less to pay,
   expect(amounts(session)).toEqual([50_000, 20_000, 20_000])
 })
 
-test('payers who take what they had pay the bill exactly', () => {
+test('shares by dish add up to the total of the bill', () => {
   const lines: SplitLine[] = [
     { id: 1, name: 'Satay', quantity: 3, total: 100_000, soldByWeight: false },
     { id: 2, name: 'Fish', quantity: 1.25, total: 50_000, soldByWeight: true },
@@ -154,7 +154,7 @@ test('payers who take what they had pay the bill exactly', () => {
   expect([unassigned(paid), draftAmount(paid, lines, all)]).toEqual([100_000, 100_000])
 })
 
-test('what somebody named before the dishes were divided is asked for once', () => {
+test('an amount that was typed before a split by dish isn’t collected twice', () => {
   const lines: SplitLine[] = [{ id: 1, name: 'Coffee', quantity: 1, total: 25_000, soldByWeight: false }]
   const session = bill(25_000)
   setRowAmount(session, session.rows[0] as PayRow, 13_000)
@@ -170,7 +170,7 @@ test('what somebody named before the dishes were divided is asked for once', () 
   expect(amounts(coins)).toEqual([6_700, 10_000, 33_333])
 })
 
-test("a guest's deposit pays the share of nobody else", () => {
+test('a deposit pays only one share of a split bill', () => {
   const methods = ({ rows }: PaySession) => rows.map((row) => row.methodId)
   const even = bill(90_000)
   Object.assign(even.rows[0] ?? {}, { methodId: 'deposit' })
@@ -186,7 +186,7 @@ test("a guest's deposit pays the share of nobody else", () => {
   expect(methods(byItem)).toEqual(['deposit', 'cash'])
 })
 
-test('guests who divide what they had ordered ahead owe what its deposit leaves', () => {
+test('splitting an order that has a deposit divides only the rest', () => {
   const lines: SplitLine[] = [{ id: 1, name: 'Court', quantity: 2, total: 280_000, soldByWeight: false }]
   const order = () => {
     const basket: PickupLine[] = [{ itemId: 'court', quantity: 2, pickupEngagementId: 'o' }]

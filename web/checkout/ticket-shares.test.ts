@@ -11,9 +11,9 @@ const TERMINAL = { id: 'terminal', name: 'Terminal', type: 'card', provider: 'fa
 const gone = command('entity.delete', { id: 'transfer' }, { entity: 'paymentMethods' })
 
 test.each([
-  ['its method was deleted', { methodId: 'transfer' }, [gone]],
-  ['a provider took it, which nobody asks to return it', { methodId: 'terminal', attemptId: 'attempt-1' }, []],
-])('a share goes back in cash where %s', async (_, paid, since) => {
+  ['its payment method was deleted', { methodId: 'transfer' }, [gone]],
+  ['a payment provider took it', { methodId: 'terminal', attemptId: 'attempt-1' }, []],
+])('a share is refunded in cash if %s', async (_, paid, since) => {
   const lines = [{ itemId: 'coffee', quantity: 1 }]
   const share = command('ticket.pay', { ticketId: 't1', ...paid, amount: 10_000 })
   const start = shop({ paymentMethods: [...shop().paymentMethods, TERMINAL] })
@@ -44,7 +44,7 @@ test.each([
   expect(client.state.ticketPayments?.at(-1)).toMatchObject({ kind: 'refund', methodId: 'cash', amount: 10_000 })
 })
 
-test('whose share was more than they owed leaves the others of a divided bill that much less', async () => {
+test('taking more than a share reduces the other shares of a split bill', async () => {
   const basket = [{ id: 'l1', itemId: 'coffee', quantity: 3 }]
   const bank = { id: 'bank', name: 'Bank', type: 'transfer', active: true } as const
   const start = shop({ paymentMethods: [...shop().paymentMethods, bank] })

@@ -7,12 +7,12 @@ const byDeposit = (amount: number) => ({ methodId: 'value:deposit', depositId: '
 const onTab = (amount: number) => ({ methodId: 'tab', amount })
 
 test.each([
-  ['cash', [cash(25_000)], true],
-  ['a deposit', [byDeposit(25_000)], true],
-  ['a deposit and cash', [byDeposit(10_000), cash(15_000)], false],
-  ['a tab', [onTab(25_000)], true],
-  ['a tab and cash', [onTab(10_000), cash(15_000)], false],
-])('a sale paid with %s: its method can be put right is %s', (_paid, payments, correctable) => {
+  ['cash can be corrected', [cash(25_000)], true],
+  ['a deposit can be corrected', [byDeposit(25_000)], true],
+  ['a deposit and cash can’t be corrected', [byDeposit(10_000), cash(15_000)], false],
+  ['a tab can be corrected', [onTab(25_000)], true],
+  ['a tab and cash can’t be corrected', [onTab(10_000), cash(15_000)], false],
+])('the payment method of a sale paid with %s', (_paid, payments, correctable) => {
   const { paymentMethods } = shop()
   const tab = { id: 'tab', name: 'Tab', type: 'account', active: true } as const
   const sold = run(

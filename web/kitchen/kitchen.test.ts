@@ -18,7 +18,7 @@ const slip = (state: State, index: number) => state.kitchenOrders[index] as Kitc
 const read = (state: State, options: object = {}) =>
   plainText(renderKitchen(state, { storeId: 'main', now: NOON, ...options })).replace(/\s+/g, ' ')
 
-test('a screen whose station was switched off shows the orders of all others', () => {
+test('the display of a disabled station shows all other orders once its own are served', () => {
   const off = command('entity.upsert', { id: 'bar', active: false }, { entity: 'stations' })
   const busy = run(
     shop(),
@@ -33,7 +33,7 @@ test('a screen whose station was switched off shows the orders of all others', (
   expect(read(served, { station: 'bar' })).toContain('Table 5')
 })
 
-test('a change reaches the station as what is new or cancelled, on the screen and on paper', () => {
+test('a changed order sends the kitchen only the difference, on screen and on paper', () => {
   const state = run(shop(), save(3), send('kitchen'), save(1), send('kitchen'))
   expect(read(state)).toContain('CANCEL coffee')
   const { text, html } = kitchenPrintDocument(slip(state, 1), { businessName: 'Tea <b>& Co', copy: 2 })
@@ -51,7 +51,7 @@ test('a change reaches the station as what is new or cancelled, on the screen an
   expect(html).toContain('Tea &lt;b&gt;&amp; Co')
 })
 
-test('an order that came after an outage may have been told by mouth, and served', () => {
+test('an order that was sent late warns that the kitchen may know of it already', () => {
   const late = run(shop(), save(1), { ...send('kitchen'), unheard: true })
   expect(read(late)).toContain('Sent late: you may have been told already')
   // On the till itself it stood there at once.
@@ -59,7 +59,7 @@ test('an order that came after an outage may have been told by mouth, and served
   expect(read(run(shop(), save(1), send('kitchen')))).not.toContain('Sent late')
 })
 
-test('what is cancelled is struck out where it was ordered, until that order is done', () => {
+test('a cancelled dish is struck out on its first slip until that slip is done', () => {
   const state = run(shop(), save(3), send('kitchen'), save(1), send('kitchen'))
   expect(read(state)).toMatch(/1 To start.*PARTLY CANCELLED1 ×coffee.*2 ×CANCEL coffee.*Start/)
   const paper = (shop: State) => kitchenPrintDocument(slipToPrint(shop, slip(shop, 0))).text
@@ -78,7 +78,7 @@ test('what is cancelled is struck out where it was ordered, until that order is 
   expect(read(later)).toMatch(/1 ×coffee ↳ HotStart/)
 })
 
-test('who cancelled a dish reads nothing of it once its guests have another one', () => {
+test('a dish that the kitchen cancelled isn’t cancelled again on the next slip', () => {
   const sent = run(shop(), save(1), send('kitchen'))
   const cancel = command('kitchen.status', { id: slip(sent, 0).id, status: 'cancelled' })
   const lines = [{ ...coffee(1), itemId: 'tea' }]
@@ -86,7 +86,7 @@ test('who cancelled a dish reads nothing of it once its guests have another one'
   expect(read(run(sent, cancel, tea, send('kitchen')))).toMatch(/to add or cancel1 ×tea ↳ HotStart/)
 })
 
-test('a dish is struck out on its order also once its guests joined another table, and what they ask for instead stands alone', () => {
+test('a cancelled dish is struck out on its first slip also after tables were merged', () => {
   const other = command('ticket.save', { id: 't5', name: 'Table 5', lines: [{ ...coffee(1), id: 'b', note: 'Iced' }] })
   const joined = run(
     shop(),
@@ -103,7 +103,7 @@ test('a dish is struck out on its order also once its guests joined another tabl
   )
 })
 
-test('the board holds the orders of one shop and station, and keeps a closed station until its last order is out', () => {
+test('the kitchen page filters by store and station, also for a disabled station with open orders', () => {
   const sent = run(shop(), save(1), send('kitchen'), send('bar'))
   const stations = [
     { id: 'kitchen', name: 'Kitchen', active: true },
@@ -122,7 +122,7 @@ test('the board holds the orders of one shop and station, and keeps a closed sta
   expect(read(served, { history: true })).toContain('Served')
 })
 
-test('open orders say where the guests sit now, and an allergy they thought of later', () => {
+test('open orders show the table to which their guests moved, and allergies that were added later', () => {
   const other = command('ticket.save', { id: 't5', name: 'Table 5', lines: [coffee(2)] })
   const join = command('ticket.merge', { ids: ['t5', 't4'], targetId: 't5' })
   const tell = (state: State) => {
@@ -133,7 +133,7 @@ test('open orders say where the guests sit now, and an allergy they thought of l
   expect(read(state)).toMatch(/Table 5New.*MOVED: Table 4 → Table 5.*ALLERGY · Tree nuts/)
 })
 
-test('a day begins with its own orders: those that nobody ticked off stand below, and go at once', () => {
+test('orders from earlier days are listed last, and can be marked as served together', () => {
   const ordered = (id: string, at: string) => [
     command('ticket.save', { id, name: id, lines: [coffee(1)] }, { at }),
     command('kitchen.send', { ticketId: id }, { at }),
@@ -147,7 +147,7 @@ test('a day begins with its own orders: those that nobody ticked off stand below
   expect(cleared.kitchenOrders.map(({ status }) => status)).toEqual(['served', 'new', 'new'])
 })
 
-test('a party of many dishes pushes no other table down', () => {
+test('a slip with many dishes gets a column of its own', () => {
   const [order] = run(shop(), save(1), send('kitchen')).kitchenOrders as [KitchenOrder]
   const dishes = (id: string, count: number) => ({ ...order, id, lines: Array(count).fill(order.lines[0]) })
   const slips = [dishes('party', 60), ...['a', 'b', 'c', 'd'].map((id) => dishes(id, 2))]
@@ -156,7 +156,7 @@ test('a party of many dishes pushes no other table down', () => {
   expect([columns(390), columns(820), columns(1280)]).toEqual([['partyabcd'], ['party', 'abcd'], ['party', 'ac', 'bd']])
 })
 
-test('an allergy, a move and a rider stand out above the dishes', () => {
+test('a printed slip shows allergies, table moves and delivery platforms above its dishes', () => {
   const plain = slip(run(shop(), save(1), send('kitchen')), 0)
   bindKitchenOrderTypes(() => ({ id: 'go', name: 'GoKirim', kind: 'platform' }))
   const moved: KitchenOrder = {

@@ -27,7 +27,7 @@ function till(deviceId = 'till-1', state = run(ordered, cancel)) {
   return { news, page, log, open, warns: () => news.banner() !== false }
 }
 
-test('the till that sent a dish hears that its kitchen cancelled it, and others see it on the order', () => {
+test('a dish that the kitchen cancelled is announced on the till that sent it, and marked on others', () => {
   const [own, other] = [till(), till('till-2')]
   for (const { news } of [own, other]) news.session.afterRender()
   expect([own.log, other.log]).toEqual([['Table 1 · Kitchen cancelled 2 × coffee'], []])
@@ -47,7 +47,7 @@ test('a cancelled dish is announced until somebody opens its order, and marked t
   expect(news.cancelledMark('t1')).toBeUndefined()
 })
 
-test('guests who have paid for a cancelled dish get their money back on the receipt', () => {
+test('the notice of a cancelled dish opens the receipt if the dish was paid', () => {
   const paid = run(ordered, command('sale.complete', { id: 's1', ticketId: 't1', lines, payments }), cancel)
   const { log, open, warns } = till('till-1', paid)
   expect(warns()).toBe(true)

@@ -22,19 +22,19 @@ const body = html`<div class="modal-body"></div>`
 const review = html`<form id="modal-form"><div data-close-step="review"></div></form>`
 
 test.each([
-  ['a running command', body, { busy: true }, true, []],
-  ['a sheet on the lock screen', body, { closed: true }, true, ['close-modal']],
-  ['the review of a shift', review, {}, true, ['close-shift-edit']],
-  ['the lock screen', null, { closed: true, view: 'sales' }, false, []],
-  ['the open basket before the menu', null, { basketExpanded: true, navOpen: true }, true, ['collapse-basket']],
-  ['the menu', null, { navOpen: true, view: 'sales' }, true, ['toggle-nav']],
-  ['another page', null, { view: 'sales' }, true, ['navigate pos']],
-  ['the till itself', null, {}, false, []],
-])('back on %s', (_, sheet, now, stays, acts) => {
+  ['does nothing while a command runs', body, { busy: true }, true, []],
+  ['closes a sheet on the lock screen', body, { closed: true }, true, ['close-modal']],
+  ['returns from the review of a shift to its form', review, {}, true, ['close-shift-edit']],
+  ['leaves the app from the lock screen', null, { closed: true, view: 'sales' }, false, []],
+  ['closes the open basket before the menu', null, { basketExpanded: true, navOpen: true }, true, ['collapse-basket']],
+  ['closes the menu', null, { navOpen: true, view: 'sales' }, true, ['toggle-nav']],
+  ['returns to the till from another page', null, { view: 'sales' }, true, ['navigate pos']],
+  ['leaves the app from the till', null, {}, false, []],
+])('the back button %s', (_, sheet, now, stays, acts) => {
   expect(press(sheet, now)).toMatchObject({ stays, acts })
 })
 
-test('what lies over a sheet, such as the QR code of a payment, is left by its own button', () => {
+test('the back button uses the close button of a layer above a sheet, such as a QRIS code', () => {
   const { page, acts, back } = press(html`${body}<section><button data-back></button></section>`)
   const pressed: unknown[] = []
   page.addEventListener('click', ({ target }) => pressed.push(target))
@@ -42,7 +42,7 @@ test('what lies over a sheet, such as the QR code of a payment, is left by its o
   expect([pressed, acts]).toEqual([[page.querySelector('[data-back]')], []])
 })
 
-test('a payment is left with a second press only', () => {
+test('the back button leaves a payment only when it is pressed twice', () => {
   const { page, acts, back } = press(html`<div class="modal-body"><div id="payment-rows"></div></div>`)
   expect(acts).toEqual([])
   expect(page.querySelector('.back-confirm')).not.toBeNull()
@@ -50,7 +50,7 @@ test('a payment is left with a second press only', () => {
   expect(acts).toEqual(['close-modal'])
 })
 
-test('a till that Safari brings back from its history opens anew, without a question', () => {
+test('a till that Safari restores from its history reloads without a question', () => {
   const done: unknown[] = []
   const view = Object.assign(new EventTarget(), {
     document: { body: {} },

@@ -59,7 +59,7 @@ function device(envelope: Envelope, file: Partial<File> = {}) {
   return { ...backup, client, saved, confirm: () => submit?.({} as HTMLFormElement) }
 }
 
-test('what was sold on a device that no longer opens is saved to a file too', async () => {
+test('a backup of a device that no longer opens has its unsent sales, but no secrets', async () => {
   const till = device(workspace())
   Object.assign(till.client, { envelope: null })
   await till.exportBackup()
@@ -68,7 +68,7 @@ test('what was sold on a device that no longer opens is saved to a file too', as
   expect(text).not.toContain('signed')
 })
 
-test('a backup holds no grant, no PIN and no code of a card: it opens nothing for whoever finds it', async () => {
+test('a backup contains no grants, no PINs and no card codes', async () => {
   const sale = { ...command('sale.complete'), grant: 'signed', approval: { staffId: 'mia', grant: 'signed' } }
   const refused = { id: 'r', code: 'X', command: sale } as unknown as RejectedRow
   const outbox = [sale] as unknown as Envelope['outbox']
@@ -84,7 +84,7 @@ test('a backup holds no grant, no PIN and no code of a card: it opens nothing fo
 
 const fileOf = (content: object): Partial<File> => ({ size: 1, text: async () => JSON.stringify(content) })
 
-test('a backup frees the refusals that it holds, and is named after the day in the shop', async () => {
+test('a backup marks the refused commands in it as exported, and has the shop’s date in its name', async () => {
   const row = (id: string) => ({ id, code: 'X', command: command('shift.open') }) as RejectedRow
   const till = device(workspace({ rejected: [row('held')] }))
   await till.exportBackup()
@@ -92,7 +92,7 @@ test('a backup frees the refusals that it holds, and is named after the day in t
   expect(till.saved.name).toBe('tobrena-backup-2026-03-03.json')
 })
 
-test('what waits for a server that another shop’s has replaced can be saved and signed out', async () => {
+test('exporting a backup empties the queue for a server that now belongs to another shop', async () => {
   const till = device(workspace({ outbox: [command('shift.open')], elsewhere: true }))
   await till.exportBackup()
   const { outbox, rejected } = till.client.envelope
@@ -102,21 +102,21 @@ test('what waits for a server that another shop’s has replaced can be saved an
 
 const { items, sales, stores, settings } = shop()
 test.each([
-  ['no JSON', '{', 'not a valid JSON'],
-  ['a list that is none', { state: { items: {}, sales, stores, settings }, outbox: [] }, 'structure is invalid'],
+  ['invalid JSON', '{', 'not a valid JSON'],
+  ['items that aren’t a list', { state: { items: {}, sales, stores, settings }, outbox: [] }, 'structure is invalid'],
   ['a command without data', { state: shop(), outbox: [{ id: 'a', type: 'b' }] }, 'structure is invalid'],
-])('a file with %s is refused', (_name, content, refused) => {
+])('a backup with %s is refused', (_name, content, refused) => {
   const text = typeof content === 'string' ? content : JSON.stringify(content)
   expect(() => readBackup(text)).toThrow(refused)
 })
 
-test('a backup that was saved while somebody practised holds the shop, and no practice', () => {
+test('a backup that is saved during training contains the real shop instead', () => {
   const real = workspace({ principal: { kind: 'device', deviceId: 'till', storeId: 'main' } })
   const practice = workspace({ demo: true, training: { sessionId: 'x', storeId: 'main' }, trainingOf: real })
   expect(readBackup(JSON.stringify(practice))).toEqual(readBackup(JSON.stringify(real)))
 })
 
-test('a backup opens in the demo only, also one that lacks whole lists', async () => {
+test('a backup can be restored only in the demo, and missing lists become empty', async () => {
   const bare = { state: { items, sales, stores, settings }, outbox: [], deviceId: 'other' }
   await expect(device(workspace(), fileOf(bare)).importBackup()).rejects.toThrow('must be restored on the server')
   await expect(device(workspace(), fileOf({ ...bare, demo: true })).importBackup()).rejects.toThrow('demo backup')

@@ -52,15 +52,15 @@ const less = button('−', 'data-action="decrease" data-id="0"')
 const step = (status: string) => button(status, `data-action="cook" data-id="1" data-status="${status}"`)
 
 test.each([
-  ['a sheet has its button where the one was that opened it', button('Charge'), button('Confirm')],
-  ['a row of a table opens something', row('Supplier'), button('Receive goods')],
-  ['one list takes the place of another', row('Account'), row('Room')],
-  ['a dish is begun, and the same button says that it is ready', step('Start'), step('Ready')],
-  ['a switch is on, and would go off again', history(false), history(true)],
-  ['another sheet is closed in the same place', sheet('Customer', button('Close')), sheet('Order', button('Close'))],
-  ['the next dish moves up into the place of the last piece', less + less, less],
-  ['the next step of a form has the same button', button('Next', 'type="submit"'), button('Next', 'type="submit"')],
-])('%s: that counts once it can have been read', (_name, first, second) => {
+  ['a sheet opened with its button there', button('Charge'), button('Confirm')],
+  ['a table row opened something with a button there', row('Supplier'), button('Receive goods')],
+  ['another list took the place of the first', row('Account'), row('Room')],
+  ['the button now sets the next status of a dish', step('Start'), step('Ready')],
+  ['it would turn a switch off again', history(false), history(true)],
+  ['it would close another sheet', sheet('Customer', button('Close')), sheet('Order', button('Close'))],
+  ['the next row moved there', less + less, less],
+  ['the next step of a form has its button there', button('Next', 'type="submit"'), button('Next', 'type="submit"')],
+])('a second tap in the same place is ignored for a moment if %s', (_name, first, second) => {
   const { tap, taps, show } = pageOf(first)
   tap(1_000)
   // A slow tablet draws it late, and later taps must count.
@@ -70,7 +70,7 @@ test.each([
   expect(taps).toHaveLength(2)
 })
 
-test('a finger that was moved has seen where it goes', () => {
+test('a tap on new content counts at once after the finger moved or scrolled', () => {
   const { hear, tap, taps, show } = pageOf(button('Charge'))
   tap(1_000)
   show(button('Confirm'))
@@ -82,7 +82,7 @@ test('a finger that was moved has seen where it goes', () => {
   expect(taps).toEqual(['Charge', 'Confirm', 'Close'])
 })
 
-test('what stays in its place counts each time, whatever it says meanwhile', () => {
+test('quick taps on a button that stays in its place all count, although its text changes', () => {
   const tile = (count: number) => button(`${count}`, 'data-action="add-item" data-id="coffee"')
   const { tap, taps, show } = pageOf(tile(0))
   for (const count of [1, 2, 3]) {
@@ -93,9 +93,9 @@ test('what stays in its place counts each time, whatever it says meanwhile', () 
 })
 
 test.each([
-  ['a receipt is printed', button('Print', 'data-action="print-sale"')],
-  ['a form is sent', button('Save', 'type="submit"')],
-])('%s once, and again when somebody asks for it again', (_name, markup) => {
+  ['print a receipt', button('Print', 'data-action="print-sale"')],
+  ['send a form', button('Save', 'type="submit"')],
+])('quick taps %s only once, until something is typed', (_name, markup) => {
   const { hear, tap, taps } = pageOf(markup)
   for (const after of [1_000, 150, 300, 300]) tap(after)
   // A redraw puts typed text back.
@@ -108,7 +108,7 @@ test.each([
   expect(taps).toHaveLength(3)
 })
 
-test('a mouse sees what it is on: only the second half of its double click is dropped', () => {
+test('only the second click of a double click is ignored with a mouse', () => {
   const { tap, taps, show } = pageOf(button('Charge'))
   tap(1_000, { pointerType: 'mouse' })
   show(button('Confirm'))

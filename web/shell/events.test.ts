@@ -53,29 +53,29 @@ const row = (...cells: Markup[]) =>
 const work = (...actions: string[]) => html`<td data-cell="action">${actions.map(button)}</td>`
 
 test.each([
-  ['opens what its button opens', row(work('receipt')), 'i', ['receipt', 'changed']],
-  ['leaves the rest to a link in it', row(work('receipt')), 'a', []],
-  ['never deletes', row(work('delete-ticket')), 'i', []],
-  ['does not choose between two', row(work('receipt', 'fails')), 'i', []],
+  ['presses its only button', row(work('receipt')), 'i', ['receipt', 'changed']],
+  ['presses no button if it hits a link', row(work('receipt')), 'a', []],
+  ['never presses a delete button', row(work('delete-ticket')), 'i', []],
+  ['presses none of two buttons', row(work('receipt', 'fails')), 'i', []],
   [
-    'prefers the button of the action cell',
+    'presses the button of the action cell first',
     row(html`<td>${button('fails')}</td>`, work('receipt')),
     'i',
     ['receipt', 'changed'],
   ],
-])('a tap on a row %s', async (_, table, target, done) => {
+])('a tap on a table row %s', async (_, table, target, done) => {
   const { did, tap } = pageOf(table)
   tap(target)
   await vi.waitFor(() => expect(did).toEqual(done))
 })
 
-test('a failed action is told, and saves nothing', async () => {
+test('a failed action shows its error, and saves nothing', async () => {
   const { did, tap } = pageOf(button('fails'))
   tap('button')
   await vi.waitFor(() => expect(did).toEqual(['error']))
 })
 
-test('the error of a button or field is gone once it is used again, and those of others stay', async () => {
+test('using a button or field again removes its own error, and marks the errors of others as old', async () => {
   const { page, did, tap } = pageOf(
     html`${button('fails')}<a data-action="fails" data-id="tea"></a><input><div id="toasts"></div>`,
     { change: [{ in: 'anywhere', on: 'input', run: () => Promise.reject(new Error('Refused')) }] },
@@ -91,7 +91,7 @@ test('the error of a button or field is gone once it is used again, and those of
   expect(page.querySelectorAll('.error-toast[data-old]')).toHaveLength(2)
 })
 
-test('a second tap on a button whose command still runs is not refused as another one', async () => {
+test('a second tap on a button whose command still runs shows no error', async () => {
   const { did, tap, memory } = pageOf(html`${button('receipt')}<a data-action="fails"></a>`)
   tap('button')
   memory.busy = true
@@ -113,7 +113,7 @@ test('a tap beside a sheet closes it, but not a full page, nor while a command r
   expect(did).toEqual(['close-modal'])
 })
 
-test('a sheet that is refused says why, stays, and can be sent again', async () => {
+test('a refused sheet shows its error, stays open and can be sent again', async () => {
   const { page, did, submit } = pageOf(
     html`<form id="modal-form"><p class="modal-error"></p><button type="submit"></button></form>`,
   )
@@ -128,7 +128,7 @@ test('a sheet that is refused says why, stays, and can be sent again', async () 
   expect(did).toEqual(['changed'])
 })
 
-test('a refusal that comes after its sheet was closed shows as a notice', async () => {
+test('an error that comes after its sheet was closed is shown as a notice', async () => {
   const { page, did, submit } = pageOf(html`<form id="modal-form"><p class="modal-error"></p></form>`)
   submit.mockImplementation(() => {
     page.querySelector('form')?.remove()
@@ -138,7 +138,7 @@ test('a refusal that comes after its sheet was closed shows as a notice', async 
   await vi.waitFor(() => expect(did).toEqual(['error', 'changed']))
 })
 
-test('the error of a sheet is gone once it is sent again, even if a field is wrong now, but not with another sheet', async () => {
+test('the error notice of a sheet disappears once the same sheet is sent again', async () => {
   const { page, did, submit } = pageOf(
     html`<section class="modal" aria-label="Refund"><form id="modal-form" novalidate><input required value="5"></form></section><div id="toasts"></div>`,
   )
@@ -156,7 +156,7 @@ test('the error of a sheet is gone once it is sent again, even if a field is wro
   expect(await errorsAfterSending('Refund', ['toast'])).toBe(0)
 })
 
-test('a field wakes the listeners of its own page or sheet alone', async () => {
+test('typing in a field runs only the listeners of its own page or sheet', async () => {
   const woken: string[] = []
   const amount = (place: string) => ({ in: place, on: '[name="amount"]', run: () => woken.push(place) })
   const places = ['page:sales', 'page:stock', 'anywhere']

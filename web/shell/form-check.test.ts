@@ -39,7 +39,7 @@ test.each([
   expect(check([fieldOf('Price', fault, price)]).said).toEqual([text])
 })
 
-test('the first wrong field speaks and takes the focus; one that takes no part is left alone', () => {
+test('only the first invalid field shows its error and gets the focus, and disabled fields are skipped', () => {
   const [off, good, wrong, later] = [
     fieldOf('Off', { valueMissing: true }, { willValidate: false }),
     fieldOf('Good', {}),
@@ -52,7 +52,7 @@ test('the first wrong field speaks and takes the focus; one that takes no part i
   expect(check([wrong], { noValidate: false }).found).toBe(false)
 })
 
-test('an error goes once a choice makes its field optional, and stays if the same button is refused again', async () => {
+test('a form’s error disappears once its field becomes optional, and stays if a button is refused again', async () => {
   const page = pageWith(
     html`<form><p class="modal-error" hidden></p><select></select><textarea required></textarea><button type="button" data-action="set"></button></form>`,
   )

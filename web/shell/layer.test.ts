@@ -5,7 +5,7 @@ import { openLayer } from './layer.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-test('one screen follows another, and the sheet below stays shut until the last has gone', async () => {
+test('a sheet stays inert until the last layer above it is closed, and then gets the focus back', async () => {
   const { document, MutationObserver, happyDOM } = new GlobalWindow()
   vi.stubGlobal('MutationObserver', MutationObserver)
   const sheet = '<div id="sheet"><button data-action="split-open"></button></div>'

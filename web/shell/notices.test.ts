@@ -2,7 +2,7 @@ import { GlobalWindow } from 'happy-dom'
 import { expect, test, vi } from 'vitest'
 import { createNotices } from './notices.ts'
 
-test('an error stays in front of what is said after it, until something else is used', () => {
+test('an error notice stays in front of newer notices until something else is used', () => {
   const window = new GlobalWindow()
   vi.stubGlobal('MutationObserver', window.MutationObserver)
   const page = window.document as unknown as Document

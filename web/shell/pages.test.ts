@@ -6,24 +6,24 @@ import { command, run, shop } from '../../shared/testing/shop.ts'
 import { PAGE_ROWS } from './page-list.ts'
 import { canOpen, homeOf, PAGES, pageEntry, tabBars } from './pages.ts'
 
-test.each(ROLE_BASES)('a %s is never led to a page that stays closed to them', (role) => {
+test.each(ROLE_BASES)('the %s role may open its home page and all pages of its tab bar', (role) => {
   const led = [homeOf(role) ?? 'pos', ...tabBars()[role]].map((key) => pageEntry(key)?.opens ?? key)
   expect(led.length).toBeGreaterThan(1)
   expect(led.filter((key) => !canOpen(shop(), role, key))).toEqual([])
 })
 
-test.each(ROLE_BASES)('the tab bar of a %s has four places, each for one page', (role) => {
+test.each(ROLE_BASES)('the tab bar of the %s role has four places with one page each', (role) => {
   expect(PAGES.flatMap(({ tab }) => tab?.[role] ?? []).sort()).toEqual([1, 2, 3, 4])
 })
 
-test.each(ROLE_BASES)('a %s can hold a right that opens each page made for them', (role) => {
+test.each(ROLE_BASES)('the %s role can be given a permission for each of its pages', (role) => {
   const closed = PAGE_ROWS.filter(
     ({ roles, needs }) => roles.includes(role) && needs?.every((right) => !BASE_PERMISSIONS[role].includes(right)),
   )
   expect(closed.map(({ key }) => key)).toEqual([])
 })
 
-test('a page is gone while no store has its plugin on; the floor is where it is on, and everywhere for the owner', () => {
+test('the page of a plugin opens only in stores that use the plugin, and for the owner in all stores', () => {
   const pages = ['fiscal', 'service-pool', 'floor'] as const
   expect(pages.filter((key) => canOpen(shop(), 'owner', key))).toEqual(['service-pool', 'floor'])
   const roles = ['owner', 'manager', 'cashier', 'waiter']

@@ -5,7 +5,7 @@ import type { RejectedRow } from '../device/envelope.ts'
 import { resolveMoney } from '../device/refused/refused-money.ts'
 import { createRefusedNews } from './refused-news.ts'
 
-test('who took money for a table that another till had joined and paid reads how much goes back, until it is settled', () => {
+test('a refused payment for a merged and paid table says how much to give back, until it is settled', () => {
   const order = (id: string, itemId: string) =>
     command('ticket.save', { id, name: `Table ${id}`, lines: [{ id: itemId, itemId, quantity: 1 }] })
   const open = run(shop(), order('1', 'coffee'), order('2', 'tea'))

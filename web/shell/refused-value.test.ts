@@ -3,7 +3,7 @@ import { command, run, shop } from '../../shared/testing/shop.ts'
 import type { RejectedRow } from '../device/envelope.ts'
 import { valueAdvice } from './refused-value.ts'
 
-test('a deposit that another till used is not called given back', () => {
+test('a refused deposit refund says whether the deposit was used for a sale or already returned', () => {
   const cash = [{ methodId: 'cash', amount: 25_000 }]
   const held = run(
     { ...shop(), customers: [{ id: 'sari', name: 'Sari' }] } as ReturnType<typeof shop>,
@@ -17,7 +17,7 @@ test('a deposit that another till used is not called given back', () => {
   expect(valueAdvice(run(held, refund), row, String)).toContain('already given this money back')
 })
 
-test('a room that has checked out is named with its guest: another one sleeps there by now', () => {
+test('a refused charge to a closed room account names the guest of that account', () => {
   const stay = (id: string) => command('account.open', { id, kind: 'folio', label: 'Villa 1', customerId: id })
   const customers = [
     { id: 'anna', name: 'Anna' },

@@ -30,7 +30,7 @@ function panelOf(envelope: Partial<Envelope>, request = vi.fn()) {
   return { ...client, text: () => plainText(draw()) }
 }
 
-test('a till lists its own refusals, and the demo none', () => {
+test('a till lists its own refused commands, and the demo lists none', () => {
   const till = { principal: { kind: 'device' }, rejected } as Partial<Envelope>
   const text = panelOf(till).text()
   const why = 'Preparation station: invalid value.'
@@ -40,7 +40,7 @@ test('a till lists its own refusals, and the demo none', () => {
   expect(panelOf({ ...till, demo: true }).text()).toContain('No refused operation.')
 })
 
-test("the owner reads those of every till from the server, once for each sync, or why they can't be read", async () => {
+test('the owner’s list of refused commands is read from the server once after each sync', async () => {
   const request = vi.fn().mockRejectedValueOnce(new Error('no answer')).mockResolvedValue({ rows: [] })
   const envelope: Partial<Envelope> = { principal: { kind: 'owner' }, rejected, lastSync: 'one' }
   const panel = panelOf(envelope, request)

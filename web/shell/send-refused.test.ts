@@ -5,9 +5,9 @@ import type { Envelope } from '../device/envelope.ts'
 import { createRefusedSender } from './send-refused.ts'
 
 test.each([
-  ['an owner agrees to its comp, too', 'owner', { staffId: 'owner', self: true, actions: ['comp'] }],
-  ['a manager asks another one about that', 'mia', undefined],
-])('whoever books the work of a dismissed cashier types one PIN: %s', async (_what, staffId, approval) => {
+  ['includes the approval of an owner who sends it', 'owner', { staffId: 'owner', self: true, actions: ['comp'] }],
+  ['leaves out the approval if a manager sends it', 'mia', undefined],
+])('sending the sale of a dismissed cashier again %s', async (_what, staffId, approval) => {
   const start = shop()
   const mia = { id: 'mia', name: 'Mia', role: 'manager', active: true }
   const state = { ...start, staff: [...start.staff.map((row) => ({ ...row, active: row.id !== 'ana' })), mia] }

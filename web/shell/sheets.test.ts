@@ -4,7 +4,7 @@ import { html } from '../ui/html.ts'
 import type { Motion } from './motion.ts'
 import { createSheets } from './sheets.ts'
 
-test('what could be undone on the page can no longer change it under a payment', () => {
+test('opening a sheet removes notices that have an undo button', () => {
   const notices = html`<div id="toasts"><p class="toast has-action">Espresso removed</p><p class="toast">Saved</p></div>`
   const page = pageWith(html`<div id="app"></div><div id="modal-root"></div>${notices}`)
   const motion = { dropLeaving() {}, modalIn() {} } as unknown as Motion
@@ -12,7 +12,7 @@ test('what could be undone on the page can no longer change it under a payment',
   expect(page.getElementById('toasts')?.textContent).toBe('Saved')
 })
 
-test('a sheet says that it is gone, also where another took its place, and not while it is drawn anew', () => {
+test('the onClose of a sheet runs if it is closed or replaced, but not if it is redrawn', () => {
   const page = pageWith(html`<div id="app"></div><div id="modal-root"></div>`)
   const motion = { dropLeaving() {}, modalIn() {}, modalOut() {} } as unknown as Motion
   const sheets = createSheets(page, motion)

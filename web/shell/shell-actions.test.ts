@@ -25,7 +25,7 @@ function shellOf(...pages: string[]) {
   }
 }
 
-test('another page starts afresh: without the search, the tab and the length of the last one', () => {
+test('opening another page resets the search, the tab and the length of lists', () => {
   const { page, navigate } = shellOf('sales')
   const fresh = { ...page, view: 'sales' }
   Object.assign(page, { search: 'tea', tab: 'open', listLimit: 360, navOpen: true })
@@ -33,13 +33,13 @@ test('another page starts afresh: without the search, the tab and the length of 
   expect(page).toEqual(fresh)
 })
 
-test('a page that the role may not open changes nothing', () => {
+test('opening a page without permission is refused, and changes nothing', () => {
   const { page, navigate, renders } = shellOf('pos')
   expect(() => navigate('settings')).toThrow('Your role does not allow this access.')
   expect([page.view, renders()]).toEqual(['pos', 0])
 })
 
-test('payment methods open in the settings, for whom may see them', () => {
+test('the tab for payment methods opens in the settings if the user may see them', () => {
   const opened = (...pages: string[]) => {
     const { page, actions } = shellOf(...pages)
     page.view = 'catalog'
@@ -50,14 +50,14 @@ test('payment methods open in the settings, for whom may see them', () => {
   expect(opened()).toEqual(['catalog', 'paymentMethods'])
 })
 
-test('a long list grows by a page at a time', () => {
+test('“Show more” makes a list longer by 120 rows', () => {
   const { page, actions } = shellOf()
   const button = { dataset: {} } as HTMLElement
   for (let tap = 0; tap < 2; tap++) actions['show-more']?.(button)
   expect(page.listLimit).toBe(360)
 })
 
-test('a sheet stays open while its sale is being written', () => {
+test('a sheet can’t be closed while its sale is being saved', () => {
   const { page, actions, closed } = shellOf('pos')
   const close = () => actions['close-modal']?.({} as HTMLElement)
   page.busy = true

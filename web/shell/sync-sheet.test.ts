@@ -79,33 +79,37 @@ function sheetOver(more: Partial<Envelope>, grant: Partial<StaffGrant> | null = 
 const actionsIn = (markup: string) => [...markup.matchAll(/data-action="([^"]+)"/g)].map(([, action]) => action)
 
 test.each([
-  ['a refusal for its content', refusal('X'), ['sync-keep', 'sync-retry']],
-  ['one that was kept', refusal('X', { kept: true }), ['sync-retry']],
-  ['one for its approval', refusal('APPROVAL_GRANT_INVALID'), ['sync-approve', 'sync-keep', 'sync-retry']],
-  ['one for its signature', refusal('STAFF_GRANT_EXPIRED'), ['sync-resign', 'sync-retry']],
+  ['can be kept or sent again', refusal('X'), ['sync-keep', 'sync-retry']],
+  ['can only be sent again once it was kept', refusal('X', { kept: true }), ['sync-retry']],
   [
-    'one whose author has left',
+    'can be approved if its approval is invalid',
+    refusal('APPROVAL_GRANT_INVALID'),
+    ['sync-approve', 'sync-keep', 'sync-retry'],
+  ],
+  ['can be signed again if its grant has expired', refusal('STAFF_GRANT_EXPIRED'), ['sync-resign', 'sync-retry']],
+  [
+    'can’t be signed again if its author was deleted',
     refusal('STAFF_GRANT_EXPIRED', { command: command('shift.open', {}, { actor: 'gone' }) }),
     ['sync-keep', 'sync-retry'],
   ],
   [
-    'one whose author was dismissed',
+    'can’t be signed again if its author was dismissed',
     refusal('GRANT_REVOKED', { command: command('shift.open', {}, { actor: 'budi' }) }),
     ['sync-keep', 'sync-retry'],
   ],
-])('%s offers what helps', (_name, row, expected) => {
+])('a refused command %s', (_name, row, expected) => {
   const staff = [...shop().staff, { id: 'budi', name: 'Budi', role: 'cashier', active: false }]
   const markup = sheetOver({ state: shop({ staff }) }).rejectedRow(row).text
   expect(actionsIn(markup).filter((action) => action !== 'sync-money-resolve')).toEqual(expected)
 })
 
-test('a breakfast that was to go on a room that had checked out can be settled: its guest paid at the desk', () => {
+test('a refused charge to a closed room account can be settled', () => {
   const sale = { total: 60_000, cash: 0, taken: 0, shiftId: null, storeId: 'main' }
   const row = refusal('ACCOUNT_CLOSED', { command: command('sale.complete'), sale })
   expect(actionsIn(sheetOver({}).rejectedRow(row).text)).toContain('sync-money-resolve')
 })
 
-test('a page that the browser keeps no copy of says what to do while there is a network', () => {
+test('the sync sheet asks to open the https address if the browser can’t keep the page', () => {
   const { client, shown, syncStatus } = sheetOver({})
   syncStatus()
   expect(shown.body).not.toContain('https')
@@ -114,7 +118,7 @@ test('a page that the browser keeps no copy of says what to do while there is a 
   expect(shown.body).toContain('https')
 })
 
-test('the sheet shows what waits; the demo sends nothing and says so', () => {
+test('the sync sheet lists the queue and offers to send it, but not in the demo', () => {
   const outbox = Array.from({ length: 12 }, (_, index) => command('shift.open', {}, { id: `waits-${index}` }))
   const workspace = { outbox: [...outbox, command('print.reprint')], rejected: [refusal('X')] }
   const real = sheetOver(workspace)
@@ -128,7 +132,7 @@ test('the sheet shows what waits; the demo sends nothing and says so', () => {
   expect(actionsIn(demo.shown.body)).toEqual(['export-backup'])
 })
 
-test('whoever waits at the sheet for the network sees that all is sent', () => {
+test('an open sync sheet is updated once the queue was sent', () => {
   const { client, shown, syncStatus } = sheetOver({ outbox: [command('shift.open', {}, { id: 'waits' })] })
   client.page.lastError = 'No answer'
   syncStatus()
@@ -138,7 +142,7 @@ test('whoever waits at the sheet for the network sees that all is sent', () => {
   expect(shown.body).not.toMatch(/No answer|waits/)
 })
 
-test('a refusal is signed again only with a grant that still holds', async () => {
+test('signing again needs a valid grant, and sends all of the member’s commands that need it', async () => {
   const pin = { value: '4711' }
   const form = { elements: { namedItem: () => pin } } as unknown as HTMLFormElement
   const others = [
@@ -160,7 +164,7 @@ test('a refusal is signed again only with a grant that still holds', async () =>
   expect(await sign(Date.parse(NOW) + 1)).toEqual(['r0', 'r1'].map((id) => [id, { grant: 'fresh' }]))
 })
 
-test('a refund whose manager’s rights changed before it was sent is approved anew', async () => {
+test('a refund whose approval was revoked before it was sent is approved again', async () => {
   const approval: Approval = { staffId: 'owner', actions: ['refund'], grant: 'revoked' }
   const refund = command('sale.refund', { saleId: 's1', lines: [] }, { actor: 'ana', approval })
   const sheet = sheetOver({ rejected: [refusal('APPROVAL_GRANT_INVALID', { command: refund })] })
@@ -168,7 +172,7 @@ test('a refund whose manager’s rights changed before it was sent is approved a
   expect(sheet.sent).toEqual([['r1', { approval: { staffId: 'not ana', actions: [{ action: 'refund' }] } }]])
 })
 
-test('what lacks a reason asks for one, and a manager books what its author can’t, or who has left', async () => {
+test('sending again asks for a missing reason, or for a manager if the author may not send it', async () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 2 }]
   const save = command('ticket.save', { id: 't', lines, changedFrom: { lines: [{ ...lines[0], quantity: 3 }] } })
   const sold = refusal('GRANT_REVOKED', { id: 'r2', command: command('sale.complete', {}, { actor: 'gone' }) })
@@ -193,7 +197,7 @@ test.each([
   ['X', 'sale.refund', given, 'returned', 'if the guest has the money', ['r1', {}]],
   ['X', 'cash.move', given, 'returned', 'only if that was undone', ['r1', {}]],
 ] as const)(
-  'settled money goes again only once somebody agrees (%s, %s)',
+  'sending a settled refusal again asks for confirmation (%s, %s)',
   async (code, type, facts, how, says, sent) => {
     const resolution = { how, actor: 'ana', at: NOW }
     const made = command(type, {}, { actor: code === 'X' ? 'ana' : 'gone' })
@@ -207,7 +211,7 @@ test.each([
   },
 )
 
-test('a refused sale says on which tables its dishes stand by now', () => {
+test('a refused sale names the table on which its dishes are still to be paid', () => {
   const dish = { id: 'a', itemId: 'coffee', quantity: 1 }
   const state = shop({ tickets: [{ id: 'n', name: 'Table 2', lines: [dish], cameFrom: ['t'] }] })
   const paid = (ticketId: string) =>
@@ -220,14 +224,14 @@ test('a refused sale says on which tables its dishes stand by now', () => {
 test.each([
   ['TICKET_CLOSED', 'Another till has closed this table'],
   ['UNKNOWN_TICKET', 'No receipt counts this money. Give it back'],
-])('a share that no table takes says why (%s)', (code, why) => {
+])('a refused share says why no ticket counts it (%s)', (code, why) => {
   const share = { ticketId: 't', methodId: 'qris', amount: 5_000 }
   const part = { ...share, cash: 0, type: 'qris', reference: null, payer: null, shiftId: null, storeId: null }
   const row = { ...refusal(code, { command: command('ticket.pay', share), part }), sale: undefined as never }
   expect(sheetOver({ rejected: [row] }).rejectedRow(row).text).toContain(why)
 })
 
-test('nobody is told to give back the money of a refused sale that its till had already refunded', () => {
+test('a refused sale shows how much of its money the till has already refunded', () => {
   const sold = refusal('TICKET_REVISION_CONFLICT', { command: command('sale.complete', { id: 's1', ticketId: 't' }) })
   const given = { command: command('sale.refund', { saleId: 's1' }), sale: { ...sale, total: -20_000, cash: -20_000 } }
   const refund = refusal('UNKNOWN_SALE', { ...given, id: 'r2' })
@@ -240,14 +244,14 @@ test('nobody is told to give back the money of a refused sale that its till had 
 })
 
 test.each([
-  ['more', { taken: -13_000, cash: -27_000 }, /given back: Rp 13000 .*: cash [-−]Rp 27000/],
-  ['as much', { taken: 0, cash: -21_000 }, /amounts: cash [-−]Rp 21000/],
-])('a refused sale that gave back %s cash as came by card tells what the drawer lacks', (_how, money, told) => {
+  ['more than', { taken: -13_000, cash: -27_000 }, /given back: Rp 13000 .*: cash [-−]Rp 27000/],
+  ['as much as', { taken: 0, cash: -21_000 }, /amounts: cash [-−]Rp 21000/],
+])('a refused sale shows the cash missing in the drawer if it gave back %s its card payment', (_how, money, told) => {
   const row = refusal('TICKET_REVISION_CONFLICT', { sale: { ...sale, ...money } })
   expect(sheetOver({ rejected: [row] }).rejectedRow(row).text).toMatch(told)
 })
 
-test('a dish taken off that guests paid all the same leads to its receipt; shares go back before their table is closed', () => {
+test('a refused removal of a dish links to the receipt if the dish was paid', () => {
   const [coffee, tea] = ['coffee', 'tea'].map((itemId) => ({ id: itemId, itemId, quantity: 1 }))
   const paid = command('sale.complete', {
     id: 's1',
@@ -273,7 +277,7 @@ test('a dish taken off that guests paid all the same leads to its receipt; share
   expect(shown('TICKET_HAS_PAYMENTS', closed)).toContain('Guests have paid Rp 5000 in shares on Table 2')
 })
 
-test('of a slip that counts elsewhere for less, the rest can go back, with the cash beside it', async () => {
+test('a refused payment pays back only the rest if its slip was partly counted elsewhere', async () => {
   const [qris, cash] = [
     { methodId: 'qris', amount: 12_000 },
     { methodId: 'cash', amount: 5_000 },
@@ -297,7 +301,7 @@ test('of a slip that counts elsewhere for less, the rest can go back, with the c
   expect(await till.shown.isOwed?.()).toBe(false)
 })
 
-test('money isn’t handed out if this till sends its payment again while the server is asked', async () => {
+test('refused money isn’t paid out if its payment is sent again while the server is asked', async () => {
   const { actions, client, shown } = sheetOver({ rejected: [refusal('TICKET_OVERPAID')] })
   actions['sync-money-cash']?.({ dataset: { id: 'r1' } } as unknown as HTMLElement)
   const isOwed = shown.isOwed?.()
@@ -305,13 +309,13 @@ test('money isn’t handed out if this till sends its payment again while the se
   expect(await isOwed).toBe(false)
 })
 
-test('other tills hear at once of money that went back: they would give it back too', async () => {
+test('returning refused money is reported to the server at once, so that no other till returns it', async () => {
   const { actions, sent } = sheetOver({ rejected: [refusal('TICKET_CLOSED')] })
   await actions['sync-money-resolve']?.({ dataset: { id: 'r1', how: 'returned' } } as unknown as HTMLElement)
   expect(sent).toEqual(['/api/rejections/r1/settled'])
 })
 
-test('a share that went back, and that a receipt counts all the same, leads there', () => {
+test('a refused refund of a share links to the receipt that counts the share', () => {
   const lines = [{ id: 'a', itemId: 'coffee', quantity: 1 }]
   const share = { id: 'p1', ticketId: 't', methodId: 'cash', amount: 5_000 }
   const sold = { id: 's1', number: 'K7-9', ticketId: 't', lines, payments: [{ methodId: 'cash', amount: 20_000 }] }
@@ -336,18 +340,18 @@ test('a share that went back, and that a receipt counts all the same, leads ther
   }
 })
 
-test('what a till notes around a sale waits for the network under a name that people know', () => {
+test('commands that a till creates by itself have a readable name in the queue', () => {
   const types = ['drawer.open', 'receipt.issue', 'ticket.lines.add', 'ticket.claim', 'production.printed']
   const { syncStatus, shown } = sheetOver({ outbox: types.map((type) => command(type)) })
   syncStatus()
   for (const type of types) expect(shown.body).not.toContain(type)
 })
 
-test('everything that can wait or be refused has a name to its reader', () => {
+test('every type of command has a name in the sync sheet', () => {
   expect([...COMMANDS.keys()].filter((type) => commandLabel(type) === type)).toEqual([])
 })
 
-test('what the server lost is listed with its money, until somebody has seen to it', async () => {
+test('commands that the server lost are listed with their amounts until somebody confirms them', async () => {
   const row = { entity: null, actor: 'ana', deviceId: 'till', at: NOW, refId: null }
   const gone = [
     { ...row, id: 'a', type: 'ticket.save' },

@@ -39,7 +39,7 @@ const target = { storeId: 'main', itemId: 'tea' }
 const anItem = (till: ReturnType<typeof bar>, id: string) =>
   till.client.state.items.find((row) => row.id === id) as never
 
-test('the portions of the day are those left after this basket', () => {
+test('the remaining portions of the day don’t include new items in the basket', () => {
   const till = bar(command('availability.portions', { ...target, count: 3 }))
   const { availability, tap, page } = till
   const left = () => availability.view(anItem(till, 'tea'))
@@ -55,7 +55,7 @@ test('the portions of the day are those left after this basket', () => {
   expect(left()).toMatchObject({ left: 1, reason: '' })
 })
 
-test('the sheet of a dish names its stock also while something is in the basket', () => {
+test('the availability sheet shows the whole stock while the item is in the basket', () => {
   const till = bar()
   const cake = item('cake', 30_000, { trackStock: true, stockByStore: { main: 100 } })
   let shown = ''
@@ -70,7 +70,7 @@ test('the sheet of a dish names its stock also while something is in the basket'
   expect(shown.replace(/<[^>]+>/g, '')).toContain(`${t('inventory.current')}100`)
 })
 
-test('the tile of what is used up can no longer be tapped', () => {
+test('the tile of an item that is out of stock is disabled', () => {
   const till = bar()
   const tile = (stock: number) => {
     const cake = item('cake', 30_000, { trackStock: true, stockByStore: { main: stock } })
@@ -82,7 +82,7 @@ test('the tile of what is used up can no longer be tapped', () => {
   expect(tile(0)).toMatchObject({ className: 'sold-out', attrs: { 'aria-disabled': 'true' } })
 })
 
-test('what a manager may pass goes on once they agree, and an item without limits is never asked about', async () => {
+test('selling an unavailable item continues after a manager’s approval', async () => {
   const till = bar()
   let passed = 0
   expect(till.availability.askManager(() => passed++)).toBe(true)
@@ -91,7 +91,7 @@ test('what a manager may pass goes on once they agree, and an item without limit
   expect(till.availability.view(anItem(till, 'coffee'))).toBeNull()
 })
 
-test('a pause or a count of portions applies to the chosen shop, and a pause ends when the clock next shows its hour', async () => {
+test('a pause and a portion count apply to the chosen store, and the pause ends at the typed hour', async () => {
   const { availability, typed, sent, notices } = bar()
   const act = (name: string) => screenActions(availability)[name]?.({} as HTMLElement)
   availability.openSheet('tea', 'annex')
@@ -112,7 +112,7 @@ test('a pause or a count of portions applies to the chosen shop, and a pause end
   expect(notices.slice(-2)).toEqual(['Whole number from 0 to 100,000.', 'Invalid time.'])
 })
 
-test('in a shop whose tiles were arranged, what is new comes last', () => {
+test('new items come last if the tiles were arranged by hand', () => {
   const { availability } = bar()
   const tiles = [
     item('new', 1, { sortOrder: 0 }),

@@ -8,7 +8,7 @@ import { fakeTill } from './fake-till.ts'
 
 const quantities = ({ page }: ReturnType<typeof fakeTill>) => page.basket.map((line) => [line.itemId, line.quantity])
 
-test('a tap adds to the plain line, and leaves lines with wishes of their own alone', () => {
+test('tapping an item adds to its plain line, not to one with a note or for a later course', () => {
   const till = fakeTill()
   till.tap('coffee', 'coffee', 'tea')
   Object.assign(till.page.basket[0] ?? {}, { note: 'no sugar' })
@@ -24,7 +24,7 @@ test('a tap adds to the plain line, and leaves lines with wishes of their own al
   ])
 })
 
-test('at a table, what was sent stays and a new line is added beside it', () => {
+test('tapping an item that was already ordered at a table adds a new line', () => {
   const till = fakeTill({ settings: { plugins: { restaurant: { enabled: true } } } as never })
   const sent = { id: 'sent', itemId: 'coffee', quantity: 1 }
   Object.assign(till.page, { basket: [{ ...sent }], ticketLines: [sent], currentTicket: 't1' })
@@ -35,7 +35,7 @@ test('at a table, what was sent stays and a new line is added beside it', () => 
   ])
 })
 
-test('nothing is sold beyond the stock, unless the shop allows it', () => {
+test('an item can’t be sold beyond its stock, unless the shop allows negative stock', () => {
   const items = [item('cake', 100, { trackStock: true, stockByStore: { main: 3 } })]
   const till = fakeTill({ items: [...items, item('pie', 100, { trackStock: true, stockByStore: { main: 0 } })] })
   till.tap('cake', 'cake', 'cake', 'cake', 'pie')
@@ -54,7 +54,7 @@ test('nothing is sold beyond the stock, unless the shop allows it', () => {
   expect(lenient.basket.stockMinus(lenient.page.basket[0] as never)).toBe(true)
 })
 
-test('what is set aside for an order can be sold, and the line says so, except where that order is handed over', () => {
+test('a basket line says how much of it is reserved for orders, except for its own order', () => {
   const items = [item('cake', 100, { trackStock: true, stockByStore: { main: 5 } })]
   const reservations = [{ lineId: 1, itemId: 'cake', variantId: null, storeId: 'main', quantity: 1 }]
   const till = fakeTill({ items, engagements: [{ id: 'order-1', status: 'to_make', reservations }] as never })
@@ -71,7 +71,7 @@ test('what is set aside for an order can be sold, and the line says so, except w
   expect(aside()).toBe(0)
 })
 
-test('"+" asks the manager that a tap asks, and who has agreed is not asked again for the same line', () => {
+test('selling more than the portions of the day needs a manager’s approval, once for each line', () => {
   const till = fakeTill({ items: [item('cake', 100, { variants: [{ id: 's', name: 'S', price: 1 }] })] })
   till.client.state = run(
     till.client.state,
@@ -89,7 +89,7 @@ test('"+" asks the manager that a tap asks, and who has agreed is not asked agai
   expect([quantities(till), till.notices.length]).toEqual([[['cake', 3]], 2])
 })
 
-test('nobody is asked to approve what the stock refuses: the till names the goods that are short', () => {
+test('a dish without enough of an ingredient is refused, and the message names the ingredient', () => {
   const milk = item('milk', 0, { trackStock: true, stockByStore: { main: 0.3 } })
   const flat = item('flat', 100, { components: [{ itemId: 'milk', quantity: 0.2 }] })
   const till = fakeTill({ items: [milk, flat], stores: [{ id: 'main', name: 'Main', ingredientOut: 'block' }] })
@@ -100,7 +100,7 @@ test('nobody is asked to approve what the stock refuses: the till names the good
   ])
 })
 
-test('what the shop lacks today is ordered for another day, and sold now only as far as it goes', () => {
+test('an item that is out of stock can be ordered for another day', () => {
   const items = [item('pie', 100, { trackStock: true, stockByStore: { main: 1 } })]
   const till = fakeTill({ items, settings: { orders: { enabled: true } } as never })
   till.tap('pie', 'pie')
@@ -109,7 +109,7 @@ test('what the shop lacks today is ordered for another day, and sold now only as
   expect([quantities(till), till.page.ordering]).toEqual([[['pie', 3]], {}])
 })
 
-test('an order that is changed keeps its price: more of it costs what it costs now, and what is paid for stays', () => {
+test('adding more of an item to a saved order uses today’s price, and a paid order can’t be reduced', () => {
   const promised = { id: 1, itemId: 'tea', quantity: 2, basePrice: 10_000, unitPrice: 10_000, total: 20_000 }
   const order = { id: 'o1', storeId: 'main', customerId: 'rina', lines: [promised] }
   const basket = [{ id: 'a', itemId: 'tea', quantity: 2, modifierIds: [], engagementLineId: 1 }]
@@ -142,7 +142,7 @@ test('an order that is changed keeps its price: more of it costs what it costs n
   ])
 })
 
-test('an order that is picked up says that its lines are locked, also where only one piece stands on them', () => {
+test('the lines of an order that is picked up can’t be reduced or removed', () => {
   const till = fakeTill()
   const basket = [{ id: 'a', itemId: 'tea', quantity: 1, modifierIds: [], engagementLineId: 1 }]
   Object.assign(till.page, { basket })
@@ -153,7 +153,7 @@ test('an order that is picked up says that its lines are locked, also where only
   }
 })
 
-test('a table that is asked for more of what is no longer given keeps its price', () => {
+test('adding to a line is refused if its discount was switched off, and its price stays', () => {
   const lines = [{ id: 'l1', itemId: 'coffee', quantity: 1, discount: { id: 'friend' } }]
   const discounts = [{ id: 'friend', name: 'Friend', type: 'percent' as const, value: 10, active: false }]
   const till = fakeTill({ discounts, tickets: [{ id: 't1', lines }] as never })
@@ -163,7 +163,7 @@ test('a table that is asked for more of what is no longer given keeps its price'
   expect([quantities(till), till.basket.safeSale().total]).toEqual([[['coffee', 1]], 22_500])
 })
 
-test('an item whose ingredient was switched off is not rung up, and the rest keeps its price', () => {
+test('a dish with an inactive ingredient can’t be added, and the other lines keep their price', () => {
   const odd = item('odd', 20_000, { components: [{ itemId: 'beans', quantity: 1 }] } as never)
   const till = fakeTill({ items: [item('tea', 15_000), item('beans', 1, { active: false }), odd] })
   till.tap('tea')
@@ -171,7 +171,7 @@ test('an item whose ingredient was switched off is not rung up, and the rest kee
   expect([quantities(till), till.basket.safeSale().total]).toEqual([[['tea', 1]], 15_000])
 })
 
-test('value that is sold stays below the goods', () => {
+test('passes and other prepaid value stay below the goods in the basket', () => {
   const till = fakeTill(STUDIO)
   Object.assign(till.page, { customerId: 'sari' })
   till.tap('pass')
@@ -182,7 +182,7 @@ test('value that is sold stays below the goods', () => {
   expect(till.basket.safeSale()).toMatchObject({ total: 65_000, valueTotal: 95_000 })
 })
 
-test('a discount for more than is in the basket takes the price from nothing', () => {
+test('a fixed discount isn’t applied while it exceeds the basket', () => {
   const till = fakeTill()
   till.page.basketDiscount = { type: 'fixed', value: 20_000, name: 'Dented' }
   till.tap('tea')
@@ -196,14 +196,14 @@ test('a discount for more than is in the basket takes the price from nothing', (
   expect([quantities(till)[0], till.basket.safeSale().total]).toEqual([['tea', 2], 35_000])
 })
 
-test('a customer who can’t have the basket is refused, and its prices stay', () => {
+test('choosing an inactive customer is refused, and the prices stay', () => {
   const till = fakeTill({ customers: [{ id: 'ayu', name: 'Ayu', active: false }] })
   till.tap('tea')
   expect(() => till.basket.sellTo('ayu')).toThrow('CUSTOMER_INACTIVE')
   expect([till.page.customerId, till.basket.safeSale().total]).toEqual(['', 15_000])
 })
 
-test('what is weighed can take the last of the stock', () => {
+test('a weighed line can be raised to exactly the last of the stock', () => {
   const till = fakeTill({ items: [item('rice', 100, { trackStock: true, stockByStore: { main: 1.128 } })] })
   till.page.basket.push({ itemId: 'rice', quantity: 0.128 })
   till.basket.actions.increase?.({ dataset: { id: '0' } } as never)
@@ -211,24 +211,24 @@ test('what is weighed can take the last of the stock', () => {
 })
 
 test.each([
-  ['only a size to choose', { variants: [{ id: 's', name: 'S', price: 1 }] }, 'thing'],
-  ['sold by weight', { soldByWeight: true }, [null, 'thing']],
+  ['sizes only', { variants: [{ id: 's', name: 'S', price: 1 }] }, 'thing'],
+  ['a price by weight', { soldByWeight: true }, [null, 'thing']],
   ['an open price', { variablePrice: true }, [null, 'thing']],
   ['options', { modifiers: [{ id: 'oat', name: 'Oat', price: 1 }] }, [null, 'thing']],
-])('%s opens the right sheet', (_, more, sheet) => {
+])('tapping an item with %s opens its sheet, and adds nothing yet', (_, more, sheet) => {
   const till = fakeTill({ items: [item('thing', 1, more)] })
   till.tap('thing')
   expect([till.opened, till.page.basket]).toEqual([[sheet], []])
 })
 
-test('an item outside its hours says so', () => {
+test('tapping an item outside its hours says so, and adds nothing', () => {
   const breakfast = item('eggs', 1, { availability: { startTime: '06:00', endTime: '10:00' } })
   const till = fakeTill({ items: [breakfast] })
   till.tap('eggs')
   expect([till.notices, till.page.basket]).toEqual([['eggs is not sold at this hour'], []])
 })
 
-test('a removed line comes back in its place, but never in the next basket', () => {
+test('undo puts a removed line back in its place, but never into the next basket', () => {
   const till = fakeTill({ items: ['a', 'b', 'c'].map((id) => item(id, 1)) })
   till.tap('a', 'b', 'c')
   till.basket.removeLine(1)
@@ -243,7 +243,7 @@ test('a removed line comes back in its place, but never in the next basket', () 
   expect(quantities(till)).toEqual([['a', 1]])
 })
 
-test('whoever takes off what the kitchen has is told how it hears of that', () => {
+test('removing a dish that was sent asks to save the order, so that the kitchen knows', () => {
   const till = fakeTill()
   till.tap('coffee', 'tea')
   till.cooked.push({ itemId: 'coffee' })
@@ -262,7 +262,7 @@ test('a basket keeps the prices it began with; the next one has the new ones', (
   expect(till.basket.safeSale().total).toBe(99_000)
 })
 
-test('a price that depends on the clock is looked at once a minute', () => {
+test('a price that depends on the time is calculated again once a minute', () => {
   const happy = { id: 'happy', name: 'Happy', type: 'percent', value: 10, itemIds: ['tea'], startTime: '12:01' }
   const till = fakeTill({ promotions: [happy] as never })
   till.tap('tea')
@@ -273,7 +273,7 @@ test('a price that depends on the clock is looked at once a minute', () => {
   expect([before.total, till.basket.safeSale().total]).toEqual([15_000, 13_500])
 })
 
-test('a dish that is rung up once a friend has paid costs what it costs now, also before it is saved', () => {
+test('a partly paid ticket keeps its prices until a dish is added', () => {
   const happy = { id: 'happy', name: 'Happy', type: 'price', value: 10_000, itemIds: ['tea'], endTime: '12:05' }
   const till = fakeTill({ promotions: [happy] as never })
   const ordered = command('ticket.save', { id: 't1', lines: [{ id: 'a', itemId: 'tea', quantity: 2 }] })
@@ -286,7 +286,7 @@ test('a dish that is rung up once a friend has paid costs what it costs now, als
   expect([before, till.basket.safeSale().total]).toEqual([20_000, 45_000])
 })
 
-test('what is paid is what was shown, also for a group that was switched off', () => {
+test('the price list of an inactive customer group applies neither on screen nor to the sale', () => {
   const till = fakeTill({
     customers: [{ id: 'ana', name: 'Ana', groupId: 'staff' }] as never,
     customerGroups: [{ id: 'staff', name: 'Staff', active: false }] as never,
@@ -298,13 +298,13 @@ test('what is paid is what was shown, also for a group that was switched off', (
   expect([till.basket.safeSale().total, paid.total]).toEqual([15_000, 15_000])
 })
 
-test('a basket that cannot be priced shows zeros, and says so', () => {
+test('a basket with an unknown item has a total of 0 and an error', () => {
   const till = fakeTill()
   till.page.basket.push({ itemId: 'gone', quantity: 1 })
   expect(till.basket.safeSale()).toMatchObject({ error: expect.any(Error), total: 0, lines: [] })
 })
 
-test('a table with a dish that was off can be charged once it is on again, at the prices that it was opened with otherwise', () => {
+test('a ticket with an inactive dish gets its price once the dish is active again, and keeps it', () => {
   const lines = [{ id: 'l1', itemId: 'cake', quantity: 1 }]
   const menu = (price: number, active: boolean) => ({ items: [item('cake', price, { active })] })
   const till = fakeTill({ ...menu(100, false), tickets: [{ id: 't1', lines }], thirdParty: true })

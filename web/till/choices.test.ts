@@ -15,7 +15,7 @@ test.each([
   [{ selection: 'multiple', min: 2, max: 0 }, 'Required · at least 2'],
   [{ min: 0, max: 2 }, 'Optional · up to 2'],
   [{ selection: 'multiple', min: 0, max: 0 }, 'Optional'],
-] as const)('the rule of %o reads "%s"', (rule, text) => {
+] as const)('an option group with %o says "%s"', (rule, text) => {
   expect(ruleText(rule)).toBe(text)
 })
 
@@ -31,7 +31,7 @@ const spice: OfferedGroup = {
   ],
 }
 
-test('chips show what they cost, escape their names, and name what is still missing', () => {
+test('options show their prices and escaped names, and a missing choice is named', () => {
   const text = groupsHtml([spice], ['hot'], { money, outReason: () => '' }).text
   expect(text).toContain('Hot &lt;b&gt;')
   expect(text).toContain('+Rp 2000')
@@ -64,7 +64,7 @@ const state = shop({
 const itemOf = (id: string) => state.items.find((row) => row.id === id)
 const catalogue = { itemOf, state }
 
-test('a set menu says which step, then which option of a pick, is missing', () => {
+test('a set menu names its missing step, or the missing option of a choice', () => {
   const pick = (itemId: string, ...modifierIds: string[]) => [{ stepId: 'dish', itemId, modifierIds }]
   expect(menuMissing(menu, [], catalogue)).toBe('Choose first: Dish')
   expect(menuMissing(menu, [...pick('rice', 'hot'), ...pick('fish')], catalogue)).toBe('Choose first: Dish')
@@ -72,20 +72,20 @@ test('a set menu says which step, then which option of a pick, is missing', () =
   expect(menuMissing(menu, pick('rice', 'hot'), catalogue)).toBe('')
 })
 
-test('options under a pick that was taken back are not read', () => {
+test('the options of a choice that was deselected in a set menu are ignored', () => {
   const form = fakeForm({ menuChoice: ['dish|fish|'], 'cm:dish|rice|': ['hot'] })
   const extras = readLineExtras(form, menu, { ...catalogue, listPrice: 60_000 })
   expect(extras).toEqual({ choices: [{ stepId: 'dish', itemId: 'fish', modifierIds: [] }] })
 })
 
-test('a box with six of one kind is filled with one tap', () => {
+test('one tap fills a set menu step that has a single choice', () => {
   const step = { id: 'inside', name: 'Inside', min: 6, max: 6, choices: [{ itemId: 'tea', supplement: 0 }] }
   const box = item('box', 45_000, { menu: { allocation: 'list', steps: [step] } })
   const extras = readLineExtras(fakeForm({ menuChoice: ['inside|tea|'] }), box, { ...catalogue, listPrice: 45_000 })
   expect(extras.choices).toMatchObject([{ itemId: 'tea', quantity: 6 }])
 })
 
-test('a usual choice that cannot be sold is not picked for a new line, and stays on one that has it', () => {
+test('a default choice that is unavailable isn’t selected for a new line, but stays on a saved one', () => {
   const context: LineExtrasContext = {
     money,
     itemOf,

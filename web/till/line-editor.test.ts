@@ -78,13 +78,13 @@ beforeEach(() => {
 })
 
 test.each([
-  ['as many as before', { quantity: '4', variantId: 's' }, 4],
-  ['fewer, though still too many', { quantity: '3', variantId: 's' }, 3],
-  ['more', { quantity: '5', variantId: 's' }, 'Only 2 “shirt” left in stock'],
-  ['another variant with room', { quantity: '1', variantId: 'm' }, 1],
-  ['another variant without room', { quantity: '2', variantId: 'm' }, 'Only 1 “shirt” left in stock'],
-  ['none', { quantity: '0', variantId: 's' }, 'Quantity must be above zero.'],
-])('a line above the stock may hold %s', async (_name, values, expected) => {
+  ['accepts the same quantity', { quantity: '4', variantId: 's' }, 4],
+  ['accepts a lower quantity that is still too high', { quantity: '3', variantId: 's' }, 3],
+  ['refuses a higher quantity', { quantity: '5', variantId: 's' }, 'Only 2 “shirt” left in stock'],
+  ['accepts another variant in stock', { quantity: '1', variantId: 'm' }, 1],
+  ['refuses more of another variant than its stock', { quantity: '2', variantId: 'm' }, 'Only 1 “shirt” left in stock'],
+  ['refuses a quantity of 0', { quantity: '0', variantId: 's' }, 'Quantity must be above zero.'],
+])('editing a line that exceeds the stock %s', async (_name, values, expected) => {
   shirts.lines.editLine(0)
   const saved = shirts.submit({ ...PLAIN, ...values })
   if (typeof expected === 'string') await expect(saved).rejects.toThrow(expected)
@@ -92,7 +92,7 @@ test.each([
   expect(shirts.page.basket[0]?.quantity).toBe(typeof expected === 'number' ? expected : 4)
 })
 
-test('a set menu offers what there is of it: not what was deleted, came in sizes since, or is used up in one', () => {
+test('a set menu hides deleted choices, and disables choices that are out of stock or lack a size', () => {
   const sizes = ['s', 'm'].map((id) => ({ id, name: id, price: 1 }))
   const picks = [['tea'], ['gone'], ['juice'], ['cola', 's'], ['cola', 'm']].map(([itemId = '', variantId]) => {
     return { itemId, supplement: 0, ...(variantId && { variantId }) }
@@ -116,7 +116,7 @@ test('a set menu offers what there is of it: not what was deleted, came in sizes
   ])
 })
 
-test('a new line is priced on the catalogue it was chosen from, and a plain one merges with the next tap', async () => {
+test('opening the line editor freezes the prices, and a plain line merges with the next tap', async () => {
   const { page, lines, submit, basket } = till()
   lines.editLine(null, 'coffee')
   expect(page.basketCatalog).not.toBeNull()
@@ -127,7 +127,7 @@ test('a new line is priced on the catalogue it was chosen from, and a plain one 
   expect(() => lines.editLine(null, 'gone')).toThrow('Item not found.')
 })
 
-test('an open price is typed by who may set prices, and kept for who may not', async () => {
+test('an open price can’t be changed without the permission for prices', async () => {
   const { page, lines, submit, allowed, body } = till({ items: [item('work', 0, { variablePrice: true })] })
   lines.editLine(null, 'work')
   await submit({ ...PLAIN, price: '75000' })
@@ -138,7 +138,7 @@ test('an open price is typed by who may set prices, and kept for who may not', a
   expect(page.basket[0]).toMatchObject({ quantity: 2, price: 75_000 })
 })
 
-test('an open price that a waiter ordered without is asked for before the payment', async () => {
+test('a missing open price is asked for before the payment', async () => {
   const { page, lines, submit, allowed } = till({
     items: [item('buffet', 0, { variablePrice: true }), item('tea', 5_000)],
   })
@@ -156,7 +156,7 @@ test('an open price that a waiter ordered without is asked for before the paymen
   expect(pay).toThrow('“buffet” has no price yet')
 })
 
-test('a required option, a reason, and a discount within the price are asked for', async () => {
+test('the line editor refuses missing options, discounts without a reason and discounts above the price', async () => {
   const options = [{ id: 'oat', name: 'Oat', price: 0 }]
   const { page, lines, submit } = till({
     items: [item('coffee', 25_000, { modifierGroupIds: ['milk'] })],
@@ -179,26 +179,30 @@ test('a required option, a reason, and a discount within the price are asked for
 // ---------- discounts and reasons ----------
 
 test.each([
-  ['nothing', { value: '0' }, { type: 'percent', value: 0 }],
-  ['nothing picked', { value: '5' }, 'Choose a reason.'],
-  ['an empty "Other"', { value: '5', valueReason: 'other', valueReasonOther: ' ' }, 'Type the reason or pick one'],
+  ['of 0 needs no reason', { value: '0' }, { type: 'percent', value: 0 }],
+  ['without a reason is refused', { value: '5' }, 'Choose a reason.'],
   [
-    'a typed reason',
+    'with an empty “Other” reason is refused',
+    { value: '5', valueReason: 'other', valueReasonOther: ' ' },
+    'Type the reason or pick one',
+  ],
+  [
+    'with a typed reason is named after it',
     { value: '5', valueReason: 'other', valueReasonOther: ' Friend ' },
     { type: 'percent', value: 5, name: 'Friend' },
   ],
   [
-    'a comp',
+    'on the house keeps its reason and note',
     { type: 'comp', valueReason: 'comp-staff-meal', valueNote: ' Budi ' },
     { comp: true, name: 'Staff meal', reasonId: 'comp-staff-meal', note: 'Budi' },
   ],
-])('a discount with %s is read', (_name, values, expected) => {
+])('a discount %s', (_name, values, expected) => {
   const read = () => till().discounts.discountValue({ type: 'percent', ...values }, 'type', 'value')
   if (typeof expected === 'string') expect(read).toThrow(expected)
   else expect(read()).toEqual(expected)
 })
 
-test('a ticket discount takes the place of redeemed points, and never exceeds the basket', async () => {
+test('a ticket discount replaces redeemed points, and can’t exceed the basket', async () => {
   const { page, basket, discounts, submit } = till()
   basket.addItem('coffee')
   Object.assign(page, { basketDiscount: { type: 'fixed', value: 5000 }, redeemedPoints: 5 })
@@ -213,7 +217,7 @@ test('a ticket discount takes the place of redeemed points, and never exceeds th
   expect(page.basketDiscount).toBe(0)
 })
 
-test('points pay for the goods, and with them for the charges on top; no more of them are spent', async () => {
+test('redeeming points uses no more than the goods cost, and leaves no service charge to pay', async () => {
   const customers = [{ id: 'ana', name: 'Ana', points: 900 }]
   const settings = { ...shop().settings, pointsValue: 100 }
   const stores = shop().stores.map((store) => ({ ...store, serviceChargeRate: 10 }))
@@ -225,7 +229,7 @@ test('points pay for the goods, and with them for the charges on top; no more of
   expect([page.redeemedPoints, basket.safeSale()]).toMatchObject([250, { discount: 25_000, total: 0 }])
 })
 
-test('only the saved discounts that the basket can be priced with are offered', () => {
+test('a saved discount is offered only if the basket’s catalogue has it', () => {
   const { page, basket, discounts, body } = till({
     discounts: [{ id: 'old', name: 'Member', type: 'percent', value: 10 }],
   })
@@ -238,7 +242,7 @@ test('only the saved discounts that the basket can be priced with are offered', 
   expect(body()).toContain('preset-discount')
 })
 
-test('hiding a reason keeps it in the language of each device', async () => {
+test('hiding a built-in reason doesn’t save its translated name', async () => {
   const { reasons, submit, sent } = till()
   reasons.editReason('void-entry-error')
   await submit({ name: 'Entry error', active: false })
@@ -250,7 +254,7 @@ test('hiding a reason keeps it in the language of each device', async () => {
   ])
 })
 
-test('a line that another window sold meanwhile is not written into the next basket', async () => {
+test('saving a line is refused if another window has sold its basket', async () => {
   const { page, lines, submit } = shirts
   page.basket.unshift({ id: 'b', itemId: 'shirt', variantId: 'm', quantity: 1 })
   lines.editLine(1)

@@ -14,7 +14,7 @@ function cafe() {
   return { ...till, sets, convert, saved: () => saved }
 }
 
-test('lines that a cheaper set menu covers become that menu with one tap, and the rest stays', () => {
+test('one tap turns the lines that a cheaper set menu covers into that menu', () => {
   const { tap, page, sets, convert, saved, notices } = cafe()
   tap('coffee')
   expect(sets.candidates()).toEqual([])
@@ -34,7 +34,7 @@ test('lines that a cheaper set menu covers become that menu with one tap, and th
   expect(page.basket).toHaveLength(3)
 })
 
-test('what the kitchen has already is not offered as a set', () => {
+test('a set menu isn’t suggested for dishes that were sent to the kitchen', () => {
   const { tap, page, sets, client } = cafe()
   tap('coffee', 'tea')
   // Counter orders have slips without a ticket.

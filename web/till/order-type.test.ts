@@ -48,27 +48,37 @@ function till(more: Partial<State> = {}, { usual = '', width = 1280 } = {}) {
 
 beforeEach(() => setLanguage('en'))
 
-test('a shop that set up no order types has no control, and sells as ever', () => {
+test('a shop without order types shows no control for them, and sells without one', () => {
   const { ui } = till({ orderTypes: [] }, { usual: 'takeaway' })
   expect([ui.control(), ui.payload(), ui.optionsFields()]).toEqual([false, {}, null])
 })
 
 test.each([
-  ['the usual type of this till', {}, 'takeaway', 'takeaway'],
-  ['a table started on the floor', { pendingTicketName: 'Table 4', diningOption: 'dine_in' }, 'dine_in', 'dine_in'],
-  ['a loaded ticket that has one', { currentTicket: 't1', diningOption: 'delivery' }, 'gofood', 'gofood'],
-  ['one picked for it', { orderTypePick: 'delivery', diningOption: 'delivery' }, 'delivery', 'delivery'],
-  ['a pick that a later table overrules', { orderTypePick: 'delivery', diningOption: 'dine_in' }, 'dine_in', 'dine_in'],
-  ['a ticket of before the shop had types', { currentTicket: 'old', diningOption: 'dine_in' }, undefined, 'dine_in'],
-  ['the goods of an order', { basket: [{ pickupEngagementId: 'e1' }] }, undefined, 'dine_in'],
-])('a basket with %s', (_, memory, chosen, shown) => {
+  ['the default of the till', {}, 'takeaway', 'takeaway'],
+  ['its table on the floor plan', { pendingTicketName: 'Table 4', diningOption: 'dine_in' }, 'dine_in', 'dine_in'],
+  ['its open ticket', { currentTicket: 't1', diningOption: 'delivery' }, 'gofood', 'gofood'],
+  ['the type that was picked for it', { orderTypePick: 'delivery', diningOption: 'delivery' }, 'delivery', 'delivery'],
+  [
+    'a table that was chosen after a type was picked',
+    { orderTypePick: 'delivery', diningOption: 'dine_in' },
+    'dine_in',
+    'dine_in',
+  ],
+  [
+    'the dining option of an old ticket without a type',
+    { currentTicket: 'old', diningOption: 'dine_in' },
+    undefined,
+    'dine_in',
+  ],
+  ['the dining option if an order is picked up', { basket: [{ pickupEngagementId: 'e1' }] }, undefined, 'dine_in'],
+])('the order type of a basket comes from %s', (_, memory, chosen, shown) => {
   const tickets = [{ id: 't1', lines: [], orderTypeId: 'gofood' }] as unknown as State['tickets']
   const { page, ui } = till({ tickets }, { usual: 'takeaway' })
   Object.assign(page, memory)
   expect([ui.chosen()?.id, ui.shown()?.id]).toEqual([chosen, shown])
 })
 
-test('a type that is off, or of another store, is never chosen', () => {
+test('an inactive order type, or one of another store, is offered only to tickets that have it', () => {
   const orderTypes = [type('takeaway', { active: false }), type('delivery', { storeIds: ['north'] }), type('dine_in')]
   const tickets = [{ id: 't1', lines: [], orderTypeId: 'takeaway' }] as unknown as State['tickets']
   const { page, ui } = till({ orderTypes, tickets }, { usual: 'takeaway' })
@@ -78,7 +88,7 @@ test('a type that is off, or of another store, is never chosen', () => {
   expect([ui.chosen()?.id, ui.types().map(({ id }) => id)]).toEqual(['takeaway', ['dine_in', 'takeaway']])
 })
 
-test('another total is shown before it counts; the same one needs no question', () => {
+test('changing the order type asks for confirmation only if it changes the total', () => {
   const { page, tap, set, dialogs, confirm, ui } = till()
   tap('tea')
   set('takeaway')
@@ -90,7 +100,7 @@ test('another total is shown before it counts; the same one needs no question', 
   expect(page).toMatchObject({ orderTypePick: 'delivery', diningOption: 'delivery' })
 })
 
-test('a tap on what is lit changes nothing, and another type is refused where some guests have paid', () => {
+test('the order type can’t be changed after a guest paid a share', () => {
   const ticketPayments = [{ id: 'p1', kind: 'payment', ticketId: 'old', amount: 5_000 }]
   const { page, set } = till({ tickets: [{ id: 'old', lines: [] }], ticketPayments } as unknown as Partial<State>)
   Object.assign(page, { currentTicket: 'old', diningOption: 'dine_in' })
@@ -99,14 +109,14 @@ test('a tap on what is lit changes nothing, and another type is refused where so
   expect(() => set('takeaway')).toThrow('Money was already taken')
 })
 
-test('a type that is lit and not charged can be chosen', () => {
+test('tapping the highlighted order type sets it on an old ticket that has none', () => {
   const { page, set } = till({ tickets: [{ id: 'old', lines: [] }] } as unknown as Partial<State>)
   Object.assign(page, { currentTicket: 'old', diningOption: 'dine_in' })
   set('dine_in')
   expect(page.orderTypePick).toBe('dine_in')
 })
 
-test('a platform owes its own orders, and no others', () => {
+test('choosing a platform as the order type makes it the customer, until another type is chosen', () => {
   const { page, set } = till()
   set('gofood')
   expect(page.customerId).toBe('gofood')
@@ -118,7 +128,7 @@ test('a platform owes its own orders, and no others', () => {
   expect(page.customerId).toBe('ayu')
 })
 
-test('the points of a guest pay for no order of a platform', () => {
+test('choosing a platform as the order type removes the points that a customer redeemed', () => {
   const { page, tap, set, confirm } = till()
   tap('tea')
   Object.assign(page, { customerId: 'ayu', redeemedPoints: 5, basketDiscount: { type: 'fixed', value: 500 } })
@@ -127,7 +137,7 @@ test('the points of a guest pay for no order of a platform', () => {
   expect(page).toMatchObject({ customerId: 'gofood', redeemedPoints: 0, basketDiscount: 0 })
 })
 
-test('a till starts with any type but a platform', () => {
+test('a till can’t have a platform as its default order type', () => {
   const { ui, saved } = till({}, { usual: 'gone' })
   const options = ui
     .optionsFields()

@@ -7,8 +7,8 @@ test.each([
   ['a phone', 390, 844, false, 'list', false],
   ['a tablet in the app', 1280, 800, true, 'compact', true],
   ['a tablet in a browser', 1280, 800, false, 'normal', false],
-  ['a page not laid out yet', 0, 0, false, 'normal', false],
-])('%s starts with what suits it', (_, width, height, native, size, focus) => {
+  ['a page that isn’t laid out yet', 0, 0, false, 'normal', false],
+])('the default tile size and full screen mode suit %s', (_, width, height, native, size, focus) => {
   const preferences = createTillPreferences({
     preferences: undefined,
     viewport: viewport(width, height),
@@ -17,7 +17,7 @@ test.each([
   expect([preferences.tileSize(), preferences.tillFocus()]).toEqual([size, focus])
 })
 
-test('a store that is full or forbidden never stops a switch', () => {
+test('preferences can be changed while the browser’s storage is full', () => {
   const saved = new Map([['tobrena-till-tiles', 'list']])
   const full = {
     getItem: (key: string) => saved.get(key) ?? null,

@@ -41,7 +41,7 @@ function typed(field: ReturnType<typeof fieldOf>, keys: string, gap: number, use
 
 test.each([
   [
-    'a scan',
+    'is scanned from a search field, whose own text stays',
     'input:not([type]) data-scan-capture',
     'lat',
     '8991',
@@ -50,7 +50,7 @@ test.each([
     { codes: ['8991'], swallowed: true, left: 'lat' },
   ],
   [
-    'a code nobody used',
+    'stays in a search field if nothing uses it',
     'input:not([type]) data-scan-capture',
     '',
     '8991',
@@ -59,7 +59,7 @@ test.each([
     { codes: ['8991'], swallowed: true, left: '8991' },
   ],
   [
-    'a person',
+    'isn’t scanned at the speed of a person',
     'input:not([type]) data-scan-capture',
     '',
     '8991',
@@ -68,7 +68,7 @@ test.each([
     { codes: [], swallowed: false, left: '8991' },
   ],
   [
-    'too short',
+    'isn’t scanned if it has three characters',
     'input:not([type]) data-scan-capture',
     '',
     '899',
@@ -76,19 +76,51 @@ test.each([
     true,
     { codes: [], swallowed: false, left: '899' },
   ],
-  ['a plain field', 'input:not([type])', '', '8991', 40, true, { codes: [], swallowed: true, left: '8991' }],
-  ['goods', 'textarea beside-a-list', 'Rush', '8991', 40, true, { codes: ['8991'], swallowed: true, left: 'Rush' }],
-  ['a paper', 'textarea beside-a-list', '', '8991', 40, false, { codes: ['8991'], swallowed: true, left: '8991' }],
-  ['goods at a list', 'select', 'toko', '8991', 40, true, { codes: ['8991'], swallowed: true, left: 'toko' }],
-  ['a password', '[type=password]', '', '8991', 40, true, { codes: [], swallowed: false, left: '8991' }],
-])('%s, typed into a field', (_what, marks, before, keys, gap, used, expected) => {
+  ['stays in a plain field', 'input:not([type])', '', '8991', 40, true, { codes: [], swallowed: true, left: '8991' }],
+  [
+    'is scanned from a note beside a list of goods',
+    'textarea beside-a-list',
+    'Rush',
+    '8991',
+    40,
+    true,
+    { codes: ['8991'], swallowed: true, left: 'Rush' },
+  ],
+  [
+    'stays in a note beside a list of goods if nothing uses it',
+    'textarea beside-a-list',
+    '',
+    '8991',
+    40,
+    false,
+    { codes: ['8991'], swallowed: true, left: '8991' },
+  ],
+  [
+    'is scanned from a dropdown beside a list of goods',
+    'select',
+    'toko',
+    '8991',
+    40,
+    true,
+    { codes: ['8991'], swallowed: true, left: 'toko' },
+  ],
+  [
+    'isn’t scanned from a password field',
+    '[type=password]',
+    '',
+    '8991',
+    40,
+    true,
+    { codes: [], swallowed: false, left: '8991' },
+  ],
+])('a code typed with Enter %s', (_what, marks, before, keys, gap, used, expected) => {
   expect(typed(fieldOf(marks, before), keys, gap, used)).toEqual(expected)
 })
 
 test.each([
-  ['the time at which that was typed', 'earlier'],
+  ['the time at which it was counted', 'earlier'],
   ['the time of its stored draft', ''],
-])('a scan into the quantity of a counted line leaves %s', (_name, countedAt) => {
+])('a scan into a counted quantity keeps %s', (_name, countedAt) => {
   const line = { dataset: { countedAt } }
   const field = {
     ...fieldOf('input:not([type]) data-scan-capture', '62'),
@@ -102,12 +134,12 @@ test.each([
   expect([field.value, line.dataset.countedAt]).toEqual(['62', countedAt])
 })
 
-test('a card code is read however it was typed', () => {
+test('a card code may be typed in lower case and with dashes, but needs the right length', () => {
   const typed = ['ab12-cd34-ef56', '12345', '1'.repeat(17)]
   expect(typed.map(normalizeCardCode)).toEqual(['AB12CD34EF56', null, null])
 })
 
-test('one delivery is one scan, and only the chosen scanner of a terminal is heard', () => {
+test('a scan that is delivered twice counts once, and only the chosen scanner is used', () => {
   const heard: string[] = []
   const kept = new Map<string, string>()
   const store = {
@@ -127,7 +159,7 @@ test('one delivery is one scan, and only the chosen scanner of a terminal is hea
   expect(() => sources.setActive('nose')).toThrow('unknown scan source nose')
 })
 
-test('a code goes to the basket, to the sheet that counts goods, or is refused aloud', () => {
+test('a scan goes to the basket or to the open counting sheet, and is refused with a reason elsewhere', () => {
   const till = fakeTill()
   till.client.state.items = till.client.state.items.map((item) =>
     item.id === 'tea' ? { ...item, barcode: '8991', trackStock: true, stockByStore: { main: 1 } } : item,

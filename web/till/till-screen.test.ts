@@ -12,7 +12,7 @@ function piece(till: ReturnType<typeof fakeTill>, pattern: RegExp): string {
 const tile = (till: ReturnType<typeof fakeTill>, id: string) =>
   piece(till, new RegExp(`<button [^>]*data-action="add-item" data-id="${id}".*?</button>`, 's'))
 
-test('a tile shows what the basket holds of it, what it costs here and what is left', () => {
+test('an item’s tile shows its price in this store, its stock and its quantity in the basket', () => {
   const till = fakeTill({
     items: [item('tea', 15_000), item('cake', 20_000, { trackStock: true, stockByStore: { main: 2 } })],
     priceLists: [{ id: 'sunday', name: 'Sunday', active: true, entries: [{ itemId: 'tea', price: 12_000 }] }] as never,
@@ -28,7 +28,7 @@ test('a tile shows what the basket holds of it, what it costs here and what is l
   expect(tile(till, 'cake')).toContain('<span class="item-note out">Out of stock</span>')
 })
 
-test('a gift card, which no promotion makes cheaper, promises none', () => {
+test('the tile of a gift card shows no promotion', () => {
   const card = { kind: 'value', value: { type: 'giftcard', amountMode: 'fixed' } } as const
   const till = fakeTill({
     items: [item('cut', 75_000, { tags: ['salon'] }), item('card', 200_000, { tags: ['salon'], ...card })],
@@ -37,7 +37,7 @@ test('a gift card, which no promotion makes cheaper, promises none', () => {
   expect(['cut', 'card'].map((id) => tile(till, id).includes('Birthday'))).toEqual([true, false])
 })
 
-test('a long catalogue is drawn by pages, and searched by name and code', () => {
+test('a long catalogue is shown in pages, and can be searched by code', () => {
   const till = fakeTill({
     items: [...many(121), item('x', 1, { variants: [{ id: 'v', name: 'V', price: 1, sku: 'AB9' }] })],
   })
@@ -47,7 +47,7 @@ test('a long catalogue is drawn by pages, and searched by name and code', () => 
   expect(drawn()).toBe(1)
 })
 
-test('a search that its category has nothing for shows what the others have', () => {
+test('a search without a match in its category shows matches from the others', () => {
   const till = fakeTill({
     items: [item('tea', 1, { categoryId: 'drinks' }), item('rice', 1, { categoryId: 'food' })],
     categories: [{ id: 'drinks', name: 'Drinks' }],
@@ -59,13 +59,13 @@ test('a search that its category has nothing for shows what the others have', ()
   expect(plainText(till.screen.pages.pos())).not.toContain('Nothing like this')
 })
 
-test('a category that is deleted while it is shown gives way to all items', () => {
+test('the till shows all items if the chosen category was deleted', () => {
   const till = fakeTill({ items: [item('tea', 1)] })
   till.page.category = 'gone'
   expect(tile(till, 'tea')).not.toBe('')
 })
 
-test('an item made after the basket began waits for the next one', () => {
+test('the till shows a new item only with the next basket', () => {
   const till = fakeTill()
   till.tap('tea')
   till.client.state = { ...till.client.state, items: [...till.client.state.items, item('new', 1)] }
@@ -74,7 +74,7 @@ test('an item made after the basket began waits for the next one', () => {
   expect(tile(till, 'new')).not.toBe('')
 })
 
-test('an empty basket offers nothing to pay; a full one never shows a charge of 0', () => {
+test('an empty basket can’t be saved, paid or cleared, and sums of 0 are hidden', () => {
   const till = fakeTill()
   const disabled = (action: string) => piece(till, new RegExp(`data-action="${action}"[^>]*>`)).includes('disabled')
   expect(['save-ticket', 'checkout', 'clear-basket'].map(disabled)).toEqual([true, true, true])
@@ -83,7 +83,7 @@ test('an empty basket offers nothing to pay; a full one never shows a charge of 
   expect(piece(till, /<div class="basket-summary.*?basket-bar/s)).not.toMatch(/Subtotal|Taxes|Discount/)
 })
 
-test('a dish whose price nobody has named is not shown as free', () => {
+test('an item without its open price isn’t shown as free in the basket', () => {
   const till = fakeTill({ items: [item('buffet', 0, { variablePrice: true })] })
   till.page.basket = [{ id: 'a', itemId: 'buffet', quantity: 2 }]
   const line = () => plainText(piece(till, /<li class="basket-line".*?<\/li>/s))
@@ -93,7 +93,7 @@ test('a dish whose price nobody has named is not shown as free', () => {
   expect(line()).toMatch(/Rp.0/)
 })
 
-test('a set menu in the basket tells each pick with its size, as its receipt will', () => {
+test('a set menu in the basket lists each choice with its size', () => {
   const variants = ['small', 'large'].map((id) => ({ id, name: id, price: 1 }))
   const choices = variants.map(({ id }) => ({ itemId: 'juice', variantId: id, supplement: 0 }))
   const menu = { allocation: 'list' as const, steps: [{ id: 'drink', name: 'Drink', min: 1, max: 2, choices }] }
